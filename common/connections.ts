@@ -24,7 +24,7 @@ export interface ConnectorStatus extends Partial<ConnectorParts> {
 }
 
 /** What only one connector tells. Each adds its own part here. */
-export interface ConnectorParts {
+interface ConnectorParts {
   github: GitHubStatus
   proxyManager: ProxyManager
   sonar: SonarFacts | null

@@ -9,7 +9,7 @@ const SCHEMES: ReadonlySet<string> = new Set(['http:', 'https:', 'ssh:', 'git:']
 const NO_ADDRESS = { protocol: '', hostname: '', pathname: '' }
 const GIT_END = /\.git$/i
 
-export interface ParsedGitUrl {
+interface ParsedGitUrl {
   /** What is stored. */
   url: string
   /** The last two pieces of the address, "owner/repository". */

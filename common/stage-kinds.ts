@@ -27,7 +27,7 @@ export type StageMode = (typeof STAGE_MODES)[number]
 export const GATE_MODES = ['approval', 'auto', 'pause_on_failure'] as const
 export type GateMode = (typeof GATE_MODES)[number]
 
-export interface StageTraits {
+interface StageTraits {
   /** What a new stage of this kind has, in the standard pipeline too. */
   usual: { name: string; artifactName: string; tools: readonly string[]; gate: GateMode; maxAttempts: number }
   /** Without one, it works in the usual way. */

@@ -14,7 +14,7 @@ const LONGEST_ID = 64
 export const modeOf = (stage: { id: string; kind: StageKind; mode?: StageMode | null }): StageMode | null =>
   validMode(stage.kind, stage.mode) ?? validMode(stage.kind, MODE_SUFFIX.exec(stage.id)?.[1])
 
-export const baseId = (id: string): string => id.replace(MODE_SUFFIX, '')
+const baseId = (id: string): string => id.replace(MODE_SUFFIX, '')
 
 /** The id of a template's stage says how the stage works, so that templates keep it wherever they go. */
 export function idWithMode(id: string, mode: StageMode | null): string {

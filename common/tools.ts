@@ -19,7 +19,7 @@ export const TOOL_HEADINGS = [
 ] as const
 
 /** A program on the user's computer. */
-export interface ToolProgram {
+interface ToolProgram {
   product: string
   /** What the program's second step connects it to. */
   account: string

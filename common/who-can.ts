@@ -7,7 +7,7 @@ import { type IntegrationStatus, toolName } from './tools'
 import { inIntegrations, type WayOn } from './way-on'
 
 /** The agents that take turns of any stage. */
-export const AGENTS = ['claude_code', 'opencode', 'gemini'] as const
+const AGENTS = ['claude_code', 'opencode', 'gemini'] as const
 export type AgentEngine = (typeof AGENTS)[number]
 
 /** How a tool stands for whoever sits at this computer. What isn't known holds nobody up. */
@@ -93,7 +93,7 @@ export function workerOf(tools: readonly string[], here: ToolsHere): AgentEngine
 }
 
 /** Why the picked agent can’t even begin. */
-export function lackOf({ engine, plovin }: AgentPick, here: ToolsHere): Lack | null {
+function lackOf({ engine, plovin }: AgentPick, here: ToolsHere): Lack | null {
   const { installed, signedOut, limitedUntil, models } = here.get(engine) ?? {}
   if (installed === false) return { toolId: engine, why: 'not_installed' }
   if (plovin || engine === 'opencode') {

@@ -20,7 +20,7 @@ export interface ServicesOptions {
   team?: TeamServer
 }
 
-export interface TeamServer {
+interface TeamServer {
   host: string
   port: number
   /** How others reach it, without a "/" at the end. Needed where something stands in between. */

@@ -2,7 +2,7 @@
 
 import { type ResourceLimits, type TransferListItem, Worker } from 'node:worker_threads'
 
-export interface ThreadOptions {
+interface ThreadOptions {
   resourceLimits?: ResourceLimits
   /** What the thread gets as its own, in place of a copy. */
   transferList?: TransferListItem[]

@@ -6,7 +6,7 @@ const WITH_LOGIN = /^([a-z][a-z\d+.-]*:\/\/)([^/?#]*)@/i
 /** So long a name is a token, which some hosts take in its place. */
 const TOKEN_LENGTH = 20
 
-export interface SplitAddress {
+interface SplitAddress {
   address: string
   /** "name:password", as it is sent. Null when there is no secret in the address: a name alone stays there. */
   login: string | null

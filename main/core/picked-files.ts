@@ -4,7 +4,7 @@ import { randomUUID } from 'node:crypto'
 
 const MOST = 10
 
-export interface PickedFiles<T> {
+interface PickedFiles<T> {
   /** Gives the token. The oldest one goes when there are too many. */
   keep(file: T): string
   find(token: unknown): T | null

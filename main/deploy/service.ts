@@ -20,7 +20,7 @@ interface Version {
   commit: string | null
 }
 
-export type NewDeployment = Version & { route: DeployRoute } & (
+type NewDeployment = Version & { route: DeployRoute } & (
     | { environment: 'test'; source?: PhasePreview | null }
     | { environment: 'production'; confirmation: string; options?: ReleaseOptions }
   )

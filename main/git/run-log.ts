@@ -4,7 +4,7 @@ import { exact, withoutSecrets } from '../core/process'
 import { appendRunLogs } from '../session'
 
 /** The order of the fields is the order in the log. */
-export type GitActionEntry =
+type GitActionEntry =
   | { action: 'branch'; branch: string; base: string; sha: string | null }
   | {
       action: 'commit'

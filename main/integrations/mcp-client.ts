@@ -46,7 +46,7 @@ async function connected(transport: Transport, { signal, timeoutMs }: Options): 
   }
 }
 
-export interface ServerProgram {
+interface ServerProgram {
   command: string
   args: string[]
   cwd?: string
@@ -109,7 +109,7 @@ export class ServerError extends Error {
   }
 }
 
-export function captureStderr(transport: { stderr: NodeJS.EventEmitter | null }): () => string {
+function captureStderr(transport: { stderr: NodeJS.EventEmitter | null }): () => string {
   let tail = ''
   transport.stderr?.on('data', (piece: Buffer) => {
     tail = (tail + piece).slice(-STDERR_TAIL)

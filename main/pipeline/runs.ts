@@ -8,7 +8,7 @@ import { type Failure, ok, type Result, wayOf } from '../core/result'
 import { claimDrive, driveMark, getRun, inDrive, isMissingRoute, patchRun } from '../session'
 import type { Artifact, ArtifactVersionRef, Run, Stage } from '../session/records'
 
-export interface RunClaim {
+interface RunClaim {
   /** The run that is claimed, and running now. */
   run: Run
   /** The run was made by this claim. */

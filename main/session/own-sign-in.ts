@@ -4,7 +4,7 @@
 import { createHash } from 'node:crypto'
 import { lastAccountId } from './id-token'
 
-export interface OwnSignIn<T> {
+interface OwnSignIn<T> {
   /** What the name of its file ends with. */
   whose: string
   kept: T | null

@@ -100,7 +100,7 @@ export interface LoopPhase {
   stages: number[]
   onFailure: FailureRule
 }
-export interface FailureRule {
+interface FailureRule {
   action: 'return' | 'pause' | 'continue'
   /** For "return" only. */
   returnToStage: number | null
@@ -163,7 +163,7 @@ export interface Stage {
   waitsFor?: string
 }
 
-export interface StageGate {
+interface StageGate {
   approvedAt: string | null
   /** A member; null with a time of approval: the gate opened by itself. */
   approvedBy: string | null
@@ -250,7 +250,7 @@ export interface RunError {
   way?: WayOn | null
 }
 
-export interface RunDrive {
+interface RunDrive {
   /** Counts up whenever somebody takes the run over or cancels it. */
   number: number
   /** The computer, by the id that it has given itself. */
@@ -271,14 +271,14 @@ export interface ShippedFeature {
   name: string
   description: string
 }
-export interface RunCost {
+interface RunCost {
   amount: number
   currency: 'USD'
   /** Null: nobody has counted them. */
   inputTokens: number | null
   outputTokens: number | null
 }
-export interface ToolInvocation {
+interface ToolInvocation {
   id: string
   toolId: string
   status: string

@@ -19,7 +19,7 @@ export interface AppContext {
   closeAll(): Promise<void>
 }
 
-export interface AppDesk extends App {
+interface AppDesk extends App {
   emit(event: 'activate' | 'window-all-closed'): void
   /** The browser is gone by the user's wish: so is the application, unless somebody objects. Then its window is back. */
   browserEnded(): void

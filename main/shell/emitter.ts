@@ -2,7 +2,7 @@
 
 import type { Cancel, Off } from './types'
 
-export interface Emitter<Events extends { [E in keyof Events]: unknown[] }> {
+interface Emitter<Events extends { [E in keyof Events]: unknown[] }> {
   on<E extends keyof Events>(event: E, run: (...args: Events[E]) => void): Off
   emit<E extends keyof Events>(event: E, ...args: Events[E]): void
   /** Asks the listeners in turn. The first that objects ends the round: later ones aren't told. */

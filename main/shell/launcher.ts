@@ -5,7 +5,7 @@ import { chmodSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, posix, win32 } from 'node:path'
 import type { Start } from './types'
 
-export interface Launcher {
+interface Launcher {
   /** The program to start. */
   path: string
   /** Null where the system makes it itself. */

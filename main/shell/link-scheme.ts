@@ -7,7 +7,7 @@ import { shellCommand, windowsScript } from './launcher'
 import { type Command, run } from './run'
 import type { Start } from './types'
 
-export interface Scheme {
+interface Scheme {
   scheme: string
   name: string
   /** What the system is to start. */

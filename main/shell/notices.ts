@@ -5,7 +5,7 @@ import { run } from './run'
 import type { Notice, Notices, ShellWindow } from './types'
 import type { PageReport } from './window/page'
 
-export interface NoticesOptions {
+interface NoticesOptions {
   anyWindow(): ShellWindow | null
   onReport(run: (facts: PageReport) => void): void
 }

@@ -5,7 +5,7 @@ import { type Command, powershell, runBeside } from './run'
 import type { Power } from './types'
 import type { PageReport } from './window/page'
 
-export interface PowerOptions {
+interface PowerOptions {
   hasWindow(): boolean
   onReport(run: (facts: PageReport) => void): void
 }

@@ -18,7 +18,7 @@ export const powershell = (script: string, variables: Record<string, string> = {
   env: { ...process.env, ...variables },
 })
 
-export interface Outcome {
+interface Outcome {
   /** Null: a signal ended it. */
   code: number | null
   output: string

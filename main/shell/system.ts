@@ -11,7 +11,7 @@ import type { ShellWindow, System } from './types'
 import { usualInstance } from './usual-browser'
 import type { PageReport } from './window/page'
 
-export interface SystemOptions {
+interface SystemOptions {
   browser: Browser
   /** The program that draws the windows. */
   browserProgram(): string

@@ -11,7 +11,7 @@ function run([address]) {
 }`
 
 /** `address` is any of the kind that is to be opened. */
-export const askForApplication = (address: string): Command => ({
+const askForApplication = (address: string): Command => ({
   program: 'osascript',
   args: ['-l', 'JavaScript', '-e', ASK, address],
 })

@@ -49,7 +49,7 @@ export interface UpdateConfig {
   install: { appId: string; productName: string; appBundleName: string; appPath: string | null }
 }
 
-export const PRODUCT = 'plovin-arbenza-client'
+const PRODUCT = 'plovin-arbenza-client'
 const APP_ID = 'com.plovin.arbenza'
 const PRODUCT_NAME = 'Plovin Arbenza'
 /** Leads nowhere until somebody who runs a release server names it. */
@@ -108,7 +108,7 @@ export function loadUpdateConfig(env: Env, runtime: UpdateRuntime): UpdateConfig
   }
 }
 
-export function disabledReason(
+function disabledReason(
   env: Env,
   { packaged, testMode, platform }: UpdateRuntime,
   releasesUrl: string,
@@ -135,7 +135,7 @@ export function disabledReason(
 }
 
 /** `testedOn`: in test mode, the platform whose words are used. */
-export function serverProblem(name: string, value: string, testedOn: string | false): string | null {
+function serverProblem(name: string, value: string, testedOn: string | false): string | null {
   if (!URL.canParse(value)) return `${name} isn't a URL (${value})`
   if (testedOn && !isLoopback(value)) {
     return `test run: ${name} must point to ${platformCopy(testedOn).thisDevice} (got ${value})`

@@ -2,7 +2,7 @@
 
 import type { UpdateError } from './records'
 
-export type FailureCode =
+type FailureCode =
   | 'http'
   | 'network'
   | 'timeout'

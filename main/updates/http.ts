@@ -23,7 +23,7 @@ export interface UpdateTransport {
 export const sleep: UpdateTransport['sleep'] = (ms, signal) =>
   wait(ms, undefined, { signal, ref: false }).catch(() => {})
 
-export interface Patience {
+interface Patience {
   maxAttempts: number
   retryBaseMs: number
   signal?: AbortSignal
@@ -48,7 +48,7 @@ export function statusFailure(response: Response, address: string): UpdateFailur
 }
 
 /** The header holds seconds or a date. */
-export function retryAfter(header: string | null, now: number): number | undefined {
+function retryAfter(header: string | null, now: number): number | undefined {
   if (!header) return undefined
   const ms = Number.isNaN(Number(header)) ? Date.parse(header) - now : Number(header) * 1000
   return Number.isFinite(ms) && ms >= 0 ? Math.min(ms, MAX_RETRY_AFTER_MS) : undefined
@@ -64,7 +64,7 @@ export function thrownFailure(thrown: unknown, signal: AbortSignal): UpdateFailu
 }
 
 /** Clear it after the attempt, however that ended. */
-export function deadline(ms: number, label: string, outer?: AbortSignal) {
+function deadline(ms: number, label: string, outer?: AbortSignal) {
   const limit = new AbortController()
   const seconds = Math.round(ms / 1000)
   const late = () => limit.abort(new UpdateFailure('timeout', `${label} took longer than ${seconds} s`))
@@ -81,7 +81,7 @@ export function deadline(ms: number, label: string, outer?: AbortSignal) {
   }
 }
 
-export async function readCapped(response: Response, limit: number): Promise<Buffer> {
+async function readCapped(response: Response, limit: number): Promise<Buffer> {
   const declared = Number(response.headers.get('content-length'))
   if (declared > limit) {
     const message = `The answer is ${declared} bytes, more than ${limit} allowed.`

@@ -2,7 +2,7 @@
 
 import type { UpdateChannel } from './records'
 
-export interface ScheduleInput {
+interface ScheduleInput {
   now: number
   channel: UpdateChannel
   installedVersion: string

@@ -1,6 +1,6 @@
 // Which version is newer, by the rules of semantic versioning. What isn't a version is never newer than one.
 
-export interface ParsedVersion {
+interface ParsedVersion {
   major: number
   minor: number
   patch: number
@@ -17,7 +17,7 @@ const SEMVER = new RegExp(
   String.raw`^v?${NUMBER}\.${NUMBER}\.${NUMBER}(?:-(${IDENTIFIER}(?:\.${IDENTIFIER})*))?(?:\+[0-9A-Za-z-]+(?:\.[0-9A-Za-z-]+)*)?$`,
 )
 
-export function parseVersion(text: unknown): ParsedVersion | null {
+function parseVersion(text: unknown): ParsedVersion | null {
   if (typeof text !== 'string' || text.length > LONGEST) return null
   const match = SEMVER.exec(text.trim())
   if (!match) return null
@@ -43,7 +43,7 @@ export function compareVersions(a: unknown, b: unknown): Order | null {
 export const isNewerVersion = (candidate: unknown, installed: unknown): boolean =>
   compareVersions(candidate, installed) === 1
 
-export function comparePrerelease(a: (number | string)[], b: (number | string)[]): Order {
+function comparePrerelease(a: (number | string)[], b: (number | string)[]): Order {
   if (!a.length || !b.length) return sign(b.length - a.length)
   for (const [index, left] of a.entries()) {
     const right = b[index]

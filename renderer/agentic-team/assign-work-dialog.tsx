@@ -11,7 +11,7 @@ import { Button, Dialog, Field, InlineAlert, Input, Select } from '../ui/kit'
 import styles from './agentic-team.module.css'
 import { orchestratorOf } from './words'
 
-export interface AssignWorkDialogProps {
+interface AssignWorkDialogProps {
   teammates: Teammate[]
   preselected: Teammate | null
   onClose: () => void

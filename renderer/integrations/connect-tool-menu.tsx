@@ -5,7 +5,7 @@ import { MenuButton, MenuItem, MenuLabel } from '../ui/kit'
 import { CONNECTION_LABEL, type IntegrationRow, toolIconComponent } from './catalog'
 import styles from './integrations-screen.module.css'
 
-export interface ConnectToolMenuProps {
+interface ConnectToolMenuProps {
   /** None until they are known. */
   rows: IntegrationRow[] | null
   /** No tool is being set up already. */

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { ask } from '../ui/data'
 import type { IntegrationRow } from './catalog'
 
-export interface TestNotice {
+interface TestNotice {
   ok: boolean
   title: string
   text: string

@@ -3,7 +3,7 @@ import { type ReactNode, useId } from 'react'
 import { CardTitle } from '../ui/kit'
 import styles from './part.module.css'
 
-export interface PartProps {
+interface PartProps {
   title: string
   aside?: ReactNode
   children: ReactNode

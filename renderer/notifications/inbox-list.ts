@@ -34,7 +34,7 @@ export const inboxCounts = (items: readonly InboxItem[]) =>
     number
   >
 
-export const GROUPS = ['TODAY', 'YESTERDAY', 'LAST WEEK', 'OLDER'] as const
+const GROUPS = ['TODAY', 'YESTERDAY', 'LAST WEEK', 'OLDER'] as const
 
 const DAY_MS = 86_400_000
 

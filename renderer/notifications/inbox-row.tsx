@@ -43,7 +43,7 @@ const TONE: Record<InboxItem['tone'], string> = {
   muted: 'neutral',
 }
 
-export interface InboxRowProps {
+interface InboxRowProps {
   item: InboxItem
   /** Where it leads, when that isn't the workspace that is open. */
   workspace: string | null

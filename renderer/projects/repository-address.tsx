@@ -9,7 +9,7 @@ import { Button, type ButtonProps, Dialog, Field, InlineAlert, Input } from '../
 import { StageActionsGuard } from '../ui/session'
 import styles from './repository-address.module.css'
 
-export interface RepositoryAddressProps extends Pick<ButtonProps, 'size' | 'variant'> {
+interface RepositoryAddressProps extends Pick<ButtonProps, 'size' | 'variant'> {
   projectId: string
   /** What the button says that opens it. */
   children?: string

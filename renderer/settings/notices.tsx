@@ -3,7 +3,7 @@ import { RefreshCw, TriangleAlert } from 'lucide-react'
 import { Button, Icon, InlineAlert, Loading, reveal } from '../ui/kit'
 import styles from './page.module.css'
 
-export interface NoticeProps {
+interface NoticeProps {
   tone: 'danger' | 'success'
   /** None: nothing is said. */
   text: string | null
@@ -17,7 +17,7 @@ export const Notice = ({ tone, text, onDismiss }: NoticeProps) =>
     </InlineAlert>
   )
 
-export interface MissingProps {
+interface MissingProps {
   loading: boolean
   /** What is said while it is on its way, and when it didn't come. */
   words: { loading: string; failed: string }

@@ -10,14 +10,14 @@ export interface SettingsOutlet {
   actionsSlot: HTMLElement | null
 }
 
-export const useSettingsActionsSlot = () => useOutletContext<SettingsOutlet>().actionsSlot
+const useSettingsActionsSlot = () => useOutletContext<SettingsOutlet>().actionsSlot
 
 export function SettingsActions({ children }: { children: ReactNode }) {
   const slot = useSettingsActionsSlot()
   return slot && createPortal(children, slot)
 }
 
-export interface SettingsPageProps {
+interface SettingsPageProps {
   title: string
   subtitle: string
   aside?: ReactNode

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { Icon, type KitIcon, Switch } from '../ui/kit'
 import styles from './switch-row.module.css'
 
-export interface SwitchRowProps {
+interface SwitchRowProps {
   icon?: KitIcon
   title: string
   description: string

@@ -7,7 +7,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { Refusal } from '../http/refusal'
 
-export interface Letter {
+interface Letter {
   to: string
   /** One of our own lines, in plain ASCII: it stands in the head of a mail as it is. */
   subject: string

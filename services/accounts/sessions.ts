@@ -13,7 +13,7 @@ const LASTS_MS: Record<SessionKind, number | null> = {
   mcp: 30 * DAY_MS,
 }
 
-export interface Tokens {
+interface Tokens {
   idToken: string
   refreshToken: string
 }

@@ -14,7 +14,7 @@ import { hashPassword, PASSWORD_LENGTH, passwordMatches } from './passwords'
 import type { Account } from './sessions'
 import type { AccountTables } from './tables'
 
-export type SignInRefusal =
+type SignInRefusal =
   | 'INVALID_EMAIL'
   | 'MISSING_PASSWORD'
   | 'INVALID_LOGIN_CREDENTIALS'

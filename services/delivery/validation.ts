@@ -105,7 +105,7 @@ export function validationRoutes(app: App, house: House): void {
   })
 }
 
-export async function scenariosOfRun(db: Db, runId: string): Promise<ScenarioRecord[]> {
+async function scenariosOfRun(db: Db, runId: string): Promise<ScenarioRecord[]> {
   const rows = await db
     .selectFrom('scenarios')
     .selectAll()
@@ -115,7 +115,7 @@ export async function scenariosOfRun(db: Db, runId: string): Promise<ScenarioRec
   return rows.map(scenarioRecord)
 }
 
-export async function requirementsOfRun(db: Db, runId: string): Promise<RequirementCheck[]> {
+async function requirementsOfRun(db: Db, runId: string): Promise<RequirementCheck[]> {
   const rows = await db
     .selectFrom('requirement_checks')
     .selectAll()

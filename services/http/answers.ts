@@ -5,7 +5,7 @@ import { isTooLarge } from '../storage/database'
 import type { Request } from './caller'
 import { Refusal } from './refusal'
 
-export interface Page<T> {
+interface Page<T> {
   items: T[]
   /** Where the next page begins, null on the last one. */
   nextCursor: string | null

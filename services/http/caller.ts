@@ -13,7 +13,7 @@ export interface Person {
   signedInAt: string
 }
 
-export interface Membership {
+interface Membership {
   workspaceId: string
   memberId: string
   role: Role

@@ -8,7 +8,7 @@ import { join } from 'node:path'
 import type { Duplex } from 'node:stream'
 import { replaceFile } from '../../common/node/replace-file'
 
-export interface Listener {
+interface Listener {
   port: number
   /** Lets the requests that are under way finish, at most for the given time. */
   close(patienceMs: number): Promise<void>

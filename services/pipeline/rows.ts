@@ -13,7 +13,7 @@ export type Row<Table extends keyof PipelineTables> = Selectable<PipelineTables[
 const parsed = <T>(text: string | null): T | null => (text === null ? null : JSON.parse(text))
 const written = (value: unknown) => (value === null ? null : JSON.stringify(value))
 
-export const readStage = (row: Row<'stages'>): StageState => ({
+const readStage = (row: Row<'stages'>): StageState => ({
   ...row,
   tools: JSON.parse(row.tools),
   gate_reasons: JSON.parse(row.gate_reasons),

@@ -82,7 +82,7 @@ const REPLACED = JSON.stringify({
   message: 'The pipeline went on without this run.',
 } satisfies RunError)
 
-export async function cancelRuns(
+async function cancelRuns(
   tx: Tx,
   projectId: string,
   stages: number[],
@@ -104,7 +104,7 @@ export async function cancelRuns(
     .execute()
 }
 
-export interface RunStart {
+interface RunStart {
   trigger: Run['trigger']
   triggeredBy?: string | undefined
   teammateId?: string | null | undefined

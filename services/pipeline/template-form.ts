@@ -19,7 +19,7 @@ const text = (letters: number) => z.string().max(letters, `Keep it under ${lette
 const unknownKind = ({ input }: { input?: unknown }) =>
   `There is no kind of stage “${input}”. There are ${STAGE_KINDS.join(', ')}.`
 
-export const TemplateStage = z
+const TemplateStage = z
   .object({
     id: Id,
     kind: z.enum(STAGE_KINDS, { error: unknownKind }),
@@ -34,7 +34,7 @@ export const TemplateStage = z
   })
   .transform(stage => ({ ...stage, mode: modeOf(stage) }))
 
-export const TemplateLoop = z.object({
+const TemplateLoop = z.object({
   reentryStageId: z.string(),
   trigger: z.enum(LOOP_TRIGGERS).default('production_approval'),
   carryOver: z.enum(CARRY_OVERS).default('approved_artifacts'),
@@ -77,7 +77,7 @@ export const Template = z
   })
 
 /** What each part allows but the whole doesn't. */
-export function contradictions(
+function contradictions(
   template: Pick<TemplateInput, 'kind' | 'loop' | 'stages'>,
 ): Omit<FileIssue, 'line'>[] {
   const { kind, loop, stages } = template

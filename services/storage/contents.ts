@@ -16,7 +16,7 @@ const OFFERED_MS = 30 * MINUTE_MS
 /** How long a file waits to be taken over. */
 const UNCLAIMED_MS = 24 * 60 * MINUTE_MS
 
-export interface StoredContent {
+interface StoredContent {
   id: string
   checksum: string
   sizeBytes: number

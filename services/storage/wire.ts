@@ -6,7 +6,7 @@ import { sql } from 'kysely'
 import { newId } from '../house'
 import type { Database } from './records'
 
-export interface Wire<Message> {
+interface Wire<Message> {
   /** Under which the others reach this server. */
   name: string
   /** A server that has ended hears nothing, and nobody says so. */

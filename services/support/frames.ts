@@ -59,6 +59,6 @@ export function readFrame(text: string): ClientFrame | null {
 
 /** What came of a call. */
 export type Answer = Pick<Extract<ResultFrame, { ok: true }>, 'ok' | 'content'> | Failure
-export type Failure = Pick<Extract<ResultFrame, { ok: false }>, 'ok' | 'error'>
+type Failure = Pick<Extract<ResultFrame, { ok: false }>, 'ok' | 'error'>
 
 export const failure = (code: string, message: string): Failure => ({ ok: false, error: { code, message } })

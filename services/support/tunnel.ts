@@ -45,7 +45,7 @@ export async function memberOf(house: House, authorization: string | undefined):
   }
 }
 
-export interface TunnelPlace {
+interface TunnelPlace {
   /** The server that has it. */
   server: string
   /** Has another tunnel look, wherever it is. */

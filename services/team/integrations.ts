@@ -133,7 +133,7 @@ export function integrationRoutes(app: App, house: House): void {
   })
 }
 
-export async function integrationsOf(db: Db, workspaceId: string): Promise<IntegrationRecord[]> {
+async function integrationsOf(db: Db, workspaceId: string): Promise<IntegrationRecord[]> {
   const rows = await stored(db, workspaceId).execute()
   const calls = await db
     .selectFrom('integration_calls as call')

@@ -47,7 +47,7 @@ export function exposedPort(dockerfile: string): number | null {
   return port ? Number(port) : null
 }
 
-export async function repoFacts(folder: string, setup: DeploySetup | null): Promise<RepoFacts> {
+async function repoFacts(folder: string, setup: DeploySetup | null): Promise<RepoFacts> {
   const present = (names: readonly (string | null | undefined)[]) =>
     names.find(name => name && existsSync(join(folder, name))) ?? null
   const read = async (name: string) => (await orNone(readInside(folder, name))) ?? ''

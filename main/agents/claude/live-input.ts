@@ -2,7 +2,7 @@
 
 const QUIET_MS = 30_000
 
-export interface LiveInput {
+interface LiveInput {
   open(write: (text: string) => void, close: () => void): void
   /** Claude Code has read one of the messages. */
   read(): void

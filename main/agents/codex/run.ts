@@ -38,7 +38,7 @@ const UNEXPLAINED = `${PRODUCT} reported an error.`
 /** Writes stay inside the working folder; reading elsewhere is allowed. */
 const SAFE = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'workspace-write']
 
-export interface CodexTurnOptions
+interface CodexTurnOptions
   extends Pick<TurnOptions, 'cwd' | 'prompt' | 'env' | 'signal' | 'onBlock' | 'timeoutMs'> {
   /** On a model of the platform, with the key to its gateway. */
   plovin?: { model: string; token: string }

@@ -11,7 +11,7 @@ import { geminiServer } from './policy'
 const PREFIX = 'plovin-turn-'
 const STALE_MS = 24 * 60 * 60_000
 
-export interface TurnExtension {
+interface TurnExtension {
   name: string
   remove(): Promise<void>
 }

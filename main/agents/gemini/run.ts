@@ -37,7 +37,7 @@ const STALE_SESSION = /Error resuming session|Invalid session identifier|session
 /** The rules would not hold: anything could be allowed, or nothing. */
 class PolicyRefused extends Error {}
 
-export const geminiAvailable = (env: Env): Promise<string | null> => which('gemini', env)
+const geminiAvailable = (env: Env): Promise<string | null> => which('gemini', env)
 
 export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
   const { sessionId } = options

@@ -131,7 +131,7 @@ function telling(
 }
 
 /** In the windows and in the user's inbox, unless they don't want to hear of it. */
-export function announceHarnessFallback(notice: HarnessFallback): void {
+function announceHarnessFallback(notice: HarnessFallback): void {
   if (config().testMode || !neighbours().recordFallback(notice)) return
   push(NotificationsChannels.harnessFallback, notice)
 }

@@ -15,7 +15,7 @@ const SOONEST_RESET_MS = 30_000
 
 const file = heldSetting<Fields>('harness-limits.json', fieldsOf)
 
-export interface RememberedLimit {
+interface RememberedLimit {
   until: Date
   /** No limit was running before. */
   fresh: boolean

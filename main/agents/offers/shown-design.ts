@@ -7,7 +7,7 @@ import { fileVersion } from '../../git'
 const DESIGN = '.vask/design/design.pen'
 
 /** By the names that git gives to contents. */
-export interface ShownDesign {
+interface ShownDesign {
   /** What the branch had when it was opened. */
   opened?: string | null
   /** What was last written from what it shows, to be committed. */

@@ -53,7 +53,7 @@ export const NO_INTEGRATIONS: IntegrationKit = {
   dispose: async () => {},
 }
 
-export interface IntegrationsRequest {
+interface IntegrationsRequest {
   project: Pick<Project, 'id' | 'stages'>
   stage: Pick<Stage, 'number' | 'tools'>
   /** The checkout's folder. */

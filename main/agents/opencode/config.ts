@@ -15,7 +15,7 @@ export type ModelSpec =
   | { provider: 'plovin_platform'; model: string; pricing: ModelPricing | null }
   | { provider: 'ollama'; model: string; target: OllamaTarget }
 
-export const PROVIDER_KEY: Readonly<Record<ModelProvider, string>> = {
+const PROVIDER_KEY: Readonly<Record<ModelProvider, string>> = {
   plovin_platform: 'plovin',
   ollama: 'ollama',
 }
@@ -69,7 +69,7 @@ export function configFor(options: TurnOptions, spec: ModelSpec, instructionsPat
   }
 }
 
-export const enabledTools = (list: string): string[] => [
+const enabledTools = (list: string): string[] => [
   ...new Set(listedTools(list, TOOLS).flatMap(name => TOOLS[name] ?? [])),
 ]
 
@@ -129,7 +129,7 @@ function mcpBlock(server: McpServer): object {
   return { type: 'local', command: [command, ...args], ...(env && { environment: env }), enabled: true }
 }
 
-export function providerBlock(spec: ModelSpec): object {
+function providerBlock(spec: ModelSpec): object {
   const { provider, model } = spec
   const apiKey = `{env:${KEY_VARIABLE[provider]}}`
   const options =

@@ -50,7 +50,7 @@ export async function runOnProvider(
   })
 }
 
-export async function specFor(options: TurnOptions, provider: ModelProvider): Promise<Result<ModelSpec>> {
+async function specFor(options: TurnOptions, provider: ModelProvider): Promise<Result<ModelSpec>> {
   if (provider === 'ollama') {
     const target = await neighbours().ollamaTarget()
     if (!target.ok) return target

@@ -114,7 +114,7 @@ export function openCodeStream({ cwd, onBlock, onEvent, provider, model, servers
   }
 }
 
-export function claudeInput(tool: string, input: Fields): Fields {
+function claudeInput(tool: string, input: Fields): Fields {
   const renamed = Object.entries({ filePath: 'file_path', oldString: 'old_string', newString: 'new_string' })
     .filter(([name]) => name in input)
     .map(([name, claude]) => [claude, input[name]])

@@ -13,7 +13,7 @@ export const timeLimit = (timeoutMs: number | undefined): number =>
   timeoutMs ?? config().agentTurnTimeoutMs ?? DEFAULT_LIMIT_MS
 
 /** "20 minutes", "59 seconds" */
-export function limitText(ms: number): string {
+function limitText(ms: number): string {
   const [count, unit] = ms >= 60_000 ? [ms / 60_000, 'minute'] : [Math.max(1, ms / 1000), 'second']
   const rounded = Math.round(count)
   return `${rounded} ${unit}${rounded === 1 ? '' : 's'}`

@@ -11,7 +11,7 @@ const COMMAND = /^Bash\(([\s\S]*?)(?::\*)?\)$/
 const MCP_TOOL = /^mcp__([^_].*?)__(.+)$/
 const MCP_SERVER = /^mcp__([^_].*)$/
 
-export function parseRule(rule: string): Rule {
+function parseRule(rule: string): Rule {
   const command = COMMAND.exec(rule)
   if (command) return { kind: 'command', prefix: command[1]! }
   const tool = MCP_TOOL.exec(rule)

@@ -25,7 +25,7 @@ const NAMES = /^(?:type|subtype|name|role|status|cwd|\w*path|\w*id)$/i
 const withoutSecrets = (field: string, value: unknown) =>
   typeof value === 'string' && !NAMES.test(field) ? redact(value) : value
 
-export interface AgentProgram extends Pick<RunOptions, 'cwd' | 'input' | 'onStdin' | 'timeoutMs' | 'signal'> {
+interface AgentProgram extends Pick<RunOptions, 'cwd' | 'input' | 'onStdin' | 'timeoutMs' | 'signal'> {
   env: Env
   /** After the last event of a turn call `finished`: a program that still doesn't end is ended, after the given time. */
   onEvent(event: Fields, finished: (afterMs?: number) => void): void

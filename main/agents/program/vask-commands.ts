@@ -5,7 +5,7 @@ import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
 import { readVaskManifest } from '../../integrations'
 
-export interface VaskPrompt {
+interface VaskPrompt {
   /** "plan:phase" */
   command: string
   args: string

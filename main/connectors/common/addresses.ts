@@ -3,7 +3,7 @@
 import { isIP } from 'node:net'
 import { ServiceError } from './web'
 
-export interface AddressWords {
+interface AddressWords {
   /** "Enter the address of your Nginx Proxy Manager." */
   missing: string
   /** "enter them below" */

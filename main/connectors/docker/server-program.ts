@@ -40,7 +40,7 @@ export async function askServerProgram(host: RemoteHost | null, env: Env): Promi
   }
 }
 
-export function serverEnv(host: RemoteHost, env: Env): Env {
+function serverEnv(host: RemoteHost, env: Env): Env {
   const { auth, keyPath, passphrase } = host
   return {
     ...Object.fromEntries(Object.entries(env).filter(([name]) => !ITS_OWN.test(name))),

@@ -9,7 +9,7 @@ import { addressInUse, keyFor, normalizeUrl, ollamaFile, readSettings, TOOL_ID }
 import { effectiveModel, forgetModels } from './turns'
 
 /** What is missing stays as it is. */
-export interface OllamaInput {
+interface OllamaInput {
   url?: string
   key?: string
   clearKey?: boolean

@@ -7,7 +7,7 @@ import { settingsFile } from '../../core/settings-file'
 import { clearSealed, readSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
 
-export interface OllamaSettings {
+interface OllamaSettings {
   url: string
   /** Null: the newest one that calls tools. */
   model: string | null

@@ -33,7 +33,7 @@ export interface FoundCertificate {
   name: string
 }
 
-export interface ProxyTarget {
+interface ProxyTarget {
   hostname: string
   forwardHost: string
   forwardPort: number

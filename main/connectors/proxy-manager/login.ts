@@ -50,7 +50,7 @@ export async function loginFrom(input: unknown): Promise<ProxyLogin> {
 }
 
 /** The address of the administration, below which the interface lies. */
-export const normalizeUrl = (typed: unknown): string =>
+const normalizeUrl = (typed: unknown): string =>
   serverAddress(typed, {
     missing: 'Enter the address of your Nginx Proxy Manager.',
     login: 'enter them below',

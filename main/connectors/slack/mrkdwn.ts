@@ -42,7 +42,7 @@ const STAR = '\ue000'
 const ADDRESS = '\ue001'
 
 /** Takes a line that is escaped already. What stands in backquotes stays as it is. */
-export const inline = (line: string): string =>
+const inline = (line: string): string =>
   line
     .split(/(`[^`]+`)/)
     .map((part, at) => (at % 2 ? part : ofText(part)))

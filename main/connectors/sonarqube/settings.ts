@@ -75,7 +75,7 @@ async function tokenAt(platform: SonarPlatform, url: string): Promise<string | n
   return saved?.platform === platform && saved.url === url ? saved.token : null
 }
 
-export const normalizeServerUrl = (typed: unknown): string =>
+const normalizeServerUrl = (typed: unknown): string =>
   serverAddress(typed, {
     missing: 'Enter the URL of your SonarQube Server.',
     login: 'paste the token below',

@@ -11,7 +11,7 @@ const AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
 const VERSION_MS = 5000
 
 /** Tried before and after the search path. */
-export function sshLocations(family: Family, env: Env): { before: string[]; after: string[] } {
+function sshLocations(family: Family, env: Env): { before: string[]; after: string[] } {
   if (family === 'windows') {
     const system = env.SystemRoot || env.SYSTEMROOT || env.windir || 'C:\\Windows'
     return {
@@ -65,7 +65,7 @@ export async function sshAgentRunning(env: Env): Promise<boolean> {
   return OS.family === 'windows' && pipeAnswers(AGENT_PIPE)
 }
 
-export const pipeAnswers = (path: string, timeoutMs = 1000): Promise<boolean> =>
+const pipeAnswers = (path: string, timeoutMs = 1000): Promise<boolean> =>
   new Promise(resolve => {
     const socket = connect(path)
     const end = (answers: boolean) => {

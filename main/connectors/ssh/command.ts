@@ -84,7 +84,7 @@ const UNLOCK = [
  * The user's configuration may lead over other machines, each with an ssh of its own that asks the same program: for a
  * password, or whether to trust a key.
  */
-export const askpassScript = (family: Family, node = process.execPath): { name: string; content: string } =>
+const askpassScript = (family: Family, node = process.execPath): { name: string; content: string } =>
   family === 'windows'
     ? { name: 'ssh-askpass.cmd', content: `@"${node}" -e "${UNLOCK}"\r\n` }
     : {

@@ -12,7 +12,7 @@ import { expandHome } from './command'
 
 type Typed = { readonly [part in keyof SshHost]?: unknown }
 
-export interface LoginOptions {
+interface LoginOptions {
   env: Env
   /** The kept login, whose passphrase goes on while the rest stays the same. */
   saved?: SshHost | null

@@ -16,7 +16,7 @@ const DRAIN_MS = 500
 /** In small pieces, gzip would spend its time on waiting for the next one. */
 const PIECES = { chunkSize: 2 ** 18, highWaterMark: 2 ** 20 }
 
-export interface Piped {
+interface Piped {
   ok: boolean
   /** Sent, packed. */
   bytes: number
@@ -27,7 +27,7 @@ export interface Piped {
   aborted: boolean
 }
 
-export interface PipeOptions {
+interface PipeOptions {
   signal?: AbortSignal
   onProgress?: (bytes: number) => void
   onLine?: (text: string) => void

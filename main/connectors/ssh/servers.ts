@@ -9,7 +9,7 @@ import { ServiceError } from '../common/web'
 import { hostLabel } from './host'
 import { known, loginFrom } from './login'
 
-export const MAX_SERVERS = 20
+const MAX_SERVERS = 20
 const MAX_NAME = 40
 
 export async function readServers(): Promise<SshServer[]> {

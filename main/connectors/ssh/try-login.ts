@@ -13,14 +13,14 @@ const TIMEOUT_MS = 30_000
 const MOST = 1_000_000
 const WINDOWS_CLIENT = 'https://github.com/PowerShell/Win32-OpenSSH'
 
-export interface LoginTry {
+interface LoginTry {
   /** Null: ssh wasn't even started. */
   result: ChildRunResult | null
   /** Why nobody was let in; null when the command ran there. */
   problem: SshProblem | null
 }
 
-export interface LoginTryOptions {
+interface LoginTryOptions {
   env: Env
   signal?: AbortSignal
   /** How the messages call it. */
@@ -66,7 +66,7 @@ const oldClient = (version: string, machine: string): SshProblem => ({
 })
 
 /** Why a login fails that the user can edit. */
-export function loginProblem(
+function loginProblem(
   result: ChildRunResult,
   login: SshHost,
   machine: LoginTryOptions['machine'],

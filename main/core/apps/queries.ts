@@ -4,12 +4,12 @@ import { win32 } from 'node:path'
 import type { Machine } from '../platform'
 import { type AppFolders, windowsDirs } from './locations'
 
-export interface Query {
+interface Query {
   file: string
   args: string[]
 }
 
-export interface RunningQuery extends Query {
+interface RunningQuery extends Query {
   /** What the command's result means. */
   running(result: { code: number | null; stdout: string }): boolean
   /** The same, of its command line. */

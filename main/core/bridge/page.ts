@@ -193,7 +193,7 @@ export default function bridge(port: BridgePort, platform: string) {
   }
 }
 
-export type PlovinBridge = ReturnType<typeof bridge>
+type PlovinBridge = ReturnType<typeof bridge>
 
 declare global {
   interface Window {

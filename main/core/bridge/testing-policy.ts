@@ -4,7 +4,7 @@
 import { isObject } from '../../../common/texts'
 import { fail, ok, type Result } from '../result'
 
-export const LLM_REVIEW_MODES = ['balanced', 'strict'] as const
+const LLM_REVIEW_MODES = ['balanced', 'strict'] as const
 export type LlmReviewMode = (typeof LLM_REVIEW_MODES)[number]
 
 export interface TestingFields {
@@ -19,7 +19,7 @@ export interface TestingFields {
 export type TestingOverrides = Partial<TestingFields>
 
 /** Where a field's value comes from; the first of these that has one. */
-export type PolicySource = 'run' | 'project' | 'app' | 'default'
+type PolicySource = 'run' | 'project' | 'app' | 'default'
 
 export interface TestingPolicy extends TestingFields {
   sources: Record<keyof TestingFields, PolicySource>
@@ -34,7 +34,7 @@ export interface TestingPolicyState {
   appTimeoutMinutes: number
 }
 
-export interface Range {
+interface Range {
   min: number
   max: number
 }
@@ -47,7 +47,7 @@ export const DEFAULT_TESTING_POLICY: TestingFields = {
   llmReviewRounds: 3,
 }
 
-export const SOURCE_LABEL: Record<PolicySource, string> = {
+const SOURCE_LABEL: Record<PolicySource, string> = {
   run: 'this run',
   project: 'this project',
   app: 'app default',
@@ -93,7 +93,7 @@ export function parseTestingOverrides(raw: unknown): Result<TestingOverrides> {
   return wrong ? fail('validation_failed', RULES[wrong].refusal) : ok(sanitizeTestingOverrides(raw))
 }
 
-export interface PolicyLayers {
+interface PolicyLayers {
   run?: TestingOverrides | null
   project?: TestingOverrides | null
   appTimeoutMinutes?: number | null

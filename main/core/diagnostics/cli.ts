@@ -5,7 +5,7 @@ import { firstNonEmpty } from '../process/text'
 import { record } from './active'
 import { clean } from './safe-url'
 
-export interface FinishedChild {
+interface FinishedChild {
   file: string
   args: readonly string[]
   code: number | null

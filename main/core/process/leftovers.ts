@@ -7,7 +7,7 @@ import { answerOf } from './child'
 import { processNumbers, readProc } from './proc'
 import { listProcesses, stopProcesses } from './processes'
 
-export interface StartedProgram {
+interface StartedProgram {
   /** The name of a variable that everything has in its environment which the program starts. */
   mark: string
   pid: number | null

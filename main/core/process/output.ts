@@ -13,7 +13,7 @@ const PARTIAL_LIMIT = 16_384
 /** What a result may hold, well below the longest text that the engine can make. */
 const KEPT_LIMIT = 2 ** 27
 
-export interface OutputListener {
+interface OutputListener {
   line?: (text: string) => void
   /** The unfinished last line, each time that it has grown. */
   partial?: (text: string) => void

@@ -4,7 +4,7 @@
 import { shell } from '../shell'
 import { within } from '../time-limit'
 
-export interface Question {
+interface Question {
   title: string
   detail: string
   yes: string

@@ -4,7 +4,7 @@ import type { Env } from '../../core/platform'
 import { redact, which } from '../../core/process'
 import { type BrowserSession, openBrowser } from '../../integrations'
 
-export interface BrowserCheckResult {
+interface BrowserCheckResult {
   title: string | null
   /** One line; null when the page has loaded. */
   error: string | null

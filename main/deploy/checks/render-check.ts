@@ -5,7 +5,7 @@ import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { browserCheck } from './browser-check'
 
-export interface RenderedPage {
+interface RenderedPage {
   title: string | null
 }
 

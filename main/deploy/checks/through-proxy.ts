@@ -5,7 +5,7 @@ import * as https from 'node:https'
 import { isIP } from 'node:net'
 import { config } from '../../core/config'
 
-export type ProxyProbe =
+type ProxyProbe =
   | { kind: 'reached'; status: number; headers: http.IncomingHttpHeaders }
   /** The proxy answers, but not from behind it. A null status: it says nothing at all. */
   | { kind: 'blocked'; status: number | null }

@@ -9,7 +9,7 @@ import { committed } from './repository-files'
 
 const ELSEWHERE = /^(?:[\w+-]+:\/\/|git@|github\.com\/|service:|target:)/
 
-export interface BuildSources {
+interface BuildSources {
   /** By their services, to stand over what the compose file says. */
   builds: Record<string, BuildDefinition>
   secrets: Record<string, FileDefinition>

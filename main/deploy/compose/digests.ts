@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { lstat, readdir, readFile, readlink } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 
-export const DIGEST_LENGTH = 12
+const DIGEST_LENGTH = 12
 
 /** By the path in the repository, of all files at or below the given ones. An empty path stands for the whole repository. */
 export async function digestsOf(repo: string, paths: Iterable<string>): Promise<Map<string, string>> {

@@ -85,7 +85,7 @@ const NETWORK = 'plovin'
 /** Marks a service whose author has written no restart policy down. */
 export const NO_POLICY = 'plovin.restart'
 /** The other services' variables, in their own folder. */
-export const VARIABLES = 'variables.env'
+const VARIABLES = 'variables.env'
 
 export function forHost(model: ComposeModel, repo: string, target: HostTarget): HostCompose {
   const { ports: ownPorts = [], extraHosts = [] } = target.setup ?? {}

@@ -27,7 +27,7 @@ export function parseHostPorts(raw: unknown): [number, number] | null {
   return [first, second ?? first + 1]
 }
 
-export interface PreflightRow {
+interface PreflightRow {
   key: 'host_ports'
   label: string
   status: 'ok' | 'warn' | 'fail'
@@ -37,7 +37,7 @@ export interface PreflightRow {
 const CHECK_MS = 30_000
 
 /** What has a port: a container that publishes it, or whatever else listens there. */
-export interface PortUser {
+interface PortUser {
   container?: string
   /** The id of the container's project. */
   project?: string

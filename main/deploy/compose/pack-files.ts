@@ -11,7 +11,7 @@ import { ComposeError } from './model'
 const MAX_UPLOAD_BYTES = 25_000_000
 const PACK_MS = 120_000
 
-export interface PackedFiles {
+interface PackedFiles {
   /** A tar archive, packed with gzip. */
   base64: string
   bytes: number

@@ -36,7 +36,7 @@ const LOCAL = {
 /** Whether the path is one of this computer's own, which the host doesn't have. */
 export const localPath = (path: string): boolean => LOCAL[OS.family].test(path)
 
-export interface EnvFile {
+interface EnvFile {
   path: string
   required: boolean
 }

@@ -17,7 +17,7 @@ const DISPATCH_CAUSES = [
   'Actions may be disabled for this repository.',
 ]
 
-export interface Request {
+interface Request {
   /** "owner/name" */
   repository: string
   workflow: Workflow

@@ -21,7 +21,7 @@ export const BUILD_CAUSES = [
   'The build needs a variable or secret that isn’t set (environment setup → Variables).',
 ]
 
-export interface HostBuild {
+interface HostBuild {
   /** All of it is sent, but for git's own files. */
   folder: string
   /** One plain command without redirections, run in that folder on the host. */
@@ -34,7 +34,7 @@ export interface HostBuild {
   beside?: string
 }
 
-export type HostBuilt =
+type HostBuilt =
   /** `bytes`: of all images. */
   | { ok: true; bytes: number }
   /** `fallback`: it is the host that can't build, and not the commit. */

@@ -34,7 +34,7 @@ import { hasStoredData } from './stored-data'
 import { untilItAnswers } from './until-it-answers'
 
 /** Starts the version's container on the host port. */
-export type Start = (context: StepContext, hostPort: number) => Promise<void>
+type Start = (context: StepContext, hostPort: number) => Promise<void>
 
 interface Options {
   /** What has been listed just now. */

@@ -52,7 +52,7 @@ const UNTOLD = 'what earlier versions have stored'
 
 const isGone = (line: string): boolean => /no such (?:object|container)/i.test(line)
 
-export interface StoredData {
+interface StoredData {
   /** Shell commands that come before the container's. */
   prepare: string
   args: string[]

@@ -53,7 +53,7 @@ export async function waitForStack(
 }
 
 /** By what the new version asks of a service. */
-export function standingOf(
+function standingOf(
   { state, health, exitCode }: ComposeRow,
   condition: string,
 ): 'ready' | 'waiting' | 'failed' {

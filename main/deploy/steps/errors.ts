@@ -31,7 +31,7 @@ export type StepCode =
   | 'unfit'
 
 /** Which tool is to blame. Without an id it is the step's own; null: none is. */
-export interface ToolFailure {
+interface ToolFailure {
   toolId?: string | null
   /** The tool didn't answer. */
   unreachable?: boolean

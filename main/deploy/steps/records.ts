@@ -41,7 +41,7 @@ export interface VercelPlan {
   isKept?: boolean
 }
 
-export interface ActionsPlan {
+interface ActionsPlan {
   workflow: string
   workflowId: number | null
   /** The commit's runs from before another one was started, as long as that isn't seen. */

@@ -92,7 +92,7 @@ export async function uploadFiles(
   }
 }
 
-export interface NewVercelDeployment {
+interface NewVercelDeployment {
   project: { id: string; name: string }
   target: Target
   files: ({ file: string } & SentFile)[]

@@ -13,7 +13,7 @@ export interface Team {
   name: string
 }
 
-export interface VercelProject {
+interface VercelProject {
   id: string
   name: string
   created: boolean

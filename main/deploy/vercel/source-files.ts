@@ -21,7 +21,7 @@ export interface SourceFile {
   read(): Promise<{ data: Buffer; sha1: string }>
 }
 
-export interface Source {
+interface Source {
   files: SourceFile[]
   /** Links and submodules. */
   skipped: string[]

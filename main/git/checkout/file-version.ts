@@ -5,7 +5,7 @@ import { safeEnv } from './open'
 
 const TIMEOUT_MS = 30_000
 
-export interface FileVersion {
+interface FileVersion {
   /** On the branch that the folder is on. Null: it isn't there. */
   committed: string | null
   /** In the folder, as it would be committed. */

@@ -10,7 +10,7 @@ import { mergeHere } from './merge-here'
 import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
 import { goTo } from './switch-to'
 
-export interface BranchMerge {
+interface BranchMerge {
   branch: string
   base: string
   paragraphs: string[]

@@ -15,7 +15,7 @@ import { withMergeHooks } from './merge-hooks'
 import { inSpareWorkTree, isSpareWorkTree, unfiltered, withAllFiles } from './spare-work-tree'
 import { type Wording, withLocalChanges } from './with-local-changes'
 
-export interface MergeResult extends ChildRunResult {
+interface MergeResult extends ChildRunResult {
   /** The files that don't go together. */
   conflicts: string[]
 }

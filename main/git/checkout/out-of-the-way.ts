@@ -135,7 +135,7 @@ export async function looksOf(handle: CheckoutHandle, paths: readonly string[]):
   return new Map(paths.map((path, at) => [path, looks[at]]))
 }
 
-export type Looks = ReadonlyMap<string, string | undefined>
+type Looks = ReadonlyMap<string, string | undefined>
 
 async function lookOf(place: string): Promise<string | undefined> {
   const found = await lstat(place).catch(() => null)

@@ -61,7 +61,7 @@ async function pushUpTo(handle: CheckoutHandle, base: string, approved: string):
 }
 
 /** Whether the remote has all that the local base branch holds, under whatever commits. */
-export interface Publication {
+interface Publication {
   /** On its own base branch. */
   isThere: boolean
   /** On a branch with a pull request. */

@@ -21,7 +21,7 @@ import { clearSpareWorkTree, inSpareWorkTree } from './spare-work-tree'
 import { recoverChanges } from './with-local-changes'
 
 /** Who has a folder to itself: a stage, or one phase of it. */
-export type Holder = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
+type Holder = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
 
 export interface JobOptions {
   env?: Env

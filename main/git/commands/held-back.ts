@@ -6,7 +6,7 @@ import { isAncestor } from './is-ancestor'
 import { only } from './pathspec'
 import { sha } from './sha'
 
-export interface Secret {
+interface Secret {
   name: string
   value: string
 }
@@ -18,7 +18,7 @@ export function onPushing(secrets: typeof secretsNow): void {
   secretsNow = secrets
 }
 
-export interface HeldBack {
+interface HeldBack {
   /** "pay.js has the value of STRIPE_KEY" */
   what: string
   /** The branch's last commit that doesn't have it. */

@@ -1,6 +1,6 @@
 import { type CheckoutHandle, git } from './git'
 
-export interface TriedMerge {
+interface TriedMerge {
   /** The merged files, with their conflict markers. */
   tree: string
   conflicts: string[]

@@ -5,7 +5,7 @@ import { type GitHubAnswer, lastPage, refusal, request } from './request'
 
 const PARALLEL_PAGES = 5
 
-export interface PagesOptions {
+interface PagesOptions {
   /** What comes after these is left out. */
   maxPages: number
   owner?: string

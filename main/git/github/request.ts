@@ -15,7 +15,7 @@ export interface GitHubAnswer {
   body: unknown
 }
 
-export interface GitHubRequest {
+interface GitHubRequest {
   body?: unknown
   /** The answer's form; JSON when not given. */
   accept?: string

@@ -99,7 +99,7 @@ async function refresh(clientId: string, token: GitHubToken, refreshToken: strin
   }
 }
 
-export const expiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
+const expiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
   Boolean(refreshToken && expiresAt && Date.parse(expiresAt) - Date.now() < RENEW_BEFORE_MS)
 
 const read = async (provider: ProviderId): Promise<GitHubToken | null> => (await placeOf(provider)).token

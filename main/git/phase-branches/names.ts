@@ -20,7 +20,7 @@ export const phaseBranchOf = (
 export const branchOfWork = (handle: CheckoutHandle, target: StageTarget | PhaseTarget): Promise<string> =>
   'phase' in target ? phaseBranchOf(handle, target) : branchOf(handle, target)
 
-export const phaseTrailers = (
+const phaseTrailers = (
   { project, stage, phase }: PhaseTarget,
   task?: string | null,
   runNumber?: number | null,

@@ -12,7 +12,7 @@ import { sameRemote } from './addresses'
 import { isShared, rememberCheckout } from './checkouts'
 import { remoteEnv, remoteSettings } from './remote-env'
 
-export interface Moved {
+interface Moved {
   projectId: string
   checkout: Checkout
   /** As the project has it. */

@@ -71,7 +71,7 @@ async function furtherOn(handle: CheckoutHandle, target: StageTarget): Promise<s
 
 const stateIn = ({ now, left, differs, pending }: Seen): CodeState => ({ code: now, left, differs, pending })
 
-export interface Checked<T> {
+interface Checked<T> {
   result: T
   /** What the work has judged. */
   code: string | null

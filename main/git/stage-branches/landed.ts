@@ -7,7 +7,7 @@ import { sha } from '../commands/sha'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
-export type Landing = 'merged' | 'replaced'
+type Landing = 'merged' | 'replaced'
 
 /**
  * Whether a stage branch's work has reached the base branch: "merged" with all its commits, be it under other ids, "replaced"

@@ -11,7 +11,7 @@ export const codeHost = (id: unknown) => github.PROVIDERS.find(provider => provi
 export const listCodeHosts = (): Promise<CodeHostState[]> =>
   Promise.all(github.PROVIDERS.map(({ id }) => stateOf(id)))
 
-export async function stateOf(id: ProviderId): Promise<CodeHostState> {
+async function stateOf(id: ProviderId): Promise<CodeHostState> {
   const provider = github.PROVIDERS.find(each => each.id === id)!
   const connected = provider.supported && (await github.hasToken(id))
   return { ...provider, status: connected ? 'connected' : 'not_connected' }

@@ -45,7 +45,7 @@ export interface StdioServer {
 }
 
 /** An address on this machine that the user switches on. */
-export interface HttpServer {
+interface HttpServer {
   transport: 'http'
   url: string
   switchHint: string

@@ -21,7 +21,7 @@ const PROBE_MS = 6000
 const PROBES = 3
 const READY_MS = 5000
 
-export interface AppAnswer extends Pick<ConnectorStatus, 'server' | 'tools'> {
+interface AppAnswer extends Pick<ConnectorStatus, 'server' | 'tools'> {
   document: string | null
   latencyMs: number
 }

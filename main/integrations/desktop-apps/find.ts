@@ -42,7 +42,7 @@ export async function lookAtApp(app: LocalApp, known?: string | null): Promise<C
   }
 }
 
-export async function appVersion(path: string): Promise<string | null> {
+async function appVersion(path: string): Promise<string | null> {
   if (OS.family === 'linux') return null
   if (OS.family === 'windows') {
     const { file, args } = fileVersionQuery(path, thisMachine())

@@ -8,7 +8,7 @@ import { type Env, type Family, OS, thisMachine } from '../../core/platform'
 import { type ChildRunResult, type RunOptions, run } from '../../core/process'
 import { openCommandFor } from '../../shell/system'
 
-export interface AppLaunch {
+interface AppLaunch {
   /** Without one, macOS opens it by its path. */
   bundleId?: string
   /** Where it was found; macOS needs none beside a bundle id. */

@@ -6,7 +6,7 @@ import { remember } from '../../core/process'
 import { lastAccountId, ownSignIn } from '../../session'
 import { clearSealed, keepSealedSignIn, readSealed } from '../sealed'
 
-export interface OAuthGrant {
+interface OAuthGrant {
   /** As the server has registered this application. */
   client?: OAuthClientInformationMixed
   tokens?: OAuthTokens

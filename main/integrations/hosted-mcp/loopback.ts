@@ -3,7 +3,7 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-export interface Loopback {
+interface Loopback {
   redirectUrl: string
   /** Only an answer with this state is ours. */
   waitForCode(expectedState: string | null, timeoutMs: number, signal: AbortSignal): Promise<string>

@@ -11,14 +11,14 @@ import type { Binary, BinarySource, ToolStatus } from '../tool-adapter'
 export const PATIENCE_MS = 60_000
 
 /** Names of the packages that the program comes in, and parts of the paths that its own installer uses. */
-export interface SourceMarkers {
+interface SourceMarkers {
   npm?: string
   uv?: string
   pipx?: string
   standalone?: string[]
 }
 
-export interface FoundVersion {
+interface FoundVersion {
   version: string | null
   /** Why there is none. */
   error: string | null
@@ -59,7 +59,7 @@ export async function detectBinaries(
 }
 
 /** In the order of the search path. A link and what it leads to count once. */
-export async function findCandidates(name: string, env: Env): Promise<{ path: string; real: string }[]> {
+async function findCandidates(name: string, env: Env): Promise<{ path: string; real: string }[]> {
   const files = searchFiles(name, env)
   const executable = await Promise.all(files.map(isExecutable))
   const found = new Map<string, string>()

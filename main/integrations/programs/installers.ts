@@ -48,7 +48,7 @@ export const offered = (spec: InstallSpec, family: Family): InstallMethod[] =>
       : spec[method],
   )
 
-export function installerArgs(
+function installerArgs(
   spec: InstallSpec,
   method: Exclude<InstallMethod, 'script'>,
   current?: Pick<ToolStatus, 'binary' | 'others'>,

@@ -6,7 +6,7 @@ import type { Outcome, ToolContext } from '../tool-adapter'
 
 const SIGN_IN_MS = 15 * 60_000
 
-export interface Scrape {
+interface Scrape {
   /** Which addresses can be the sign-in page; without it, every one. */
   acceptUrl?: (url: string) => boolean
   /** A line that is a one-time code. */

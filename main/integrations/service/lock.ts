@@ -13,7 +13,7 @@ interface Running {
 
 const running = new Map<string, Running>()
 
-export interface Turn {
+interface Turn {
   signal: AbortSignal
   setInput(write: Running['write']): void
 }

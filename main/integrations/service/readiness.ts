@@ -20,7 +20,7 @@ export async function assertToolsReady(stage: Pick<Stage, 'tools'>): Promise<Res
   return way ? fail('integration_unreachable', attentionMessage(blocking), { way }) : null
 }
 
-export async function toolsNeedingAttention({ tools }: Pick<Stage, 'tools'>): Promise<IntegrationRecord[]> {
+async function toolsNeedingAttention({ tools }: Pick<Stage, 'tools'>): Promise<IntegrationRecord[]> {
   const needed = tools.filter(tool => !isForNotices(tool))
   if (!needed.length) return []
   const records = await list().catch(() => null)

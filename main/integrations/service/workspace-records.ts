@@ -40,7 +40,7 @@ export const put = (
 export const patch = (toolId: string, change: Partial<Pick<IntegrationRecord, 'status' | 'lastUsedAt'>>) =>
   call<IntegrationRecord>('PATCH', recordPath(toolId), change)
 
-export interface Use {
+interface Use {
   ok: boolean
   message?: string
   /** A failure that won't pass by itself. */

@@ -9,7 +9,7 @@ import { type Env, type Family, OS } from '../../core/platform'
 import { objectIn } from '../programs/output'
 import type { ToolAuth } from '../tool-adapter'
 
-export const GEMINI_AUTH_LABEL = {
+const GEMINI_AUTH_LABEL = {
   'oauth-personal': 'Google account',
   'gemini-api-key': 'Gemini API key',
   'vertex-ai': 'Google Vertex AI',
@@ -18,9 +18,9 @@ export const GEMINI_AUTH_LABEL = {
   gateway: 'Custom Gemini gateway',
 } as const
 
-export type GeminiAuthType = keyof typeof GEMINI_AUTH_LABEL
+type GeminiAuthType = keyof typeof GEMINI_AUTH_LABEL
 
-export interface GeminiAuth {
+interface GeminiAuth {
   type: GeminiAuthType | null
   source: 'settings' | 'env' | 'cached' | null
   /** An earlier sign-in with Google is there. */

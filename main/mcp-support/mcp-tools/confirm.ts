@@ -7,7 +7,7 @@ import { refuseReviewer } from './reviewers'
 import { quoted } from './run-tool'
 import type { Call } from './tool'
 
-export const COPY = {
+const COPY = {
   approve_stage: { yes: 'Approve', no: 'Deny', denied: 'The person denied the approval.' },
   delete_project: { yes: 'Delete', no: 'Keep', denied: 'The person kept the project.' },
   cancel_run: { yes: 'Cancel run', no: 'Keep running', denied: 'The person kept the run going.' },

@@ -9,7 +9,7 @@ const jsonText = (value: unknown): CallToolResult['content'] => [
   { type: 'text', text: JSON.stringify(Array.isArray(value) ? { items: value } : (value ?? { ok: true })) },
 ]
 
-export const jsonResult = (value: unknown): CallToolResult => ({ content: jsonText(value) })
+const jsonResult = (value: unknown): CallToolResult => ({ content: jsonText(value) })
 
 export const errorResult = (error: Failure): CallToolResult => ({
   content: jsonText({ error }),

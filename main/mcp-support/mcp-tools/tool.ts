@@ -26,7 +26,7 @@ interface Tool<Input extends z.ZodObject> {
   run(args: z.output<Input>, call: Call): Result<unknown> | Promise<Result<unknown>>
 }
 
-export type Register = (server: McpServer) => void
+type Register = (server: McpServer) => void
 
 export const tool =
   <Input extends z.ZodObject>({ name, title, description, input, readOnly, run }: Tool<Input>): Register =>

@@ -51,7 +51,7 @@ async function beginningOf(path: string): Promise<string> {
 }
 
 /** Words, paths and addresses are no keys. */
-export const keysIn = (text: string): string[] =>
+const keysIn = (text: string): string[] =>
   [...text.matchAll(ASSIGNED)]
     .map(([, value = '']) => value)
     .filter(value => /\d/.test(value) && !/^[.~]?\/|:\/\/|^[A-Z]:\\/i.test(value))

@@ -22,7 +22,7 @@ const SUMMARY_MAX_CHARS = 200
 /** Far more than any frame holds: such a result isn't worth being read for secrets. */
 const MAX_CHARS = 4 * LIMITS.MAX_FRAME_BYTES
 
-export interface Dependencies {
+interface Dependencies {
   catalog(): readonly SupportTool[]
   groups(): SupportGroups
   isProjectAllowed(projectId: string): boolean

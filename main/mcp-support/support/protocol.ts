@@ -48,13 +48,13 @@ export interface HelloFrame {
   tools: ToolDescriptor[]
 }
 
-export interface PingFrame {
+interface PingFrame {
   t: 'ping'
   n: number
 }
 
 /** A newer token, before the one in use expires. */
-export interface AuthFrame {
+interface AuthFrame {
   t: 'auth'
   idToken: string
 }
@@ -70,7 +70,7 @@ export type ResultFrame =
   | { t: 'result'; id: string; ok: true; content: SupportBlock[] }
   | { t: 'result'; id: string; ok: false; error: { code: string; message: string } }
 
-export interface ByeFrame {
+interface ByeFrame {
   t: 'bye'
   reason: ByeReason
 }
@@ -80,7 +80,7 @@ export type ClientFrame = HelloFrame | PingFrame | AuthFrame | CapsFrame | Resul
 // ── From the server ──────────────────────────────────────────────────────────────────────────────────────────────
 
 /** The session stands. Times are ISO 8601. */
-export interface ReadyFrame {
+interface ReadyFrame {
   t: 'ready'
   expiresAt: string
   /** Lowers the limit for a frame. */
@@ -90,13 +90,13 @@ export interface ReadyFrame {
   resumed?: boolean
 }
 
-export interface AttachedFrame {
+interface AttachedFrame {
   t: 'attached'
   staff: { name: string; email: string }
   at: string
 }
 
-export interface DetachedFrame {
+interface DetachedFrame {
   t: 'detached'
   reason: string
 }
@@ -108,17 +108,17 @@ export interface CallFrame {
   args: Record<string, unknown>
 }
 
-export interface CancelFrame {
+interface CancelFrame {
   t: 'cancel'
   id: string
 }
 
-export interface PongFrame {
+interface PongFrame {
   t: 'pong'
 }
 
 /** "server_shutdown": the application connects again. "replaced": the same account began a session elsewhere. */
-export interface EndFrame {
+interface EndFrame {
   t: 'end'
   reason: string
 }
@@ -126,7 +126,7 @@ export interface EndFrame {
 export type ServerFrame =
   ReadyFrame | AttachedFrame | DetachedFrame | CallFrame | CancelFrame | PongFrame | EndFrame
 
-export const SERVER_TYPES = ['ready', 'attached', 'detached', 'call', 'cancel', 'pong', 'end'] as const
+const SERVER_TYPES = ['ready', 'attached', 'detached', 'call', 'cancel', 'pong', 'end'] as const
 
 /** The same frames as they arrive: only what a call needs is certain to be there. */
 export type ReceivedFrame =

@@ -3,7 +3,7 @@
 import type { SharedProject, SupportGroup } from '../records'
 
 export type TextBlock = { type: 'text'; text: string }
-export type ImageBlock = { type: 'image'; mimeType: 'image/jpeg' | 'image/png'; data: string }
+type ImageBlock = { type: 'image'; mimeType: 'image/jpeg' | 'image/png'; data: string }
 export type SupportBlock = TextBlock | ImageBlock
 
 /** As the assistant sent them, checked against the tool's schema. */

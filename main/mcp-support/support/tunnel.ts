@@ -272,7 +272,7 @@ export class Tunnel {
 }
 
 /** Null when the token doesn't say. */
-export function jwtExpiry(token: string): number | null {
+function jwtExpiry(token: string): number | null {
   const { exp } = decodeJwt(token)
   return typeof exp === 'number' && Number.isFinite(exp) ? exp * 1000 : null
 }

@@ -45,7 +45,7 @@ export interface NewVersion {
   expected: string | null
 }
 
-export type Written =
+type Written =
   | { status: 'written'; blob: string; commit: string }
   | { status: 'same' | 'changed' }
   | { status: 'proposed'; proposal: Proposal }

@@ -63,7 +63,7 @@ function turnRecord(context: TurnContext, turn: FinishedTurn, finished: number):
   }
 }
 
-export interface InterventionRecord {
+interface InterventionRecord {
   stageNumber: number
   runId: string | null
   taskId: string | null
@@ -79,7 +79,7 @@ export function recordIntervention(projectId: string, { note, ...intervention }:
   })
 }
 
-export interface EstimatesRecord {
+interface EstimatesRecord {
   /** The document that they stand in. */
   source: {
     stageNumber: number

@@ -70,7 +70,7 @@ export function mustSpeak(answer: Answer): Answer {
 }
 
 /** How long an answer asks to wait, in ms and within reason. */
-export function retryAfter(headers: Headers): number {
+function retryAfter(headers: Headers): number {
   const after = headers.get('retry-after')?.trim() ?? ''
   const reset = Number(headers.get('ratelimit-reset') ?? headers.get('x-ratelimit-reset'))
   const delays = [

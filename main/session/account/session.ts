@@ -101,7 +101,7 @@ const isFresh = ({ endsAt, endsAtUptime }: Bearer) =>
   Date.now() < endsAt - MARGIN_MS && performance.now() < endsAtUptime - MARGIN_MS
 
 /** The ID token, renewed when it is due: once, however many ask for it. */
-export async function getBearer(session: Session | null): Promise<string> {
+async function getBearer(session: Session | null): Promise<string> {
   if (!session) throw new AuthFailure('no_session', 'Your session expired.')
   if (session.bearer && isFresh(session.bearer)) return session.bearer.token
   session.renewing ??= refreshBearer(session).finally(() => {

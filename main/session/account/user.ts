@@ -21,7 +21,7 @@ export const mapUser = (profile: Body): User => ({
   accountType: accountTypeOf(profile.accountType),
 })
 
-export const accountTypeOf = (value: unknown): User['accountType'] =>
+const accountTypeOf = (value: unknown): User['accountType'] =>
   ACCOUNT_TYPES.includes(value) ? (value as User['accountType']) : 'standard'
 
 /** While the second factor is due, the service doesn't give the profile: the token knows who it is for. */

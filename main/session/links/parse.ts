@@ -23,7 +23,7 @@ export interface RunLink {
 
 export type DeepLink = { kind: 'invite'; link: InviteLink } | { kind: 'run'; link: RunLink }
 
-export type ParsedLink = ({ ok: true } & DeepLink) | { ok: false; reason: string }
+type ParsedLink = ({ ok: true } & DeepLink) | { ok: false; reason: string }
 
 const refused = (reason: string): ParsedLink => ({ ok: false, reason })
 

@@ -24,7 +24,7 @@ export interface Answer<T> {
 }
 
 /** What an answer is about, with the workspace that the request named. */
-export interface Reply {
+interface Reply {
   response: Response
   workspaceId: string | null
 }

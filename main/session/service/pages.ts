@@ -4,7 +4,7 @@ import { ok, type Result } from '../../core/result'
 import { activeWorkspaceId } from '../workspace/active'
 import { type Answer, sendTo } from './client'
 
-export interface PageOptions<T> {
+interface PageOptions<T> {
   /** What becomes of an item as it arrives. */
   each?: (item: T) => T
   /** Only the last of so many items are kept. */

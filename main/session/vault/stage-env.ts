@@ -8,7 +8,7 @@ import { open } from './envelope'
 import { hide } from './hide'
 import { keyOf, listSecrets, type UserKey, userKeys } from './secrets'
 
-export interface StageSecrets {
+interface StageSecrets {
   env: Record<string, string>
   /** Names of those that somebody else has sealed, or that can't be opened now. */
   unavailable: string[]

@@ -8,7 +8,7 @@ import { type BrowserCommand, browserArguments, freeProfile, windowArguments } f
 import { type Connection, connect } from './connection'
 import { type Answer, type Crash, createPage, type Look, type OpenPage, type Page } from './page'
 
-export interface BrowserOptions {
+interface BrowserOptions {
   findProgram(): string
   userData: string
   headless: boolean

@@ -38,7 +38,7 @@ export function pushesOf(): Pushes {
 }
 
 /** Both came out of JSON. */
-export function newsOf(last: unknown, next: unknown): News {
+function newsOf(last: unknown, next: unknown): News {
   if (Object.is(last, next)) return 0
   if (Array.isArray(last) && Array.isArray(next)) return listNews(last, next)
   if (!isObject(last) || !isObject(next)) return [next]

@@ -20,7 +20,7 @@ const LETTER_LENGTH = 50_000
 /** The parts of a text that are packed side by side. */
 const PART_LENGTH = 1 << 18
 
-export interface TalkContext {
+interface TalkContext {
   desk: BridgeDesk
   bridgeScript: string
   window(): ShellWindow

@@ -16,7 +16,7 @@ const PING_MS = 5000
 /** Half a minute of unanswered pings. */
 const UNRESPONSIVE = 6
 
-export interface WindowContext {
+interface WindowContext {
   desk: BridgeDesk
   bridgeScript: string
   /** Opens an empty window, perhaps in place of one that crashed; null: there is to be none any more. */

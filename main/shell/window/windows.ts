@@ -13,7 +13,7 @@ import { type AppWindow, createWindow } from './window'
 const STEADY_MS = 60_000
 const LONGEST_PAUSE_MS = 30_000
 
-export interface WindowsOptions {
+interface WindowsOptions {
   browser: Browser
   desk: BridgeDesk
   bridgeScript: string
@@ -22,7 +22,7 @@ export interface WindowsOptions {
   failed(error: unknown): void
 }
 
-export interface WindowDesk extends Windows {
+interface WindowDesk extends Windows {
   all(): AppWindow[]
   /** Opens the browser with an empty window, which the first `create` then takes. */
   prepare(look: Look): void

@@ -83,7 +83,7 @@ export interface CheckContext {
 }
 
 /** What the review does in the checkout that the runner holds. */
-export interface Reviewer {
+interface Reviewer {
   /** One turn of the stage's agent. */
   ask(askOf: (agent: ChosenAgent) => Ask): Promise<Answer>
   /** The files that differ from this commit, committed or not. */

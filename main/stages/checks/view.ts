@@ -141,7 +141,7 @@ const inOrder = (findings: readonly FindingRecord[]): FindingRecord[] =>
       (one.line ?? 0) - (other.line ?? 0),
   )
 
-export const viewFinding = (r: Stage07Memory, row: CheckState, finding: FindingRecord): FindingView => ({
+const viewFinding = (r: Stage07Memory, row: CheckState, finding: FindingRecord): FindingView => ({
   ...finding,
   fixHint: hintOf(row, finding),
   check: row.def.key,

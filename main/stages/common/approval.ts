@@ -20,7 +20,7 @@ import { newestRun, repositoryOf, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
 import { exclusive } from './work'
 
-export interface ApprovalOptions {
+interface ApprovalOptions {
   /** Saves what is left to save, and gives what is approved; null: the gate has opened by itself meanwhile. */
   body(): Promise<Result<Approval | null>>
   /** The stage has no branch of its own. */

@@ -8,7 +8,7 @@ export const AUTO_MAX = 3
 const KEPT_NOTES = 30
 export const SHOWN_NOTES = 8
 
-export interface AutoFixState<Note> {
+interface AutoFixState<Note> {
   /** Null: the user hasn't said. */
   chosen: boolean | null
   /** Since the last success, or since a person has taken over. Known until the application ends, like the next. */
@@ -19,7 +19,7 @@ export interface AutoFixState<Note> {
   trail: Note[]
 }
 
-export interface AutoFix<Note extends { at: string }> {
+interface AutoFix<Note extends { at: string }> {
   of(projectId: string): AutoFixState<Note>
   choose(projectId: string, chosen: boolean): void
   note(projectId: string, note: Omit<Note, 'at'>): void

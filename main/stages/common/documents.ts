@@ -29,7 +29,7 @@ export const stampOf = (path: string): Promise<string | null> =>
     () => null,
   )
 
-export interface Upload {
+interface Upload {
   file: string
   content: string | Uint8Array
   /** The content is too long to go as a text. */

@@ -7,7 +7,7 @@ import { failureInWords } from '../../pipeline'
 import { stageFile } from '../../session'
 import type { StageRecord, Step } from './record'
 
-export interface KeptStep extends Step {
+interface KeptStep extends Step {
   iteration: number
 }
 

@@ -14,7 +14,7 @@ interface VaultDocument {
 }
 
 /** Null: the user has switched it off. `written` are paths in the vault. */
-export type ExportDocuments = (
+type ExportDocuments = (
   project: string,
   documents: VaultDocument[],
   version: string,

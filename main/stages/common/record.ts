@@ -17,7 +17,7 @@ export const repositoryOf = ({ facts }: Pick<Project, 'facts'>): string =>
   facts.repositoryUrl || facts.repository || ''
 
 /** Work that goes on. */
-export interface UnderWay {
+interface UnderWay {
   work: Work
   controller: AbortController
 }

@@ -12,7 +12,7 @@ export interface RetryNotice {
   error: string
 }
 
-export interface RetryOptions {
+interface RetryOptions {
   signal: AbortSignal
   onRetry(notice: RetryNotice): void
   max?: number

@@ -54,7 +54,7 @@ const STOPPED_HALFWAY = 'The agent was stopped before it had finished.'
 
 export const CANCELED_BY_USER = newFailure('canceled', 'Canceled by the user.')
 
-export interface Ending {
+interface Ending {
   /** "done" where no person needs to look at it. */
   status?: 'needs_review' | 'done'
   /** From when on its time counts. Without it, from its beginning. */

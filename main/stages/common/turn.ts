@@ -78,7 +78,7 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
 }
 
 /** A prompt may depend on the integrations that have come along. */
-export type Prompt = string | ((integrations: IntegrationKit) => string)
+type Prompt = string | ((integrations: IntegrationKit) => string)
 
 /** What the agent is asked, and with what it may work. */
 export interface Ask {
@@ -207,7 +207,7 @@ export async function askAgent(
   }
 }
 
-export interface ConverseOptions {
+interface ConverseOptions {
   conversation?: Conversation | null
   /** What a tool's call is called. Without it, as the agent sums it up. */
   describe?(block: Extract<TurnBlock, { kind: 'tool' }>): string

@@ -24,13 +24,13 @@ export interface Job {
 }
 
 /** When the user has stopped the work, the message is "Stopped.". */
-export interface EarlyEnd extends Failure {
+interface EarlyEnd extends Failure {
   stopped: boolean
   /** Another computer has the run now, or somebody has canceled it: there is nothing more to write. */
   lost: boolean
 }
 
-export interface Task {
+interface Task {
   run(job: Job): Promise<void>
   failed(end: EarlyEnd): Promise<void>
   /** The record is free again: what follows may begin. Not at the end of the application, nor after a loss. */
@@ -40,7 +40,7 @@ export interface Task {
 /** Why work is stopped when the application quits: what is stopped by it writes nothing more. */
 export const QUITTING = 'The application quits.'
 export const STOPPED = 'Stopped.'
-export const WAS_STOPPED = newFailure('canceled', STOPPED)
+const WAS_STOPPED = newFailure('canceled', STOPPED)
 const LOST = 'The run is somebody else’s now.'
 
 /** The application quits, or somebody else has the run. */

@@ -292,7 +292,7 @@ export interface PhaseDeploy {
   url: string | null
 }
 
-export interface RollbackTarget {
+interface RollbackTarget {
   deploymentId: string
   version: string
   at: string

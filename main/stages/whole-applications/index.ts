@@ -182,7 +182,7 @@ export async function click<K extends StageKind>(
   }
 }
 
-export interface Survival<K extends StageKind> extends Pick<ApplicationOptions, 'settings'> {
+interface Survival<K extends StageKind> extends Pick<ApplicationOptions, 'settings'> {
   stage: K
   clicks: Clicks<K>
   by?: Death

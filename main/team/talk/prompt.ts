@@ -31,7 +31,7 @@ const shortened = (text: string): string =>
     ? `${text.slice(0, LONGEST_REMEMBERED - LONGEST_END)} … ${text.slice(-LONGEST_END)}`
     : text
 
-export interface Told {
+interface Told {
   briefing: string
   message: Pick<TalkThreadMessage, 'text' | 'authorId'>
   teammate: Pick<Teammate, 'name'>

@@ -6,7 +6,7 @@ import { connectivity, inWorkspace, selectedWorkspaceId } from '../../session'
 const BEAT_MS = 1000
 const AFTER_TROUBLE_MS = 60_000
 
-export interface Round {
+interface Round {
   /** Looks after so many milliseconds, whatever was planned. */
   in(ms: number): void
 }

@@ -63,7 +63,7 @@ function isOwn({ kind, memberId, lastMessage }: TeamConversation, me: string | n
   return Boolean(author) && (author === me || (kind === 'direct' && author !== memberId))
 }
 
-export function noticeOf(conversation: TeamConversation, count: number): MessageNotice {
+function noticeOf(conversation: TeamConversation, count: number): MessageNotice {
   const { id, kind, title, project, lastMessage } = conversation
   const author = lastMessage?.authorName.trim() || (kind === 'direct' ? title : 'A teammate')
   const projectName = kind === 'project' ? project?.name || title : null

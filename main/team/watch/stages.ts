@@ -21,7 +21,7 @@ import { tellAttention, tellCompletion, tellDeployment } from './stage-notices'
 
 let latest: { cards: ProjectCard[]; at: number } | null = null
 
-export interface KnownProject {
+interface KnownProject {
   card: ProjectCard
   workspaceId: string | null
 }

@@ -7,7 +7,7 @@ import { cancelled, UpdateFailure } from '../failures'
 import { statusFailure, thrownFailure, type UpdateTransport } from '../http'
 import type { ReleaseArtifact } from '../releases'
 
-export interface FetchOptions {
+interface FetchOptions {
   artifact: Pick<ReleaseArtifact, 'url' | 'fileName' | 'size' | 'sha512'>
   folder: string
   startTimeoutMs: number
@@ -19,7 +19,7 @@ export interface FetchOptions {
   onProgress(received: number, total: number | null): void
 }
 
-export interface Fetched {
+interface Fetched {
   /** The installer under its unfinished name. */
   partPath: string
   size: number

@@ -56,5 +56,5 @@ const readyWith = (install: InstallPlan): DownloadProgress => ({
   install,
 })
 
-export const percentOf = (received: number, total: number | null): number | null =>
+const percentOf = (received: number, total: number | null): number | null =>
   total ? Math.min(100, Math.max(0, Math.floor((received / total) * 100))) : null

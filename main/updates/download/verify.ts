@@ -8,7 +8,7 @@ import type { ReleaseArtifact } from '../releases'
 /** Begins what is signed, so that no signature for something else can pass for an update's. */
 const PAYLOAD_TAG = 'plovin-update.v1'
 
-export interface IntegrityInput {
+interface IntegrityInput {
   product: string
   version: string
   artifact: ReleaseArtifact
@@ -18,7 +18,7 @@ export interface IntegrityInput {
   publicKey: string | null
 }
 
-export interface Integrity {
+interface Integrity {
   checksumVerified: boolean
   signatureVerified: boolean
 }
@@ -61,7 +61,7 @@ export function requireSignature(publicKey: string, signature: string | null): K
 }
 
 /** A PEM block, or base64 of the key itself. */
-export function parsePublicKey(text: string): KeyObject | null {
+function parsePublicKey(text: string): KeyObject | null {
   try {
     const key = text.includes('-----BEGIN')
       ? createPublicKey(text)

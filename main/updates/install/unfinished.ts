@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { replaceFile } from '../../../common/node/replace-file'
 import { isVersion } from '../versions'
 
-export interface Unfinished {
+interface Unfinished {
   /** The folder of the installation. */
   root: string
   from: string

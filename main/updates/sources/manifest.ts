@@ -69,7 +69,7 @@ function rank({ kind, arch }: Record<string, unknown>, context: ReleaseContext):
   return place * 2 + (arch === context.arch ? 0 : 1)
 }
 
-export function artifactOf(entry: Record<string, unknown>, context: ReleaseContext): ReleaseArtifact {
+function artifactOf(entry: Record<string, unknown>, context: ReleaseContext): ReleaseArtifact {
   const kind = entry.kind as ArtifactKind
   const named = typeof entry.url === 'string' ? entry.url.trim() : ''
   if (!named) throw wrong('installer has no url')
@@ -102,7 +102,7 @@ function signatureOf(value: unknown): string | null {
   return value.trim()
 }
 
-export function fileNameOf(raw: unknown, address: string, kind: ArtifactKind): string {
+function fileNameOf(raw: unknown, address: string, kind: ArtifactKind): string {
   const name = typeof raw === 'string' ? raw.trim() : lastSegment(address)
   const isPlain =
     name.length > 0 &&
@@ -114,7 +114,7 @@ export function fileNameOf(raw: unknown, address: string, kind: ArtifactKind): s
   return name
 }
 
-export function notesOf(value: unknown, allowUrl: (address: string) => boolean): Release['notes'] {
+function notesOf(value: unknown, allowUrl: (address: string) => boolean): Release['notes'] {
   if (value == null) return { title: null, summary: null, url: null }
   if (!isObject(value)) throw wrong('notes is not an object')
   const text = (name: keyof typeof LONGEST) => optionalText(value[name], `notes.${name}`, LONGEST[name])
@@ -124,20 +124,20 @@ export function notesOf(value: unknown, allowUrl: (address: string) => boolean):
   return { title, summary, url: isShown ? url.href : null }
 }
 
-export function optionalText(value: unknown, field: string, max: number): string | null {
+function optionalText(value: unknown, field: string, max: number): string | null {
   if (value == null) return null
   if (typeof value !== 'string') throw wrong(`field ${field} isn't text`)
   return value.trim().slice(0, max) || null
 }
 
-export function optionalDate(value: unknown, field: string): string | null {
+function optionalDate(value: unknown, field: string): string | null {
   if (value == null) return null
   const time = typeof value === 'string' ? Date.parse(value) : Number.NaN
   if (Number.isNaN(time)) throw wrong(`field ${field} isn't a date`)
   return new Date(time).toISOString()
 }
 
-export function hex(value: unknown, field: string, length: number, required: boolean): string | null {
+function hex(value: unknown, field: string, length: number, required: boolean): string | null {
   if (value == null) {
     if (required) throw wrong(`installer has no ${field}`)
     return null

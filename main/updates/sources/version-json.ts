@@ -93,7 +93,7 @@ function newestOf(section: Section, context: ReleaseContext): Entry {
   }
 }
 
-export function channelBody(body: Section, platform: string): Section {
+function channelBody(body: Section, platform: string): Section {
   const sections = Object.entries(body).filter(
     (member): member is [string, Section] =>
       isObject(member[1]) &&
@@ -106,7 +106,7 @@ export function channelBody(body: Section, platform: string): Section {
   return found[1]
 }
 
-export const platformKeyOf = (name: string): string => name.trim().replace(/:+$/, '').toLowerCase()
+const platformKeyOf = (name: string): string => name.trim().replace(/:+$/, '').toLowerCase()
 
 interface Entry {
   version: string
@@ -116,7 +116,7 @@ interface Entry {
   fileName: string
 }
 
-export function entryOf(section: Section, field: string, { url: base, allowUrl }: ReleaseContext): Entry {
+function entryOf(section: Section, field: string, { url: base, allowUrl }: ReleaseContext): Entry {
   const value = section[field]
   if (typeof value !== 'string' || !value.trim() || value.length > LONGEST) throw wrong(`has no ${field}`)
   const named = value.trim()

@@ -11,7 +11,7 @@ const COLUMNS = [
   ['doneToday', 'Done today'],
 ] as const satisfies [keyof AgenticTeamOverview['board'], string][]
 
-export interface OrchestrationBoardProps extends StandstillProps {
+interface OrchestrationBoardProps extends StandstillProps {
   board: AgenticTeamOverview['board']
   /** Nobody has anything to do, whatever was searched for. */
   isIdle: boolean

@@ -34,7 +34,7 @@ const applyPreset = ({ preset, roleTitle, name, prompt, skills, owns, tools }: P
   tools,
 })
 
-export interface NewTeammateDialogProps {
+interface NewTeammateDialogProps {
   members: WorkspaceMember[]
   /** The one that is changed. Null: a new one. */
   teammate: Teammate | null

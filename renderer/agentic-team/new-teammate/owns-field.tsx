@@ -8,7 +8,7 @@ import styles from './new-teammate.module.css'
 
 const STAGES = STAGE_KINDS.map((_, index) => index + 1)
 
-export interface OwnsFieldProps {
+interface OwnsFieldProps {
   owns: StagesOwned
   onChange: (owns: StagesOwned) => void
 }

@@ -4,7 +4,7 @@ import type { Teammate } from '../../../main/team/records'
 import { useAction } from '../../ui/data'
 import { ConfirmDialog } from '../../ui/kit'
 
-export interface RemoveTeammateDialogProps {
+interface RemoveTeammateDialogProps {
   teammate: Teammate
   onClose: () => void
   onRemoved: () => void

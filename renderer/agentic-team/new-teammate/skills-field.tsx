@@ -5,7 +5,7 @@ import type { Skill } from '../../../main/team/records'
 import { Button, Input, Textarea } from '../../ui/kit'
 import styles from './new-teammate.module.css'
 
-export interface SkillsFieldProps {
+interface SkillsFieldProps {
   skills: Skill[]
   onChange: (skills: Skill[]) => void
   /** What is being typed. */

@@ -8,7 +8,7 @@ import styles from './new-teammate.module.css'
 
 const MOST_OFFERED = 12
 
-export interface ToolsFieldProps {
+interface ToolsFieldProps {
   tools: string[]
   onChange: (tools: string[]) => void
 }

@@ -8,7 +8,7 @@ import styles from './roster.module.css'
 
 export const talkButtonId = (teammateId: string) => `talk-${teammateId}`
 
-export interface RosterProps {
+interface RosterProps {
   teammates: Teammate[]
   /** What was searched for, to be named when nobody fits. */
   query: string

@@ -7,7 +7,7 @@ import type { TalkThread, TalkThreadMessage } from '../../../main/team/records'
 import { apiCacheScope, ask } from '../../ui/data'
 import { type SharedValue, sharedValue } from '../../ui/data/shared-value'
 
-export interface Conversation {
+interface Conversation {
   /** Null until the thread has been read. */
   messages: readonly TalkThreadMessage[] | null
   loading: boolean

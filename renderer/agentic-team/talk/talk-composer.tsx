@@ -5,7 +5,7 @@ import { useDraft } from '../../ui/data'
 import { Button, Textarea } from '../../ui/kit'
 import styles from './talk.module.css'
 
-export interface TalkComposerProps {
+interface TalkComposerProps {
   teammateId: string
   name: string
   busy: boolean

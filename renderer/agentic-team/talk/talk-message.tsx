@@ -11,7 +11,7 @@ import { activityLabel } from './activity-label'
 import { isLastSpeech, nextSpeech, playTalkAudio, stopTalkAudio } from './audio'
 import styles from './talk.module.css'
 
-export interface TalkMessageProps {
+interface TalkMessageProps {
   teammate: Pick<Teammate, 'name'>
   message: TalkThreadMessage
   /** The member whose words they are. */
@@ -60,7 +60,7 @@ export const TalkMessage = memo(function TalkMessage({
   )
 })
 
-export interface TalkMessageActionsProps {
+interface TalkMessageActionsProps {
   text: string
   listening: boolean
   onListening: (listening: boolean) => void
@@ -118,7 +118,7 @@ function TalkMessageActions({ text, listening, onListening }: TalkMessageActions
   )
 }
 
-export interface TalkTypingProps {
+interface TalkTypingProps {
   name: string
   activity: TalkActivity
 }

@@ -12,7 +12,7 @@ export function useOpenIntegrations() {
 
 const STAGE = /^\/pipeline\/stage\/(\d+)$/
 
-export interface WayBack {
+interface WayBack {
   path: string
   stage: number
 }

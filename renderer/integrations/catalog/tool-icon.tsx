@@ -110,7 +110,7 @@ const MARKS: Record<ToolId, Mark> = {
 
 const markOf = (toolId: string): Mark => (isTool(toolId) ? MARKS[toolId] : { drawn: UnknownMark })
 
-export interface ToolBrandIconProps extends MarkProps {
+interface ToolBrandIconProps extends MarkProps {
   toolId: string
   decorative?: boolean
 }

@@ -5,7 +5,7 @@ import { OS } from '../../ui/format/platform'
 /** Which panel sets the tool up: a program on this machine, or a server to connect to. */
 export type ToolSetup = 'cli' | 'mcp'
 
-export interface ToolCatalogEntry {
+interface ToolCatalogEntry {
   id: string
   name: string
   purpose: string

@@ -13,7 +13,7 @@ interface ToolState<Operation extends string> {
   notice: { ok: boolean; text: string } | null
 }
 
-export interface ToolReader<Status, Operation> {
+interface ToolReader<Status, Operation> {
   toolId: string
   /** Without it, nothing is asked or told. */
   enabled: boolean

@@ -63,7 +63,7 @@ const Titled = ({ title, children }: { title: string; children: ReactNode }) => 
   </section>
 )
 
-export interface ConfigurationProps {
+interface ConfigurationProps {
   row: IntegrationRow
   /** The program on this computer isn’t signed in any more, whatever was noted when it was connected. */
   signedOut: boolean
@@ -130,7 +130,7 @@ export function Checks({ checks: { data, loading, error } }: { checks: Loaded<Co
   )
 }
 
-export interface ActivityRowProps {
+interface ActivityRowProps {
   ok: boolean
   text: string
   at: string
@@ -139,7 +139,7 @@ export interface ActivityRowProps {
   aged?: boolean
 }
 
-export function ActivityRow({ ok, text, at, meta, aged = false }: ActivityRowProps) {
+function ActivityRow({ ok, text, at, meta, aged = false }: ActivityRowProps) {
   return (
     <li className={styles.activity}>
       <span role="img" aria-label={ok ? 'Passed' : 'Failed'} data-tone={ok ? 'success' : 'danger'}>

@@ -10,7 +10,7 @@ import { ConfirmDialog } from '../../ui/kit'
 import { type IntegrationRow, MCP_TOOL, unusedTool } from '../catalog'
 import { ExternalLink } from '../setup/pieces'
 
-export interface DisconnectDialogProps {
+interface DisconnectDialogProps {
   row: IntegrationRow
   local: ToolStatus | null
   service: ConnectorStatus | null

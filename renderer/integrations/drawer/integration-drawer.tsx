@@ -34,7 +34,7 @@ const SETUP_TOOL_NAMES = new Intl.ListFormat('en-GB').format(
   TOOL_CATALOG.filter(tool => tool.setup).map(tool => tool.name),
 )
 
-export interface IntegrationDrawerProps {
+interface IntegrationDrawerProps {
   row: IntegrationRow
   onClose: () => void
   /** The workspace may know something else of the tool now. */

@@ -4,7 +4,7 @@ import { capitalized, counted, formatDate, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
 import { type IntegrationRow, stagesProse, unusedTool, withoutTool } from '../catalog'
 
-export interface StatusAlert {
+interface StatusAlert {
   tone: NoticeTone
   title: string
   body: string

@@ -13,7 +13,7 @@ import {
 } from '../catalog'
 import styles from './table.module.css'
 
-export interface IntegrationsTableProps {
+interface IntegrationsTableProps {
   groups: IntegrationGroup[]
   selected: string | null
   onSelect: (toolId: string) => void

@@ -66,7 +66,7 @@ interface MenuAction {
   run: () => void
 }
 
-export interface MenuOptions {
+interface MenuOptions {
   actions: ArtifactActions
   online: boolean
   /** Why nothing can be uploaded. */
@@ -74,7 +74,7 @@ export interface MenuOptions {
   onUpload: (artifact: Artifact) => void
 }
 
-export function menuActions(row: ProjectRow, options: MenuOptions): MenuAction[] {
+function menuActions(row: ProjectRow, options: MenuOptions): MenuAction[] {
   const { actions, online, uploadUnavailable, onUpload } = options
   const offline = online ? null : NEEDS_CONNECTION
   const open: MenuAction = {

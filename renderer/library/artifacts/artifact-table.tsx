@@ -12,7 +12,7 @@ const MENU_WIDTH = 232
 /** More than the tallest window shows. */
 const FIRST_ROWS = 30
 
-export interface ArtifactTableProps {
+interface ArtifactTableProps {
   groups: ProjectGroup[]
   selected: string | null
   onSelect: (row: ProjectRow) => void

@@ -34,7 +34,7 @@ export function useProducers(
 
 export type BuildRun = Pick<Run, 'number' | 'durationMs' | 'status'>
 
-export interface Build {
+interface Build {
   phases: PhaseView[]
   run: BuildRun | null
 }

@@ -11,7 +11,7 @@ import { formatBytes, pad2 } from '../../ui/format'
 import { Button, cx, Dialog, Field, InlineAlert, Input, Select } from '../../ui/kit'
 import styles from './upload.module.css'
 
-export interface UploadVersionDialogProps {
+interface UploadVersionDialogProps {
   /** At least one. */
   artifacts: readonly Artifact[]
   stages: readonly Stage[]

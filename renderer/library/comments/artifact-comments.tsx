@@ -12,7 +12,7 @@ import styles from './comments.module.css'
 import { type ChangeRequest, type CommentedArtifact, type Comments, useComments } from './use-comments'
 import { useThreads } from './use-threads'
 
-export interface ArtifactCommentsProps {
+interface ArtifactCommentsProps {
   artifact: CommentedArtifact
   comments: Comments
   changeRequest: ChangeRequest | null
@@ -22,7 +22,7 @@ export interface ArtifactCommentsProps {
   emptyText?: string
 }
 
-export function ArtifactComments({
+function ArtifactComments({
   artifact,
   comments,
   changeRequest,
@@ -91,7 +91,7 @@ export function ArtifactComments({
   )
 }
 
-export interface ArtifactCommentsSectionProps {
+interface ArtifactCommentsSectionProps {
   projectId: string
   /** That made it; null when the project doesn’t have it any more. */
   stage: Stage | null

@@ -59,7 +59,7 @@ const elsewhere = ({ number }: Pick<Stage, 'number'>, fileName: string) =>
 const LOADING = 'Loading the stage’s runs…'
 
 /** Why nothing can be asked of the stage now. */
-export function unavailable(
+function unavailable(
   stage: Pick<Stage, 'number' | 'kind' | 'status' | 'waitsFor'>,
   { fileName, approval }: Pick<Artifact, 'fileName' | 'approval'>,
 ): string | null {

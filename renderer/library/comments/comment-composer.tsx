@@ -4,7 +4,7 @@ import { useDraft } from '../../ui/data'
 import { Button, Textarea } from '../../ui/kit'
 import styles from './comments.module.css'
 
-export interface CommentComposerProps {
+interface CommentComposerProps {
   label: 'Comment' | 'Reply'
   /** The same for the same place, or the text of one would appear in another. */
   draftKey: string

@@ -4,7 +4,7 @@ import { CommentThread, type CommentThreadProps } from './comment-thread'
 import type { Thread } from './threads'
 import type { CommentedArtifact } from './use-comments'
 
-export interface CommentThreadsProps extends Pick<CommentThreadProps, 'comments' | 'changeRequest'> {
+interface CommentThreadsProps extends Pick<CommentThreadProps, 'comments' | 'changeRequest'> {
   threads: Thread[]
   artifact: CommentedArtifact
   /** The section that the threads are about. */

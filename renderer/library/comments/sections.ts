@@ -48,7 +48,7 @@ function headingOf(line: string) {
 }
 
 /** "Résumé (v2)" → "resume-v2" */
-export const sectionSlug = (title: string) =>
+const sectionSlug = (title: string) =>
   slug(title.replace(/[`*_~[\]()]/g, ''), 'section', Number.POSITIVE_INFINITY)
 
 function unique(slug: string, taken: Set<string>) {

@@ -9,7 +9,7 @@ import { DiffLines, NoChanges } from './diff-view'
 import styles from './diff-view.module.css'
 import { type PatchLine, patchLines } from './patch'
 
-export interface ArtifactDiffDialogProps {
+interface ArtifactDiffDialogProps {
   artifact: Pick<Artifact, 'id' | 'fileName'>
   from: number
   to: number

@@ -6,7 +6,7 @@ import { Button, cx, InlineAlert, Loading } from '../../ui/kit'
 import styles from './diff-view.module.css'
 import { type PatchLine, patchLines } from './patch'
 
-export interface DiffViewProps {
+interface DiffViewProps {
   state: Pick<Loaded<{ patch: string }>, 'data' | 'loading' | 'error'>
 }
 
@@ -20,7 +20,7 @@ export function DiffView({ state: { data, loading, error } }: DiffViewProps) {
 
 export const NoChanges = () => <p className={styles.none}>No changes between these versions.</p>
 
-export interface DiffLinesProps extends ComponentProps<'pre'> {
+interface DiffLinesProps extends ComponentProps<'pre'> {
   lines: readonly PatchLine[]
 }
 

@@ -21,7 +21,7 @@ export const formatPct = (share: Amount, digits = 0) =>
 /** What is rounded to nothing has no sign: 0, never -0. */
 const fixed = (number: number, digits: number) => (Number(number.toFixed(digits)) + 0).toFixed(digits)
 
-export type Judgement = 'good' | 'warn' | 'bad' | 'neutral'
+type Judgement = 'good' | 'warn' | 'bad' | 'neutral'
 
 export const TEXT_TONE = { good: 'success', warn: 'warning', bad: 'danger', neutral: 'neutral' } as const
 export const BAR_TONE = { ...TEXT_TONE, neutral: 'accent' } as const
@@ -39,7 +39,7 @@ function judged(share: number | null, good: number, fair: number): Judgement {
 
 export type DeltaKind = 'percent' | 'points' | 'duration' | 'count'
 
-export interface Delta {
+interface Delta {
   text: string
   up: boolean
   tone: Judgement

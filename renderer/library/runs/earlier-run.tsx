@@ -6,7 +6,7 @@ import { useConnectivity } from '../../ui/data'
 import { formatDateTime } from '../../ui/format'
 import { Dialog } from '../../ui/kit'
 
-export interface EarlierRunProps {
+interface EarlierRunProps {
   run: Run
   /** "07 · Testing" */
   stage: string

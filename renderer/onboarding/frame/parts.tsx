@@ -1,16 +1,14 @@
 /** What the steps of the welcome are built from. */
 import { ArrowLeft, ArrowRight, SkipForward } from 'lucide-react'
-import type { ComponentProps, MouseEvent, ReactNode } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import { Button, cx, Icon, InlineAlert, type KitIcon, RadioCard, reveal } from '../../ui/kit'
 import styles from './parts.module.css'
 
 export const labelCls = styles.label
 /** Beside a label. */
 export const hintCls = styles.hint
-/** A box around a text input and what belongs to it. */
-export const inputShell = styles.inputShell
 
-export interface WizardStepProps {
+interface WizardStepProps {
   title: string
   subtitle: ReactNode
   footer: ReactNode
@@ -37,7 +35,7 @@ function beginHere(title: HTMLElement | null) {
   if (document.activeElement === document.body) title?.focus()
 }
 
-export interface WizardFooterProps {
+interface WizardFooterProps {
   /** Stands in the place of "Back" on the first step. */
   note?: ReactNode
   onBack?: () => void
@@ -87,7 +85,7 @@ const once = (run: () => void) => (click: MouseEvent) => {
   if (click.detail < 2) run()
 }
 
-export interface OptionCardProps {
+interface OptionCardProps {
   /** The group that it is one choice of. */
   name: string
   selected: boolean
@@ -111,14 +109,6 @@ export const OptionCard = ({ name, selected, onSelect, title, desc, tag, disable
     }
     description={desc}
   />
-)
-
-/** Only drawn: the row around it is what is chosen. */
-export const RadioDot = ({
-  selected,
-  style,
-}: { selected: boolean } & Pick<ComponentProps<'span'>, 'style'>) => (
-  <span aria-hidden data-selected={selected} className={styles.dot} style={style} />
 )
 
 export const Note = ({ icon, children }: { icon: KitIcon; children: ReactNode }) => (

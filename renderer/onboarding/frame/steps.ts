@@ -22,7 +22,7 @@ export const STEP_META: Readonly<Record<WizardStep, { title: string; description
   },
 }
 
-export type StepStatus = 'current' | 'done' | 'skipped' | 'upcoming'
+type StepStatus = 'current' | 'done' | 'skipped' | 'upcoming'
 
 export const statusOf = (state: OnboardingState, step: WizardStep): StepStatus =>
   step === state.step ? 'current' : (state.steps[step] ?? 'upcoming')

@@ -4,7 +4,7 @@ import type { OnboardingState } from '../../../main/pipeline/onboarding/state'
 import { hasOpenedProject } from '../../ui/session'
 import { fresh } from './steps'
 
-export interface Onboarding {
+interface Onboarding {
   status: 'loading' | 'wizard' | 'done'
   state: OnboardingState
   /** Keeps the record, whether or not it reaches the disk. */

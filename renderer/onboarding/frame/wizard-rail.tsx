@@ -5,7 +5,7 @@ import { Brand, dragRegion, Icon, noDragRegion } from '../../ui/kit'
 import { isReachable, STEP_META, statusOf, WIZARD_STEPS } from './steps'
 import styles from './wizard-rail.module.css'
 
-export interface WizardRailProps {
+interface WizardRailProps {
   firstName: string
   state: OnboardingState
   onGo: (step: WizardStep) => void

@@ -18,7 +18,7 @@ import { ToolDrawer } from './tool-drawer'
 import { CHECKING, type ToolAction, viewOf } from './tool-view'
 import { type ListedTool, ToolsTable } from './tools-table'
 
-export interface StepIntegrationsProps {
+interface StepIntegrationsProps {
   templateId: string | null
   onRepository: () => void
   /** Whether any tool is ready. */

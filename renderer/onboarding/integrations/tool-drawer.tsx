@@ -5,7 +5,7 @@ import { IntegrationDrawer } from '../../integrations/drawer/integration-drawer'
 import { cx, noDragRegion, useLayer, wrapFocus } from '../../ui/kit'
 import styles from './integrations.module.css'
 
-export interface ToolDrawerProps {
+interface ToolDrawerProps {
   row: IntegrationRow
   onClose: () => void
   onChanged: () => void

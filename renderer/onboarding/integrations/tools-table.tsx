@@ -11,7 +11,7 @@ export interface ListedTool {
   view: ToolView
 }
 
-export interface ToolsTableProps {
+interface ToolsTableProps {
   tools: readonly ListedTool[]
   /** The one that is being connected. */
   connecting: string | null

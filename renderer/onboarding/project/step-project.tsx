@@ -38,7 +38,7 @@ const MODES = [
 
 const GitHubMark = toolIconComponent('github')
 
-export interface StepProjectProps {
+interface StepProjectProps {
   templateId: string | null
   /** The user has chosen it a moment ago. */
   templateFromStep: boolean

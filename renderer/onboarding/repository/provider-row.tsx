@@ -4,7 +4,7 @@ import { ProviderPill, type RowProps } from '../../settings/repositories/row'
 import { Button, cx, Icon, type KitIcon } from '../../ui/kit'
 import styles from './repository.module.css'
 
-export interface ProviderRowProps {
+interface ProviderRowProps {
   icon: KitIcon
   name: string
   /** None where the button beside it says the same. */

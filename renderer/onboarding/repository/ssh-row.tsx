@@ -10,7 +10,7 @@ import type { Repos } from '../../settings/repositories/use-repos'
 import { Button } from '../../ui/kit'
 import { DefaultTag, type DefaultTagProps, ProviderRow } from './provider-row'
 
-export interface SshRowProps extends DefaultTagProps {
+interface SshRowProps extends DefaultTagProps {
   status: GitSshStatus
   repos: Repos
   onRemoved: () => void

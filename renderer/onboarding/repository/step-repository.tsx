@@ -17,7 +17,7 @@ import { ProviderRow } from './provider-row'
 import styles from './repository.module.css'
 import { SshRow } from './ssh-row'
 
-export interface StepRepositoryProps {
+interface StepRepositoryProps {
   workspaceName: string | null
   /** Whether repositories can come from anywhere now. */
   onNext: (isSetUp: boolean) => void

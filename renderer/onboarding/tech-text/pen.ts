@@ -24,7 +24,7 @@ export function place(
 
 /** A line of one CSS pixel, and where its middle lies so that it covers whole pixels. */
 const lineOf = (ratio: number) => Math.max(1, Math.round(ratio))
-export const snap = (value: number, ratio: number) => {
+const snap = (value: number, ratio: number) => {
   const half = (lineOf(ratio) % 2) / 2
   return Math.round(value * ratio - half) + half
 }

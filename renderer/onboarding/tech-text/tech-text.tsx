@@ -5,7 +5,7 @@ import { type Animation, animate } from './animation'
 import { DEFAULTS, type TechTextSettings } from './settings'
 import styles from './tech-text.module.css'
 
-export interface TechTextProps extends Partial<TechTextSettings> {
+interface TechTextProps extends Partial<TechTextSettings> {
   className?: string
   style?: CSSProperties
 }

@@ -45,10 +45,10 @@ export interface LetterPlace {
 }
 
 /** A text's ink around the pen, and how far the pen moves on. */
-export interface Ink extends Box {
+interface Ink extends Box {
   advance: number
 }
-export type Measure = (text: string, size: number) => Ink
+type Measure = (text: string, size: number) => Ink
 
 export function measureOn(
   context: CanvasRenderingContext2D,

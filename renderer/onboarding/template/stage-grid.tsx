@@ -8,7 +8,7 @@ import styles from './template.module.css'
 
 const COLUMNS = 5
 
-export interface StageGridProps {
+interface StageGridProps {
   title: string
   hint: string
   stages: readonly TemplateStage[]

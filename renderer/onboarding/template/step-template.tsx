@@ -13,7 +13,7 @@ import styles from './template.module.css'
 import { useTemplateStep } from './template-step'
 import { isStandard, NOT_LOADED, templateSummary } from './wizard-templates'
 
-export interface StepTemplateProps {
+interface StepTemplateProps {
   templateId: string | null
   permissions: MeRecord['permissions'] | null
   role: Role | null

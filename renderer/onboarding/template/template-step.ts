@@ -16,7 +16,7 @@ import {
 } from './presets'
 import { pickTemplate, TEMPLATES_KEY, useWizardTemplates } from './wizard-templates'
 
-export type TemplateChoice = { kind: 'template'; id: string } | { kind: Preset }
+type TemplateChoice = { kind: 'template'; id: string } | { kind: Preset }
 
 const NONE: TemplateStage[] = []
 

@@ -10,7 +10,7 @@ export const TEMPLATES_KEY = 'templates.list'
 
 export const NOT_LOADED = 'Couldn’t load the templates.'
 
-export interface WizardTemplates {
+interface WizardTemplates {
   /** Those that a project can be made from, the one for most people first. */
   published: PipelineTemplate[]
   all: PipelineTemplate[]

@@ -39,7 +39,7 @@ const CHANGE_PILL: Partial<Record<PlannedChange['change'], PillLook>> = {
   loop: { label: 'Applies', tone: 'accent', icon: Repeat },
 }
 
-export const ChangeNumber = ({ change }: { change: PlannedChange }) =>
+const ChangeNumber = ({ change }: { change: PlannedChange }) =>
   change.change === 'loop' ? (
     <span role="img" aria-label="Loop" className={styles.number}>
       <Icon icon={Repeat} size={13} />
@@ -113,7 +113,7 @@ function linesOf({ change, previousNumber, stageNumber, details }: PlannedChange
   return details.map((detail, index) => ({ ...detailLine(detail), label: index ? '' : 'Loop' }))
 }
 
-export interface StageChangesProps extends Pick<ChangePlan, 'changes'> {
+interface StageChangesProps extends Pick<ChangePlan, 'changes'> {
   /** As they are now. */
   stages: Standing
 }

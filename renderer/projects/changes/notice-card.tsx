@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { Card, CardTitle, Icon, type KitIcon } from '../../ui/kit'
 import styles from './notice-card.module.css'
 
-export interface NoticeCardProps {
+interface NoticeCardProps {
   tone: 'warning' | 'danger'
   /** Names the card for assistive technology. */
   label: string

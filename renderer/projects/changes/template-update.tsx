@@ -21,7 +21,7 @@ import {
 
 const CARD_ROWS = 4
 
-export interface TemplateUpdateCardProps {
+interface TemplateUpdateCardProps {
   project: Project
   sync: TemplatePlan
   /** The plan or the project is out of date. */
@@ -99,7 +99,7 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
   )
 }
 
-export interface TemplateChangesDialogProps {
+interface TemplateChangesDialogProps {
   project: Project
   sync: TemplatePlan
   busy: boolean
@@ -109,7 +109,7 @@ export interface TemplateChangesDialogProps {
   onResync: () => void
 }
 
-export function TemplateChangesDialog({
+function TemplateChangesDialog({
   project,
   sync,
   busy,

@@ -15,7 +15,7 @@ import { placeList } from './branch-list'
 import styles from './import.module.css'
 import { MAX_ROWS } from './repository-picker'
 
-export interface BranchPickerProps {
+interface BranchPickerProps {
   value: string
   onChange: (branch: string) => void
   /** Null while they aren't known; then any name will do. */

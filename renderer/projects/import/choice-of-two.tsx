@@ -3,7 +3,7 @@ import { useId } from 'react'
 import { RadioCard } from '../../ui/kit'
 import styles from './import.module.css'
 
-export interface ChoiceOfTwoProps<T extends string> {
+interface ChoiceOfTwoProps<T extends string> {
   label: string
   options: { value: T; title: string; description: string }[]
   value: T

@@ -7,7 +7,7 @@ import { GitHubAppForm, useGitHubApp } from './github-app'
 import styles from './import.module.css'
 import type { Provider } from './sources'
 
-export interface ConnectPanelProps {
+interface ConnectPanelProps {
   provider: Provider
   label: string
   onConnected: () => void

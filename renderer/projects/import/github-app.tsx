@@ -13,7 +13,7 @@ export const useGitHubApp = (): { app: GitHubApp | null; reload: () => void } =>
   return { app, reload }
 }
 
-export interface GitHubAppFormProps {
+interface GitHubAppFormProps {
   app: GitHubApp
   /** The app is kept, and counts at once. */
   onSaved: () => void

@@ -33,7 +33,7 @@ const START_OPTIONS = [
   },
 ]
 
-export interface ImportRepositoryDialogProps {
+interface ImportRepositoryDialogProps {
   /** Those that the workspace's projects use. */
   existingRepos?: readonly string[]
   onClose: () => void

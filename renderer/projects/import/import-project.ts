@@ -6,7 +6,7 @@ import { ask } from '../../ui/data'
 
 export type StartFrom = 'analyze' | 'stage01'
 
-export interface ImportChoices {
+interface ImportChoices {
   name: string
   /** As a provider lists it; by its address alone it has neither an id nor a description. */
   repository: Pick<GitHubRepository, 'name' | 'url'> & Partial<Pick<GitHubRepository, 'id' | 'description'>>
@@ -18,7 +18,7 @@ export interface ImportChoices {
 }
 
 /** The project may be there although something went wrong. */
-export interface ImportOutcome {
+interface ImportOutcome {
   project: Project | null
   error: string | null
 }

@@ -15,7 +15,7 @@ import styles from './import.module.css'
 
 export type PipelineFrom = 'file' | 'template'
 
-export interface PipelineChoiceProps {
+interface PipelineChoiceProps {
   file: RepositoryPipelineFile | null
   loading: boolean
   template: PipelineTemplate | null

@@ -12,7 +12,7 @@ export function useProviders() {
   return useApi('mcp.listProviders', () => window.plovin!.mcp.listProviders())
 }
 
-export interface ProviderRepositoriesProps extends RepositoryPickerProps {
+interface ProviderRepositoriesProps extends RepositoryPickerProps {
   providers: ReturnType<typeof useProviders>
 }
 

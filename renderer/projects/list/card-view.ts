@@ -14,7 +14,7 @@ export interface CardView {
   action: { label: string; variant: ButtonProps['variant']; to: string }
 }
 
-export interface ToolCount {
+interface ToolCount {
   connected: number
   total: number
 }

@@ -6,7 +6,7 @@ import { OS } from '../../ui/format'
 import { ConfirmDialog } from '../../ui/kit'
 import styles from './projects-screen.module.css'
 
-export interface DeleteProjectDialogProps {
+interface DeleteProjectDialogProps {
   project: ProjectCard
   onClose: () => void
   onDeleted: () => void

@@ -5,7 +5,7 @@ import { useStageAccess } from '../../ui/session'
 import type { Point } from './project-row'
 import styles from './projects-screen.module.css'
 
-export interface ProjectMenuProps extends Point {
+interface ProjectMenuProps extends Point {
   onOpen: () => void
   onDelete: () => void
   onClose: () => void

@@ -15,7 +15,7 @@ import { TemplateChoice, useTemplateChoice } from './template-choice'
 const PREMISE_REQUIRED =
   'Write the premise: one or two sentences about the product. The pipeline starts from it.'
 
-export interface NewProjectDialogProps {
+interface NewProjectDialogProps {
   /** Those that the workspace's projects use. */
   existingRepos?: readonly string[]
   onClose: () => void

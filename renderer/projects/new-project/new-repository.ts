@@ -7,7 +7,7 @@ import type { MadeOnce } from './made-once'
 import { slugify } from './names'
 
 /** A name is asked for when the user has stopped typing. */
-export const CHECK_DELAY_MS = 450
+const CHECK_DELAY_MS = 450
 
 const TAKEN = 'A project already uses this repository. Choose another name or open that project.'
 

@@ -9,7 +9,7 @@ import { Section } from './section'
 
 const GitHubMark = toolIconComponent('github')
 
-export interface RepositoryFieldProps {
+interface RepositoryFieldProps {
   repository: NewRepository
   disabled: boolean
   /** The dialog makes way for another screen. */
@@ -38,7 +38,7 @@ export function RepositoryField({ repository, disabled, onLeave }: RepositoryFie
   )
 }
 
-export interface NewRepositoryFieldProps extends Pick<RepositoryFieldProps, 'repository' | 'disabled'> {
+interface NewRepositoryFieldProps extends Pick<RepositoryFieldProps, 'repository' | 'disabled'> {
   /** What will be done, once there is a name for it. */
   note?: string
 }

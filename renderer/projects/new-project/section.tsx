@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react'
 import styles from './new-project.module.css'
 
-export interface SectionProps {
+interface SectionProps {
   label: string
   aside?: ReactNode
   children: ReactNode

@@ -31,7 +31,7 @@ export function useTemplateChoice() {
 
 export const BUILT_IN_CHOICE = 'Standard MVP · 10 stages'
 
-export interface TemplateChoiceProps extends ReturnType<typeof useTemplateChoice> {
+interface TemplateChoiceProps extends ReturnType<typeof useTemplateChoice> {
   disabled: boolean
   onLeave: () => void
 }

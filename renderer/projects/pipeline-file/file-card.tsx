@@ -13,7 +13,7 @@ import { PipelineFileDialog } from './file-dialog'
 import { IssueList } from './issue-list'
 import { type FileNotice, fileNotice, planLine } from './words'
 
-export interface PipelineFileCardProps {
+interface PipelineFileCardProps {
   project: Project
   state: PipelineFileState | null
   /** The project has taken over the file. */
@@ -55,7 +55,7 @@ const WaitingNote = ({ state: { base, path, waitsAt } }: { state: PipelineFileSt
   </InlineAlert>
 )
 
-export const BusyLine = ({ text }: { text: string }) => (
+const BusyLine = ({ text }: { text: string }) => (
   <StatusDot role="status" tone="accent" pulse title={text}>
     {text}
   </StatusDot>
@@ -66,7 +66,7 @@ interface FileNoticeCardProps extends PipelineFileCardProps {
   notice: FileNotice
 }
 
-export function FileNoticeCard({ project, state, notice, onChanged, refresh }: FileNoticeCardProps) {
+function FileNoticeCard({ project, state, notice, onChanged, refresh }: FileNoticeCardProps) {
   const { online } = useConnectivity()
   const [open, setOpen] = useState(false)
   const actions = useFileActions(project, state, onChanged, refresh)

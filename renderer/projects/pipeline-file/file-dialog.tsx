@@ -11,7 +11,7 @@ import type { FileActions } from './actions'
 import styles from './pipeline-file.module.css'
 import { applyDisabledReason, applyLabel, detachNote, reviewSubtitle } from './words'
 
-export interface PipelineFileDialogProps {
+interface PipelineFileDialogProps {
   project: Project
   state: PipelineFileState
   plan: ChangePlan

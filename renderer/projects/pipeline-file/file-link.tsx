@@ -4,7 +4,7 @@ import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/rec
 import { SkeletonBar, SkeletonBlock } from '../../ui/kit'
 import styles from './pipeline-file.module.css'
 
-export interface FileLinkProps {
+interface FileLinkProps {
   state: PipelineFileState | null
   label?: string
   title?: string

@@ -22,7 +22,7 @@ export function useRepositoryPipelineFile(repository: string | null, branch: str
   return { file, loading: loading || (repository !== null && !isSettled) }
 }
 
-export interface RepositoryFileProblemsProps {
+interface RepositoryFileProblemsProps {
   file: Extract<RepositoryPipelineFile, { status: 'invalid' }>
   /** What happens instead. */
   fallback: string

@@ -11,7 +11,7 @@ export interface PipelineFile {
 }
 
 /** Changes with whatever the file would say of the project. */
-export const pipelineKey = (project: Project) =>
+const pipelineKey = (project: Project) =>
   JSON.stringify([
     project.id,
     project.templateId,

@@ -50,7 +50,7 @@ export function fileNotice(state: PipelineFileState | null): FileNotice | null {
   }
 }
 
-export const issueLine = ({ field, line, issue }: FileIssue) =>
+const issueLine = ({ field, line, issue }: FileIssue) =>
   `${field}${line == null ? '' : ` (line ${line})`}: ${issue}`
 
 const MOST_ISSUES = 3

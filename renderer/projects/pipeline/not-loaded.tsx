@@ -6,7 +6,7 @@ import styles from './not-loaded.module.css'
 
 export const WAITING = 'Waiting for the connection…'
 
-export interface NotLoadedProps extends Pick<Loaded<unknown>, 'loading' | 'error'> {
+interface NotLoadedProps extends Pick<Loaded<unknown>, 'loading' | 'error'> {
   online: boolean
   /** What is said while it loads. */
   children: ReactNode

@@ -10,7 +10,7 @@ import { currentIteration, isLoopProject, iterationPhrase } from './loop/loop'
 import styles from './overview.module.css'
 import { defaultSelectedStage } from './waiting-stage'
 
-export interface OverviewActionsProps {
+interface OverviewActionsProps {
   project: Project
   toggling: boolean
   onTogglePause: () => void

@@ -15,7 +15,7 @@ const VIEWS = [
   { value: 'loop', label: 'Loop' },
 ] as const
 
-export interface OverviewHeaderProps {
+interface OverviewHeaderProps {
   project: Project
   view: PipelineView
   /** Null: there is only the list. */

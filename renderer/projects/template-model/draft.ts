@@ -16,7 +16,7 @@ export interface TemplateDraft extends TemplateInput {
 
 export const copyStage = (stage: TemplateStage): TemplateStage => ({ ...stage, tools: [...stage.tools] })
 
-export const cloneLoop = (loop: TemplateLoop): TemplateLoop => structuredClone(loop)
+const cloneLoop = (loop: TemplateLoop): TemplateLoop => structuredClone(loop)
 
 export function draftOf({
   id,

@@ -18,7 +18,7 @@ const UNKNOWN: McpServerStatus = {
   stdio: null,
 }
 
-export interface McpNotice {
+interface McpNotice {
   tone: 'success' | 'danger'
   text: string
 }

@@ -13,7 +13,7 @@ import { OS } from '../../ui/format'
 import styles from './models.module.css'
 import { ProviderHeader } from './provider-header'
 
-export interface OllamaPanelProps {
+interface OllamaPanelProps {
   app: ConnectorStatus['app']
   access: OllamaAccess
   status: IntegrationStatus

@@ -4,14 +4,14 @@ import type { ModelProvider, OllamaAccess } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
 import type { PlovinModels } from '../../../main/integrations/answers'
 
-export const inProse = (provider: ModelProvider) =>
+const inProse = (provider: ModelProvider) =>
   provider === 'plovin_platform' ? 'the Plovin Platform' : 'Ollama'
 
 const otherThan = (provider: ModelProvider): ModelProvider =>
   provider === 'ollama' ? 'plovin_platform' : 'ollama'
 
 /** Before Ollama is set up, what its connector says of an order counts for nothing. */
-export const planOf = (ollama: OllamaAccess | null): Pick<OllamaAccess, 'primary' | 'fallback'> =>
+const planOf = (ollama: OllamaAccess | null): Pick<OllamaAccess, 'primary' | 'fallback'> =>
   ollama?.saved ? ollama : { primary: 'plovin_platform', fallback: false }
 
 export interface OpencodeSummary {

@@ -8,7 +8,7 @@ import { integrationPath, STATUS_META } from '../../integrations/catalog'
 import { Button, Icon, type KitIcon, StatusDot } from '../../ui/kit'
 import styles from './models.module.css'
 
-export interface ProviderHeaderProps {
+interface ProviderHeaderProps {
   provider: ModelProvider
   icon: KitIcon
   status: IntegrationStatus

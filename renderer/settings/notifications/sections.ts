@@ -18,7 +18,7 @@ import type { NotificationPref } from '../../../main/team/records'
 import { OS } from '../../ui/format'
 import type { KitIcon } from '../../ui/kit'
 
-export interface PrefLine {
+interface PrefLine {
   key: NotificationPref
   icon: KitIcon
   title: string

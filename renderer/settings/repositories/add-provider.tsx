@@ -6,7 +6,7 @@ import { GitHubIcon } from './github-row'
 import { SOON } from './provider-words'
 import type { Repos } from './use-repos'
 
-export interface AddProviderProps {
+interface AddProviderProps {
   status: ReposStatus | null
   repos: Repos
   onSsh: () => void

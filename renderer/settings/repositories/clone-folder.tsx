@@ -36,7 +36,7 @@ export function CloneFolderField({ status, repos }: { status: ReposStatus; repos
   )
 }
 
-export interface CloneFolderInputProps {
+interface CloneFolderInputProps {
   folder: CloneFolder | null | undefined
   busy: boolean
   disabled: boolean

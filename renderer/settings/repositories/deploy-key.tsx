@@ -5,7 +5,7 @@ import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import styles from './repositories.module.css'
 
-export interface DeployKeyProps {
+interface DeployKeyProps {
   publicKey: string | null
   fingerprint: string | null
 }

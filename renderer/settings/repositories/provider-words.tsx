@@ -8,7 +8,7 @@ import { counted, OS, relativeTime } from '../../ui/format'
 import { Badge } from '../../ui/kit'
 import type { RowProps } from './row'
 
-export interface ProviderWords extends Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
+interface ProviderWords extends Pick<RowProps, 'pill' | 'line' | 'meta' | 'metaTone'> {
   /** All of it, where there is one line. */
   short: ReactNode
 }

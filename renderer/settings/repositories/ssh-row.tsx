@@ -10,7 +10,7 @@ import { Row } from './row'
 import { SshForm } from './ssh-form'
 import type { Repos } from './use-repos'
 
-export interface SshRowProps {
+interface SshRowProps {
   status: GitSshStatus
   repos: Repos
   /** The form for a new server is. */
@@ -76,7 +76,7 @@ export const TestServer = ({ repos: { busy, testSsh } }: { repos: Repos }) => (
   </Button>
 )
 
-export interface RemoveServerProps {
+interface RemoveServerProps {
   repos: Repos
   onClose: () => void
   onRemoved: () => void

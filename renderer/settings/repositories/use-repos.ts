@@ -9,9 +9,9 @@ import { useGitHubApp } from '../../projects/import/github-app'
 import { ask, NO_ANSWER_FROM_APP, useApi } from '../../ui/data'
 import { OS } from '../../ui/format'
 
-export const REPOS_KEY = 'repos.status'
+const REPOS_KEY = 'repos.status'
 
-export type ReposOperation =
+type ReposOperation =
   | 'github_connect'
   | 'github_disconnect'
   | 'ssh_setup'

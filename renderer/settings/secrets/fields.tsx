@@ -7,7 +7,7 @@ import styles from './secrets.module.css'
 
 const STAGES = Array.from({ length: MOST_SECRET_STAGES }, (_, index) => index + 1)
 
-export interface ValueFieldProps {
+interface ValueFieldProps {
   label: string
   placeholder: string
   value: string
@@ -37,7 +37,7 @@ function submitOnEnter(event: KeyboardEvent<HTMLTextAreaElement>) {
   event.currentTarget.form?.requestSubmit()
 }
 
-export interface StagePickerProps {
+interface StagePickerProps {
   value: number[]
   onChange: (stages: number[]) => void
   disabled: boolean

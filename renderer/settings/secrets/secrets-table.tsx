@@ -13,7 +13,7 @@ interface Actions {
   onDelete: (secret: SecretView) => void
 }
 
-export interface SecretsTableProps extends Actions {
+interface SecretsTableProps extends Actions {
   secrets: SecretView[]
   state: VaultState
 }

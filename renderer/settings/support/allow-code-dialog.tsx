@@ -7,7 +7,7 @@ import { Button, Checkbox, Dialog, InlineAlert, SkeletonBar, SkeletonBlock } fro
 import styles from './support.module.css'
 import { BLOCKED_NOTE } from './words'
 
-export interface AllowCodeDialogProps {
+interface AllowCodeDialogProps {
   /** The ids of those that are shared already. */
   shared: string[]
   onFailure: (message: string) => void

@@ -4,7 +4,7 @@ import { useCopied } from '../../ui/data'
 import { Button, SkeletonBar, StatusDot } from '../../ui/kit'
 import styles from './support.module.css'
 
-export interface CodePanelProps {
+interface CodePanelProps {
   code: string | null
   ends: string | null
   reconnecting: boolean

@@ -8,7 +8,7 @@ import { AllowCodeDialog } from './allow-code-dialog'
 import styles from './support.module.css'
 import { BLOCKED_NOTE } from './words'
 
-export interface ProjectFilesPanelProps {
+interface ProjectFilesPanelProps {
   status: RemoteSupportStatus
   onFailure: (message: string) => void
 }

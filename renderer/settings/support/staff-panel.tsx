@@ -5,7 +5,7 @@ import { clockTime, staffEmailLine } from '../../ui/data'
 import { Avatar, Button, type ButtonProps, StatusDot } from '../../ui/kit'
 import styles from './support.module.css'
 
-export interface StaffPanelProps {
+interface StaffPanelProps {
   staff: NonNullable<RemoteSupportStatus['staff']>
   code: string | null
   ends: string | null

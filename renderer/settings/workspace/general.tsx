@@ -7,7 +7,7 @@ import { relativeTime } from '../../ui/format'
 import { Button, Field, Input, SettingsSection } from '../../ui/kit'
 import styles from './workspace.module.css'
 
-export interface GeneralProps extends Omit<WorkspaceRecord, 'kind'> {
+interface GeneralProps extends Omit<WorkspaceRecord, 'kind'> {
   canEdit: boolean
   saving: boolean
   onSave: (name: string) => void

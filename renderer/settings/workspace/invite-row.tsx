@@ -9,7 +9,7 @@ import styles from './workspace.module.css'
 
 type Role = WorkspaceMember['role']
 
-export interface InviteRowProps {
+interface InviteRowProps {
   inputRef: RefObject<HTMLInputElement | null>
   sending: boolean
   /** Whether all of them were invited. */

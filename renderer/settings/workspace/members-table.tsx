@@ -38,7 +38,7 @@ interface Actions {
   onRemove: (member: WorkspaceMember) => void
 }
 
-export interface MembersTableProps extends Actions {
+interface MembersTableProps extends Actions {
   members: WorkspaceMember[]
   /** The user's own member id. */
   ownId: string | undefined

@@ -4,7 +4,7 @@ import type { WorkspaceMember } from '../../../main/session/account-records'
 import { ConfirmDialog } from '../../ui/kit'
 import { nameOf } from './members'
 
-export interface RemoveDialogProps {
+interface RemoveDialogProps {
   member: WorkspaceMember
   busy: boolean
   error: string | null

@@ -27,7 +27,7 @@ export function approvalHeld({
     : `Put the ${left} features that aren’t in any phase into one first`
 }
 
-export interface Actions05Props {
+interface Actions05Props {
   s: LoadedStage05
   canRegenerate: boolean
   onGenerate: () => void

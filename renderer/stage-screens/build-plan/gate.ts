@@ -8,7 +8,7 @@ import type { GateCardProps } from '../../ui/kit'
 import { approvalNote, approvalPhrase, type GateContext, reviewTitle, unlockedPhrase } from '../common'
 import { openAssumptions } from './plan'
 
-export interface GateContext05 extends Omit<GateContext, 'next'> {
+interface GateContext05 extends Omit<GateContext, 'next'> {
   next: Stage | null
 }
 

@@ -26,7 +26,7 @@ export function PlanProgress({ s }: { s: LoadedStage05 }) {
   )
 }
 
-export interface PlanEmptyProps {
+interface PlanEmptyProps {
   s: LoadedStage05
   onGenerate: () => void
 }

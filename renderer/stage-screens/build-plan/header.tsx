@@ -7,7 +7,7 @@ import { defaultModelLabel, StageHead, stageModel } from '../common'
 import { gateOf } from './gate'
 import { inputsOf } from './plan'
 
-export interface Header05Props {
+interface Header05Props {
   state: Stage05View
   next: Stage | null
   /** Whose result the plan is made from. */

@@ -32,7 +32,7 @@ import { openAssumptions, phaseTitle } from './plan'
 import styles from './stage05-screen.module.css'
 import { type LoadedStage05, useStage05 } from './use-stage05'
 
-export interface Stage05ScreenProps {
+interface Stage05ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

@@ -3,7 +3,7 @@ import type { Failure } from '../../../main/core/result'
 import type { PlanApproval, PlanDecision, Stage05View } from '../../../main/stages/build/plan/records'
 import { type Shown, type StageActions, type StageHandle, useStageView } from '../common'
 
-export interface Stage05Handle extends StageHandle<Stage05View>, Pick<StageActions<Stage05View>, 'tell'> {
+interface Stage05Handle extends StageHandle<Stage05View>, Pick<StageActions<Stage05View>, 'tell'> {
   generate: (feedback?: string) => Promise<boolean>
   /** The plan shows the decision at once, and takes it back when it can’t be kept. */
   decide: (decision: PlanDecision) => Promise<boolean>

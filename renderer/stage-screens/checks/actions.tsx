@@ -8,7 +8,7 @@ import { ApprovedActions, OnlineButton, TestSettingsButton } from '../common'
 import type { LoadedStage07 } from './use-stage07'
 import { CHANGED_SINCE, canStart07, needsRerun } from './words'
 
-export interface Actions07Props {
+interface Actions07Props {
   s: LoadedStage07
   next: Stage | null
   onApprove: () => void

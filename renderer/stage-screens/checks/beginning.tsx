@@ -19,7 +19,7 @@ const WHAT: Record<Exclude<CheckKey, 'llm_review'>, string> = {
   playwright: 'The UI tests in playwright.config',
 }
 
-export interface TestingEmptyProps {
+interface TestingEmptyProps {
   s: LoadedStage07
   /** The stage whose result is tested. */
   upstream: Stage | null

@@ -10,7 +10,7 @@ import { approvalNote, approvalPhrase, Elapsed, StageHead, shortSha, unlockedPhr
 import { GateSummary } from './panel/gate-summary'
 import styles from './stage07-screen.module.css'
 
-export function Badge07({ state: { phase, stage, elsewhere, run, checks } }: { state: Stage07View }) {
+function Badge07({ state: { phase, stage, elsewhere, run, checks } }: { state: Stage07View }) {
   switch (phase) {
     case 'approved':
       return <Badge variant="done" />

@@ -9,7 +9,7 @@ import { interruptionReason, MissingRepository, OnlineButton, SentBack, WayOn } 
 import type { LoadedStage07 } from './use-stage07'
 import { CHANGED_SINCE, countOf, needsRerun } from './words'
 
-export interface Notices07Props {
+interface Notices07Props {
   s: LoadedStage07
   next: Stage | null
 }
@@ -67,7 +67,7 @@ function RunError({ s }: { s: LoadedStage07 }) {
 }
 
 /** The application was closed while the checks ran, and the run with it. */
-export const closedInterruption = ({ phase, run }: Pick<Stage07View, 'phase' | 'run'>) =>
+const closedInterruption = ({ phase, run }: Pick<Stage07View, 'phase' | 'run'>) =>
   phase === 'interrupted' && run?.status === 'failed' && run.error?.code === 'interrupted'
 
 function Stopped({ state }: { state: Stage07View }) {
@@ -100,11 +100,7 @@ function Stopped({ state }: { state: Stage07View }) {
 }
 
 /** Why an automatic gate waits all the same. */
-export function heldReason({
-  checks,
-  stage,
-  pending,
-}: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
+function heldReason({ checks, stage, pending }: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
   if (pending.length)
     return `${counted(pending.length, 'file')} in the checkout ${pending.length === 1 ? 'isn’t' : 'aren’t'} committed, and an approval merges ${pending.length === 1 ? 'it' : 'them'}, too: look at the list before you approve.`
   const clauses = (['dismissed', 'fixed'] as const).flatMap(end => {

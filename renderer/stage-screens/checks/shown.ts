@@ -1,7 +1,7 @@
 /** Which check is on show: the one that was picked, else the one that needs a look. */
 import type { CheckKey, CheckView, Stage07View } from '../../../main/stages/checks/records'
 
-export interface Looked {
+interface Looked {
   /** The user’s choice. */
   picked: CheckKey | null
   /** On show until now. */

@@ -19,7 +19,7 @@ import styles from './stage07-screen.module.css'
 import { type LoadedStage07, useStage07 } from './use-stage07'
 import { canStart07 } from './words'
 
-export interface Stage07ScreenProps {
+interface Stage07ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

@@ -8,7 +8,7 @@ import { type Shown, type StageHandle, useStageView } from '../common'
 /** For a dialog that says itself why it was refused: the refusal, or null. */
 type Submit = Promise<Failure | null>
 
-export interface Stage07Handle extends StageHandle<Stage07View> {
+interface Stage07Handle extends StageHandle<Stage07View> {
   /** A new run of every check. */
   start: () => Promise<boolean>
   /** The same, with settings for this run only. */

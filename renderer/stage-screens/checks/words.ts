@@ -29,7 +29,7 @@ export const closedRun = (run: Stage07View['run']) =>
   `Run #${run?.number} is closed: run the checks again to fix what they find`
 
 /** Why nobody knows whether the product passes the check; null: the check itself tells. */
-export function whyUnknown({ name, status, canceled, findings, summary }: CheckView): string | null {
+function whyUnknown({ name, status, canceled, findings, summary }: CheckView): string | null {
   if (canceled || status === 'queued' || status === 'running') return null
   if (status === 'failed' && !findings.length) return summary ?? `${name} didn’t finish`
   return findings.find(({ resolution, rule }) => resolution === 'open' && isNoResult(rule))?.title ?? null

@@ -35,7 +35,7 @@ export function approvalHeld({
   }
 }
 
-export interface Actions02Props {
+interface Actions02Props {
   s: LoadedStage02
   canRegenerate: boolean
   onGenerate: () => void

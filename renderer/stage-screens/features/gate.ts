@@ -12,7 +12,7 @@ import {
   unlockedPhrase,
 } from '../common'
 
-export interface GateContext02 extends GateContext {
+interface GateContext02 extends GateContext {
   /** The number of the premise stage. */
   premise: number | null
   /** What the included features decide about. */

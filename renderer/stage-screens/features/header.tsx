@@ -6,7 +6,7 @@ import { relativeTime } from '../../ui/format'
 import { StageHead } from '../common'
 import { gateOf } from './gate'
 
-export interface Header02Props {
+interface Header02Props {
   state: Stage02View
   next: Stage | null
   scope: readonly string[]

@@ -24,7 +24,7 @@ import { FeaturesPanel } from './list/features-panel'
 import styles from './stage02-screen.module.css'
 import { type LoadedStage02, useStage02 } from './use-stage02'
 
-export interface Stage02ScreenProps {
+interface Stage02ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

@@ -7,7 +7,7 @@ import type {
 } from '../../../main/stages/definition/features/records'
 import { type Shown, type StageHandle, useStageView } from '../common'
 
-export interface Stage02Handle extends StageHandle<Stage02View> {
+interface Stage02Handle extends StageHandle<Stage02View> {
   generate: (inputs: Stage02Inputs, feedback?: string) => Promise<boolean>
   /** The list shows the decision at once, and takes it back when it can’t be kept. */
   decide: (decision: FeatureDecision) => Promise<boolean>

@@ -8,7 +8,7 @@ import { GENERATE_LABEL, regenerateLabel } from './engines'
 import type { LoadedStage03 } from './use-stage03'
 
 /** Why an identity in review can’t be approved; null: it can. */
-export function approvalHeld({
+function approvalHeld({
   run,
   stage,
   selected,
@@ -18,7 +18,7 @@ export function approvalHeld({
 
 export const startIcon = (task: IdentityTask) => (task === 'as_is' ? Check : Sparkles)
 
-export interface Actions03Props {
+interface Actions03Props {
   s: LoadedStage03
   canRegenerate: boolean
   /** What a generation would do now. */

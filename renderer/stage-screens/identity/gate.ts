@@ -14,7 +14,7 @@ import {
 } from '../common'
 import { regenerateLabel } from './engines'
 
-export interface GateContext03 extends Omit<GateContext, 'next'> {
+interface GateContext03 extends Omit<GateContext, 'next'> {
   next: Pick<Stage, 'number' | 'name' | 'tools'> | null
 }
 

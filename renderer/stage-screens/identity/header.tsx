@@ -10,7 +10,7 @@ import { gateOf } from './gate'
 
 type Engine = Stage03View['engine']
 
-export interface Header03Props {
+interface Header03Props {
   state: Stage03View
   /** Who has worked on the newest run. */
   engine: Engine

@@ -30,7 +30,7 @@ import { shownDirection } from './output/styleguide'
 import styles from './stage03-screen.module.css'
 import { type LoadedStage03, useStage03 } from './use-stage03'
 
-export interface Stage03ScreenProps {
+interface Stage03ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

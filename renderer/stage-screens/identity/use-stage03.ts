@@ -9,7 +9,7 @@ import type {
 import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
 
-export interface Stage03Handle extends StageHandle<Stage03View> {
+interface Stage03Handle extends StageHandle<Stage03View> {
   generate: (request: IdentityRequest) => Promise<boolean>
   /** For the dialog: why it couldn’t begin, or null. */
   regenerate: (request: IdentityRequest) => Promise<Failure | null>

@@ -16,7 +16,7 @@ const GitHubMark: KitIcon = ({ size, className }) => (
   <ToolBrandIcon toolId="github" decorative size={Number(size)} className={className} />
 )
 
-export interface Actions06Props {
+interface Actions06Props {
   s: LoadedStage06
   next: Stage | null
   onApprove: (phase: number) => void

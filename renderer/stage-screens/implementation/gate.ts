@@ -15,7 +15,7 @@ import {
   taskAt,
 } from './words'
 
-export interface GateContext06 extends Pick<GateContext, 'next' | 'approver'> {
+interface GateContext06 extends Pick<GateContext, 'next' | 'approver'> {
   /** The agent, as "Claude Code". */
   product: string
 }

@@ -9,7 +9,7 @@ import { gateOf } from './gate'
 import { useStageInput } from './input'
 import { currentPhase, isCutShort, phaseTitle } from './words'
 
-export function Badge06({ state }: { state: Stage06View }) {
+function Badge06({ state }: { state: Stage06View }) {
   const { waiting, phase, working, elsewhere, error, interrupted, stage } = state
   if (waiting) return <Badge variant="waiting_for_you" />
   if (phase === 'approved') return <Badge variant="done" />
@@ -45,7 +45,7 @@ function timeOf(state: Stage06View): HeaderItem | null {
   }
 }
 
-export interface Header06Props {
+interface Header06Props {
   state: Stage06View
   next: Stage | null
   /** The stage that this one builds from. */

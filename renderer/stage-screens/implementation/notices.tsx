@@ -6,7 +6,7 @@ import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { interruptionReason, ReturnedBanner } from '../common'
 
-export interface Notices06Props {
+interface Notices06Props {
   state: Stage06View
   next: Stage | null
   onReport: () => void

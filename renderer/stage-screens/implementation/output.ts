@@ -11,7 +11,7 @@ const CLI: Record<StageAgent['id'], string> = {
 }
 export const useCli = () => CLI[useStageAgent().id]
 
-export interface Work {
+interface Work {
   phase: number
   /** Without a task, the phase’s plan. */
   task: string | null

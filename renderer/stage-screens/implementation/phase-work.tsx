@@ -20,7 +20,7 @@ import type { LoadedStage06 } from './use-stage06'
 import type { Viewing } from './use-viewed'
 import { canOpen, countDone, phaseTitle } from './words'
 
-export interface PhaseWorkProps {
+interface PhaseWorkProps {
   s: LoadedStage06
   viewed: Viewing & { phase: PhaseView }
   /** The output has the whole screen. */

@@ -24,7 +24,7 @@ import { type LoadedStage06, useStage06 } from './use-stage06'
 import { useViewed } from './use-viewed'
 import { canOpen, phaseNumbered } from './words'
 
-export interface Stage06ScreenProps {
+interface Stage06ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

@@ -14,7 +14,7 @@ type Act = () => Promise<boolean>
 /** For whoever says themselves why they were refused: the refusal, or null. */
 type Ask = () => Promise<Failure | null>
 
-export interface Stage06Handle extends StageHandle<Stage06View> {
+interface Stage06Handle extends StageHandle<Stage06View> {
   /** Begins, or goes on from wherever the stage stopped. */
   start: Act
   /** After the task at work. */

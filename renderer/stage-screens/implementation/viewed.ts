@@ -41,7 +41,7 @@ export function viewedOf(state: Stage06View, picked: Picked): Viewed {
   }
 }
 
-export function lastStarted(phase: PhaseView | null): string | null {
+function lastStarted(phase: PhaseView | null): string | null {
   const started = phase?.tasks.filter(({ startedAt }) => startedAt) ?? []
   return started.toSorted((a, b) => Date.parse(b.startedAt!) - Date.parse(a.startedAt!))[0]?.vaskId ?? null
 }

@@ -10,7 +10,7 @@ import { messageKey } from './conversation/composer'
 import { useHasUnsavedEdit } from './document/open-edit'
 import type { LoadedStage01 } from './use-stage01'
 
-export interface ActionsProps {
+interface ActionsProps {
   s: LoadedStage01
   /** The user wants to write what should be different. */
   onChange: () => void

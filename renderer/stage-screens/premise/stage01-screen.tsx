@@ -23,7 +23,7 @@ import { Header } from './header'
 import styles from './stage01-screen.module.css'
 import { type LoadedStage01, useStage01 } from './use-stage01'
 
-export interface Stage01ScreenProps {
+interface Stage01ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

@@ -10,7 +10,7 @@ import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
 import { unsavedEdit } from './document/open-edit'
 
-export interface Stage01Handle extends StageHandle<Stage01View> {
+interface Stage01Handle extends StageHandle<Stage01View> {
   start: () => Promise<boolean>
   reply: (text: string) => Promise<boolean>
   answer: (answers: AnswerItem[]) => Promise<boolean>

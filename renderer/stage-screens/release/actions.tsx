@@ -18,7 +18,7 @@ import { afterCut, asksForRedeploy, hasBegun, hasNewer, isThrough, nameOf } from
 
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
 
-export interface Actions10Props {
+interface Actions10Props {
   s: LoadedStage10
   onDialog: (dialog: Dialog10) => void
 }

@@ -6,7 +6,7 @@ import { Icon } from '../../ui/kit'
 import { CopyButton } from '../common'
 import styles from './leftovers.module.css'
 
-export interface LeftoversProps {
+interface LeftoversProps {
   leftovers: readonly Leftover[]
   /** Nobody has tried to put them back yet. */
   cutOff: boolean

@@ -10,7 +10,7 @@ import { Leftovers } from './leftovers'
 import type { LoadedStage10 } from './use-stage10'
 import { awaited, nameOf, nextName } from './words'
 
-export interface Notices10Props {
+interface Notices10Props {
   s: LoadedStage10
   onRedeploy: () => void
 }

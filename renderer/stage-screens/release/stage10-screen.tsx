@@ -19,7 +19,7 @@ import styles from './stage10-screen.module.css'
 import { type LoadedStage10, useStage10 } from './use-stage10'
 import { isShowingRelease } from './words'
 
-export interface Stage10ScreenProps {
+interface Stage10ScreenProps {
   project: SelectedProject
   title: string
 }

@@ -8,7 +8,7 @@ import { type Shown, type StageHandle, useStageView } from '../common'
 /** For a dialog that says itself why it was refused: the refusal, or null. */
 type Submit = Promise<Failure | null>
 
-export interface Stage10Handle extends StageHandle<Stage10View> {
+interface Stage10Handle extends StageHandle<Stage10View> {
   saveSetup: (setup: ProductionSetupInput) => Submit
   saveNotes: (version: string | null, body: string) => Submit
   draftNotes: () => Promise<boolean>

@@ -6,7 +6,7 @@ import { ApproveButton, type ApproveButtonProps, ApprovedActions, OnlineButton, 
 import type { LoadedStage04 } from './use-stage04'
 import { designToolOf, isInFigma } from './words'
 
-export interface Actions04Props {
+interface Actions04Props {
   s: LoadedStage04
   stale: boolean
   onGenerate: () => void
@@ -80,7 +80,7 @@ export function Actions04({
   }
 }
 
-export interface OpenDesignProps extends Pick<ButtonProps, 'size' | 'variant'> {
+interface OpenDesignProps extends Pick<ButtonProps, 'size' | 'variant'> {
   s: LoadedStage04
 }
 

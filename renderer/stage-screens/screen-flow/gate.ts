@@ -13,7 +13,7 @@ import {
 } from '../common'
 import { isInFigma, unitOf } from './words'
 
-export interface GateContext04 extends GateContext {
+interface GateContext04 extends GateContext {
   /** The number of the testing stage, when there is one later. */
   testing: number | null
 }

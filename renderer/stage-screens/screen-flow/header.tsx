@@ -7,7 +7,7 @@ import { defaultModelLabel, type StageAgent, StageHead, stageModel } from '../co
 import { gateOf } from './gate'
 import { designToolOf, inputsOf, unitOf } from './words'
 
-export interface Header04Props {
+interface Header04Props {
   state: Stage04View
   next: Stage | null
   testing: number | null

@@ -11,7 +11,7 @@ import { OpenDesign } from './actions'
 import styles from './stage04-screen.module.css'
 import type { LoadedStage04 } from './use-stage04'
 
-export interface FlowErrorProps {
+interface FlowErrorProps {
   s: LoadedStage04
   /** Nothing else on the screen leads on. */
   lead: boolean

@@ -33,7 +33,7 @@ import { Beginning } from './start/beginning'
 import { type LoadedStage04, useStage04 } from './use-stage04'
 import { useThumbnails } from './use-thumbnails'
 
-export interface Stage04ScreenProps {
+interface Stage04ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

@@ -10,7 +10,7 @@ export interface PickedPen {
   name: string
 }
 
-export interface Stage04Handle extends StageHandle<Stage04View> {
+interface Stage04Handle extends StageHandle<Stage04View> {
   /** These three give the refusal, or null. */
   generate: (scope: ScreenScope) => Promise<Failure | null>
   importDesign: (input: ImportInput) => Promise<Failure | null>

@@ -1,7 +1,7 @@
 /** How stage 04 speaks of its screens, and what it knows of each. */
 import type { Flow, Gap, ShownScreen, Stage04View } from '../../../main/stages/design/screen-flow/records'
 
-export interface Unit {
+interface Unit {
   one: string
   many: string
 }

@@ -9,7 +9,7 @@ import { isNew, rerouteLabel, retryLabel, retryTitle, wayOn } from './words'
 
 export type Dialog08 = 'setup' | 'rollback' | 'approve'
 
-export interface Actions08Props {
+interface Actions08Props {
   s: LoadedStage08
   next: Stage | null
   onDialog: (dialog: Dialog08) => void

@@ -53,7 +53,7 @@ const STEPS: Record<DeployRoute, readonly Step[]> = {
 const DOCKER =
   'Choose the address the project answers at, the container’s port and what the smoke test checks.'
 
-export function introOf({
+function introOf({
   stage,
   facts,
   pendingPhase,
@@ -81,7 +81,7 @@ export function introOf({
   }
 }
 
-export interface DeployEmptyProps {
+interface DeployEmptyProps {
   s: LoadedStage08
   /** The stage whose result is deployed. */
   upstream: Stage | null

@@ -72,7 +72,7 @@ function outcomeGate(state: Stage08View, product: string): GateCardProps | null 
   return { icon: OUTCOME_ICON[tone], tone, title, description }
 }
 
-export function metaOf(state: Stage08View): HeaderItem[] {
+function metaOf(state: Stage08View): HeaderItem[] {
   const { deployment, run, early, input } = state
   const [optional, needed] = [true, false].map(which =>
     state.tools.filter(tool => tool.optional === which).map(({ name }) => name),
@@ -128,7 +128,7 @@ function timeOf({ phase, working, run, deployment }: Stage08View): ReactNode {
   )
 }
 
-export function approvedMeta(stage: Stage08View['stage'], approver: string | null): HeaderItem {
+function approvedMeta(stage: Stage08View['stage'], approver: string | null): HeaderItem {
   const note = approvalNote(stage, approver)
   return note ? { icon: BadgeCheck, label: note } : { icon: ShieldCheck, label: `Gate: ${gateText(stage)}` }
 }

@@ -12,7 +12,7 @@ import { SetupProblem, WayOn } from '../common'
 import type { LoadedStage08 } from './use-stage08'
 import { isNew } from './words'
 
-export interface Notices08Props {
+interface Notices08Props {
   s: LoadedStage08
   /** The stage whose result is deployed. */
   upstream: Stage | null

@@ -16,7 +16,7 @@ import { StepsPanel } from './steps/steps-panel'
 import { type LoadedStage08, useStage08 } from './use-stage08'
 import { isNew } from './words'
 
-export interface Stage08ScreenProps {
+interface Stage08ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

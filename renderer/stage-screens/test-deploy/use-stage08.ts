@@ -12,12 +12,12 @@ import { type Shown, type StageHandle, useStageView } from '../common'
 type Submit = Promise<Failure | null>
 
 /** How something ended that leaves no other trace on the screen. */
-export interface Notice {
+interface Notice {
   ok: boolean
   text: string
 }
 
-export interface Stage08Handle extends StageHandle<Stage08View> {
+interface Stage08Handle extends StageHandle<Stage08View> {
   notice: Notice | null
   clearNotice: () => void
   /** What is left out keeps its value. */

@@ -6,7 +6,7 @@ import type { SetupChanges, Stage08View } from '../../../main/stages/test-deploy
 
 type Steps = Pick<Stage08View, 'steps'>
 
-export const failedStep = ({ steps }: Steps) => steps.find(({ status }) => status === 'failed') ?? null
+const failedStep = ({ steps }: Steps) => steps.find(({ status }) => status === 'failed') ?? null
 
 /** Nothing was ever deployed, and what waits to be needs the setup first. */
 export const isNew = ({ phase, recent }: Pick<Stage08View, 'phase' | 'recent'>): boolean =>
@@ -83,7 +83,7 @@ function remedy(state: Stage08View): 'apply' | 'change' | null {
 }
 
 /** The stage’s tools have changed, and with them how it deploys. */
-export const isRerouted = ({ route, stage, early }: Pick<Stage08View, 'route' | 'stage' | 'early'>) =>
+const isRerouted = ({ route, stage, early }: Pick<Stage08View, 'route' | 'stage' | 'early'>) =>
   route !== deployRouteOf(stage.tools) && !early
 
 const DEPLOY_ON: Record<DeployRoute, string> = {

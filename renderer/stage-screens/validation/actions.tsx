@@ -9,7 +9,7 @@ import { ApproveButton, OnlineButton, TestSettingsButton, useApprove } from '../
 import type { LoadedStage09 } from './use-stage09'
 import { canStart09, isNew, wayOn } from './words'
 
-export interface Actions09Props {
+interface Actions09Props {
   s: LoadedStage09
   next: Stage | null
   onSettings: () => void

@@ -7,7 +7,7 @@ import { WayOn } from '../common'
 import type { LoadedStage09 } from './use-stage09'
 import { isOutdated, needsAccount, wayOn } from './words'
 
-export interface Notices09Props {
+interface Notices09Props {
   s: LoadedStage09
   onAccount: () => void
 }

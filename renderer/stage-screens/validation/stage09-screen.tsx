@@ -16,7 +16,7 @@ import styles from './stage09-screen.module.css'
 import { type LoadedStage09, useStage09 } from './use-stage09'
 import { canStart09, isNew } from './words'
 
-export interface Stage09ScreenProps {
+interface Stage09ScreenProps {
   project: SelectedProject
   title: string
   next: Stage | null

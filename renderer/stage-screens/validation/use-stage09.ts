@@ -8,7 +8,7 @@ import { type Shown, type StageHandle, useStageView } from '../common'
 /** For a dialog that says itself why it was refused: the refusal, or null. */
 type Submit = Promise<Failure | null>
 
-export interface Stage09Handle extends StageHandle<Stage09View> {
+interface Stage09Handle extends StageHandle<Stage09View> {
   /** A new run, with the last plan while that still fits. */
   start: () => Promise<boolean>
   /** The same, with settings for this run only. */

@@ -3,7 +3,7 @@ import type { PresenceStatus } from '../../../main/team/records'
 import { Avatar, type AvatarProps } from '../../ui/kit/display/avatar'
 import { PRESENCE } from './members'
 
-export interface TeamAvatarProps extends Omit<AvatarProps, 'presence' | 'kind'> {
+interface TeamAvatarProps extends Omit<AvatarProps, 'presence' | 'kind'> {
   /** Without it, nothing is said of whether they are there. */
   presence?: PresenceStatus
   /** For who isn't there. */

@@ -4,7 +4,7 @@ import type { Loaded } from '../../ui/data'
 import { uncapitalized } from '../../ui/format'
 import { Button, EmptyState, Loading } from '../../ui/kit'
 
-export interface FirstAnswerProps {
+interface FirstAnswerProps {
   loaded: Pick<Loaded<unknown>, 'loading' | 'error' | 'errorCode' | 'reload'>
   /** The screen's name: "Agentic team" */
   name: string

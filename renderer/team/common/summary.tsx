@@ -4,14 +4,14 @@ import { liveLabel } from '../../ui/format'
 import { StatusDot } from '../../ui/kit'
 import styles from './summary.module.css'
 
-export interface Figure {
+interface Figure {
   value: number
   label: string
   /** Something waits for a person. */
   asks?: boolean
 }
 
-export interface SummaryProps {
+interface SummaryProps {
   figures: Figure[]
   updatedAt: number | null
   /** Why there was no newer answer. */

@@ -9,7 +9,7 @@ import { PRESENCE, ProjectAvatar, sortMembers, TeamAvatar } from '../common'
 import { InviteButton } from '../people/invite-button'
 import styles from './messages.module.css'
 
-export interface NewConversationDialogProps {
+interface NewConversationDialogProps {
   members: readonly TeamMember[]
   projects: readonly TeamProject[]
   onClose: () => void

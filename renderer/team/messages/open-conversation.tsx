@@ -11,7 +11,7 @@ import type { Me } from './thread/outbox'
 import { useThread } from './thread/use-thread'
 import { ThreadHeader } from './thread-header'
 
-export interface OpenConversationProps {
+interface OpenConversationProps {
   conversation: TeamConversation
   overview: TeamOverview | null
   savingFile: string | null

@@ -7,7 +7,7 @@ import { Button, Icon, MenuItem, RowMenu, StatusDot } from '../../ui/kit'
 import { PRESENCE, ProjectAvatar, TeamAvatar } from '../common'
 import styles from './messages.module.css'
 
-export interface ThreadHeaderProps {
+interface ThreadHeaderProps {
   conversation: TeamConversation
   /** The other one of a direct conversation, while they are in the workspace. */
   member: TeamMember | null

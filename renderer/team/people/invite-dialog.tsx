@@ -19,7 +19,7 @@ const ROLES = {
 
 type Role = keyof typeof ROLES
 
-export interface InviteMemberDialogProps {
+interface InviteMemberDialogProps {
   onClose: () => void
   /** With what became of it, in words for the user. */
   onInvited: (message: string) => void

@@ -8,7 +8,7 @@ import { Badge, Button, Icon, StatusDot, Table, TBody, TD, TH, THead } from '../
 import { type MemberSort, PRESENCE, stageLabel, TeamAvatar } from '../common'
 import styles from './members-table.module.css'
 
-export interface MembersTableProps {
+interface MembersTableProps {
   members: TeamMember[]
   sort: MemberSort
   onSort: (sort: MemberSort) => void

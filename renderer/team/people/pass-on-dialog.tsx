@@ -6,7 +6,7 @@ import { useAction } from '../../ui/data'
 import { Button, Dialog, InlineAlert } from '../../ui/kit'
 import styles from './team.module.css'
 
-export interface PassOnDialogProps {
+interface PassOnDialogProps {
   members: WorkspaceMember[]
   /** With those whose invite was copied. */
   onClose: (copied: WorkspaceMember[]) => void

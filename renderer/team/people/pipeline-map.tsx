@@ -37,7 +37,7 @@ const LEGEND: [Tone, string][] = [
 
 type Members = ReadonlyMap<string, TeamMember>
 
-export interface PipelineMapProps {
+interface PipelineMapProps {
   projects: TeamProject[]
   /** All of the workspace, by id. */
   members: Members

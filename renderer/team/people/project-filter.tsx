@@ -4,7 +4,7 @@ import type { TeamProject } from '../../../main/team/records'
 import { MenuButton, MenuItem, MenuLabel, MenuSeparator } from '../../ui/kit'
 import styles from './team.module.css'
 
-export interface ProjectFilterProps {
+interface ProjectFilterProps {
   /** Null until they are known. */
   projects: TeamProject[] | null
   chosen: TeamProject | null

@@ -53,7 +53,7 @@ export function highlightOf(count: number | null): string | null {
 }
 
 /** "03 · Visual identity em halden/tidewatch" */
-export function runTitle(stageNumber: number, stageName?: string | null, repository?: string | null): string {
+function runTitle(stageNumber: number, stageName?: string | null, repository?: string | null): string {
   const stage = [pad2(stageNumber), stageName].filter(Boolean).join(' · ')
   return repository?.trim() ? `${stage} em ${repository.trim()}` : stage
 }
@@ -72,7 +72,7 @@ export function runDetail(status: RunStatus, workspaceName?: string | null, comm
   return [workspaceName, DETAIL[status] ?? 'Execução concluída', remarks].filter(Boolean).join(' · ')
 }
 
-export const runUrl = (runId: string, workspaceId: string) =>
+const runUrl = (runId: string, workspaceId: string) =>
   `plovin-sdlc://runs/${encodeURIComponent(runId)}?workspace=${encodeURIComponent(workspaceId)}`
 
 interface RunPlace {

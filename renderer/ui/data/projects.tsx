@@ -5,7 +5,7 @@ import type { ProjectCard } from '../../../main/session/records'
 import { type Loaded, useApi } from './requests'
 import { useOnReturn, usePolling } from './timers'
 
-export interface Projects extends Pick<Loaded<unknown>, 'loading' | 'error' | 'reload' | 'look'> {
+interface Projects extends Pick<Loaded<unknown>, 'loading' | 'error' | 'reload' | 'look'> {
   projects: ProjectCard[]
 }
 

@@ -7,8 +7,7 @@ import { follow, sharedValue } from './shared-value'
 
 export const SUPPORT_ROUTE = '/settings/support'
 
-export const UPDATE_NEEDED =
-  'Restart Plovin to finish updating: Remote support needs the new version of the app.'
+const UPDATE_NEEDED = 'Restart Plovin to finish updating: Remote support needs the new version of the app.'
 
 export const OFF_STATUS: RemoteSupportStatus = {
   phase: 'off',
@@ -22,7 +21,7 @@ export const OFF_STATUS: RemoteSupportStatus = {
   endedReason: null,
 }
 
-export interface RemoteSupport {
+interface RemoteSupport {
   /** The status is known, or couldn't be read. */
   loaded: boolean
   /** False when the main process is older than this window and knows no remote support. */

@@ -39,7 +39,7 @@ export const plain =
   <T>(request: () => Promise<T>) =>
   async (): Promise<Result<T>> => ({ ok: true, data: await request() })
 
-export type Settled<T> = { ok: true; data: T } | { ok: false; error: string }
+type Settled<T> = { ok: true; data: T } | { ok: false; error: string }
 
 export async function settle<T>(request: () => Promise<Result<T>>, fallback?: string): Promise<Settled<T>> {
   const result = await ask(request, fallback)

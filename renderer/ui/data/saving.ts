@@ -5,7 +5,7 @@ import { ask } from './requests'
 
 const SHOWN_MS = 5000
 
-export interface SaveWords {
+interface SaveWords {
   saved: (path: string) => string
   failed: string
 }

@@ -31,7 +31,7 @@ const show = () => dialogOpen.set(true)
 const hide = () => dialogOpen.set(false)
 export const useUpdateDialog = () => ({ open: useShared(dialogOpen), show, hide })
 
-export interface UpdateCopy {
+interface UpdateCopy {
   title: string
   subtitle: string
   primary: string

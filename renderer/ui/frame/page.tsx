@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { type Crumb, Topbar } from '../kit'
 import styles from './page.module.css'
 
-export interface PageProps {
+interface PageProps {
   crumbs: Crumb[]
   actions?: ReactNode
   /** Stands beside the content, and scrolls by itself. Null while there is none. */

@@ -62,7 +62,7 @@ const AroundPicture = (link: Drawn<'a'>) => (
 const documentElements: Components = { a: AroundPicture, img: PictureLink, table: ScrollingTable }
 const compactElements: Components = { ...documentElements, h1: Lead, h2: Lead, h3: Lead }
 
-export interface MarkdownProps {
+interface MarkdownProps {
   source: string
   variant?: 'document' | 'compact'
   className?: string

@@ -12,7 +12,7 @@ import { useWorkspace } from './workspace'
 const REVIEWER =
   'Reviewers can view and comment. Starting, approving and deploying are for product builders and admins.'
 
-export interface StageAccess {
+interface StageAccess {
   canRun: boolean
   canApprove: boolean
   canDeploy: boolean
@@ -39,7 +39,7 @@ export function stageAccess(me: Partial<Pick<MeRecord, 'membership' | 'permissio
 
 export const useStageAccess = () => stageAccess(useWorkspace().me)
 
-export const ReviewerBadge = () => (
+const ReviewerBadge = () => (
   <Pill icon={Eye} title={REVIEWER}>
     View and comment
   </Pill>

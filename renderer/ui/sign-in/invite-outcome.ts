@@ -6,7 +6,7 @@ import type { WorkspaceAccess } from '../../../main/session/workspace/access'
 
 type Named = Pick<WorkspaceSummary, 'id' | 'name'>
 
-export type InviteOutcome =
+type InviteOutcome =
   /** `elsewhere`: no letter leads to a workspace on one's own computer. */
   | { kind: 'not_found'; elsewhere?: boolean }
   | { kind: 'unavailable'; workspace: Pick<WorkspaceSummary, 'name' | 'reason'> }

@@ -25,14 +25,14 @@ export const PasskeyAnswer = z.object({
   response: z.object({ clientDataJSON: Bytes, authenticatorData: Bytes, signature: Bytes }),
 }) satisfies z.ZodType<AuthenticationResponseJSON>
 
-export interface Question {
+interface Question {
   /** Where the browser must have been. */
   origin: string
   /** Whether this challenge was asked, and not answered before. */
   asked(challenge: string): Promise<boolean>
 }
 
-export interface StoredPasskey {
+interface StoredPasskey {
   /** In base64, as the device gave it; those of earlier versions as SubjectPublicKeyInfo. */
   publicKey: string
   uses: number

@@ -17,7 +17,7 @@ import {
 /** The stage checks or delivers the code, so that new code needs it again. */
 const worksOnCode = ({ kind }: StageState) => makes(kind, 'findings', 'deployment')
 
-export interface Completed {
+interface Completed {
   /** The member who approved, or null when the gate opened by itself. */
   by: string | null
   at: string

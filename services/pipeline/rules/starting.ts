@@ -13,7 +13,7 @@ import {
   type StageState,
 } from './project-state'
 
-export interface ToolTrouble {
+interface ToolTrouble {
   toolId: string
   name: string
   status: 'unreachable' | 'token_expiring'
@@ -67,7 +67,7 @@ export function refusedStart(
 }
 
 /** A deployment of something that is live already doesn't lock the stages after it: its stage stays done. */
-export const keepsDone = (stage: StageState) => stage.status === 'done' && isDeployment(stage)
+const keepsDone = (stage: StageState) => stage.status === 'done' && isDeployment(stage)
 
 export function withQueuedRun(project: ProjectState, stage: StageState, run: RunState): ProjectState {
   const newest = { last_run_id: run.id, stale: 0, carried_from: null, iteration: project.iteration } as const

@@ -6,8 +6,8 @@ import type { AgentFigures, AgentMetrics, Kpi } from '../../../main/pipeline/rec
 import type { TeamTables } from '../tables'
 import type { Span, Window } from './window'
 
-export type Turn = Omit<Selectable<TeamTables['agent_turns']>, 'serial' | 'project_id'>
-export type Intervention = Selectable<TeamTables['interventions']>
+type Turn = Omit<Selectable<TeamTables['agent_turns']>, 'serial' | 'project_id'>
+type Intervention = Selectable<TeamTables['interventions']>
 interface FinishedRun {
   id: string
   stage_number: number

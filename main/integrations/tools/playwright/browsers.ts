@@ -14,20 +14,20 @@ const DRY_RUN_MS = 15_000
 
 export const INSTALL_ARGS = ['install-browser', 'chrome-for-testing', '--no-shell', '--no-remove']
 
-export interface UsableBrowser {
+interface UsableBrowser {
   channel: BrowserChannel
   label: string
   path: string
 }
 
-export interface ChromeForTesting {
+interface ChromeForTesting {
   /** With the version that this server needs. */
   label: string
   dir: string
   installed: boolean
 }
 
-export interface Browsers {
+interface Browsers {
   use: UsableBrowser | null
   /** Null when it isn't needed, and when the server can't tell. */
   cft: ChromeForTesting | null

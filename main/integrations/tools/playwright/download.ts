@@ -20,7 +20,7 @@ interface EnsureOptions {
   force?: boolean
 }
 
-export type EnsuredBrowser =
+type EnsuredBrowser =
   { ok: true; channel: BrowserChannel; label: string; downloaded: boolean } | { ok: false; message: string }
 
 export async function ensureBrowser(

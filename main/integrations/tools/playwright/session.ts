@@ -42,7 +42,7 @@ export class BrowserRefused extends Failed {
   }
 }
 
-export interface SessionOptions {
+interface SessionOptions {
   /** Begins the name of the folder for temporary files. */
   name: string
   env: Env

@@ -1,7 +1,7 @@
 // What stands on a page, as Playwright's server describes it to agents: a line for each element, with its role, its name,
 // its text, and the reference by which it can be clicked.
 
-export interface PageElement {
+interface PageElement {
   role: string
   /** As a screen reader says it: a button's label, a picture's description. */
   name: string

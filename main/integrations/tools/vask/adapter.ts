@@ -104,7 +104,7 @@ function authOf({ state, label, detail, agents }: VaskInstall): ToolStatus['auth
   return { state, label, detail: agents.length > 1 ? `${detail} Also in ${others.join(', ')}.` : detail }
 }
 
-export function agentModes(install: VaskInstall, cliVersion: string | null): ToolStatus['signInModes'] {
+function agentModes(install: VaskInstall, cliVersion: string | null): ToolStatus['signInModes'] {
   const { state, version, agents } = install
   if (state === 'signed_out') {
     return [

@@ -46,7 +46,7 @@ const Manifest = z
     targets: targets ?? (files && { claude: files }) ?? {},
   }))
 
-export type VaskManifest = z.infer<typeof Manifest>
+type VaskManifest = z.infer<typeof Manifest>
 
 /** What the commands refer to, for Claude Code. */
 export const vaskFolder = (): string => join(homedir(), '.claude', 'skills', 'vask')

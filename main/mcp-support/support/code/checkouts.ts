@@ -3,7 +3,7 @@
 import { settingsFile } from '../../../core/settings-file'
 import { findCheckout } from '../../../git'
 
-export interface LocalCheckout {
+interface LocalCheckout {
   projectId: string
   path: string
   /** The folder as the user knows it. */

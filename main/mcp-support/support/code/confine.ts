@@ -72,7 +72,7 @@ function unreachable(path: string, code?: string): SupportToolError {
   return new SupportToolError('not_found', `${path} ${isGone ? 'isn’t in the checkout' : 'can’t be read'}.`)
 }
 
-export const relOf = (root: string, abs: string): string => relative(root, abs).split(sep).join('/')
+const relOf = (root: string, abs: string): string => relative(root, abs).split(sep).join('/')
 
 /** For git, which looks it up in its own index and commits. Absent: the whole checkout. */
 export function gitPathOf(input: unknown): string | undefined {

@@ -27,7 +27,7 @@ export const onlyPaths = (paths: readonly string[]): string[] => [
   ...EXCLUDE_PATHSPECS,
 ]
 
-export interface Patches {
+interface Patches {
   /** None of a file of which only the time has changed. */
   sections: Map<string, string>
   isCut: boolean

@@ -48,7 +48,7 @@ const SAFE_CONFIG = [
 ].flatMap(setting => ['-c', setting])
 
 /** Nothing else of the application's environment, nor of the user's, reaches git. */
-export async function gitEnv(): Promise<Env> {
+async function gitEnv(): Promise<Env> {
   const own = await getShellEnv()
   const known = (name: string) => own[name] ?? process.env[name]
   const windows = ['SystemRoot', 'USERPROFILE', 'HOMEDRIVE', 'HOMEPATH', 'TEMP', 'TMP', 'ComSpec']

@@ -8,7 +8,7 @@ import { type SupportArgs, type SupportCall, SupportToolError } from '../tool'
 import { checkAborted, projectIdOf } from '../tools/arguments'
 import { checkoutOf } from './checkouts'
 
-export interface CheckoutRoot {
+interface CheckoutRoot {
   projectId: string
   /** Without links on the way to it. */
   root: string
@@ -23,7 +23,7 @@ export async function rootOf(args: SupportArgs, call: SupportCall): Promise<Chec
   return root
 }
 
-export async function resolveRoot(
+async function resolveRoot(
   projectId: string,
   { isProjectAllowed, allowedProjects }: Pick<SupportCall, 'isProjectAllowed' | 'allowedProjects'>,
 ): Promise<CheckoutRoot> {

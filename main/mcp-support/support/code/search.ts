@@ -104,7 +104,7 @@ function searchFailed(result: GitResult) {
 }
 
 /** Path, NUL, number, NUL, and the line to its end. A last one that was cut is left out. */
-export function parseGrep(output: string): Hit[] {
+function parseGrep(output: string): Hit[] {
   const hits: Hit[] = []
   for (let at = 0; at < output.length; ) {
     const pathEnd = output.indexOf('\0', at)

@@ -3,7 +3,7 @@
 import { type SupportArgs, SupportToolError } from '../tool'
 
 export const TOOL_NAME = /^[a-z][a-z0-9_]{1,63}$/
-export const PROJECT_ID = /^[A-Za-z0-9_-]{1,100}$/
+const PROJECT_ID = /^[A-Za-z0-9_-]{1,100}$/
 
 export const bad = (message: string): SupportToolError => new SupportToolError('invalid_args', message)
 

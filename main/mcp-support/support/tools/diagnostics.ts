@@ -75,7 +75,7 @@ const TOOLS: Omit<SupportTool, 'group'>[] = [
 
 export const diagnosticsTools = (): SupportTool[] => TOOLS.map(tool => ({ ...tool, group: 'diagnostics' }))
 
-export function logsTail(args: SupportArgs): TextBlock[] {
+function logsTail(args: SupportArgs): TextBlock[] {
   const since = argString(args, 'since', { max: 40 })
   if (since && Number.isNaN(Date.parse(since))) throw bad('since must be an ISO time.')
   const query = {

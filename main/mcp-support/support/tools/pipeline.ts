@@ -69,7 +69,7 @@ async function prepare(): Promise<void> {
   prepared = { client, tools: selectReadOnly(tools) }
 }
 
-export const selectReadOnly = (tools: Tool[], allowed: readonly string[] = PIPELINE_TOOLS): Tool[] =>
+const selectReadOnly = (tools: Tool[], allowed: readonly string[] = PIPELINE_TOOLS): Tool[] =>
   tools.filter(({ name, annotations }) => allowed.includes(name) && annotations?.readOnlyHint === true)
 
 export const pipelineTools = (): SupportTool[] => prepared?.tools.map(toolOf) ?? []

@@ -63,7 +63,7 @@ function split(text: string, endOf: (text: string) => number, most = Number.POSI
   return [...pieces, rest]
 }
 
-export interface ShrinkLimits {
+interface ShrinkLimits {
   maxString: number
   maxArray: number
 }

@@ -16,7 +16,7 @@ interface StageInMemory {
 }
 
 /** One that can't be told hides none of the others: what is wrong may be just there. */
-export function peekAll(projectId: string): StageInMemory[] {
+function peekAll(projectId: string): StageInMemory[] {
   return STAGE_KINDS.flatMap(kind => {
     try {
       const state = driverOf(kind)?.peek(projectId)

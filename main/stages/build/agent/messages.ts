@@ -8,7 +8,7 @@ export interface UserMessage {
   text: string
 }
 
-export const MODE_LABEL: Record<MessageMode, string> = {
+const MODE_LABEL: Record<MessageMode, string> = {
   change: 'requested change',
   comment: 'comment',
   ask: 'question',

@@ -124,7 +124,7 @@ spec_refs:
 Write the section headings and contents in the language ${featuresDoc} is written in.`
 
 /** How the tasks refer to the design. */
-export function designRule({ screens, pen, figma }: DesignFacts): string[] {
+function designRule({ screens, pen, figma }: DesignFacts): string[] {
   if (!screens && !pen && !figma)
     return ['Frontend tasks name the DESIGN.md screen they implement, when there is one.']
   const refs = [

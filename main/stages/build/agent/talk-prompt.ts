@@ -28,7 +28,7 @@ export const TALK_PROTOCOL = [
 /** Who changes a task once more keeps to all that held for it. */
 export const REWORK_PROTOCOL = `${TASK_PROTOCOL}\n\n${ABOUT}\n${TALK}`
 
-export interface TalkRequest {
+interface TalkRequest {
   task: Pick<TaskFile, 'vaskId' | 'title' | 'file'>
   messages: readonly UserMessage[]
   /** The task's commit. */

@@ -12,7 +12,7 @@ const MINUTE_MS = 60_000
  * These commands only read, as long as nobody asks them for more: git writes a log wherever `--output` says. `find` and
  * `rg` could start programs: the tools Glob and Grep do their work.
  */
-export const READ_ONLY_BASH: readonly string[] = [
+const READ_ONLY_BASH: readonly string[] = [
   ...['ls', 'grep', 'cat', 'head', 'tail', 'wc', 'tree'],
   ...['git log', 'git status', 'git diff', 'git show', 'git ls-files'],
 ].map(command => `Bash(${command}:*)`)

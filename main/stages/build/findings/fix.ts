@@ -42,7 +42,7 @@ export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
   )
 
 /** What an agent is to mend, whoever has found it. */
-export interface Mending extends Pick<FixRequest, 'left'> {
+interface Mending extends Pick<FixRequest, 'left'> {
   prompt: string
   protocol: string
   taskId?: string | null
@@ -148,7 +148,7 @@ export const fixSubject = (
   stage: number,
 ): string => subjectOr(proposed, `fix(stage-${pad2(stage)}): ${uncapitalized(title)}`)
 
-export const fixBody = (
+const fixBody = (
   checkName: string,
   { id, title, file, line }: Pick<FindingRecord, 'id' | 'title' | 'file' | 'line'>,
   taskId: string | null,

@@ -100,7 +100,7 @@ export const fixPullRequest = (projectId: string): Answer =>
     return fixDrive(r, row)
   })
 
-export interface PhaseDeployTarget {
+interface PhaseDeployTarget {
   /** The pipeline service's. */
   id: string
   number: number

@@ -18,7 +18,7 @@ export const phaseTitle = ({ api }: Pick<PhaseRow, 'api'>): string => `Phase ${a
 export const closed = (status: TaskStatus): boolean => status === 'done' || status === 'canceled'
 
 /** Edited since, it waits for a new approval: that holds up merging, not building. */
-export const approved = (stage: Stage): boolean => isStageDone(stage) || stage.gate.approvedAt !== null
+const approved = (stage: Stage): boolean => isStageDone(stage) || stage.gate.approvedAt !== null
 
 export function stagePhase(r: Stage06Memory): Stage06Phase {
   const current = currentRow(r)

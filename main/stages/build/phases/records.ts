@@ -123,7 +123,7 @@ export interface CommitRow {
   task: string | null
 }
 
-export type FixStatus = 'running' | 'done' | 'stopped' | 'blocked' | 'failed'
+type FixStatus = 'running' | 'done' | 'stopped' | 'blocked' | 'failed'
 
 /** One attempt at mending a pull request. */
 export interface PrFixRow {

@@ -71,7 +71,7 @@ export function view(r: Stage06Memory): OwnView<'implementation'> {
 
 const webAddress = ({ github }: Stage06Memory): string | null => github && `https://${GITHUB_HOST}/${github}`
 
-export const commitUrl = (r: Stage06Memory, sha: string): string | null =>
+const commitUrl = (r: Stage06Memory, sha: string): string | null =>
   r.github && `${webAddress(r)}/commit/${sha}`
 
 function viewStop(r: Stage06Memory): Pick<Stage06View, 'error' | 'way' | 'recovery'> {

@@ -6,7 +6,7 @@ import { plural } from '../../common/text'
 import { nameOf } from './curate'
 import type { CuratedPhase, CuratedPlan, ScopeFeature, StageEstimate } from './records'
 
-export interface PlanDocument {
+interface PlanDocument {
   projectName: string
   /** "PRODUCT.md v2" */
   inputs: string[]

@@ -5,7 +5,7 @@ import type { CuratedAssumption, CuratedPlan, Effort, PhaseFields, ScopeFeature 
 
 export const PLAN_FILE = '.vask/specs/build-plan.json'
 
-export interface BuildPlan {
+interface BuildPlan {
   summary: string | null
   team: string | null
   checkpoints: string | null
@@ -19,7 +19,7 @@ export interface BuildPlan {
   estimates?: { stage: number; hours: number; basis: string | null }[]
 }
 
-export interface BuildPlanPhase extends PhaseFields {
+interface BuildPlanPhase extends PhaseFields {
   number: number
   startWeek: number
   features: {

@@ -18,7 +18,7 @@ export interface ScopeFeature {
   changes?: ChangedFeature
 }
 
-export interface ChangedFeature {
+interface ChangedFeature {
   id: string
   name: string
   /** What the features document said of it when it was planned; null: the same as now. */

@@ -27,7 +27,7 @@ import { refreshReport } from './refresh'
 
 export type Merged = Pick<Extract<Stage06Event, { type: 'merged' }>, 'how' | 'sha'>
 
-export interface Merging {
+interface Merging {
   note: string | null
   /** Refuses when something is newer than what the user has seen. */
   seen(): Result<null>

@@ -7,7 +7,7 @@ import { plural } from '../../common/text'
 import { cut, excerptFor } from './excerpt'
 import type { CheckEntry, CheckState, CiSummary, PullRequestReport } from './records'
 
-export interface ReportInput {
+interface ReportInput {
   /** "owner/name" */
   repository: string
   number: number
@@ -120,10 +120,7 @@ const ORDER: readonly CheckState[] = ['failed', 'running', 'queued', 'passed', '
 
 const WAITING = ['queued', 'pending', 'waiting', 'requested']
 
-export function checkState({
-  status,
-  conclusion,
-}: Pick<github.CheckRun, 'status' | 'conclusion'>): CheckState {
+function checkState({ status, conclusion }: Pick<github.CheckRun, 'status' | 'conclusion'>): CheckState {
   if (WAITING.includes(status)) return 'queued'
   if (status !== 'completed') return 'running'
   if (conclusion === 'success') return 'passed'
@@ -173,7 +170,7 @@ const brokenRun = ({ id, name, htmlUrl, path }: github.WorkflowRunInfo): CheckEn
 })
 
 /** Null when a time is missing, or when they are the wrong way round. Without an end it lasts until now. */
-export function spanMs(from: string | null, to: string | null): number | null {
+function spanMs(from: string | null, to: string | null): number | null {
   const span = (to ? Date.parse(to) : Date.now()) - Date.parse(from ?? '')
   return span >= 0 ? span : null
 }

@@ -8,7 +8,7 @@ import type { TaskFile } from './records'
 import { FRONT_MATTER } from './task-file'
 
 /** The command pack's words. */
-export const VASK_STATUS: Record<TaskStatus, string> = {
+const VASK_STATUS: Record<TaskStatus, string> = {
   pending: 'para implementar',
   in_progress: 'em andamento',
   blocked: 'bloqueada',

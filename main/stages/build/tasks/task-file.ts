@@ -18,7 +18,7 @@ const unquote = (value: string) =>
     .trim()
 
 /** Null when there is none. */
-export function frontmatter(text: string): Map<string, string | string[]> | null {
+function frontmatter(text: string): Map<string, string | string[]> | null {
   const block = FRONT_MATTER.exec(text)?.[2]
   if (block === undefined) return null
   const fields = new Map<string, string | string[]>()

@@ -10,7 +10,7 @@ import { log, ofPhase, store } from '../phases/store'
 import { forgetGitError, noteGitError, phaseTarget } from '../pull-request/open'
 import { checksOf } from '../pull-request/refresh'
 
-export interface Commit {
+interface Commit {
   subject: string
   body: string
   /** Left out: everything. */

@@ -12,7 +12,7 @@ const SPECS = '.vask/specs'
 const SCREENS = '.vask/design/screens.json'
 const LOGO = '.vask/identity/logo.svg'
 
-export interface Documents {
+interface Documents {
   /** In the order in which they are read. */
   files: string[]
   /** Where the features are, or would be. */

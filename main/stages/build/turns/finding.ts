@@ -21,7 +21,7 @@ import { inTerminal, withTerminal, workOn } from './frame'
 
 const LONGEST_LABEL = 80
 
-export interface FindingIndex {
+interface FindingIndex {
   get(findingId: string | null): Promise<Found | null>
 }
 

@@ -17,7 +17,7 @@ import { outsideWords, writtenOutside } from './outside'
 
 const WRITTEN_MS = 2500
 
-export interface Scene {
+interface Scene {
   /** Under which the terminal stands in the run's log. */
   key: string
   focus: Focus | null
@@ -62,7 +62,7 @@ export function workOn(r: Stage06Memory, change: Partial<Stage06Working>): void 
   store.emit(r)
 }
 
-export interface Shown {
+interface Shown {
   /** Before everything that the agent does: "VASK-7" */
   label?: string
   /** The agent has changed its list of steps. */

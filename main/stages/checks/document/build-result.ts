@@ -7,7 +7,7 @@ import { isResolved, isSettled } from '../findings/rules'
 import type { CheckView, FindingView, Suggestion } from '../records'
 import { counts, duration, type RunResults, shortSha } from './results'
 
-export interface BuildResultInput extends RunResults {
+interface BuildResultInput extends RunResults {
   /** "owner/name" */
   repository: string
   testing: TestingPolicy | null

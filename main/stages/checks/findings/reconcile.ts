@@ -18,7 +18,7 @@ export interface Attempt {
   carry: ReadonlyMap<string, string>
 }
 
-export interface Reconciled {
+interface Reconciled {
   /** Not known yet. A reason: it was dismissed in an earlier run, and stays so. */
   fresh: { finding: NewFinding; reason: string | null }[]
   /** Was fixed, and is there again. */

@@ -1,6 +1,6 @@
 // What test runners say at their end: whether anything ran, and whether all of it went well. Scripts may end well without either.
 
-export interface Figures {
+interface Figures {
   /** Null: they don't say. */
   tests: number | null
   passed: number

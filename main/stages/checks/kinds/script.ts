@@ -170,7 +170,7 @@ const CODE_AT_START = /^([A-Z]+\d+)\s+(.+)$/
 const LEVEL = /^(?:error|warning)\b\s*[:-]?\s*/i
 
 /** `fileIn` gives the file's path in the checkout; null: it isn't there. */
-export async function problemLines(
+async function problemLines(
   output: string,
   fileIn: (path: string) => Promise<string | null>,
 ): Promise<Problem[]> {

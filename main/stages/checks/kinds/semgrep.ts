@@ -196,11 +196,11 @@ const SEVERITY: Record<string, Severity> = {
   ...{ WARNING: 'medium', MEDIUM: 'medium', INFO: 'low', LOW: 'low' },
 }
 
-export const severityOf = (severity: string | undefined): Severity =>
+const severityOf = (severity: string | undefined): Severity =>
   SEVERITY[severity?.toUpperCase() ?? ''] ?? 'medium'
 
 /** "javascript.browser.eval-detected" is "Eval detected" */
-export function humanize(rule: string): string {
+function humanize(rule: string): string {
   const words = rule.split('.').at(-1)!.replace(/[-_]+/g, ' ').trim()
   return words.charAt(0).toUpperCase() + words.slice(1)
 }

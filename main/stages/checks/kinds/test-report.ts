@@ -94,7 +94,7 @@ export function stackLine(messages: readonly string[], path: string): number | n
 }
 
 /** What went wrong, without the way that led there. */
-export const cleanFailure = (message: string): string =>
+const cleanFailure = (message: string): string =>
   stripAnsi(message)
     .split('\n')
     .filter(line => line.trim() && !/^\s*at /.test(line))

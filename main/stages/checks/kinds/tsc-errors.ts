@@ -1,6 +1,6 @@
 // Reads the errors in a compiler's output, in its plain form and in the one for people.
 
-export interface TscError {
+interface TscError {
   file: string
   line: number
   /** "TS2322" */

@@ -10,7 +10,7 @@ import type { RepoFacts } from './records'
 
 const VERSION_MS = 30_000
 
-export type Place = Pick<RepoFacts, 'root'> & Partial<Pick<RepoFacts, 'dir'>>
+type Place = Pick<RepoFacts, 'root'> & Partial<Pick<RepoFacts, 'dir'>>
 
 /** The package's own folder first. What a workspace shares stands with the package above. */
 export const packageFolders = ({ root, dir = '' }: Place): string[] =>

@@ -11,7 +11,7 @@ import type { RepoFacts } from './records'
 type Repo = Pick<RepoFacts, 'root' | 'node'>
 
 /** Each brings the packages of its own workspace, too. */
-export const installsIn = (repo: RepoFacts): RepoFacts[] =>
+const installsIn = (repo: RepoFacts): RepoFacts[] =>
   [repo, ...repo.packages].filter(({ node }) => node && !node.isMember)
 
 export async function staleInstalls(repo: RepoFacts): Promise<RepoFacts[]> {

@@ -12,7 +12,7 @@ import type { Stage07Memory } from '../memory'
 import { BUILD_RESULT, BUILD_RESULT_PATH, log } from '../store'
 import { viewCheck } from '../view'
 
-export interface ResultOptions {
+interface ResultOptions {
   run: Run
   env: Env
   /** The stage is being approved. */

@@ -13,7 +13,7 @@ type Waiting = Pick<Stage07Memory, 'queue' | 'fixes'>
 export const waitsForCheck = ({ queue }: Pick<Stage07Memory, 'queue'>, key: CheckKey): boolean =>
   queue.some(job => job.kind === 'check' && job.key === key)
 
-export const waitsForFix = ({ queue }: Pick<Stage07Memory, 'queue'>, findingId: string): boolean =>
+const waitsForFix = ({ queue }: Pick<Stage07Memory, 'queue'>, findingId: string): boolean =>
   queue.some(job => job.kind === 'fix' && job.findingId === findingId)
 
 /** False: it waits already. */

@@ -49,7 +49,7 @@ export async function carryOver(r: Stage07Memory, run: Run, earlier: readonly Ea
 const LONGEST_REASON = 500
 const CARRIED = / \(dismissed in run #\d+\)$/
 
-export function carriedReasons(earlier: readonly EarlierCheck[]): Record<string, string> {
+function carriedReasons(earlier: readonly EarlierCheck[]): Record<string, string> {
   const reasons = new Map<string, string>()
   for (const { run, findings } of earlier) {
     for (const finding of findings) {

@@ -16,7 +16,7 @@ import { log, store } from '../store'
 import { suiteFor } from '../suite'
 import { type LeftBehind, leftBehind } from './fix'
 
-export interface Taken {
+interface Taken {
   drive: Drive
   /** The run has no checks yet. */
   isNew: boolean

@@ -15,7 +15,7 @@ import { visible } from '../text'
 import type { Job } from '../work'
 
 /** What every stage that deploys remembers. */
-export interface DeployingRecord extends StageRecord {
+interface DeployingRecord extends StageRecord {
   working: (Work & { step: DeployStepKey | null }) | null
   /** Those of the stage's environment, the newest first. */
   deployments: Deployment[]
@@ -30,7 +30,7 @@ export const endsOfLogs = ({ lines }: Pick<DeployingRecord, 'lines'>): Record<st
   Object.fromEntries([...lines].map(([key, said]) => [key, said.slice(-SUPPORT_LINES)]))
 
 /** What a deployment asks of its stage's store. */
-export interface Teller {
+interface Teller {
   emit(r: DeployingRecord, withinMs?: number): void
   post(r: DeployingRecord, fact: Fact): void
 }

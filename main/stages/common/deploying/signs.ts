@@ -9,7 +9,7 @@ import { isInUse, type StageRecord } from '../record'
 import type { Job } from '../work'
 import { ANSWER_MS } from './ours'
 
-export interface Sign {
+interface Sign {
   deploymentId: string
   device: string
   since: string

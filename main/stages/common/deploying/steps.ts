@@ -7,7 +7,7 @@ import { markUnreachable, recordUse } from '../../../integrations'
 import { endSteps, type Journey, type Problem, setStep, stepsOf, withStepLog } from './journey'
 import { mustBeOurs } from './ours'
 
-export interface StepWork {
+interface StepWork {
   /** "Smoke test the production URL" */
   label: string
   work(add: StepContext['add']): Promise<StepResult>
@@ -15,7 +15,7 @@ export interface StepWork {
   write(lines: readonly StepLine[]): void
 }
 
-export interface StepEnd {
+interface StepEnd {
   status: 'succeeded' | 'skipped'
   detail: string
   fact: StepResult['fact']

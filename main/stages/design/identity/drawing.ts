@@ -34,7 +34,7 @@ export async function canDraw(): Promise<Result<null>> {
 
 export const NOBODY_DRAWS = newFailure(NO_IMAGES, lackText({ toolId: 'chatgpt', why: NO_IMAGES }))
 
-export type Drawing =
+type Drawing =
   | { ok: true; png: Uint8Array; model: string }
   /** `isMissing`: there is none of the models, whatever the server's list says. */
   | { ok: false; error: string; isMissing?: true }

@@ -8,7 +8,7 @@ import { briefLines } from './brief'
 import type { DesignTokens, IdentityBrief, LogoDirection } from './records'
 import { inkOf } from './render-logos'
 
-export interface Styleguide {
+interface Styleguide {
   brief: IdentityBrief
   direction: LogoDirection
   /** Those in force. */

@@ -19,7 +19,7 @@ export async function traceMark(
   return traced?.mark ?? null
 }
 
-export interface TracedLogo {
+interface TracedLogo {
   svg: string
   colors: string[]
 }

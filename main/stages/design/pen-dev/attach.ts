@@ -10,13 +10,13 @@ import { notOpen, type Session, stopped, type Target, withSession } from './sess
 const ANSWER_MS = 15_000
 const PAUSE_MS = 3000
 
-export interface Patience {
+interface Patience {
   ms: number
   /** Waiting longer wouldn't help. */
   isFinal?(problem: PenError, session: Session): boolean | Promise<boolean>
 }
 
-export type Attached<T> = { value: T } | { problem: PenError }
+type Attached<T> = { value: T } | { problem: PenError }
 
 /** Rejects with what `use` rejects with, and when it is stopped. */
 export async function attach<T>(

@@ -25,7 +25,7 @@ export interface ShownDocument {
   themes?: unknown
 }
 
-export const render = (document: object): string => `${JSON.stringify(document, null, 2)}\n`
+const render = (document: object): string => `${JSON.stringify(document, null, 2)}\n`
 
 /** As it is, to the letter. */
 export const digestOfText = (text: string): string => createHash('sha256').update(text).digest('hex')

@@ -35,7 +35,7 @@ export function matchFrames(screens: readonly Screen[], frames: readonly Frame[]
  * The frames that were drawn for screens which the agent has left out of its list, or never got to list: whatever is in the
  * design is approved with it. `known`: the screens before.
  */
-export function unlistedFrames(
+function unlistedFrames(
   listed: readonly ShownScreen[],
   frames: readonly Frame[],
   known: readonly ShownScreen[],

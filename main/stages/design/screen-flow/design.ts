@@ -32,7 +32,7 @@ import { draw, type Prepared, readDesign } from './turn'
 
 const INVERSE_LOGO = LOGO_FILE.replace(/\.svg$/, '-inverse.svg')
 
-export interface DesignWork {
+interface DesignWork {
   r: Stage04Memory
   drive: Drive
   /** The checkout, on the stage's branch. */

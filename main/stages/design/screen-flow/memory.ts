@@ -177,7 +177,7 @@ function missingTool(r: Stage04Memory, hasFailed: boolean): DesignTool | null {
   return r.missing?.run === newestRun(r)?.number ? (r.missing?.tool ?? null) : null
 }
 
-export const pendingStage = ({ project, stage }: StageRecord): Stage | null =>
+const pendingStage = ({ project, stage }: StageRecord): Stage | null =>
   firstPendingBefore(project.stages, stage.number)
 
 export function phaseOf(r: Stage04Memory): Stage04Phase {

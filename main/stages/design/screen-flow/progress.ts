@@ -21,7 +21,7 @@ export type Progress =
   | { step: 'read' }
 
 /** The digest of the design file when that turn began, and the time when it was over. */
-export interface DrawnOver {
+interface DrawnOver {
   design: string | null
   endedAt: number
 }

@@ -44,7 +44,7 @@ export async function readFigma(
   return { ...inventory, design: null, copy: null }
 }
 
-export interface DesignCommit {
+interface DesignCommit {
   /** What stands behind "docs(stage-04): ". */
   subject: string
   body?: string | null

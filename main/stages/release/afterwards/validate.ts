@@ -13,7 +13,7 @@ import { eventChunk } from '../record/log'
 import type { PostValidation } from '../records'
 import { store } from '../store'
 
-export interface ReleasedAt {
+interface ReleasedAt {
   /** "https://shop.example.com" */
   url: string
   env: Env

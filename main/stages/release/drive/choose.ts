@@ -14,7 +14,7 @@ import { noteBegun } from '../setup/confirmed'
 import type { Released } from './context'
 import { entryAgain, entryBack, newEntry, placeNow } from './plan'
 
-export interface Wanted {
+interface Wanted {
   mode: ReleaseMode
   options: ReleaseOptions | null
   /** What the user was shown: another version may be live by the time that the release begins. */
@@ -117,7 +117,7 @@ function refusalOf(r: Stage10Memory, { code, message }: { code: string; message:
 }
 
 /** What was put back after the failure is done again. */
-export function retryFrom(
+function retryFrom(
   { route, steps }: Pick<Deployment, 'route' | 'steps'>,
   projectId: string | null | undefined,
 ): DeployStepKey {

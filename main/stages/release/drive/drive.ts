@@ -26,7 +26,7 @@ import { addressOf } from './place'
 import { runSteps } from './steps'
 import { type Releasing, takeRun } from './take-run'
 
-export interface Asked {
+interface Asked {
   options?: ReleaseOptions | null
   /** How its user has confirmed it: "by typing DEPLOY". */
   confirmed?: string
@@ -89,7 +89,7 @@ function redeploysWhileNextWaits(r: Stage10Memory, mode: ReleaseMode, target: De
   return isLocked(r) || told?.status === 'done'
 }
 
-export interface Wanted {
+interface Wanted {
   mode: ReleaseMode
   asked: Asked
   target: Deployment | null

@@ -19,7 +19,7 @@ export const notesProtocol = (previous: string): string =>
     '{"version": "v1.4.0", "notes": ["You can pay with your phone.", "…"]}',
   ].join('\n')
 
-export interface Drafted {
+interface Drafted {
   /** The project's name. */
   name: string
   /** "v1.3.0" */

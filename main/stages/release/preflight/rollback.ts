@@ -8,7 +8,7 @@ import type { ReleaseEntry } from '../records'
 
 export const rolledBackDays = ROLLBACK_DAYS
 
-export interface KeptRelease {
+interface KeptRelease {
   deployment: Deployment
   called: string
   /** Null: nobody here knows what was done for it. */

@@ -25,7 +25,7 @@ const CHECKED_HERE: readonly PreflightKey[] = [
 const NOWHERE =
   'No stage of this project deploys to a test environment: switch to a template that does, on the pipeline’s page.'
 
-export const CHECKING = 'Checking…'
+const CHECKING = 'Checking…'
 
 type Row = Omit<PreflightRow, 'stageNumber' | 'asks'>
 

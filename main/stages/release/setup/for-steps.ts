@@ -21,7 +21,7 @@ const productionHttps = (r: Stage10Memory, entry?: ReleaseEntry): boolean =>
       liveRelease(r)?.entry?.plan.https,
   )
 
-export interface ReleaseVariables extends ProductionVariables {
+interface ReleaseVariables extends ProductionVariables {
   /** Those of the test environment that a hosting service has no use for. */
   left: string[]
 }

@@ -4,7 +4,7 @@ import { deployedEnvironment, ENVIRONMENT_VARIABLE, PORT_VARIABLE } from '../../
 
 type Values = Readonly<Record<string, string>>
 
-export interface Sides {
+interface Sides {
   test: { hostname: string | null; containerPort: number | null }
   production: { hostname: string; containerPort: number | null; https: boolean }
 }

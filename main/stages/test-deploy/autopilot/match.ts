@@ -22,7 +22,7 @@ export interface Failure {
   envKeys: readonly string[]
 }
 
-export type Remedy =
+type Remedy =
   /** Only the user can do it. */
   | { kind: 'ask'; what: string }
   | { kind: 'rerun' }

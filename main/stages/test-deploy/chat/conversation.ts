@@ -9,7 +9,7 @@ import type { AgentCommit, DeployChatMessage, DeployChatView, DriveMode, Undeplo
 
 const MOST_MESSAGES = 100
 
-export interface Conversation {
+interface Conversation {
   /** Oldest first. */
   messages: DeployChatMessage[]
   undeployed: UndeployedChange | null

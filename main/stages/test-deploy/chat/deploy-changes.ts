@@ -10,7 +10,7 @@ import { commitOf } from '../record/versions'
 import type { DriveMode, PhaseRequest, Stage08View, UndeployedChange } from '../records'
 import { store } from '../store'
 
-export type Change = Pick<UndeployedChange, 'sha' | 'rebuild'>
+type Change = Pick<UndeployedChange, 'sha' | 'rebuild'>
 
 /** With "auto" nobody has asked for it: the autopilot goes on counting. */
 export const deployChanges = (

@@ -77,7 +77,7 @@ const noteSetup = (r: Stage08Memory) => {
   save(projectId)
 }
 
-export interface Fix {
+interface Fix {
   /** A commit has got to the base branch, or waits for the user's word. */
   ok: boolean
   sha: string | null

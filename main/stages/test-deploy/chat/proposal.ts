@@ -74,7 +74,7 @@ export const movesAddress = (changes: SetupChanges | null): boolean =>
 /** These fields open the host to everybody. */
 const PORTS: Field[] = ['ports', 'hostPorts']
 
-export interface Sorted {
+interface Sorted {
   /** To be saved at once. */
   own: Proposal
   /** What counts only when the user applies it. */

@@ -48,7 +48,7 @@ export interface Request {
   offered: readonly string[]
 }
 
-export type Turned = Omit<DeployChatMessage, 'id' | 'at' | 'from'>
+type Turned = Omit<DeployChatMessage, 'id' | 'at' | 'from'>
 
 /** Throws when nothing was changed but the reason is to be told. */
 export async function takeTurn(r: Stage08Memory, request: Request, { signal, say }: Job): Promise<Turned> {

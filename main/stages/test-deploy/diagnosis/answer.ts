@@ -12,7 +12,7 @@ export const LONGEST_PLACE = 300
 const PLACES = ['code', 'setup', 'host', 'integration'] as const
 const CONFIDENCES = ['high', 'medium', 'low'] as const
 
-export type Findings = Pick<Diagnosis, 'summary' | 'rootCause' | 'confidence' | 'evidence' | 'fixes'>
+type Findings = Pick<Diagnosis, 'summary' | 'rootCause' | 'confidence' | 'evidence' | 'fixes'>
 
 export const findingsOf = (answer: Fields): Findings => ({
   summary: textOf(answer.summary, 600),

@@ -4,7 +4,7 @@ import { OS } from '../../../core/platform'
 import { MAKES_ROOM } from '../../../deploy/host/transfer-image'
 import type { StepCode } from '../../../deploy/steps/errors'
 
-export interface HostProblem {
+interface HostProblem {
   code: StepCode
   /** How Docker and ssh say it in the step's log. */
   said?: RegExp

@@ -12,7 +12,7 @@ export interface Blocked {
   isDockerDown?: boolean
 }
 
-export interface Around {
+interface Around {
   /**
    * Before the first step, on the user's own host: puts right what it can, in the setup too, and tells what it found. The
    * answer is why the deployment can't succeed.

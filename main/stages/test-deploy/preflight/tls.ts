@@ -5,7 +5,7 @@ import type { CheckedDns } from './dns'
 import type { CheckedProxy } from './proxy'
 import { type Checked, row } from './rows'
 
-export interface CheckedTls extends Checked {
+interface CheckedTls extends Checked {
   /** As far as can be told before the address is published. */
   https: boolean
 }

@@ -7,7 +7,7 @@ import type { DeploymentIndexEntry } from '../records'
 
 const MOST_DEPLOYMENTS = 50
 
-export type DeploymentIndex = Record<string, DeploymentIndexEntry>
+type DeploymentIndex = Record<string, DeploymentIndexEntry>
 
 const fileOf = (projectId: string) =>
   settingsFile<DeploymentIndex>(projectFile('stage08', projectId, 'index.json'))

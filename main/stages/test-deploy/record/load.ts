@@ -20,7 +20,7 @@ import { borrowedKey, deploymentOf, stepKey } from './log'
 import { readProduction } from './production'
 import { readSince } from './tools'
 
-export const BUILD_RESULT = 'Build-result.md'
+const BUILD_RESULT = 'Build-result.md'
 /** A run that isn't linked to its deployment is one of the latest. */
 const LATEST_RUNS = 4
 /** Behind many that have failed in a row, the live one and the way back must still be found. */

@@ -23,7 +23,7 @@ import { strayed } from './strayed'
 /** Neither gets better by trying again. */
 export { BrowserMissing, BrowserRefused }
 
-export interface BrowserOptions {
+interface BrowserOptions {
   /** The address that is validated. */
   base: string
   /** Where customers are, while another address is validated. */
@@ -33,7 +33,7 @@ export interface BrowserOptions {
   line(text: string, level: LineLevel): void
 }
 
-export interface ChosenLocale {
+interface ChosenLocale {
   locale: string | null
   from: 'plan' | 'app' | null
 }

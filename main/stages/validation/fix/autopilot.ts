@@ -34,7 +34,7 @@ export function canFix(r: Stage09Memory): boolean {
 const LONGEST_PROBLEM = 80
 
 /** The same for failures that have come back. One that only answers with another status isn't nearer to its end. */
-export function signatureOf({ scenarios, requirements }: Results): string {
+function signatureOf({ scenarios, requirements }: Results): string {
   const problemOf = (scenario: Results['scenarios'][number]) =>
     scenarioProblem(scenario).replace(/\d+/g, '#').slice(0, LONGEST_PROBLEM)
   const failed = scenarios.map(each => `${each.key}:${problemOf(each)}`)

@@ -9,7 +9,7 @@ import { deployChanges } from '../../test-deploy'
 import type { Stage08View } from '../../test-deploy/records'
 
 /** The test deployment, as far as it is needed here. */
-export interface Deployer {
+interface Deployer {
   begin(projectId: string): Promise<Result<unknown>>
   state(projectId: string): Promise<Result<Stage08View>>
   /** Between two looks. */
@@ -24,7 +24,7 @@ const DEPLOYER: Deployer = {
   longestMs: 15 * 60_000,
 }
 
-export interface Fix {
+interface Fix {
   projectId: string
   checkout: Checkout
   /** On the base branch. */

@@ -27,7 +27,7 @@ export const FIX_PROTOCOL = [
 const MOST = { scenarios: 12, requirements: 12 }
 const LONGEST = { error: 400, steps: 1200, question: 2000, answer: 4000 }
 
-export interface FixSubject {
+interface FixSubject {
   projectName: string
   target: string | null
   featuresDoc: string

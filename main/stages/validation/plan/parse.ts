@@ -12,14 +12,14 @@ import { words } from './words'
 export const MAX_SCENARIOS = 60
 const LONGEST = { id: 40, requirement: 300 }
 
-export interface PlanContext {
+interface PlanContext {
   /** The features document's file name. */
   document: string
   /** Those in scope. */
   features: readonly { name: string }[]
 }
 
-export interface ParsedPlan {
+interface ParsedPlan {
   plan: ValidationPlan
   /** What isn't in the plan as the agent meant it, for the run's log. */
   notes: string[]

@@ -39,7 +39,7 @@ export const planProtocol = (document = 'PRODUCT.md'): string =>
     '```',
   ].join('\n')
 
-export interface PlanSubject {
+interface PlanSubject {
   projectName: string
   /** The address that is validated. */
   target: string

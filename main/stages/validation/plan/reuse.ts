@@ -14,13 +14,13 @@ export interface PriorPlan {
   event: Omit<PlanEvent, 'productHash'> & Partial<Pick<PlanEvent, 'productHash'>>
 }
 
-export interface FeaturesText {
+interface FeaturesText {
   /** "PRODUCT.md v3" */
   label: string
   hash: string
 }
 
-export interface Reuse {
+interface Reuse {
   reuse: boolean
   /** For the run's log. */
   line: string | null

@@ -29,7 +29,7 @@ export const VERIFIER: Role = {
   makes: 'requirement check',
 }
 
-export interface Question {
+interface Question {
   prompt: string
   protocol: string
 }

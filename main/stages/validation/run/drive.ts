@@ -18,7 +18,7 @@ import { log, store } from '../store'
 import { aroundRun, type RunOutcome } from './later'
 import { validate } from './validate'
 
-export interface RunOptions {
+interface RunOptions {
   begunBy?: 'user' | 'autopilot'
   /** Nobody has asked for it: it fails in silence when somebody else is quicker, or allowed to. */
   isAsked?: boolean

@@ -10,7 +10,7 @@ export type RunOutcome =
   /** By the user, or because somebody else has the run now. */
   | 'stopped'
 
-export interface Around {
+interface Around {
   begins(r: Stage09Memory, by: 'user' | 'autopilot'): void
   /** The record is free again. */
   ended(r: Stage09Memory, outcome: RunOutcome): void

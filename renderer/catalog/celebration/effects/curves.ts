@@ -4,11 +4,11 @@ import { type SpringSettings, spring } from '../player/spring'
 type Range = readonly [from: number, to: number]
 type Curve = (part: number) => number
 
-export const outCubic: Curve = part => 1 - (1 - part) ** 3
+const outCubic: Curve = part => 1 - (1 - part) ** 3
 export const inQuad: Curve = part => part ** 2
 export const outQuad: Curve = part => 1 - (1 - part) ** 2
 
-export const SLAM: SpringSettings = { damping: 13, stiffness: 240, mass: 0.9 }
+const SLAM: SpringSettings = { damping: 13, stiffness: 240, mass: 0.9 }
 
 export const lerp = (t: number, a: number, b: number) => a + (b - a) * t
 

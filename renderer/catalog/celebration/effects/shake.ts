@@ -1,7 +1,7 @@
 /** The camera shakes when something lands. */
 import { random } from '../player/random'
 
-export interface Shake {
+interface Shake {
   x: number
   y: number
   /** In degrees. */
@@ -12,7 +12,7 @@ const KNOT = 4
 const NO_SHAKE: Shake = { x: 0, y: 0, rot: 0 }
 
 /** From -1 to 1, smooth in between. */
-export function smoothNoise(seed: string, t: number): number {
+function smoothNoise(seed: string, t: number): number {
   const knot = Math.floor(t / KNOT)
   const value = (k: number) => 2 * random(`${seed}-${k}`) - 1
   const weight = (1 - Math.cos(Math.PI * (t / KNOT - knot))) / 2

@@ -11,7 +11,7 @@ export function Fill({ style, children }: BoxProps) {
   return <div style={{ position: 'absolute', inset: 0, overflow: 'hidden', ...style }}>{children}</div>
 }
 
-export interface DisplayProps extends BoxProps {
+interface DisplayProps extends BoxProps {
   size: number
   color?: string
   stroke?: string

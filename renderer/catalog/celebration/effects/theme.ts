@@ -19,7 +19,7 @@ export const DISPLAY_FONT = `"Sora Variable", ${JP_FALLBACK}, sans-serif`
 export const MONO_FONT = '"JetBrains Mono Variable", "Geist Mono Variable", ui-monospace, "Menlo", monospace'
 
 /** Each is 1, or 0 when motion is to be reduced: scenes multiply by them. */
-export interface Motion {
+interface Motion {
   shake: number
   flicker: number
   tear: number

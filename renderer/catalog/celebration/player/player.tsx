@@ -10,7 +10,7 @@ const PATIENCE_MS = 1000
 /** The song can't be wound to a place, so it starts with the first frame or not at all. */
 const SONG_START_MS = 250
 
-export interface Song {
+interface Song {
   src: string
   volumeAt: (frame: number) => number
 }

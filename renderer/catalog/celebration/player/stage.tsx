@@ -1,7 +1,7 @@
 /** What is being drawn: which frame, how large, and as part of what. */
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
 
-export interface Stage {
+interface Stage {
   /** Counts from 0 at the beginning of the section. */
   frame: number
   fps: number
@@ -30,7 +30,7 @@ export function StageProvider({ children, ...given }: Omit<Stage, 'vmin'> & { ch
   return <StageContext value={stage}>{children}</StageContext>
 }
 
-export interface SectionProps {
+interface SectionProps {
   name: string
   from: number
   duration: number

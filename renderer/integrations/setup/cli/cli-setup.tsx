@@ -14,7 +14,7 @@ import { AgentInstall, AgentInstallMore, BrowserInstall, ProviderHelp } from './
 import { type NextStepProps, SignIn } from './sign-in'
 import { ABOUT, isReady, secondStep } from './words'
 
-export interface CliSetupProps {
+interface CliSetupProps {
   toolId: string
   name: string
   stagesLabel: string

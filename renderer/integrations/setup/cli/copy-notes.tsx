@@ -7,7 +7,7 @@ import { Button } from '../../../ui/kit'
 import type { LocalToolController } from '../../controllers/local-tool'
 import { BreakableText, Note } from '../pieces'
 
-export interface CopyNotesProps {
+interface CopyNotesProps {
   status: ToolStatus
   npmPackage?: string
   tool: LocalToolController

@@ -7,7 +7,7 @@ import type { LocalToolController } from '../../controllers/local-tool'
 import { BreakableText } from '../pieces'
 import styles from './cli.module.css'
 
-export interface InstallChooserProps {
+interface InstallChooserProps {
   product: string
   status: ToolStatus
   tool: LocalToolController

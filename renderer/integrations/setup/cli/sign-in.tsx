@@ -17,7 +17,7 @@ export interface NextStepProps {
   session: TerminalSession
 }
 
-export interface SignInProps extends NextStepProps {
+interface SignInProps extends NextStepProps {
   /** The tool works without the account. */
   optional?: boolean
   /** The program calls itself signed in, whatever its account says to that. */

@@ -16,7 +16,7 @@ import {
 } from '../pieces'
 import { isUsable } from './words'
 
-export interface LocalAppStepsProps {
+interface LocalAppStepsProps {
   toolId: string
   status: ConnectorStatus
   name: string

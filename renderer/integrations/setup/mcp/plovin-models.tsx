@@ -7,7 +7,7 @@ import { Note, Section } from '../pieces'
 import styles from './mcp.module.css'
 import { describe } from './model-label'
 
-export type PlovinModelsState = ReturnType<typeof usePlovinModels>
+type PlovinModelsState = ReturnType<typeof usePlovinModels>
 
 export function usePlovinModels() {
   const { integrations } = window.plovin!
@@ -37,7 +37,7 @@ export function usePlovinModels() {
   }
 }
 
-export interface PlovinModelFieldProps {
+interface PlovinModelFieldProps {
   state: PlovinModelsState
   onSaved?: () => void
 }
@@ -83,7 +83,7 @@ export function PlovinModelField({ state, onSaved }: PlovinModelFieldProps) {
   )
 }
 
-export interface PlovinModelPickerProps {
+interface PlovinModelPickerProps {
   /** The workspace knows the Plovin Platform. */
   connected: boolean
   onSaved: () => void

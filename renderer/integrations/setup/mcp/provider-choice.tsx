@@ -7,12 +7,12 @@ import { Note } from '../pieces'
 import styles from './mcp.module.css'
 
 /** How OpenCode’s two providers stand. */
-export type ProviderAccess = Pick<
+type ProviderAccess = Pick<
   OllamaAccess,
   'primary' | 'fallback' | 'saved' | 'effective' | 'local' | 'reachable'
 >
 
-export interface ProviderChoiceProps {
+interface ProviderChoiceProps {
   access: ProviderAccess
   disabled: boolean
   onSave: (change: { primary: ModelProvider } | { fallback: boolean }) => void

@@ -4,7 +4,7 @@ import { Field, Select } from '../../../ui/kit'
 import { Note } from '../pieces'
 import { describe } from './model-label'
 
-export interface OllamaModelPickerProps {
+interface OllamaModelPickerProps {
   access: Pick<OllamaAccess, 'models' | 'chosen'>
   disabled: boolean
   /** Null: automatic. */

@@ -4,7 +4,7 @@ import { OS } from '../../../ui/format'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import { CheckAgain, ConnectButton, DownloadApp, OpenApp } from '../pieces'
 
-export interface OllamaNextActionProps {
+interface OllamaNextActionProps {
   access: Pick<OllamaAccess, 'reachable' | 'effective'>
   /** Null for a server on another machine. */
   app: ConnectorApp | null

@@ -9,7 +9,7 @@ import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
 
 const LOCAL = 'http://127.0.0.1:11434'
 
-export interface OllamaServerFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
+interface OllamaServerFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   access: Pick<OllamaAccess, 'url' | 'key'>
 }
 

@@ -2,7 +2,7 @@
 import { KeyRound } from 'lucide-react'
 import { Button, type KitIcon } from '../../../ui/kit'
 
-export interface ChangeLinkProps {
+interface ChangeLinkProps {
   tool: { busy: string | null }
   icon?: KitIcon
   onClick: () => void

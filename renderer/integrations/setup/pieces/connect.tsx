@@ -38,7 +38,7 @@ export const useMayNotConnect = (): string | undefined =>
     ? 'Admins and product builders connect tools to the workspace.'
     : undefined
 
-export interface ConnectButtonProps {
+interface ConnectButtonProps {
   name: string
   tool: { busy: string | null; test: () => void }
   /** What the test does meanwhile. */

@@ -5,7 +5,7 @@ import { Button, ButtonLink, type KitIcon } from '../../../ui/kit'
 import type { McpToolController } from '../../controllers/mcp-tool'
 import { Note } from './note'
 
-export interface DownloadAppProps {
+interface DownloadAppProps {
   app: Pick<ConnectorApp, 'name' | 'downloadUrl'>
 }
 
@@ -18,7 +18,7 @@ export const DownloadApp = ({ app: { name, downloadUrl } }: DownloadAppProps) =>
   </>
 )
 
-export interface OpenAppProps {
+interface OpenAppProps {
   tool: Pick<McpToolController, 'busy' | 'openApp'>
   label: string
   /** What is waited for. */
@@ -41,7 +41,7 @@ export function OpenApp({ tool: { busy, openApp }, label, awaited, icon = AppWin
   )
 }
 
-export interface CheckAgainProps {
+interface CheckAgainProps {
   tool: { busy: string | null; checking: boolean; detect: () => void }
 }
 

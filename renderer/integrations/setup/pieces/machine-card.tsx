@@ -8,7 +8,7 @@ import { Note } from './note'
 import type { SavedLogin } from './ssh-login'
 import { BreakableText } from './text'
 
-export interface Machine extends SavedLogin {
+interface Machine extends SavedLogin {
   /** Null: not checked yet. */
   reachable: boolean | null
   error: string | null
@@ -18,7 +18,7 @@ export interface Machine extends SavedLogin {
   checking: boolean
 }
 
-export interface MachineCardProps {
+interface MachineCardProps {
   machine: Machine
   /** For assistive technology. */
   label: string
@@ -143,7 +143,7 @@ export function useFollowUp(
   useEffect(() => follow(), [status, busy])
 }
 
-export interface MachineSectionProps {
+interface MachineSectionProps {
   title: string
   aside?: ReactNode
   children: ReactNode

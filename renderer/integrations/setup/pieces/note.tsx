@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { Icon, type KitIcon } from '../../../ui/kit'
 import styles from './note.module.css'
 
-export interface NoteProps {
+interface NoteProps {
   tone?: 'muted' | 'warning' | 'success' | 'danger'
   icon?: KitIcon
   children: ReactNode

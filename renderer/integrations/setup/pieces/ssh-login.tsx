@@ -4,7 +4,7 @@ import { SegmentedControl } from '../../../ui/kit'
 import styles from './setup-form.module.css'
 import { TextEntry } from './text-entry'
 
-export interface SshLogin {
+interface SshLogin {
   host: string
   port: string
   user: string
@@ -22,7 +22,7 @@ export interface SavedLogin extends Omit<SshLogin, 'port' | 'keyPath' | 'passphr
 }
 
 /** What this computer has to log in with. */
-export interface SshAccess {
+interface SshAccess {
   /** Private keys in the user's home folder. */
   sshKeys: readonly string[]
   sshAgent: boolean
@@ -53,7 +53,7 @@ const keepsPassphrase = (login: SshLogin, saved: SavedLogin | null) =>
   saved.user === login.user.trim() &&
   saved.keyPath === login.keyPath.trim()
 
-export interface SshLoginFieldsProps {
+interface SshLoginFieldsProps {
   login: SshLogin
   onChange: (login: SshLogin) => void
   saved: SavedLogin | null

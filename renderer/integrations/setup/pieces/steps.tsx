@@ -4,7 +4,7 @@ import { type ReactNode, useId } from 'react'
 import { Button, Icon } from '../../../ui/kit'
 import styles from './steps.module.css'
 
-export interface SectionProps {
+interface SectionProps {
   title: string
   /** Checks again; while something else runs there is none. */
   onRefresh?: () => void

@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react'
 import { Field, Input } from '../../../ui/kit'
 
-export interface TextEntryProps {
+interface TextEntryProps {
   label: string
   hint?: ReactNode
   value: string

@@ -24,7 +24,7 @@ export function BreakableText({ text }: { text: string }) {
   )
 }
 
-export interface ExternalLinkProps extends ComponentProps<'a'> {
+interface ExternalLinkProps extends ComponentProps<'a'> {
   /** Beside other words, the link needs no mark of its own. */
   marked?: boolean
 }

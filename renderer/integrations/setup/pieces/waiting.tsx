@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import { Button, Loading, reveal } from '../../../ui/kit'
 import styles from './waiting.module.css'
 
-export interface WaitingBoxProps {
+interface WaitingBoxProps {
   /** What is waited for. */
   label: string
   onCancel: () => void

@@ -15,7 +15,7 @@ import styles from './drawer.module.css'
 import { FileDetails } from './file-details'
 import { PullDetails } from './pull-details'
 
-export interface ArtifactDrawerProps {
+interface ArtifactDrawerProps {
   row: ProjectRow
   projectId: string
   stages: readonly Stage[]

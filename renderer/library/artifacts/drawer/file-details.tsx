@@ -20,7 +20,7 @@ import { APPROVAL_PHRASE, runWords } from './words'
 
 const BY_HAND = 'Uploaded by hand'
 
-export interface FileDetailsProps {
+interface FileDetailsProps {
   row: FileRow
   stages: readonly Stage[]
   git: Loaded<StageGitState>

@@ -4,9 +4,9 @@ import { formatDateTime } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import styles from './drawer.module.css'
 
-export const HISTORY_LIMIT = 6
+const HISTORY_LIMIT = 6
 
-export interface HistoryItem {
+interface HistoryItem {
   key: string
   current: boolean
   text: string
@@ -16,7 +16,7 @@ export interface HistoryItem {
   onCompare?: () => void
 }
 
-export interface HistoryProps {
+interface HistoryProps {
   items: readonly HistoryItem[]
   /** For the current item. */
   tone: string

@@ -17,7 +17,7 @@ export function ReviewAlert({ children }: { children: string }) {
   )
 }
 
-export interface OpenStageProps {
+interface OpenStageProps {
   row: ProjectRow
   actions: Pick<ArtifactActions, 'openStage'>
   className?: string

@@ -13,7 +13,7 @@ import { History } from './history'
 import { OpenStage, ReviewAlert } from './open-stage'
 import { runWords } from './words'
 
-export interface PullDetailsProps {
+interface PullDetailsProps {
   row: PullRow
   stages: readonly Stage[]
   /** The build’s newest. */

@@ -3,7 +3,7 @@ import type { ArtifactApproval, RunStatus } from '../../../../main/session/recor
 import { formatDuration } from '../../../ui/format'
 import type { BuildRun } from '../sources'
 
-export const RUN_STATE: Record<RunStatus, string> = {
+const RUN_STATE: Record<RunStatus, string> = {
   queued: 'queued',
   running: 'running',
   needs_review: 'in review',

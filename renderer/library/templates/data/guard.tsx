@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useBlocker } from 'react-router'
 import { ConfirmDialog } from '../../../ui/kit'
 
-export interface GuardOptions {
+interface GuardOptions {
   /** Whether there is something to lose. */
   on: boolean
   /** The template with the changes. */

@@ -11,7 +11,7 @@ interface Shelf {
   templates: PipelineTemplate[]
 }
 
-export async function loadTemplates(): Promise<Result<Shelf>> {
+async function loadTemplates(): Promise<Result<Shelf>> {
   const answer = await window.plovin!.templates.list()
   if (answer.ok) return { ok: true, data: { supported: true, templates: answer.data } }
   if (answer.error.code !== 'templates_unsupported') return answer

@@ -13,7 +13,7 @@ interface Drag {
 /** A kind of data of our own: a text that is dropped into a field would be typed there. */
 const ROW = 'application/x-plovin-stage'
 
-export function dropIndex({ from, over, pos }: Drag) {
+function dropIndex({ from, over, pos }: Drag) {
   const to = pos === 'before' ? over : over + 1
   return from < to ? to - 1 : to
 }

@@ -23,7 +23,7 @@ import stageStyles from '../stages/stages.module.css'
 import { useRowDrag } from './row-drag'
 import styles from './template-editor.module.css'
 
-export interface StageTableProps {
+interface StageTableProps {
   draft: TemplateDraft
   editable: boolean
   toolStatus: ToolStatuses

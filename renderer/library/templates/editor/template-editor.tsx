@@ -11,7 +11,7 @@ import styles from './template-editor.module.css'
 import { TemplateFields } from './template-fields'
 import { TemplateHeader, type TemplateHeaderProps } from './template-header'
 
-export interface TemplateEditorProps extends TemplateHeaderProps {
+interface TemplateEditorProps extends TemplateHeaderProps {
   notice: Notice | null
   others: readonly PipelineTemplate[]
   toolStatus: ToolStatuses

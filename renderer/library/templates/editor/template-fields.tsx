@@ -10,7 +10,7 @@ const KINDS = [
   { value: 'loop', label: 'In a loop' },
 ] as const
 
-export interface TemplateFieldsProps {
+interface TemplateFieldsProps {
   draft: TemplateDraft
   base: PipelineTemplate | null
   editable: boolean

@@ -20,7 +20,7 @@ export interface TemplateItem {
   usage: string
 }
 
-export interface TemplateListProps {
+interface TemplateListProps {
   items: readonly TemplateItem[]
   selectedId: string | null
   query: string

@@ -9,7 +9,7 @@ import { Button, cx, Icon, Pane, PaneBody, PaneHead } from '../../../ui/kit'
 import styles from './loop-preview.module.css'
 import { MAINTAIN_NAME, phaseIcon, phaseName } from './phase-icon'
 
-export interface LoopPreviewProps {
+interface LoopPreviewProps {
   stages: readonly TemplateStage[]
   loop: TemplateLoop
   /** Null for who may only read. */

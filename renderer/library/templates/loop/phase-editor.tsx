@@ -24,7 +24,7 @@ import { type StageEvents, TemplateStageRow } from '../stages/stage-row'
 import styles from './phase-editor.module.css'
 import { StageSelect } from './stage-select'
 
-export interface PhaseEditorProps {
+interface PhaseEditorProps {
   phase: LoopPhase
   nextPhaseName: string | null
   /** All of the template. */

@@ -27,7 +27,7 @@ const OUTPUT_KIND: Partial<Record<TemplateStage['kind'], StageOutput['kind']>> =
   deploy_production: 'url',
 }
 
-export interface PreviewDialogProps {
+interface PreviewDialogProps {
   draft: TemplateDraft
   toolStatus: ToolStatuses
   onClose: () => void

@@ -3,7 +3,7 @@ import { Trash2 } from 'lucide-react'
 import { Button } from '../../../ui/kit'
 import styles from './stages.module.css'
 
-export interface EditorFootProps {
+interface EditorFootProps {
   editable: boolean
   /** "Remove stage" */
   label: string

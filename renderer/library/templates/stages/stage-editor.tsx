@@ -11,7 +11,7 @@ import { inSight } from './in-sight'
 import { StageTools } from './stage-tools'
 import styles from './stages.module.css'
 
-export interface StageEditorProps {
+interface StageEditorProps {
   stage: TemplateStage
   index: number
   total: number

@@ -30,7 +30,7 @@ export interface RowDrag {
   onEnd: () => void
 }
 
-export interface TemplateStageRowProps extends StageEvents {
+interface TemplateStageRowProps extends StageEvents {
   stage: TemplateStage
   /** The stage's place in the whole template, from 0. */
   index: number

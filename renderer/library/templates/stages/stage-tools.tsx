@@ -11,7 +11,7 @@ import { Icon, Menu, MenuItem, ToolChip, ToolChipAdd } from '../../../ui/kit'
 import styles from './stages.module.css'
 import { stageToolNotes } from './tool-notes'
 
-export interface StageToolsProps {
+interface StageToolsProps {
   stage: TemplateStage
   editable: boolean
   toolStatus: ToolStatuses
@@ -96,7 +96,7 @@ function AddTool({ tools, toolStatus, onAdd }: AddToolProps) {
   )
 }
 
-export function ToolNotes({ stage }: { stage: TemplateStage }) {
+function ToolNotes({ stage }: { stage: TemplateStage }) {
   const notes = stageToolNotes(stage)
   if (!notes.length) return null
   return (

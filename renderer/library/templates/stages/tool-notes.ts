@@ -3,13 +3,13 @@ import { type DeployRoute, deployRouteOf } from '../../../../common/deployments'
 import { type KindsThatMake, makes } from '../../../../common/stage-kinds'
 import type { StageKind, TemplateStage } from '../../../../main/session/records'
 
-export interface ToolNote {
+interface ToolNote {
   text: string
   tone: 'info' | 'warn'
 }
 
-export const info = (text: string): ToolNote => ({ text, tone: 'info' })
-export const warn = (text: string): ToolNote => ({ text, tone: 'warn' })
+const info = (text: string): ToolNote => ({ text, tone: 'info' })
+const warn = (text: string): ToolNote => ({ text, tone: 'warn' })
 
 /** Said in any case, or one thing with a tool and perhaps another without it. */
 type Rule = ToolNote | { tool: string; listed?: ToolNote; missing?: ToolNote }

@@ -12,7 +12,7 @@ interface KnownFile {
 }
 
 /** In the order in which they are listed. The features document has two names. */
-export const KNOWN_FILES: readonly KnownFile[] = (
+const KNOWN_FILES: readonly KnownFile[] = (
   [
     ['specs/brainstorm.md', 'Problem, audience and differentiator'],
     ['specs/SPEC.md', 'Personas, screens, flows and data model'],

@@ -24,7 +24,7 @@ export interface BuildPhase {
   agent: string | null
 }
 
-export interface ImplementationPhases<Phase extends BuildPhase = BuildPhase> {
+interface ImplementationPhases<Phase extends BuildPhase = BuildPhase> {
   stageNumber: number
   phases: readonly Phase[]
 }
@@ -40,7 +40,7 @@ export const ARTIFACT_STATUS = {
   closed: { label: 'Closed', tone: 'neutral' },
 } as const
 
-export type ArtifactStatus = keyof typeof ARTIFACT_STATUS
+type ArtifactStatus = keyof typeof ARTIFACT_STATUS
 
 interface Row {
   id: string
@@ -118,7 +118,7 @@ function producedBy(
   return producerOf(stage, fileName, producer?.engine ?? null, statuses)
 }
 
-export function fileRow(
+function fileRow(
   artifact: Artifact,
   stage: Stage | undefined,
   producers: Producers,

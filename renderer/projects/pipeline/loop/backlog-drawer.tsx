@@ -49,7 +49,7 @@ export function backlogCounts(items: readonly Pick<BacklogItem, 'status'>[]) {
   return { open: count('open'), scheduled: count('scheduled') }
 }
 
-export interface BacklogDrawerProps {
+interface BacklogDrawerProps {
   projectId: string
   items: readonly BacklogItem[]
   loading: boolean

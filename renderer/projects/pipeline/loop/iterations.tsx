@@ -15,7 +15,7 @@ import {
   nextIterationNote,
 } from './loop'
 
-export interface IterationCardsProps {
+interface IterationCardsProps {
   project: Project
   iterations: readonly Iteration[]
   loading: boolean
@@ -113,7 +113,7 @@ function titleOf({ status, currentStage, shippedAt }: Iteration, phrase: string,
 /** A newer state of the project has overtaken the one on the screen. */
 const STALE: ReadonlySet<string> = new Set(['iteration_not_shipped', 'conflict'])
 
-export interface NextIterationBannerProps {
+interface NextIterationBannerProps {
   project: Project
   openBacklog: number
   online: boolean

@@ -34,7 +34,7 @@ import {
 /** With more stages than this, the labels need the room of a large window. */
 const ROOMY = 10
 
-export interface LoopCanvasProps {
+interface LoopCanvasProps {
   project: Project & { loop: ProjectLoop }
   /** By number. */
   stages: readonly Stage[]

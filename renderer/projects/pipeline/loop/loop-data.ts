@@ -3,7 +3,7 @@ import type { Result } from '../../../../main/core/result'
 import type { BacklogItem, Iteration } from '../../../../main/session/records'
 import { type Loaded, useApi } from '../../../ui/data'
 
-export interface LoopList<T> {
+interface LoopList<T> {
   /** False: the service doesn't run loops. */
   supported: boolean
   items: T[]

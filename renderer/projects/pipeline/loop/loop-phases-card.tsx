@@ -7,7 +7,7 @@ import { ChangePipeline } from '../rail/project-card'
 import { MAINTAIN_NAME, nextIteration, phaseProgress, stageSpan } from './loop'
 import styles from './loop-cards.module.css'
 
-export interface LoopPhasesCardProps {
+interface LoopPhasesCardProps {
   project: Project & { loop: ProjectLoop }
   /** By number. */
   stages: readonly Stage[]

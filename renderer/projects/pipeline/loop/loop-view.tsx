@@ -15,7 +15,7 @@ import { LoopPhasesCard } from './loop-phases-card'
 import styles from './loop-view.module.css'
 import { StageDetailCard } from './stage-detail-card'
 
-export interface LoopViewProps {
+interface LoopViewProps {
   project: Project & { loop: ProjectLoop }
   data: LoopData
   statuses: ToolStatuses

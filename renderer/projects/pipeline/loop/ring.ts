@@ -14,7 +14,7 @@ const LABEL_GAP = 34
 
 const TOP = -90
 
-export interface RingPoint {
+interface RingPoint {
   x: number
   y: number
   angle: number
@@ -52,7 +52,7 @@ const percent = (part: number, whole: number) => `${(Math.round((part / whole) *
 export const pctX = (x: number) => percent(x, VIEW_W)
 export const pctY = (y: number) => percent(y, VIEW_H)
 
-export type Side = 'right' | 'left' | 'top' | 'bottom'
+type Side = 'right' | 'left' | 'top' | 'bottom'
 
 /** The side of a stage on which its label has room. */
 export function sideOf(x: number, y: number): Side {

@@ -12,7 +12,7 @@ import { isLoopProject, nextIteration, nodeTone, ordinal, phaseOfStage } from '.
 import styles from './loop-cards.module.css'
 import nodeStyles from './node.module.css'
 
-export interface StageDetailCardProps {
+interface StageDetailCardProps {
   project: Project
   stage: Stage
   statuses: ToolStatuses
@@ -89,7 +89,7 @@ function agentOf(stage: Stage, tools: readonly string[], statuses: ToolStatuses)
   return tool ? toolName(tool) : '—'
 }
 
-export function gateLabel(stage: Pick<Stage, 'number' | 'kind' | 'gateMode' | 'artifactName'>): string {
+function gateLabel(stage: Pick<Stage, 'number' | 'kind' | 'gateMode' | 'artifactName'>): string {
   if (!opensByItself(stage)) return `Approve ${stage.artifactName || 'the output'}`
   return stage.gateMode === 'auto' ? 'Auto-continue' : 'Pause on failure'
 }

@@ -12,7 +12,7 @@ import styles from './no-project.module.css'
 
 const RECENT_LIMIT = 3
 
-export interface NoProjectSelectedProps {
+interface NoProjectSelectedProps {
   /** The name of the screen that it stands in for. */
   section?: string
   note?: string

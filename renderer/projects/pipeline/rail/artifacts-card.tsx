@@ -13,7 +13,7 @@ const STATUS_TONE: Record<RailArtifactRow['status'], string> = {
   Generating: 'accent',
 }
 
-export interface ArtifactsCardProps {
+interface ArtifactsCardProps {
   project: Project
   artifacts: Loaded<Artifact[]>
   onViewAll: () => void

@@ -9,7 +9,7 @@ import { NextUpCard, nextUpOf } from './next-up'
 import { ProjectCard } from './project-card'
 import styles from './rail.module.css'
 
-export interface ContextRailProps {
+interface ContextRailProps {
   project: Project
   artifacts: Loaded<Artifact[]>
   onViewArtifacts: () => void

@@ -5,7 +5,7 @@ import { Card, CardTitle } from '../../../ui/kit'
 import { missingFor, type ToolStatuses } from '../stages/rules'
 import styles from './rail.module.css'
 
-export type NextUp = NonNullable<Project['nextUp']>
+type NextUp = NonNullable<Project['nextUp']>
 
 /** Once only a tool is in the way, that is what there is to say of the next stage. */
 export function nextUpOf(

@@ -18,7 +18,7 @@ import { RepositoryAddress } from '../../repository-address'
 import { currentIteration, isLoopProject } from '../loop/loop'
 import styles from './rail.module.css'
 
-export interface ProjectCardProps {
+interface ProjectCardProps {
   project: Project
   /** A newer version of its template. */
   update: TemplatePlan | null

@@ -5,7 +5,7 @@ import { useAction } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 import { ConfirmDialog } from '../../../ui/kit'
 
-export interface CancelRunDialogProps {
+interface CancelRunDialogProps {
   stage: Pick<Stage, 'number' | 'name'>
   run: Pick<Run, 'id' | 'number'>
   onClose: () => void

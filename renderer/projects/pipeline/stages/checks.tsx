@@ -8,7 +8,7 @@ import { Button, cx, SIGNS, Sign } from '../../../ui/kit'
 import { NotLoaded } from '../not-loaded'
 import styles from './checks.module.css'
 
-export interface CheckLineProps {
+interface CheckLineProps {
   status: RunCheck['status']
   name: string
   summary: string | null
@@ -33,7 +33,7 @@ export function CheckLine({ status, name, summary, durationMs, action }: CheckLi
   )
 }
 
-export interface ChecksListProps {
+interface ChecksListProps {
   checks: Loaded<RunCheck[]>
   online: boolean
   onOpenFindings?: () => void

@@ -15,7 +15,7 @@ const STREAM_TONE: Record<RunLogLine['stream'], TermTone> = {
   system: 'muted',
 }
 
-export interface RunLogProps {
+interface RunLogProps {
   runId: string
   /** Lines are still coming. */
   live: boolean

@@ -8,7 +8,7 @@ import { StagePanel } from './stage-panel'
 import { StageRow } from './stage-row'
 import { chipsFor } from './tool-statuses'
 
-export interface StageListProps {
+interface StageListProps {
   project: Project
   artifacts: readonly Artifact[]
   statuses: ToolStatuses

@@ -31,7 +31,7 @@ import styles from './stage-panel.module.css'
 
 const RUN_POLL_MS = 15_000
 
-export interface StagePanelProps {
+interface StagePanelProps {
   project: Project
   stage: Stage
   /** Another one when there may be news of the stage. */

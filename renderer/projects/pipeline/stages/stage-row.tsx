@@ -29,7 +29,7 @@ export function visibleChips(chips: readonly Pick<Chip, 'label'>[]): number {
 
 const OUTPUT_ICON: Record<StageOutput['kind'], KitIcon> = { file: FileText, repo: GitBranch, url: Globe }
 
-export interface StageRowProps {
+interface StageRowProps {
   stage: Pick<Stage, 'number' | 'name' | 'status' | 'stale' | 'lastRunAt' | 'waitsFor'>
   output: StageOutput
   chips: readonly Chip[]

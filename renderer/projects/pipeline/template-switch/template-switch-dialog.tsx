@@ -34,7 +34,7 @@ async function loadTemplates(): Promise<Result<Templates>> {
     : listed
 }
 
-export interface TemplateSwitchDialogProps {
+interface TemplateSwitchDialogProps {
   project: Project
   /** The template that is picked at first. */
   pick?: string | null

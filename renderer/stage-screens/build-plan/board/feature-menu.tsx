@@ -12,7 +12,7 @@ export interface Moves {
   onMove: (phase: CuratedPhase) => void
 }
 
-export interface FeatureMenuProps extends Moves, Omit<ComponentProps<'button'>, 'onClick'> {
+interface FeatureMenuProps extends Moves, Omit<ComponentProps<'button'>, 'onClick'> {
   feature: ScopeFeature | undefined
 }
 

@@ -6,7 +6,7 @@ import { cx, Icon, Pill } from '../../../ui/kit'
 import { FeatureMenu, type Moves } from './feature-menu'
 import styles from './feature-row.module.css'
 
-export interface FeatureRowProps extends Omit<ComponentProps<'li'>, 'id' | 'children' | 'onKeyDown'> {
+interface FeatureRowProps extends Omit<ComponentProps<'li'>, 'id' | 'children' | 'onKeyDown'> {
   id: string
   /** Missing: the plan names one that the features don’t have. */
   feature: ScopeFeature | undefined

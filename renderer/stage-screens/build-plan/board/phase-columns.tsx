@@ -11,7 +11,7 @@ import { FeatureRow } from './feature-row'
 import styles from './phase-columns.module.css'
 import { UnplannedFeature } from './unplanned-feature'
 
-export interface PhaseColumnsProps {
+interface PhaseColumnsProps {
   s: LoadedStage05
   plan: CuratedPlan
   editable: boolean

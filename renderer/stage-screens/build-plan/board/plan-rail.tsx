@@ -9,7 +9,7 @@ import { featureTally } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import styles from './plan-rail.module.css'
 
-export interface PlanRailProps {
+interface PlanRailProps {
   s: LoadedStage05
   plan: CuratedPlan
   editable: boolean

@@ -6,7 +6,7 @@ import { cx, Icon, Pill } from '../../../ui/kit'
 import { FeatureMenu, type Moves } from './feature-menu'
 import styles from './unplanned-feature.module.css'
 
-export interface UnplannedFeatureProps extends Omit<ComponentProps<'li'>, 'id' | 'children'> {
+interface UnplannedFeatureProps extends Omit<ComponentProps<'li'>, 'id' | 'children'> {
   id: string
   feature: ScopeFeature | undefined
   menu: Moves | false

@@ -11,7 +11,7 @@ import { openAssumptions } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import styles from './dialogs.module.css'
 
-export interface ApproveDialogProps {
+interface ApproveDialogProps {
   s: LoadedStage05
   /** What was on the screen when the user began to approve it; else it is what is there now. */
   shown?: MarkShown

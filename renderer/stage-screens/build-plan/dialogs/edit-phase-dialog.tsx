@@ -9,7 +9,7 @@ import { phaseTitle } from '../plan'
 import styles from './dialogs.module.css'
 import { changesOf, formOf, type PhaseForm, problemOf } from './phase-form'
 
-export interface EditPhaseDialogProps {
+interface EditPhaseDialogProps {
   /** What is typed is kept under it until it is saved or canceled. */
   draftKey: string
   /** As the plan has it now. */

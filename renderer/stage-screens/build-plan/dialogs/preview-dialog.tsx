@@ -6,7 +6,7 @@ import { Markdown } from '../../../ui/markdown'
 import { CommentableMarkdown } from '../../common'
 import styles from './dialogs.module.css'
 
-export interface PreviewDialogProps {
+interface PreviewDialogProps {
   state: Pick<Stage05View, 'buildPlan' | 'preview' | 'unsaved'>
   changeRequest: ChangeRequest
   onClose: () => void

@@ -4,7 +4,7 @@ import styles from './finding-card.module.css'
 /** A longer excerpt is a tool’s output, whose lines aren’t those of the file. */
 const NUMBERED = 3
 
-export interface CodeBlockProps {
+interface CodeBlockProps {
   /** The number of its first line. */
   first: number | null
   children: string

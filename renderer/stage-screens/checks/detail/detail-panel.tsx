@@ -15,7 +15,7 @@ import { Output } from './output'
 import { type Choice, choiceOf } from './selection'
 import { TABS, type Tab } from './tabs'
 
-export interface DetailPanelProps {
+interface DetailPanelProps {
   s: LoadedStage07
   check: CheckView
   initialTab: Tab

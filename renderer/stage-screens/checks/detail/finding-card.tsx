@@ -13,7 +13,7 @@ import styles from './finding-card.module.css'
 import { SeverityPill } from './severity-pill'
 
 /** The functions stay the same, so that a card that didn’t change isn’t drawn again. */
-export interface FindingCardProps {
+interface FindingCardProps {
   finding: FindingView
   /** Nothing can be asked of the stage now. */
   busy: boolean

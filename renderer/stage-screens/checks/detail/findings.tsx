@@ -14,7 +14,7 @@ import { FindingCard } from './finding-card'
 import { LiveFoot } from './live-log'
 import type { Choice } from './selection'
 
-export interface FindingsProps {
+interface FindingsProps {
   s: LoadedStage07
   check: CheckView
   choice: Choice

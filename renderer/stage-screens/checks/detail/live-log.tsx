@@ -33,7 +33,7 @@ const TONE: Record<LineLevel, TermTone> = {
   cmd: 'info',
 }
 
-export interface LiveLogProps {
+interface LiveLogProps {
   lines: readonly OutputLine[]
   title: string
   live: boolean
@@ -46,7 +46,7 @@ export interface LiveLogProps {
   className?: string
 }
 
-export function LiveLog({
+function LiveLog({
   lines,
   title,
   live,

@@ -9,7 +9,7 @@ import type { LoadedStage07 } from '../use-stage07'
 import { gateLines } from '../words'
 import styles from './dialogs.module.css'
 
-export interface ApproveDialogProps {
+interface ApproveDialogProps {
   s: LoadedStage07
   next: Stage | null
   onClose: () => void

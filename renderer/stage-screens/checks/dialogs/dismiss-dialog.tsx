@@ -18,7 +18,7 @@ const REASONS = [
   'Won’t fix in this release',
 ]
 
-export interface DismissDialogProps {
+interface DismissDialogProps {
   s: LoadedStage07
   /** The open ones among those that were asked about. */
   findings: FindingView[]

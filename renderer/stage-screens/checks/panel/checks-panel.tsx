@@ -7,7 +7,7 @@ import { Pane, PaneBody, PaneHead } from '../../common'
 import { checkIcon, checkStatusLabel, detailOf } from '../words'
 import styles from './panel.module.css'
 
-export interface ChecksPanelProps {
+interface ChecksPanelProps {
   checks: readonly CheckView[]
   /** The check on show. */
   selected: CheckKey

@@ -44,6 +44,6 @@ export function SessionAgentProvider({ model, children }: { model: string | null
 }
 
 /** The model that OpenCode runs on; null until it is known, and while it isn't wanted. */
-export const usePlovinModel = (wanted: boolean): string | null =>
+const usePlovinModel = (wanted: boolean): string | null =>
   useApi('integrations.plovinModels', wanted && (() => window.plovin!.integrations.plovinModels())).data
     ?.opencode.model ?? null

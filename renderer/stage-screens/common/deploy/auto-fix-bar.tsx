@@ -27,7 +27,7 @@ const outcomeOf = ({ outcome, source, detail }: Note) =>
 
 type AutoFix = Omit<AutoFixView, 'trail'> & { trail: readonly Note[] }
 
-export interface AutoFixBarProps {
+interface AutoFixBarProps {
   autoFix: AutoFix
   /** The newest attempt of the stage has failed, and the last note tells of it. */
   failed: boolean

@@ -4,7 +4,7 @@ import { useCopied } from '../../../ui/data'
 import { Button, Terminal, TerminalLine, type TermTone } from '../../../ui/kit'
 import styles from './code.module.css'
 
-export interface CodeProps {
+interface CodeProps {
   text: string
   title: string
 }

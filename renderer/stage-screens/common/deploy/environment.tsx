@@ -13,7 +13,7 @@ interface Version {
   none: string
 }
 
-export interface EnvironmentProps {
+interface EnvironmentProps {
   label: string
   /** Null: nothing answers there. */
   url: string | null
@@ -60,7 +60,7 @@ export interface PastDeployment {
   tone?: 'accent' | 'success' | 'warning' | 'danger'
 }
 
-export interface HistoryProps {
+interface HistoryProps {
   title: string
   /** Newest first. */
   deployments: readonly PastDeployment[]

@@ -4,7 +4,7 @@ import { MAX_EXTRA_HOSTS } from '../../../../common/deployments'
 import { PairsField } from './pairs-field'
 import type { ExtraHostRow } from './rows'
 
-export interface ExtraHostsFieldProps {
+interface ExtraHostsFieldProps {
   value: readonly ExtraHostRow[]
   onChange: (rows: ExtraHostRow[]) => void
   disabled?: boolean

@@ -2,7 +2,7 @@
 import { type ComponentProps, type ReactNode, useId } from 'react'
 import styles from './fields.module.css'
 
-export interface FieldGroupProps extends Pick<ComponentProps<'fieldset'>, 'role' | 'disabled'> {
+interface FieldGroupProps extends Pick<ComponentProps<'fieldset'>, 'role' | 'disabled'> {
   label: string
   /** The control that a press on the label leads to. */
   htmlFor?: string

@@ -5,7 +5,7 @@ import { Button, Input } from '../../../ui/kit'
 import { FieldGroup } from './field-group'
 import styles from './fields.module.css'
 
-export interface Side<Key extends string> {
+interface Side<Key extends string> {
   key: Key
   head: string
   /** With the row's place behind it. */
@@ -15,7 +15,7 @@ export interface Side<Key extends string> {
   placeholders: readonly [string, string?]
 }
 
-export interface PairsFieldProps<Key extends string> {
+interface PairsFieldProps<Key extends string> {
   label: string
   /** What a row is. */
   item: string

@@ -4,7 +4,7 @@ import { MAX_PORTS } from '../../../../common/deployments'
 import { PairsField } from './pairs-field'
 import { digits, type PortRow } from './rows'
 
-export interface PortsFieldProps {
+interface PortsFieldProps {
   value: readonly PortRow[]
   onChange: (rows: PortRow[]) => void
   disabled?: boolean

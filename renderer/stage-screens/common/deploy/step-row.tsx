@@ -21,7 +21,7 @@ const CHIP = {
   failed: 'error',
 } as const
 
-export interface StepRowProps {
+interface StepRowProps {
   step: Pick<DeployStepView, 'label' | 'tool' | 'status' | 'detail' | 'error' | 'durationMs'>
   /** From 1. */
   number: number

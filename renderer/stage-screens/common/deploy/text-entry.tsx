@@ -3,7 +3,7 @@ import { type ReactNode, useId } from 'react'
 import { Field, Input, type InputProps, Switch } from '../../../ui/kit'
 import styles from './fields.module.css'
 
-export interface TextEntryProps extends Pick<InputProps, 'placeholder' | 'autoFocus'> {
+interface TextEntryProps extends Pick<InputProps, 'placeholder' | 'autoFocus'> {
   label: string
   note?: ReactNode
   value: string
@@ -23,7 +23,7 @@ export const TextEntry = ({ label, note, onChange, ...input }: TextEntryProps) =
   </Field>
 )
 
-export interface SwitchRowProps {
+interface SwitchRowProps {
   label: string
   note: string
   checked: boolean

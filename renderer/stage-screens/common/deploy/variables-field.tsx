@@ -6,7 +6,7 @@ import { type EnvExample, KEEP, linesFor, type VariablesEdit } from './variables
 
 const MOST_NAMED = 6
 
-export interface VariablesFieldProps extends VariablesEdit {
+interface VariablesFieldProps extends VariablesEdit {
   label: string
   /** Names. */
   stored: readonly string[]

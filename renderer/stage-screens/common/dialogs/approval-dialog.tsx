@@ -10,7 +10,7 @@ import { ActionDialog, type ActionDialogProps } from './action-dialog'
 import styles from './dialogs.module.css'
 import { OpenComments } from './open-comments'
 
-export interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
+interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
   s: Shown<Pick<StageHandle, 'markShown' | 'state'>>
   /** The refusal, or null. */
   approve: (note: string | null, mark: string) => Promise<Failure | null>

@@ -8,7 +8,7 @@ import { OnlineButton } from '../frame/online-button'
 import styles from './dialogs.module.css'
 import { OpenComments } from './open-comments'
 
-export interface ApprovalQuestionProps {
+interface ApprovalQuestionProps {
   /** What the user has written to the agent and not sent. */
   unsent: string
   comments: Result<OpenComment[]>

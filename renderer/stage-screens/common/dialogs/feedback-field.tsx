@@ -3,7 +3,7 @@ import { LONGEST } from '../../../../common/limits'
 import { Field, Textarea } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
-export interface FeedbackFieldProps {
+interface FeedbackFieldProps {
   value: string
   onChange: (text: string) => void
   optional: boolean

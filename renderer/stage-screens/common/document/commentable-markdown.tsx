@@ -24,7 +24,7 @@ interface Commented {
   changeRequest: ChangeRequest | null
 }
 
-export interface CommentableMarkdownProps extends Commented {
+interface CommentableMarkdownProps extends Commented {
   source: string
 }
 

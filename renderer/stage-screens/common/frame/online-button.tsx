@@ -3,7 +3,7 @@ import { type Lack, lackText } from '../../../../common/who-can'
 import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
 import { Button, type ButtonProps } from '../../../ui/kit'
 
-export interface OnlineButtonProps extends ButtonProps {
+interface OnlineButtonProps extends ButtonProps {
   /** What is missing here for the work that the button starts. */
   lacks?: readonly Lack[]
 }

@@ -24,7 +24,7 @@ export interface GateContext {
   approver: string | null
 }
 
-export interface StageHeadProps {
+interface StageHeadProps {
   view: StageView & { costUsd?: number }
   next: Stage | null
   /** The stage’s own name without it. */

@@ -13,7 +13,7 @@ import { TopBar, type TopBarProps } from './top-bar'
 
 type Handle = Shown<StageHandle<StageView & { runs: readonly Run[] }>>
 
-export interface StagePageProps extends Omit<TopBarProps, 'children'> {
+interface StagePageProps extends Omit<TopBarProps, 'children'> {
   s: Handle
   /** Without the stage’s runs in the top bar. */
   withoutRuns?: boolean

@@ -15,7 +15,7 @@ import { pad2 } from '../../../ui/format'
 import { useRefusal, useUnderWay } from './under-way'
 
 /** The part of the bridge that every stage has. */
-export interface StageBridge<View> {
+interface StageBridge<View> {
   state: (projectId: string, refresh?: boolean) => Promise<Result<View>>
   onState: (listener: (view: View) => void) => () => void
 }

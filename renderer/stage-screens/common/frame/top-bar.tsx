@@ -47,7 +47,7 @@ export function Missing({ title, body }: { title: string; body: string }) {
   )
 }
 
-export interface StageLoadingProps extends Omit<TopBarProps, 'children'> {
+interface StageLoadingProps extends Omit<TopBarProps, 'children'> {
   s: Pick<StageHandle, 'loading' | 'error'> & { reload: () => unknown }
 }
 

@@ -4,7 +4,7 @@ import type { StageGitState } from '../../../../main/git'
 import { counted, OS } from '../../../ui/format'
 import type { KitIcon } from '../../../ui/kit'
 
-export interface BranchStatus {
+interface BranchStatus {
   icon: KitIcon
   tone: 'muted' | 'accent' | 'danger' | 'success' | 'warning'
   text: string

@@ -8,7 +8,7 @@ import { branchStatus } from './branch-status'
 import styles from './stage-branch.module.css'
 import { useStageGit } from './stage-git'
 
-export interface StageBranchProps {
+interface StageBranchProps {
   projectId: string
   stageNumber: number
   /** Says nothing until the work is merged, or couldn’t be. */

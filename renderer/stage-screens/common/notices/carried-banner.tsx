@@ -13,7 +13,7 @@ const kept = new Set<string>()
 const LONGEST = 4000
 
 /** The items are spelled out: an agent can't look into the backlog. */
-export function backlogFeedback(
+function backlogFeedback(
   iteration: number,
   items: readonly Pick<BacklogItem, 'kind' | 'title' | 'description'>[],
 ): string {
@@ -45,7 +45,7 @@ async function askForBacklog(projectId: string): Promise<Result<string>> {
   return { ok: false, error: { code: 'nothing_scheduled', message } }
 }
 
-export interface CarriedBannerProps {
+interface CarriedBannerProps {
   stage: Pick<Stage, 'projectId' | 'number' | 'carried'>
   artifactName: string
   busy?: boolean

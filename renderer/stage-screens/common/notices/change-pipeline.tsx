@@ -9,7 +9,7 @@ import { ask, useApi } from '../../../ui/data'
 import { Button, type ButtonProps } from '../../../ui/kit'
 import { StageActionsGuard, useWorkspace } from '../../../ui/session'
 
-export interface ChangePipelineProps extends Pick<ButtonProps, 'size'> {
+interface ChangePipelineProps extends Pick<ButtonProps, 'size'> {
   projectId: string
   stage: Stage
 }

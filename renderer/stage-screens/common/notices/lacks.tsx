@@ -12,7 +12,7 @@ const MEND: Partial<Record<Lack['why'], (name: string) => string>> = {
   no_images: name => `Connect ${name}`,
 }
 
-export interface LacksProps {
+interface LacksProps {
   lacks: readonly Lack[]
   /** Nothing else is missing now. */
   onMended?: () => void

@@ -6,7 +6,7 @@ import { StageActionsGuard } from '../../../ui/session'
 import styles from './missing-repository.module.css'
 import { WayOn } from './way-on'
 
-export interface MissingRepositoryProps {
+interface MissingRepositoryProps {
   /** "owner/name" */
   repository: string
   message: string

@@ -5,7 +5,7 @@ import { useNavigate } from 'react-router'
 import { pad2 } from '../../../ui/format'
 import { Button, type ButtonProps, EmptyState } from '../../../ui/kit'
 
-export interface OpenStageProps extends Pick<ButtonProps, 'size' | 'variant'> {
+interface OpenStageProps extends Pick<ButtonProps, 'size' | 'variant'> {
   number: number
 }
 
@@ -20,7 +20,7 @@ export function OpenStage({ number, size, variant = 'primary' }: OpenStageProps)
 
 export const notApproved = (number: number) => `Stage ${pad2(number)} isn’t approved yet`
 
-export interface LockedStageProps {
+interface LockedStageProps {
   /** The stage that has to be approved first. */
   number: number
   /** What this one makes of it. */

@@ -2,7 +2,7 @@
 import type { ReactNode } from 'react'
 import { Button, InlineAlert } from '../../../ui/kit'
 
-export interface RefusalProps {
+interface RefusalProps {
   /** Null: there is nothing to say. */
   error: string | null
   title?: string

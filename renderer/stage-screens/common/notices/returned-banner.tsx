@@ -14,7 +14,7 @@ export function returnedTitle({ from, attempts, maxAttempts }: Returned, fromNam
   return [where, fromName, `attempt ${attempts} of ${maxAttempts}`].filter(Boolean).join(' · ')
 }
 
-export interface ReturnedBannerProps {
+interface ReturnedBannerProps {
   loopReturn: Returned
   /** The name of the stage that sent it back. */
   fromName?: string | null
@@ -29,7 +29,7 @@ export const ReturnedBanner = ({ loopReturn, fromName = null, children }: Return
   </InlineAlert>
 )
 
-export interface SentBackProps {
+interface SentBackProps {
   state: { stage: Stage; run: Run | null }
   next: Stage | null
 }

@@ -15,7 +15,7 @@ const SILENT_MS = 60_000
 
 const isAlive = ({ quietMs }: NonNullable<StageView['elsewhere']>) => quietMs <= SILENT_MS
 
-export interface RunningElsewhereProps {
+interface RunningElsewhereProps {
   s: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload'>>
   /** What “Resume” or “Try again” does. */
   goOn: () => Promise<unknown>

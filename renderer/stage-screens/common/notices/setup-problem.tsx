@@ -2,7 +2,7 @@
 import { Button, InlineAlert } from '../../../ui/kit'
 import type { StageHandle } from '../frame/stage-view'
 
-export interface SetupProblemProps {
+interface SetupProblemProps {
   s: Pick<StageHandle, 'reload'>
   /** Null: there is none. */
   problem: string | null

@@ -12,14 +12,14 @@ import styles from './notices.module.css'
 import { WayOn } from './way-on'
 
 /** The part of a stage’s view that tells of it. */
-export interface FailedStep {
+interface FailedStep {
   error: string | null
   failure: FailureKind | 'interrupted' | null
   way: Way | null
   missingRepository: string | null
 }
 
-export interface StepFailureProps {
+interface StepFailureProps {
   step: FailedStep
   title?: string
   pending: boolean

@@ -18,7 +18,7 @@ const SCREENS: Partial<Record<Way['open'], { label: string; icon: LucideIcon; pa
   integrations: { label: 'Open Integrations', icon: Plug },
 }
 
-export interface WayOnProps extends Pick<ButtonProps, 'size' | 'variant'> {
+interface WayOnProps extends Pick<ButtonProps, 'size' | 'variant'> {
   way: Way | null
   /** In the place of the button’s usual words. */
   label?: string

@@ -6,7 +6,7 @@ import { useStageAgent } from '../agent/stage-agent'
 import type { Shown, StageHandle } from '../frame/stage-view'
 import styles from './notices.module.css'
 
-export interface WorkingLineProps {
+interface WorkingLineProps {
   s: Shown<Pick<StageHandle, 'state' | 'remembered'>> & { cancel: () => void }
   /** Without it, the stage’s coding agent. */
   who?: string

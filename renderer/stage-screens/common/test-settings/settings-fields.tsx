@@ -25,7 +25,7 @@ const MODES: { mode: LlmReviewMode; title: string; description: string }[] = [
   },
 ]
 
-export interface SettingsFieldsProps {
+interface SettingsFieldsProps {
   policy: TestingPolicyState
   form: SettingsForm
   busy: 'save' | 'reset' | 'run' | null

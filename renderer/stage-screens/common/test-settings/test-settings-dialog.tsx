@@ -13,7 +13,7 @@ import { formOf, runOverrides, type SettingsForm, savedOverrides, timeoutError }
 import { SettingsFields } from './settings-fields'
 import styles from './test-settings.module.css'
 
-export interface TestSettingsDialogProps {
+interface TestSettingsDialogProps {
   projectId: string
   onClose: () => void
   /** Starts one run of the stage with these: the refusal, or null. Left out when no run can start now. */

@@ -15,7 +15,7 @@ type WorkingView = StageView & {
   activity: readonly string[]
 }
 
-export interface AgentProgressProps {
+interface AgentProgressProps {
   s: Shown<Pick<StageHandle<WorkingView>, 'state' | 'remembered'>> & { cancel: () => void }
   title: ReactNode
   /** Who works, where it isn’t the stage’s coding agent. */

@@ -10,7 +10,7 @@ import type { Shown, StageHandle } from '../frame/stage-view'
 import { Lacks } from '../notices/lacks'
 import styles from './first-run.module.css'
 
-export interface FirstRunProps {
+interface FirstRunProps {
   s: Shown<
     Pick<StageHandle<StageView & { checkout: string | null; repository: string | null }>, 'state' | 'held'>
   >

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { cx } from '../../../ui/kit'
 import styles from './freezable.module.css'
 
-export interface FreezableProps {
+interface FreezableProps {
   /** Lies over the content while there is something in it. */
   frozen: ReactNode
   className?: string

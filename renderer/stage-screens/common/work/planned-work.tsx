@@ -6,7 +6,7 @@ import { EmptyState, Icon, type KitIcon, List, ListRow, type ListRowProps } from
 import { OpenStage } from '../notices/open-stage'
 import styles from './planned-work.module.css'
 
-export interface PlannedWorkProps {
+interface PlannedWorkProps {
   label: string
   width: number
   icon: KitIcon

@@ -12,7 +12,7 @@ const TONE: Record<StoryLine['tone'], TermTone> = {
   error: 'error',
 }
 
-export interface RunLogProps {
+interface RunLogProps {
   lines: readonly StoryLine[]
   live: boolean
   /** Says how high it is. */

@@ -26,7 +26,7 @@ import { changes, type FeatureForm, fieldsOf, formOf, isInList } from './feature
 
 const FEWEST_PHASES = 3
 
-export interface FeatureDialogProps {
+interface FeatureDialogProps {
   /** What is typed is kept under it until it is saved or canceled. */
   draftKey: string
   /** Null: a new feature. */

@@ -20,7 +20,7 @@ const BACKLOG_TONE: Partial<Record<BacklogItem['kind'], 'accent' | 'neutral' | '
   incident: 'danger',
 }
 
-export interface InputsPanelProps {
+interface InputsPanelProps {
   state: Stage02View
   draft: Stage02Inputs
   onDraft: (draft: Stage02Inputs) => void

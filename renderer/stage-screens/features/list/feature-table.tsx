@@ -22,7 +22,7 @@ import { countIncluded, dependencyNames } from './features'
 
 const TONE = { must: 'danger', should: 'warning', could: 'neutral', wont: 'neutral' } as const
 
-export interface FeatureTableProps {
+interface FeatureTableProps {
   rows: readonly DecidedFeature[]
   editable: boolean
   s: LoadedStage02

@@ -14,7 +14,7 @@ import { Empty, GenerationError, Progress } from './generation'
 
 type View = 'features' | 'preview' | 'backlog'
 
-export interface FeaturesPanelProps {
+interface FeaturesPanelProps {
   s: LoadedStage02
   premise: number | null
   editable: boolean

@@ -35,7 +35,7 @@ export function Progress({ s }: { s: LoadedStage02 }) {
   )
 }
 
-export interface EmptyProps {
+interface EmptyProps {
   s: LoadedStage02
   premise: number | null
   onGenerate: () => void

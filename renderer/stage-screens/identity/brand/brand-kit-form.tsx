@@ -13,7 +13,7 @@ import { LogoField } from './logo-field'
 const SHOWN_LOGO_COLORS = 4
 const BLACK = '#000000'
 
-export interface BrandKitFormProps {
+interface BrandKitFormProps {
   s: Pick<LoadedStage03, 'pickLogo'>
   draft: KitDraft
   onDraft: (draft: KitDraft) => void

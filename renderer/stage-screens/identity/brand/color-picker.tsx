@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { cx } from '../../../ui/kit'
 import styles from './color-picker.module.css'
 
-export interface ColorPickerProps extends Omit<ComponentProps<'input'>, 'type' | 'value' | 'onChange'> {
+interface ColorPickerProps extends Omit<ComponentProps<'input'>, 'type' | 'value' | 'onChange'> {
   /** "#0F7287" */
   value: string
   onPick: (hex: string) => void

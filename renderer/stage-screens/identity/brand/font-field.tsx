@@ -6,7 +6,7 @@ import { Field, Input } from '../../../ui/kit'
 import styles from './brand.module.css'
 import { WeightSelect } from './weight-select'
 
-export interface FontFieldProps {
+interface FontFieldProps {
   label: string
   value: BrandFont | null
   fallbackWeight: number

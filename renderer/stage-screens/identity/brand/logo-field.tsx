@@ -8,7 +8,7 @@ import styles from './brand.module.css'
 import type { LogoEntry } from './kit'
 import { LogoTile } from './logo-tile'
 
-export interface LogoFieldProps {
+interface LogoFieldProps {
   s: Pick<LoadedStage03, 'pickLogo'>
   label: string
   hint: string

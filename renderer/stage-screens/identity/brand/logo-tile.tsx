@@ -6,7 +6,7 @@ import { svgUrl } from '../svg-url'
 import styles from './brand.module.css'
 import { isWhite } from './grounds'
 
-export interface LogoTileProps {
+interface LogoTileProps {
   logo: PickedLogo
   /** For dark backgrounds. */
   dark?: boolean

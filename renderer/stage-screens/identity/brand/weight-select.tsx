@@ -4,7 +4,7 @@ import { Select } from '../../../ui/kit'
 
 const WEIGHTS = [300, 400, 500, 600, 700, 800, 900]
 
-export interface WeightSelectProps extends Omit<ComponentProps<typeof Select>, 'value' | 'onChange'> {
+interface WeightSelectProps extends Omit<ComponentProps<typeof Select>, 'value' | 'onChange'> {
   value: number
   onWeight: (weight: number) => void
 }

@@ -9,7 +9,7 @@ import styles from './brief.module.css'
 const LONGEST_WORD = 30
 const BLANK = 'Inferred from SPEC.md when blank'
 
-export interface BriefFormProps {
+interface BriefFormProps {
   draft: IdentityBrief
   onDraft: (draft: IdentityBrief) => void
 }

@@ -16,7 +16,7 @@ import { BriefForm } from './brief-form'
 /** Where what the user has of a brand begins. */
 export const KIT_ID = 'identity-kit'
 
-export interface BriefPanelProps {
+interface BriefPanelProps {
   s: LoadedStage03
   engines: Engines
   brief: Draft<IdentityBrief>

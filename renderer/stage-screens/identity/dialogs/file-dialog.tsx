@@ -18,7 +18,7 @@ const VARIANT: Record<string, VariantId | undefined> = {
   'logo-inverse.svg': 'inverse',
 }
 
-export interface FileDialogProps {
+interface FileDialogProps {
   file: Deliverable
   /** Whose file it is. */
   direction: ShownDirection

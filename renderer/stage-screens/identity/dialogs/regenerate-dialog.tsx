@@ -9,7 +9,7 @@ import styles from './dialogs.module.css'
 
 export type Scope = 'selected' | 'all'
 
-export interface RegenerateDialogProps {
+interface RegenerateDialogProps {
   selected: ShownDirection | null
   /** Whom the next run uses. */
   engine: string

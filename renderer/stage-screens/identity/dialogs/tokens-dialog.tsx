@@ -16,7 +16,7 @@ import { areValid, cleaned, isHex, normalizeHex, pixelsOf, recolored, sameTokens
 
 const MOST_PIXELS = 32
 
-export interface TokensDialogProps {
+interface TokensDialogProps {
   direction: ShownDirection
   /** Why it was refused, or null. */
   onSave: (tokens: DesignTokens) => Promise<Failure | null>

@@ -7,7 +7,7 @@ import { stageOf, VARIANTS, type VariantId } from '../brand/grounds'
 import { svgUrl } from '../svg-url'
 import styles from './directions.module.css'
 
-export interface DirectionCardProps {
+interface DirectionCardProps {
   direction: ShownDirection
   selected: boolean
   /** The direction is being made anew. */

@@ -26,7 +26,7 @@ export function failureTitle({ failure, run }: Pick<Stage03View, 'failure' | 'ru
 export const canRetry = ({ error, working, noImages, run, engineRun }: Stage03View) =>
   error !== null && !working && (!noImages || (run !== null && run.number === engineRun))
 
-export interface GenerationErrorProps {
+interface GenerationErrorProps {
   s: LoadedStage03
   /** To try again is what leads on here. */
   leads?: boolean

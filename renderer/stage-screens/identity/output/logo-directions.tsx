@@ -10,7 +10,7 @@ import styles from './directions.module.css'
 export const isOwnLogo = (directions: readonly Pick<ShownDirection, 'imageBy'>[]) =>
   directions.length === 1 && directions[0]?.imageBy === 'upload'
 
-export interface LogoDirectionsProps {
+interface LogoDirectionsProps {
   s: LoadedStage03
   /** The name of whoever is at work. */
   who: string

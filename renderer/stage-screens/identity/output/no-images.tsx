@@ -8,7 +8,7 @@ import type { LoadedStage03 } from '../use-stage03'
 import { canRetry } from './generation-error'
 import styles from './output.module.css'
 
-export interface NoImagesProps {
+interface NoImagesProps {
   s: LoadedStage03
   /** The user has a logo and needs none drawn. */
   onUpload: () => void

@@ -10,7 +10,7 @@ import { inputsOf } from '../header'
 import type { LoadedStage03 } from '../use-stage03'
 import styles from './output.module.css'
 
-export interface OutputEmptyProps {
+interface OutputEmptyProps {
   s: LoadedStage03
   engines: Engines
   lacks: readonly Lack[]

@@ -11,7 +11,7 @@ import styles from './output.module.css'
 import { OutputEmpty } from './output-empty'
 import { Styleguide } from './styleguide'
 
-export interface OutputPaneProps {
+interface OutputPaneProps {
   s: LoadedStage03
   engines: Engines & { lacks: readonly Lack[] }
   /** What a generation would do now. */

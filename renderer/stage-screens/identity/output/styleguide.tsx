@@ -16,7 +16,7 @@ const PANGRAM = 'The quick brown fox jumps over the lazy dog.'
 export const shownDirection = ({ directions, selected }: Pick<Stage03View, 'directions' | 'selected'>) =>
   directions.find(({ id }) => id === selected) ?? directions[0] ?? null
 
-export interface StyleguideProps {
+interface StyleguideProps {
   s: LoadedStage03
   editable: boolean
   onEditTokens: () => void

@@ -11,7 +11,7 @@ import { countDone, phaseTitle } from '../words'
 import styles from './approval.module.css'
 import { readContinue, saveContinue } from './continue-next'
 
-export interface ApprovePhaseDialogProps {
+interface ApprovePhaseDialogProps {
   s: LoadedStage06
   phase: PhaseView
   onClose: () => void

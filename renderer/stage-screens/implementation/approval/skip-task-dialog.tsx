@@ -6,7 +6,7 @@ import { useStageAgent } from '../../common'
 import type { LoadedStage06 } from '../use-stage06'
 import { taskAt } from '../words'
 
-export interface SkipTaskDialogProps {
+interface SkipTaskDialogProps {
   s: LoadedStage06
   phase: number
   task: string

@@ -28,7 +28,7 @@ export function FixRound({ s, onSkip }: Pick<BuildErrorProps, 's' | 'onSkip'>) {
   )
 }
 
-export interface FixWorkProps {
+interface FixWorkProps {
   s: LoadedStage06
   fixes: ReturnFixRound
   task: ReturnFixTask

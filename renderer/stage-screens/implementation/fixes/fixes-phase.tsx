@@ -17,7 +17,7 @@ const PILL: Record<TaskStatus, ComponentProps<typeof StatusPill>> = {
   canceled: { tone: 'neutral', icon: Ban, label: 'Skipped' },
 }
 
-export interface FixesPhaseProps {
+interface FixesPhaseProps {
   fixes: ReturnFixRound
   repositoryUrl: string | null
   /** The fix on show. */

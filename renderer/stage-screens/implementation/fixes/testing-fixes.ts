@@ -71,7 +71,7 @@ const STATUS: Record<FixStatus, TaskStatus> = {
   failed: 'failed',
 }
 
-export function withLive(task: ReturnFixTask, fix: Fix | undefined): ReturnFixTask {
+function withLive(task: ReturnFixTask, fix: Fix | undefined): ReturnFixTask {
   const isUnderWay = fix?.status === 'queued' || fix?.status === 'running'
   // The build may have mended since what the testing stage couldn’t.
   const isSettled = task.status === 'done' || task.status === 'canceled'

@@ -45,7 +45,7 @@ const LOOK: Record<Exclude<PhaseDeploy['state'], 'replaced'>, Look> = {
   },
 }
 
-export interface DeployButtonProps {
+interface DeployButtonProps {
   phase: PhaseView
   /** The phase’s place among all. */
   column: number

@@ -10,7 +10,7 @@ import { flagsOf, type PhaseFlags, SEGMENT, signOf, summaryOf } from './state'
 const MOST_SEGMENTS = 16
 const NARROW_FROM = 11
 
-export interface PhaseTabsProps {
+interface PhaseTabsProps {
   state: Stage06View
   selected: number | null
   /** Always the same function, so that a tab that didn’t change isn’t drawn again. */

@@ -6,7 +6,7 @@ import { canOpen, phaseNumbered, phaseTitle } from '../words'
 import styles from './phases.module.css'
 import { recordOf } from './state'
 
-export interface PhaseViewingProps {
+interface PhaseViewingProps {
   state: Stage06View
   phase: PhaseView
   /** Where the work is. */

@@ -12,7 +12,7 @@ const SIGN: Record<NonNullable<PhaseView['checks']>['state'], SignState> = {
   success: 'passed',
 }
 
-export interface ChecksLineProps {
+interface ChecksLineProps {
   s: Pick<LoadedStage06, 'state' | 'pending' | 'refreshChecks'>
   phase: Pick<PhaseView, 'pullRequest' | 'checks'>
 }

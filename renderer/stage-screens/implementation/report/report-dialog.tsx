@@ -15,7 +15,7 @@ import { aspectsOf, type Standing, standingOf } from './verdict'
 
 type Action = 'rerun' | 'fix' | 'refresh'
 
-export interface ReportDialogProps {
+interface ReportDialogProps {
   s: Pick<LoadedStage06, 'state' | 'busy' | 'refreshChecks' | 'rerunChecks' | 'fixPullRequest'>
   onClose: () => void
 }

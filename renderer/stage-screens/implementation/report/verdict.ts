@@ -58,7 +58,7 @@ export function standingOf(report: PullRequestReport, fixer: string | null): Sta
   return { label: 'Ready', icon: Check, tone: 'success', says }
 }
 
-export interface Aspect extends Look {
+interface Aspect extends Look {
   label: string
   value: string
   note: string

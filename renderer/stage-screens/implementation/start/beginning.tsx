@@ -14,7 +14,7 @@ import { phaseTitle } from '../words'
 import { BuildError, type BuildErrorProps } from './build-error'
 import styles from './start.module.css'
 
-export interface BeginningProps extends Pick<BuildErrorProps, 'onSkip'> {
+interface BeginningProps extends Pick<BuildErrorProps, 'onSkip'> {
   s: LoadedStage06
   /** The stage that this one builds from. */
   upstream: Pick<Stage, 'number' | 'name'> | null

@@ -18,7 +18,7 @@ const FIX_SIGN: Record<PrFixRow['status'], SignState> = {
   failed: 'failed',
 }
 
-export interface CurrentFixProps {
+interface CurrentFixProps {
   phase: PhaseView
   fix: PrFixRow
   live: boolean
@@ -70,9 +70,9 @@ const TASK_SIGN: Record<ReturnFixTask['status'], SignState> = {
   canceled: 'skipped',
 }
 
-export const fixTitle = ({ name }: Pick<ReturnFixTask, 'name'>) => name.replace(/^Fix:\s*/, '')
+const fixTitle = ({ name }: Pick<ReturnFixTask, 'name'>) => name.replace(/^Fix:\s*/, '')
 
-export interface CurrentFixTaskProps {
+interface CurrentFixTaskProps {
   task: ReturnFixTask
   /** The task's place in the list, from 1. */
   n: number

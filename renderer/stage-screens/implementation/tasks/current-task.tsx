@@ -6,7 +6,7 @@ import { phaseTitle, taskLabel } from '../words'
 import { Steps } from './steps'
 import { Reason, WorkCard } from './work-card'
 
-export interface CurrentTaskProps {
+interface CurrentTaskProps {
   phase: PhaseView
   task: TaskView | null
   live: boolean

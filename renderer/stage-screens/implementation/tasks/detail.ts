@@ -32,7 +32,7 @@ export function taskSign(task: TaskView, flags: TaskFlags): SignState {
   return isYourTurn(task, flags) ? 'waiting' : SIGN[task.status]
 }
 
-export interface Detail {
+interface Detail {
   text: string
   tone?: 'neutral' | 'warning' | 'danger'
 }

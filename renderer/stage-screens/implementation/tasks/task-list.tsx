@@ -7,7 +7,7 @@ import { useStageAgent } from '../../common'
 import { detailOf, isYourTurn, type TaskFlags, taskSign } from './detail'
 import styles from './tasks.module.css'
 
-export interface TaskListProps {
+interface TaskListProps {
   phase: PhaseView
   /** The task on show. */
   selected: string | null

@@ -4,7 +4,7 @@ import type { SignState } from '../../../ui/kit'
 import { Sign } from '../../../ui/kit'
 import styles from './tasks.module.css'
 
-export interface WorkCardProps {
+interface WorkCardProps {
   /** Where the list beside it doesn’t show it already. */
   sign?: SignState
   title: string

@@ -15,7 +15,7 @@ import { useFirstNumber, useStageAgent } from '../../common'
 import { toneOf } from './lines'
 import styles from './terminal.module.css'
 
-export interface TerminalProps {
+interface TerminalProps {
   lines: readonly TrackerLine[]
   title: string
   meta: string | null

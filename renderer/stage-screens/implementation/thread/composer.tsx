@@ -9,7 +9,7 @@ import type { LoadedStage06 } from '../use-stage06'
 import { type AtWork, hintOf, KINDS, placeholderOf, standingOf } from './kinds'
 import styles from './thread.module.css'
 
-export interface ComposerProps {
+interface ComposerProps {
   task: TaskView
   phase: number
   work: AtWork

@@ -2,7 +2,7 @@
 import type { MessageMode, Stage06View, TaskView } from '../../../../main/stages/build/phases/records'
 
 /** A question waits for its answer, or the agent has given up: it goes on only with the user’s words. */
-export type Standing = 'asking' | 'stuck' | 'open'
+type Standing = 'asking' | 'stuck' | 'open'
 
 export const standingOf = ({ question, status }: Pick<TaskView, 'question' | 'status'>): Standing =>
   question !== null ? 'asking' : status === 'blocked' || status === 'failed' ? 'stuck' : 'open'

@@ -13,7 +13,7 @@ import { Ago, useStageAgent } from '../../common'
 import { agentTag, USER_TAG } from './tags'
 import styles from './thread.module.css'
 
-export interface ThreadProps {
+interface ThreadProps {
   task: TaskView
   /** What the agent does for this task now. */
   working: Stage06View['working']

@@ -8,7 +8,7 @@ import styles from './conversation.module.css'
 
 export const messageKey = (projectId: string) => `stage01:${projectId}:message`
 
-export interface ComposerProps {
+interface ComposerProps {
   field: RefObject<HTMLTextAreaElement | null>
   draftKey: string
   placeholder: string

@@ -21,7 +21,7 @@ function rowsFor({ phase, working }: Stage01View, cardOpen: boolean) {
   return cardOpen || working ? 1 : 4
 }
 
-export interface ConversationProps {
+interface ConversationProps {
   s: LoadedStage01
   composer: RefObject<HTMLTextAreaElement | null>
   onSelectDoc: (fileName: string) => void

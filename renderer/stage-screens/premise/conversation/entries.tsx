@@ -10,7 +10,7 @@ import { useStageAgent } from '../../common'
 import styles from './conversation.module.css'
 import type { QuestionItem } from './items'
 
-export interface EntryProps {
+interface EntryProps {
   entry: ConversationEntry
   /** Shows a document beside the conversation. */
   onSelectDoc: (fileName: string) => void
@@ -80,7 +80,7 @@ const OwnWords = ({ children }: { children: ReactNode }) => (
   </div>
 )
 
-export interface QuestionsEntryProps {
+interface QuestionsEntryProps {
   item: QuestionItem
   /** The card on which the questions are being answered, in the place of their list. */
   card: ReactNode

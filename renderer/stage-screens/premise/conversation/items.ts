@@ -12,7 +12,7 @@ export interface QuestionItem {
   questions: Question[]
   answers: AnswerItem[] | null
 }
-export type ConversationItem = { entry: ConversationEntry; questions?: undefined } | QuestionItem
+type ConversationItem = { entry: ConversationEntry; questions?: undefined } | QuestionItem
 
 /** Answers belong to the newest questions before them, unless the user has said something else in between. */
 export function pairQuestions(entries: readonly ConversationEntry[]): ConversationItem[] {

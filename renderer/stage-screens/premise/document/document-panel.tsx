@@ -15,7 +15,7 @@ import { type DocumentEdit, useEditor } from './use-editor'
 
 type View = 'document' | 'changes' | 'raw'
 
-export interface DocumentPanelProps {
+interface DocumentPanelProps {
   projectId: string
   brainstorm: Artifact | null
   spec: Artifact | null

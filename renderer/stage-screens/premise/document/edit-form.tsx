@@ -4,7 +4,7 @@ import { Button, InlineAlert, Textarea } from '../../../ui/kit'
 import styles from './document-panel.module.css'
 import type { Editor } from './use-editor'
 
-export interface EditFormProps {
+interface EditFormProps {
   editor: Editor
   file: string
   /** The newest that there is. */

@@ -19,7 +19,7 @@ const IN_REVIEW: Partial<Record<Stage01Phase, DocumentName>> = {
   spec_review: 'SPEC.md',
 }
 
-export interface UnsavedEdit extends OpenEdit {
+interface UnsavedEdit extends OpenEdit {
   doc: DocumentName
   saved: () => void
 }

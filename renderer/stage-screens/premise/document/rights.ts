@@ -36,7 +36,7 @@ export function editUnavailable(
   return EDITABLE[doc].phases.includes(phase) ? null : EDITABLE[doc].else
 }
 
-export interface ChangeOperations {
+interface ChangeOperations {
   reply: (text: string) => Promise<boolean>
   requestChanges: (feedback: string) => Promise<boolean>
 }

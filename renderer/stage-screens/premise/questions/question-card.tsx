@@ -30,7 +30,7 @@ const HINT: Record<Question['kind'], string> = {
   text: 'Answer in a sentence or two',
 }
 
-export interface QuestionCardProps {
+interface QuestionCardProps {
   questions: Question[]
   /** The same for the same questions: what was answered so far is kept under it until it is sent. */
   draftKey: string

@@ -8,7 +8,7 @@ import styles from './question-card.module.css'
 
 const STEP: Record<string, number> = { ArrowUp: -1, ArrowDown: 1 }
 
-export interface RankListProps {
+interface RankListProps {
   q: Question
   order: readonly number[]
   /** Places in the order. */

@@ -4,7 +4,7 @@ import { InlineAlert } from '../../../ui/kit'
 import { nameOf } from '../words'
 import styles from './dialogs.module.css'
 
-export interface ChangesProps {
+interface ChangesProps {
   /** Null: nobody can tell. */
   changed: readonly string[] | null
   testStores: readonly string[]

@@ -9,13 +9,13 @@ import { Field, InlineAlert, Input, reveal } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
 /** What the word is typed for. */
-export interface Confirmed {
+interface Confirmed {
   /** Names it to the main process. */
   mark: string
   version: string
 }
 
-export interface Confirmation<Shown extends Confirmed> {
+interface Confirmation<Shown extends Confirmed> {
   shown: Shown
   /** The word is there. */
   isGiven: boolean

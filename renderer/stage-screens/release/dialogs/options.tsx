@@ -4,7 +4,7 @@ import type { Stage10View } from '../../../../main/stages/release/records'
 import { Checkbox } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
-export type Options10 = Required<ReleaseOptions>
+type Options10 = Required<ReleaseOptions>
 
 export const defaultOptions = (channel: string | null): Options10 => ({
   ...{ postReleaseNotes: channel !== null, runFullValidation: true, keepOldContainer24h: false },
@@ -13,7 +13,7 @@ export const NO_OPTIONS: Options10 = {
   ...{ postReleaseNotes: false, runFullValidation: false, keepOldContainer24h: false },
 }
 
-export interface OptionsProps {
+interface OptionsProps {
   state: Pick<Stage10View, 'channel' | 'route' | 'production' | 'stopsFirst'>
   value: Options10
   onChange: (options: Options10) => void

@@ -14,7 +14,7 @@ import styles from './plan.module.css'
 /** Null: it is being looked at for the first time. */
 const SIGNS = { true: 'passed', false: 'failed', null: 'running' } as const
 
-export interface ChecklistProps {
+interface ChecklistProps {
   s: LoadedStage10
   nameWidth: number
 }

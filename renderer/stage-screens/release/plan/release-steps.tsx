@@ -11,7 +11,7 @@ import type { LoadedStage10 } from '../use-stage10'
 import { isShowingRelease, nameOf } from '../words'
 import styles from './plan.module.css'
 
-export interface ReleaseStepsProps {
+interface ReleaseStepsProps {
   s: LoadedStage10
   nameWidth: number
 }

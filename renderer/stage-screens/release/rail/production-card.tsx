@@ -12,7 +12,7 @@ import type { LoadedStage10 } from '../use-stage10'
 import { hasNewer, nameOf, nextName } from '../words'
 import styles from './rail.module.css'
 
-export interface ProductionCardProps {
+interface ProductionCardProps {
   s: LoadedStage10
   onSetup: () => void
   onRollback: () => void

@@ -9,7 +9,7 @@ import { nameOf } from '../words'
 import { NotesCard } from './notes-card'
 import { ProductionCard } from './production-card'
 
-export interface RailProps {
+interface RailProps {
   s: LoadedStage10
   onSetup: () => void
   onRollback: () => void

@@ -6,7 +6,7 @@ import { counted, OS } from '../../../ui/format'
 import { Button, Field, Textarea } from '../../../ui/kit'
 import styles from './setup.module.css'
 
-export interface ProductionVariablesProps {
+interface ProductionVariablesProps {
   view: Stage10View['variables']
   /** Names that this dialog takes away. */
   removed: readonly string[]

@@ -12,7 +12,7 @@ import styles from './dialogs.module.css'
 const LONGEST_NAME = 80
 const LONGEST_PURPOSE = 200
 
-export interface AddScreenDialogProps {
+interface AddScreenDialogProps {
   state: Stage04View
   /** The refusal, or null. */
   onStart: (scope: ScreenScope) => Promise<Failure | null>

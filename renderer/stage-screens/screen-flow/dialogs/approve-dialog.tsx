@@ -13,7 +13,7 @@ import type { LoadedStage04 } from '../use-stage04'
 import { missingFlowLabel } from '../words'
 import styles from './dialogs.module.css'
 
-export interface ApproveDialogProps {
+interface ApproveDialogProps {
   s: LoadedStage04
   /** What was on the screen when the user began to approve it; null: what is there now. */
   shown: MarkShown | null

@@ -8,7 +8,7 @@ import { ActionDialog, FeedbackField, useStageAgent } from '../../common'
 import { unitOf } from '../words'
 import styles from './dialogs.module.css'
 
-export interface RegenerateDialogProps {
+interface RegenerateDialogProps {
   state: Stage04View
   /** Ids of screens. */
   selected: readonly string[]

@@ -7,7 +7,7 @@ import type { LoadedStage04 } from '../use-stage04'
 import { featureNames, flowsWith, gapOf, isInFigma, isPhone, lackOf, unitOf } from '../words'
 import styles from './dialogs.module.css'
 
-export interface ScreenDialogProps {
+interface ScreenDialogProps {
   s: LoadedStage04
   screen: ShownScreen
   thumbnail: string | null

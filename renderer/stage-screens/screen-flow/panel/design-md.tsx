@@ -9,7 +9,7 @@ import shared from '../stage04-screen.module.css'
 import styles from './design-md.module.css'
 import { splitFrontMatter } from './front-matter'
 
-export interface DesignMdProps {
+interface DesignMdProps {
   view: Stage04View
   changeRequest: ChangeRequest | null
 }

@@ -11,7 +11,7 @@ import { displayOf, featureNames } from '../words'
 import styles from './flows.module.css'
 import { Wireframe } from './wireframe'
 
-export interface FlowsProps {
+interface FlowsProps {
   view: Stage04View
   thumbnails: Thumbnails
   onOpenScreen: (screen: ShownScreen) => void

@@ -6,7 +6,7 @@ import { displayOf, featureNames, gapOf, lackOf, nameOf } from '../words'
 import styles from './panel.module.css'
 import { Wireframe } from './wireframe'
 
-export interface ScreenCardProps {
+interface ScreenCardProps {
   screen: ShownScreen
   view: Stage04View
   thumbnail: string | null

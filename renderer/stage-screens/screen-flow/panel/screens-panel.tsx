@@ -16,7 +16,7 @@ import { WorkingStrip } from './working-strip'
 
 export type Tab = 'screens' | 'flows' | 'design'
 
-export interface ScreensPanelProps {
+interface ScreensPanelProps {
   s: LoadedStage04
   tab: Tab
   onTab: (tab: Tab) => void

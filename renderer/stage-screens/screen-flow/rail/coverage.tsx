@@ -9,7 +9,7 @@ import styles from './rail.module.css'
 
 const MOST_GAPS = 3
 
-export interface CoverageProps {
+interface CoverageProps {
   view: Stage04View
   editable: boolean
   onGenerateGaps: () => void

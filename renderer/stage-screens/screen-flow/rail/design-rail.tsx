@@ -5,7 +5,7 @@ import { Coverage } from './coverage'
 import { Outputs } from './outputs'
 import { Tokens } from './tokens'
 
-export interface DesignRailProps {
+interface DesignRailProps {
   s: LoadedStage04
   editable: boolean
   onGenerateGaps: () => void

@@ -8,7 +8,7 @@ import type { LoadedStage04 } from '../use-stage04'
 import { isInFigma, unitOf } from '../words'
 import styles from './rail.module.css'
 
-export interface OutputsProps {
+interface OutputsProps {
   s: LoadedStage04
   /** Shows DESIGN.md. */
   onOpenDocument: () => void

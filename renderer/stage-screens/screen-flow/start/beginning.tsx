@@ -13,7 +13,7 @@ import { FirstImport } from './first-import'
 import { FirstWork } from './first-work'
 import styles from './start.module.css'
 
-export interface BeginningProps {
+interface BeginningProps {
   s: LoadedStage04
   /** Whose result the designs are made from. */
   upstream: Stage | null

@@ -15,7 +15,7 @@ const ABOUT: Record<ImportOption['toolId'], string> = {
 }
 const LONGEST_LINK = 600
 
-export interface ImportSourceFormProps {
+interface ImportSourceFormProps {
   s: LoadedStage04
   choice: ImportChoice
   onChange: (choice: ImportChoice) => void

@@ -12,7 +12,7 @@ import { Composer } from './composer'
 import { Messages } from './messages'
 import { deployHint, examplesFor } from './words'
 
-export interface AgentChatProps {
+interface AgentChatProps {
   s: LoadedStage08
   /** The conversation is on show, and has all the height over its field. */
   open: boolean

@@ -7,7 +7,7 @@ import { isHeld } from '../actions'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 
-export interface ComposerProps {
+interface ComposerProps {
   s: LoadedStage08
   field: RefObject<HTMLTextAreaElement | null>
   text: string

@@ -8,7 +8,7 @@ import { useTypedVariables } from '../typed-variables'
 import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 
-export interface VariablesProps {
+interface VariablesProps {
   s: LoadedStage08
   variables: NonNullable<DeployChatMessage['variables']>
 }

@@ -21,7 +21,7 @@ const TITLE: Record<Exclude<Findings['status'], 'running'>, string> = {
   failed: 'The investigation didn’t finish',
 }
 
-export interface DiagnosisProps {
+interface DiagnosisProps {
   s: LoadedStage08
   step: DeployStepView
 }

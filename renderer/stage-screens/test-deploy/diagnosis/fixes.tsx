@@ -19,7 +19,7 @@ const WHERE: Record<DiagnosisFix['where'], string> = {
   integration: 'Integration',
 }
 
-export interface FixesProps {
+interface FixesProps {
   s: LoadedStage08
   fixes: readonly DiagnosisFix[]
   reasons: ReactNode
@@ -94,7 +94,7 @@ function FixCard({ s, fix, number, open, onPatch }: FixCardProps) {
   )
 }
 
-export interface SetupChangeProps {
+interface SetupChangeProps {
   s: LoadedStage08
   setup: SetupChanges
   config: SetupView | null

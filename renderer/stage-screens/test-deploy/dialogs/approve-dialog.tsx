@@ -5,7 +5,7 @@ import { pad2 } from '../../../ui/format'
 import { ApprovalDialog } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'
 
-export interface ApproveDialogProps {
+interface ApproveDialogProps {
   s: LoadedStage08
   next: Stage | null
   onClose: () => void

@@ -7,7 +7,7 @@ import { Field, Select } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'
 
-export interface RollbackDialogProps {
+interface RollbackDialogProps {
   s: LoadedStage08
   onClose: () => void
 }

@@ -13,7 +13,7 @@ const ROWS: Record<DeployRoute, [host: string, container: string, proxy: string,
   github_actions: ['Runs on', 'Workflow', 'Test address', 'DNS'],
 }
 
-export interface EnvironmentCardProps {
+interface EnvironmentCardProps {
   env: TestEnvironment
   route: DeployRoute
 }

@@ -21,7 +21,7 @@ const INTERRUPTED: State = { state: 'Interrupted', tone: 'warning' }
 export const entryText = ({ phase, rollbackOf, at }: Entry): string =>
   [phase && `Phase ${phase.number}`, rollbackOf && 'Rollback', dayOrTime(at)].filter(Boolean).join(' · ')
 
-export interface HistoryCardProps {
+interface HistoryCardProps {
   recent: readonly Entry[]
   /** Nobody works on the newest one. */
   interrupted: boolean

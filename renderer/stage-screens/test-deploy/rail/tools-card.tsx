@@ -9,7 +9,7 @@ import styles from './rail.module.css'
 
 type Tool = Stage08View['tools'][number]
 
-export interface ToolLine {
+interface ToolLine {
   text: string
   tone: 'neutral' | 'warning' | 'danger'
   dot: 'success' | 'warning' | 'danger' | 'neutral'

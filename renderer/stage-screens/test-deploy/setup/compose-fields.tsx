@@ -6,7 +6,7 @@ import { TextEntry, Warning } from '../../common/deploy/text-entry'
 import { composeFileOf, type DockerForm, pickService, servicesOf } from './docker-form'
 import styles from './setup.module.css'
 
-export interface ComposeFieldsProps {
+interface ComposeFieldsProps {
   form: DockerForm
   facts: DeployFacts
   onEdit: (change: Partial<DockerForm>) => void

@@ -21,7 +21,7 @@ export const hostedInput = ({ hostname, smokePaths }: HostedForm): SetupInput =>
   smokePaths: pathsOf(smokePaths),
 })
 
-export interface HostedFieldsProps {
+interface HostedFieldsProps {
   form: HostedForm
   onEdit: (change: Partial<HostedForm>) => void
   addressNote: string

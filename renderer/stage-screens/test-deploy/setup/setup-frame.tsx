@@ -23,7 +23,7 @@ export interface Service extends Omit<ReadyProps, 'action'> {
   toolId?: string
 }
 
-export interface SetupFrameProps extends SetupDialogProps {
+interface SetupFrameProps extends SetupDialogProps {
   subtitle: string
   services: readonly Service[]
   /** What is saved. Null while something is missing. */

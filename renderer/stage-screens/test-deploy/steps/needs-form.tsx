@@ -9,7 +9,7 @@ import styles from './preflight.module.css'
 
 const MOST = 12
 
-export interface NeedsFormProps {
+interface NeedsFormProps {
   s: LoadedStage08
   needs: readonly VariableNeed[]
 }

@@ -8,7 +8,7 @@ import { StepRow, WholeError } from '../../common/deploy/step-row'
 import { Diagnosis } from '../diagnosis/diagnosis'
 import type { LoadedStage08 } from '../use-stage08'
 
-export interface TestStepProps {
+interface TestStepProps {
   s: LoadedStage08
   step: DeployStepView
   /** From 1. */

@@ -7,7 +7,7 @@ import { Field, Input } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import type { LoadedStage09 } from '../use-stage09'
 
-export interface AccountDialogProps {
+interface AccountDialogProps {
   s: LoadedStage09
   onClose: () => void
 }

@@ -11,7 +11,7 @@ import { ActionDialog, useStageAgent } from '../../common'
 import type { LoadedStage09 } from '../use-stage09'
 import styles from './dialogs.module.css'
 
-export interface AnswerDialogProps {
+interface AnswerDialogProps {
   s: LoadedStage09
   question: NonNullable<ValidationFixView['question']>
   onClose: () => void

@@ -18,7 +18,7 @@ export interface Ignorable extends WaiverTarget {
   detail: string | null
 }
 
-export interface IgnoreDialogProps {
+interface IgnoreDialogProps {
   s: LoadedStage09
   target: Ignorable
   onClose: () => void

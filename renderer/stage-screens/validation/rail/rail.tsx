@@ -10,7 +10,7 @@ import type { RequirementView } from '../words'
 import styles from './rail.module.css'
 import { Requirements } from './requirements'
 
-export interface RailProps {
+interface RailProps {
   s: LoadedStage09
   onAccount: () => void
   onIgnore: (requirement: RequirementView) => void

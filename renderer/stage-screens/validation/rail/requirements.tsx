@@ -10,7 +10,7 @@ import styles from './rail.module.css'
 /** The rest has to be asked for, so that what follows the list stays in reach. */
 const MOST_VERIFIED = 12
 
-export interface RequirementsProps {
+interface RequirementsProps {
   s: LoadedStage09
   onIgnore: (requirement: RequirementView) => void
 }

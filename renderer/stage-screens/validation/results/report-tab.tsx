@@ -5,7 +5,7 @@ import { type ChangeRequest, useComments } from '../../../library/comments'
 import { CommentableMarkdown } from '../../common'
 import styles from './results.module.css'
 
-export interface ReportTabProps {
+interface ReportTabProps {
   state: Stage09View
   changeRequest: ChangeRequest | null
 }

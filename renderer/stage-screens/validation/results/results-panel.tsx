@@ -10,7 +10,7 @@ import styles from './results.module.css'
 import { ScenarioList } from './scenario-list'
 import { ShotDialog, ShotGrid } from './shots'
 
-export interface ResultsPanelProps {
+interface ResultsPanelProps {
   s: LoadedStage09
   changeRequest: ChangeRequest | null
   onIgnore: (scenario: ScenarioView) => void

@@ -6,7 +6,7 @@ import { byFeature, isOpenFailure } from '../words'
 import styles from './results.module.css'
 import { ScenarioRow, type ScenarioRowProps } from './scenario-row'
 
-export type ScenarioListProps = Pick<ScenarioRowProps, 's' | 'onView' | 'onIgnore'>
+type ScenarioListProps = Pick<ScenarioRowProps, 's' | 'onView' | 'onIgnore'>
 
 export function ScenarioList(props: ScenarioListProps) {
   const { scenarios, working, featuresDoc } = props.s.state

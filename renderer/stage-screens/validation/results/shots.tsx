@@ -30,7 +30,7 @@ export function Shot({ s, scenario, alt = '' }: { s: LoadedStage09; scenario: st
   return <span className={styles.noShot}>{shot === null ? GONE : <Loading>Loading…</Loading>}</span>
 }
 
-export interface ShotGridProps {
+interface ShotGridProps {
   s: LoadedStage09
   shots: readonly ScenarioView[]
   onView: (scenario: ScenarioView) => void
@@ -86,7 +86,7 @@ function useSeen() {
   return [element, seen] as const
 }
 
-export interface ShotDialogProps {
+interface ShotDialogProps {
   s: LoadedStage09
   scenario: ScenarioView
   onClose: () => void

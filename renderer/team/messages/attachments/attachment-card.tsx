@@ -33,7 +33,7 @@ interface Actions {
   saving?: boolean
 }
 
-export interface AttachmentCardProps extends Actions {
+interface AttachmentCardProps extends Actions {
   attachment: MessageAttachment
   conversationId: string
 }

@@ -6,7 +6,7 @@ import { Button, cx, keepEvents, noDragRegion, useLayer } from '../../../ui/kit'
 import { useFocusReturn, wrapFocus } from '../../../ui/kit/layers/focus'
 import styles from './attachments.module.css'
 
-export interface ImageLightboxProps {
+interface ImageLightboxProps {
   name: string
   src: string
   saving?: boolean

@@ -5,7 +5,7 @@ import { cx, Icon } from '../../../ui/kit'
 import { ICON } from './attachment-card'
 import styles from './attachments.module.css'
 
-export interface PendingAttachmentProps {
+interface PendingAttachmentProps {
   attachment: { kind: MessageAttachment['kind']; label: string }
   uploading?: boolean
   error?: string | null

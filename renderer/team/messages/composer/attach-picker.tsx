@@ -9,7 +9,7 @@ import { stageLabel } from '../../common'
 import type { ComposerItem } from '../thread/outbox'
 import styles from './composer.module.css'
 
-export interface AttachPickerProps {
+interface AttachPickerProps {
   projects: readonly ProjectCard[]
   defaultProjectId: string | null
   onPick: (item: ComposerItem, label: string) => void

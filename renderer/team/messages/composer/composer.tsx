@@ -22,7 +22,7 @@ import { ToolButton } from './tool-button'
 const MOST_SUGGESTIONS = 6
 const STEP: Record<string, number> = { ArrowDown: 1, ArrowUp: -1 }
 
-export interface ComposerProps {
+interface ComposerProps {
   conversationId: string
   placeholder: string
   disabled: boolean

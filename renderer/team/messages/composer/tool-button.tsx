@@ -1,7 +1,7 @@
 /** A small button of the composer that is only an icon. */
 import { Button, type KitIcon } from '../../../ui/kit'
 
-export interface ToolButtonProps {
+interface ToolButtonProps {
   label: string
   icon: KitIcon
   disabled?: boolean

@@ -19,7 +19,7 @@ export const useConversations = () =>
     everyMs: CONVERSATIONS_POLL_MS,
   })
 
-export interface ConversationListProps {
+interface ConversationListProps {
   conversations: readonly TeamConversation[]
   loading: boolean
   error: string | null

@@ -9,7 +9,7 @@ import styles from './thread.module.css'
 import { usePinned } from './use-pinned'
 import type { Thread } from './use-thread'
 
-export interface MessageListProps
+interface MessageListProps
   extends Pick<Thread, 'messages' | 'typing' | 'loading' | 'error' | 'hasOlder' | 'loadingOlder'>,
     Omit<BubbleProps, 'message' | 'mine' | 'showMeta'> {
   meId: string | null

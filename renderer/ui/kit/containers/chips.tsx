@@ -7,7 +7,7 @@ import styles from './chips.module.css'
 
 const DOT_TONE = { connected: 'success', warning: 'warning', error: 'danger', off: 'ghost' } as const
 
-export interface ToolChipProps extends Omit<ComponentProps<'span'>, 'children'> {
+interface ToolChipProps extends Omit<ComponentProps<'span'>, 'children'> {
   label: string
   status: keyof typeof DOT_TONE
   onRemove?: () => void
@@ -35,7 +35,7 @@ export function ToolChip({
   )
 }
 
-export interface ToolChipAddProps extends Omit<ComponentProps<'button'>, 'children'> {
+interface ToolChipAddProps extends Omit<ComponentProps<'button'>, 'children'> {
   label?: string
 }
 

@@ -6,7 +6,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { cx } from '../cx'
 import styles from './list.module.css'
 
-export interface ListProps extends ComponentProps<'ul'> {
+interface ListProps extends ComponentProps<'ul'> {
   /** Room between the list's edges and its lines' content, for a list that reaches from edge to edge. */
   inset?: number
   /** A fixed width for the names, so that lists under each other share it. By itself it follows the longest name. */

@@ -35,7 +35,7 @@ export const PaneHead = ({ title, children }: { title: string; children?: ReactN
   </header>
 )
 
-export interface PaneSectionProps extends Omit<ComponentProps<'section'>, 'title'> {
+interface PaneSectionProps extends Omit<ComponentProps<'section'>, 'title'> {
   title: ReactNode
   /** Facts or a small button at the end of the title's line. */
   aside?: ReactNode
@@ -58,7 +58,7 @@ export function PaneSection({ title, aside, flush = false, className, children, 
   )
 }
 
-export interface FootProps extends Omit<ComponentProps<'footer'>, 'title'> {
+interface FootProps extends Omit<ComponentProps<'footer'>, 'title'> {
   /** Stands before the words: a switch, a way back. */
   lead?: ReactNode
   title?: ReactNode

@@ -6,7 +6,7 @@ import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
 import styles from './panels.module.css'
 
-export interface PanelProps extends Omit<ComponentProps<'section'>, 'title'> {
+interface PanelProps extends Omit<ComponentProps<'section'>, 'title'> {
   title: ReactNode
   count?: ReactNode
   actions?: ReactNode
@@ -31,7 +31,7 @@ export function Card({ className, ...rest }: ComponentProps<'section'>) {
   return <section className={cx(styles.surface, styles.card, className)} {...rest} />
 }
 
-export interface CardTitleProps extends ComponentProps<'div'> {
+interface CardTitleProps extends ComponentProps<'div'> {
   aside?: ReactNode
 }
 
@@ -44,7 +44,7 @@ export function CardTitle({ aside, className, children, ...rest }: CardTitleProp
   )
 }
 
-export interface DrawerProps extends Omit<ComponentProps<'section'>, 'title'> {
+interface DrawerProps extends Omit<ComponentProps<'section'>, 'title'> {
   title: string
   subtitle?: ReactNode
   icon?: KitIcon
@@ -91,7 +91,7 @@ export function Drawer({
   )
 }
 
-export interface SettingsSectionProps extends Omit<ComponentProps<'section'>, 'title'> {
+interface SettingsSectionProps extends Omit<ComponentProps<'section'>, 'title'> {
   title: ReactNode
   description: ReactNode
 }

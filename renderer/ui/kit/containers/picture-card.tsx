@@ -4,7 +4,7 @@ import { cx } from '../cx'
 import { Loading } from '../display/loading'
 import styles from './picture-card.module.css'
 
-export interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title'> {
+interface PictureCardProps extends Omit<ComponentProps<'section'>, 'title'> {
   /** Null: there is no picture, and `missing` stands in its place. */
   src: string | null
   /** What there is to see that the title doesn't tell. */

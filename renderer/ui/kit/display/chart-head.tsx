@@ -4,7 +4,7 @@ import { cx } from '../cx'
 import styles from './chart-head.module.css'
 import type { StatusTone } from './status'
 
-export interface ChartHeadProps extends Omit<ComponentProps<'header'>, 'title' | 'children'> {
+interface ChartHeadProps extends Omit<ComponentProps<'header'>, 'title' | 'children'> {
   title: ReactNode
   note?: ReactNode
   legend?: { label: string; tone: StatusTone | 'inverse' }[]

@@ -10,7 +10,7 @@ export interface KVItem {
   tone?: 'success' | 'warning' | 'danger' | 'accent'
 }
 
-export interface KVListProps extends Omit<ComponentProps<'dl'>, 'children'> {
+interface KVListProps extends Omit<ComponentProps<'dl'>, 'children'> {
   items: KVItem[]
 }
 

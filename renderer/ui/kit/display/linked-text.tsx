@@ -6,7 +6,7 @@ import styles from './linked-text.module.css'
 const ADDRESS =
   /(https?:\/\/(?:[^\s<>"“”„»()]|\([^\s<>"()]*\))*(?:[^\s<>"“”„»'’.,:;!?…()\]]|\([^\s<>"()]*\)))/i
 
-export interface LinkedTextProps {
+interface LinkedTextProps {
   text: string
   /** How the rest is drawn. */
   rest?: (text: string) => ReactNode

@@ -24,7 +24,7 @@ const DismissButton = ({ onClick }: { onClick: () => void }) => (
 
 const urgency = (tone: NoticeTone) => (tone === 'danger' ? 'alert' : 'status')
 
-export interface BannerProps extends Omit<ComponentProps<'div'>, 'title' | 'children'> {
+interface BannerProps extends Omit<ComponentProps<'div'>, 'title' | 'children'> {
   tone: NoticeTone
   icon: KitIcon
   title: ReactNode
@@ -51,7 +51,7 @@ export function Banner({ tone, icon, title, description, meta, action, className
   )
 }
 
-export interface InlineAlertProps extends Omit<ComponentProps<'div'>, 'title'> {
+interface InlineAlertProps extends Omit<ComponentProps<'div'>, 'title'> {
   tone: NoticeTone
   title?: ReactNode
   icon?: KitIcon
@@ -94,7 +94,7 @@ export function InlineAlert({
   )
 }
 
-export interface ToastProps extends ComponentProps<'div'> {
+interface ToastProps extends ComponentProps<'div'> {
   tone?: 'success' | 'danger' | 'info'
   action?: ReactNode
   onClose?: () => void

@@ -4,7 +4,7 @@ import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
 import styles from './page.module.css'
 
-export interface PageHeaderProps extends Omit<ComponentProps<'header'>, 'title' | 'children'> {
+interface PageHeaderProps extends Omit<ComponentProps<'header'>, 'title' | 'children'> {
   title: ReactNode
   subtitle?: ReactNode
   aside?: ReactNode
@@ -22,7 +22,7 @@ export function PageHeader({ title, subtitle, aside, className, ...rest }: PageH
   )
 }
 
-export interface EmptyStateProps extends Omit<ComponentProps<'div'>, 'title' | 'children'> {
+interface EmptyStateProps extends Omit<ComponentProps<'div'>, 'title' | 'children'> {
   icon: KitIcon
   title: ReactNode
   description?: ReactNode

@@ -7,7 +7,7 @@ import { BADGE_VARIANTS, type BadgeVariant, type StatusTone } from './status'
 
 const PILL_LINE = 2.25
 
-export interface StatusPillProps extends Omit<ComponentProps<'span'>, 'children'> {
+interface StatusPillProps extends Omit<ComponentProps<'span'>, 'children'> {
   tone: StatusTone
   icon: KitIcon
   label: ReactNode
@@ -23,7 +23,7 @@ export function StatusPill({ tone, icon, label, spin, className, ...rest }: Stat
   )
 }
 
-export interface BadgeProps extends Omit<ComponentProps<'span'>, 'children'> {
+interface BadgeProps extends Omit<ComponentProps<'span'>, 'children'> {
   /** A status as it was received; one without a badge of its own draws nothing. Holds over `variant`. */
   status?: string | null
   variant?: BadgeVariant
@@ -48,7 +48,7 @@ export const StalePill = () => (
   </Pill>
 )
 
-export interface PillProps extends ComponentProps<'span'> {
+interface PillProps extends ComponentProps<'span'> {
   tone?: 'neutral' | 'accent' | 'success' | 'warning' | 'danger' | 'outline'
   size?: 'md' | 'sm'
   mono?: boolean

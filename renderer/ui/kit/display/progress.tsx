@@ -6,7 +6,7 @@ import { cx } from '../cx'
 import styles from './progress.module.css'
 import { type SegmentState, STAGE_STATUS_LABEL, segmentOf } from './status'
 
-export interface SegmentedProgressProps extends Omit<ComponentProps<'div'>, 'children'> {
+interface SegmentedProgressProps extends Omit<ComponentProps<'div'>, 'children'> {
   segments: SegmentState[]
   /** A tooltip for each segment. */
   titles?: string[]
@@ -50,7 +50,7 @@ export function SegmentedProgress({
   )
 }
 
-export interface StageProgressProps extends Omit<SegmentedProgressProps, 'segments' | 'titles' | 'label'> {
+interface StageProgressProps extends Omit<SegmentedProgressProps, 'segments' | 'titles' | 'label'> {
   stages: StageStatus[]
   label?: string
 }
@@ -77,7 +77,7 @@ interface ShareProps extends Omit<ComponentProps<'div'>, 'children'> {
   label: string
 }
 
-export type ProgressBarProps = ShareProps | StageProgressProps
+type ProgressBarProps = ShareProps | StageProgressProps
 
 export function ProgressBar(props: ProgressBarProps) {
   if ('stages' in props) return <StageProgress fluid {...props} />

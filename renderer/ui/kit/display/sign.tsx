@@ -5,7 +5,7 @@ import { Icon } from '../icon'
 import styles from './pills.module.css'
 import { SIGNS, type SignState, type StatusPreset } from './status'
 
-export interface SignProps extends Omit<ComponentProps<'span'>, 'children'> {
+interface SignProps extends Omit<ComponentProps<'span'>, 'children'> {
   state: SignState
   /** What assistive technology says, in place of the state's own word. */
   label?: string

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { cx } from '../cx'
 import styles from './skeleton.module.css'
 
-export interface SkeletonBarProps extends Omit<ComponentProps<'span'>, 'children'> {
+interface SkeletonBarProps extends Omit<ComponentProps<'span'>, 'children'> {
   /** Stands on a raised surface, where the usual grey would not be seen. */
   onRaised?: boolean
 }
@@ -12,7 +12,7 @@ export function SkeletonBar({ onRaised = false, className, ...rest }: SkeletonBa
   return <span aria-hidden className={cx(styles.bar, onRaised && styles.raised, className)} {...rest} />
 }
 
-export interface SkeletonBlockProps extends ComponentProps<'div'> {
+interface SkeletonBlockProps extends ComponentProps<'div'> {
   /** Says what is being loaded. */
   label: string
 }

@@ -2,13 +2,12 @@
 import type { ComponentProps, ReactNode } from 'react'
 import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
-import { ProgressBar } from './progress'
 import styles from './tiles.module.css'
 
 type TileProps = Omit<ComponentProps<'div'>, 'children'>
 type Tone = 'neutral' | 'success' | 'warning' | 'danger' | 'accent'
 
-export interface KpiTileProps extends TileProps {
+interface KpiTileProps extends TileProps {
   label: ReactNode
   value: ReactNode
   delta?: ReactNode
@@ -49,7 +48,7 @@ export function KpiTile({
   )
 }
 
-export interface SummaryTileProps extends TileProps {
+interface SummaryTileProps extends TileProps {
   label: ReactNode
   value: ReactNode
 }
@@ -63,7 +62,7 @@ export function SummaryTile({ label, value, className, ...rest }: SummaryTilePro
   )
 }
 
-export interface CounterTileProps extends SummaryTileProps {
+interface CounterTileProps extends SummaryTileProps {
   tone?: Tone
 }
 
@@ -76,47 +75,7 @@ export function CounterTile({ label, value, tone = 'neutral', className, ...rest
   )
 }
 
-export interface UsageTileProps extends TileProps {
-  icon: KitIcon
-  label: string
-  used: ReactNode
-  limit: ReactNode
-  /** The used share, from 0 to 1. */
-  value: number
-  tone?: 'accent' | 'warning' | 'success' | 'danger'
-  note?: ReactNode
-  hint?: ReactNode
-}
-
-export function UsageTile({
-  icon,
-  label,
-  used,
-  limit,
-  value,
-  tone = 'accent',
-  note,
-  hint,
-  className,
-  ...rest
-}: UsageTileProps) {
-  return (
-    <div className={cx(styles.usage, className)} {...rest}>
-      <div className={styles.usageLabel}>
-        <Icon icon={icon} size={14} />
-        {label}
-      </div>
-      <div className={styles.usageFigures}>
-        <span className={styles.summaryValue}>{used}</span> / {limit}
-      </div>
-      <ProgressBar value={value} tone={tone} label={label} />
-      {note != null && <div className={cx(styles.label, tone === 'warning' && styles.warning)}>{note}</div>}
-      {hint != null && <div className={styles.label}>{hint}</div>}
-    </div>
-  )
-}
-
-export interface StatStripProps extends ComponentProps<'div'> {
+interface StatStripProps extends ComponentProps<'div'> {
   /** How many stand side by side where there is room. By itself it follows the width. */
   columns?: number
 }

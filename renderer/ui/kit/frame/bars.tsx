@@ -8,7 +8,7 @@ import { Icon } from '../icon'
 import styles from './bars.module.css'
 import { useRoomForWords } from './room-for-words'
 
-export interface TitlebarProps extends Omit<ComponentProps<'div'>, 'children'> {
+interface TitlebarProps extends Omit<ComponentProps<'div'>, 'children'> {
   title?: string
 }
 
@@ -25,7 +25,7 @@ export interface Crumb {
   to?: string
 }
 
-export interface BreadcrumbsProps extends Omit<ComponentProps<'nav'>, 'children'> {
+interface BreadcrumbsProps extends Omit<ComponentProps<'nav'>, 'children'> {
   crumbs: Crumb[]
 }
 
@@ -56,7 +56,7 @@ export function Breadcrumbs({ crumbs, className, ...rest }: BreadcrumbsProps) {
   )
 }
 
-export interface TopbarProps extends Omit<ComponentProps<'header'>, 'children' | 'ref'> {
+interface TopbarProps extends Omit<ComponentProps<'header'>, 'children' | 'ref'> {
   crumbs: Crumb[]
   actions?: ReactNode
 }

@@ -7,7 +7,7 @@ import styles from './nav.module.css'
 
 type LinkProps = Omit<ComponentProps<typeof NavLink>, 'to' | 'className' | 'children' | 'style'>
 
-export interface NavItemProps extends LinkProps {
+interface NavItemProps extends LinkProps {
   to: string
   icon: KitIcon
   label: string
@@ -52,7 +52,7 @@ export function NavItem({
   )
 }
 
-export interface SubNavProps extends ComponentProps<'nav'> {
+interface SubNavProps extends ComponentProps<'nav'> {
   label: string
   footer?: ReactNode
 }
@@ -67,7 +67,7 @@ export function SubNav({ label, footer, className, children, ...rest }: SubNavPr
   )
 }
 
-export interface SubNavItemProps extends LinkProps {
+interface SubNavItemProps extends LinkProps {
   to: string
   icon: KitIcon
   label: string

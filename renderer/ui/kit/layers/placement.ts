@@ -9,7 +9,7 @@ const ONE_ENTRY = 32
 
 type Box = Pick<DOMRect, 'top' | 'bottom' | 'left' | 'right'>
 
-export interface Placement {
+interface Placement {
   top?: number
   bottom?: number
   left?: number

@@ -5,7 +5,7 @@ import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
 import styles from './files.module.css'
 
-export interface FileChipProps {
+interface FileChipProps {
   name: string
   size?: string
   icon?: KitIcon
@@ -34,7 +34,7 @@ export function FileChip({ name, size, icon = FileCode, title, onClick, classNam
   )
 }
 
-export interface OutputRowProps {
+interface OutputRowProps {
   name: string
   sub?: string
   icon?: KitIcon

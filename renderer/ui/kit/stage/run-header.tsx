@@ -12,7 +12,7 @@ export interface HeaderItem {
   title?: string
 }
 
-export interface StageRunHeaderProps extends Omit<ComponentProps<'fieldset'>, 'title'> {
+interface StageRunHeaderProps extends Omit<ComponentProps<'fieldset'>, 'title'> {
   /** A number is shown with two digits, a text as it is. */
   number: number | string
   title: string
@@ -61,7 +61,7 @@ export function StageRunHeader({
   )
 }
 
-export type GateTone = 'accent' | 'success' | 'warning' | 'danger' | 'neutral'
+type GateTone = 'accent' | 'success' | 'warning' | 'danger' | 'neutral'
 
 export interface GateCardProps extends Omit<ComponentProps<'div'>, 'title'> {
   icon?: KitIcon

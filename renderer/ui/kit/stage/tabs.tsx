@@ -11,8 +11,7 @@ export interface TabItem<T extends string = string> {
   disabled?: boolean
 }
 
-export interface TabsProps<T extends string>
-  extends Omit<ComponentProps<'div'>, 'onChange' | 'children' | 'ref'> {
+interface TabsProps<T extends string> extends Omit<ComponentProps<'div'>, 'onChange' | 'children' | 'ref'> {
   tabs: TabItem<T>[]
   value: T
   onChange: (id: T) => void

@@ -5,7 +5,7 @@ import styles from './terminal.module.css'
 
 export type TermTone = 'text' | 'strong' | 'muted' | 'success' | 'info' | 'warn' | 'error'
 
-export interface TerminalProps extends Omit<ComponentProps<'section'>, 'title'> {
+interface TerminalProps extends Omit<ComponentProps<'section'>, 'title'> {
   title?: ReactNode
   /** Names the output for assistive technology, in place of the title. */
   label?: string
@@ -70,7 +70,7 @@ export function Terminal({
   )
 }
 
-export interface TerminalLineProps extends ComponentProps<'div'> {
+interface TerminalLineProps extends ComponentProps<'div'> {
   tone?: TermTone
 }
 
@@ -88,7 +88,7 @@ const LEVEL_TONE: Record<LogLevel, TermTone> = {
   DEBUG: 'muted',
 }
 
-export interface LogLineProps extends ComponentProps<'div'> {
+interface LogLineProps extends ComponentProps<'div'> {
   time?: ReactNode
   level?: LogLevel
   /** The message's own tone, in place of its level's. */
@@ -106,7 +106,7 @@ export function LogLine({ time, level, tone, className, children, ...rest }: Log
   )
 }
 
-export interface TerminalMessageProps extends ComponentProps<'div'> {
+interface TerminalMessageProps extends ComponentProps<'div'> {
   author: ReactNode
   /** "you" is the user's side, any other the agent's. */
   from: string

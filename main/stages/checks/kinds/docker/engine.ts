@@ -7,14 +7,14 @@ import { slug } from '../../../common/text'
 import type { CheckContext, ExecOptions } from '../../definition'
 import { forgetContainer, noteContainer } from './left-containers'
 
-export const ANSWER_MS = 20_000
+const ANSWER_MS = 20_000
 const REMOVE_MS = 30_000
 /** How long a stopped command may take until its container shows. */
 const APPEARS_MS = 3000
 /** Younger ones may be a colleague's, where an engine is shared. */
 const LEFT_BEHIND_MS = 10 * 60_000
 
-export type DockerState =
+type DockerState =
   | { bin: string; version: string; error: null }
   /** Without `bin` it isn’t installed. `remedy` is what the user does about it: "Start Docker Desktop" */
   | { bin: string | null; version: null; error: string; remedy: string }

@@ -5,7 +5,7 @@ import type { CheckContext, ExecOptions } from '../../definition'
 import { commandLine } from '../../repository/commands'
 import { dockerIn, dockerReady, withContainer } from './engine'
 
-export interface Scanner {
+interface Scanner {
   program: string
   image: string
   /** Where the image expects the checkout. */

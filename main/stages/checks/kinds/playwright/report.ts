@@ -14,7 +14,7 @@ interface ReportError {
   location?: { file: string; line: number }
 }
 
-export interface ReportTest {
+interface ReportTest {
   status: 'expected' | 'unexpected' | 'flaky' | 'skipped'
   projectName?: string
   results: { status?: string; error?: ReportError }[]
@@ -61,7 +61,7 @@ export async function readReport(file: string): Promise<PlaywrightReport | null>
 const TEST_FILE = /\.(?:spec|test)\.[cm]?[jt]sx?$/
 
 /** In their order, each with the titles that lead to it. A file's own is only named where nothing else is. */
-export function walkSpecs(
+function walkSpecs(
   suites: readonly Suite[],
   path: readonly string[] = [],
 ): { spec: Spec; titles: string[] }[] {

@@ -14,7 +14,7 @@ interface Task {
   errorMessage?: string
 }
 
-export type Processed =
+type Processed =
   | { is: 'done'; analysisId: string | null }
   /** SonarQube can't use the analysis. */
   | { is: 'refused'; why: string | null }

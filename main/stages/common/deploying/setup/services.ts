@@ -15,7 +15,7 @@ export interface ServiceSummary {
 }
 
 /** A value, and the service that it leads to. */
-export interface Found {
+interface Found {
   value: string
   service: string
 }

@@ -10,7 +10,7 @@ export const UNITS = 50_000
 const OFF = 8
 const FARTHEST = 100 * UNITS
 
-export interface Line {
+interface Line {
   points: Path64
   isClosed: boolean
 }

@@ -9,7 +9,7 @@ import { type Labels, labelPixels } from './labels'
 import { backgroundOf, colorsOf } from './palette'
 import type { Picture } from './pixels'
 
-export interface TraceJob extends Picture {
+interface TraceJob extends Picture {
   /** Null: nobody has named them. */
   colors: readonly string[] | null
   /** Null: whatever is most of its border. */

@@ -8,7 +8,7 @@ const CONNECT_MS = 15_000
 const SHOT_TIMEOUT_MS = 60_000
 const UNKNOWN_NODE = /not\s+found|no\s+node|invalid\s+node|doesn.t\s+exist/i
 
-export interface Shot {
+interface Shot {
   /** The design has such a node, as far as Figma tells. */
   found: boolean
   picture: Thumbnail | null

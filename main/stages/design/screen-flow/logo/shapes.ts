@@ -3,7 +3,7 @@
 
 import { type DrawnShape, drawingOf, everyElement, hexOfColor, readSvg, type SvgElement } from '../../logos'
 
-export interface LogoShape {
+interface LogoShape {
   /** Path data, in the coordinates of the view box. */
   d: string
   /** "#1D4ED8" */

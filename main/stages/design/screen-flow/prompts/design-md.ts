@@ -2,7 +2,7 @@
 
 import { DESIGN_MD } from '../inventory'
 
-export interface DesignMdRules {
+interface DesignMdRules {
   /** "with the styleguide’s values normative" */
   values: string
   hasVariants: boolean

@@ -17,7 +17,7 @@ export const flowProtocol = (featuresDoc = 'PRODUCT.md'): string =>
     '- End with a reply of one or two sentences about what you designed.',
   ].join('\n')
 
-export interface ApprovedDocument {
+interface ApprovedDocument {
   content: string
   version: number
 }

@@ -19,7 +19,7 @@ export const IMPORT_PROTOCOL = [
   '- End with a reply of one or two sentences about what you imported.',
 ].join('\n')
 
-export interface Importing {
+interface Importing {
   project: { id: string; name: string }
   /** What the product is, in the user's words. */
   premise: string | null

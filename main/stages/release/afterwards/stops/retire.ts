@@ -10,7 +10,7 @@ import { listDeployments } from '../../../../deploy/service'
 import { readIndex } from '../../record/index-file'
 
 /** "later": something doesn't answer, and so the version runs on. "over": it serves again, or doesn't run any more. */
-export type Retired = 'stopped' | 'over' | 'later'
+type Retired = 'stopped' | 'over' | 'later'
 
 const DAY_MS = 86_400_000
 
