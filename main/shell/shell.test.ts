@@ -311,7 +311,14 @@ describe('the window', () => {
     })
     const heard = () => page.evaluate(() => (globalThis as unknown as { heard: string[] }).heard)
     for (const each of views) window.push('view', each)
-    await soon(async () => expect(await heard()).toEqual(views.map(each => JSON.stringify(each))))
+    const inner = { done: false }
+    const held = { ...view, more: Object.freeze({ inner }) }
+    const sent = [...views, held].map(each => JSON.stringify(each))
+    window.push('view', held)
+    inner.done = true
+    window.push('view', held)
+    sent.push(JSON.stringify(held))
+    await soon(async () => expect(await heard()).toEqual(sent))
 
     const long = { ...view, lines: lines(0, 2000) }
     await page.evaluate(() => {
@@ -327,7 +334,7 @@ describe('the window', () => {
     window.push('view', long)
     const next = { ...long, more: { a: 2 } }
     window.push('view', next)
-    await soon(async () => expect(await heard()).toHaveLength(views.length + 1))
+    await soon(async () => expect(await heard()).toHaveLength(sent.length + 1))
     expect((await heard()).at(-1) === JSON.stringify(next)).toBe(true)
   })
 

@@ -13,3 +13,13 @@ test('a push costs what is new in it, however long the whole is', () => {
   expect(sent[0]).toBeGreaterThan(300_000)
   expect(Math.max(...sent.slice(1))).toBeLessThan(1500)
 })
+
+test('what can’t change any more is not looked at again', () => {
+  const { next, again } = pushesOf()
+  const said = Array.from({ length: 100 }, (_, at) => Object.freeze({ id: at, text: 'x'.repeat(50) }))
+  next('stage', { said })
+  next('stage', { said: [...said, { id: 100, text: 'y' }] })
+  const { value } = again('stage') as { value: { said: unknown[] } }
+  expect(value.said[7]).toBe(said[7])
+  expect(value.said[100]).toEqual({ id: 100, text: 'y' })
+})

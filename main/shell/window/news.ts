@@ -20,11 +20,9 @@ export function pushesOf(): Pushes {
   let count = 0
   return {
     next(channel, value) {
-      const text = JSON.stringify(value)
-      if (text === undefined || text.length < KEPT_LENGTH) return { channel, value }
-      // What it was made from may change meanwhile.
-      const known = { at: ++count, value: JSON.parse(text) }
       const last = kept.get(channel)
+      if (!last && (JSON.stringify(value)?.length ?? 0) < KEPT_LENGTH) return { channel, value }
+      const known = { at: ++count, value: copyOf(value, last?.value) }
       kept.set(channel, known)
       return last
         ? { channel, at: known.at, since: last.at, news: newsOf(last.value, known.value) }
@@ -37,7 +35,25 @@ export function pushesOf(): Pushes {
   }
 }
 
-/** Both came out of JSON. */
+/**
+ * The value as it would cross the bridge now: what it was made from may change meanwhile. What is frozen all through can't, and
+ * stands in the copy itself: of a long conversation, nothing but the newest words is looked at again.
+ */
+function copyOf(value: unknown, last: unknown): unknown {
+  if (value === last || typeof value !== 'object' || value === null) return value
+  if ('toJSON' in value) return JSON.parse(JSON.stringify(value))
+  if (Array.isArray(value)) {
+    const before = Array.isArray(last) ? last : []
+    return value.map((each, at) => copyOf(each, before[at]))
+  }
+  const before = Object(last)
+  const fields = Object.entries(value).filter(([, each]) => each !== undefined)
+  const copies = fields.map(([name, each]) => [name, copyOf(each, before[name])] as const)
+  const isSettled = Object.isFrozen(value) && fields.every(([, each], at) => each === copies[at]![1])
+  return isSettled ? value : Object.fromEntries(copies)
+}
+
+/** Both are copies. */
 function newsOf(last: unknown, next: unknown): News {
   if (Object.is(last, next)) return 0
   if (Array.isArray(last) && Array.isArray(next)) return listNews(last, next)
@@ -58,10 +74,11 @@ function listNews(last: unknown[], next: unknown[]): News {
     (each, at) => newsOf(each, next[0]) === 0 && newsOf(last.at(-1), next[last.length - 1 - at]) === 0,
   )
   const from = Math.max(moved, 0)
-  const changed = next.flatMap((each, at) => {
+  const changed: [number, News][] = []
+  for (const [at, each] of next.entries()) {
     const news = from + at < last.length ? newsOf(last[from + at], each) : ([each] as const)
-    return news === 0 ? [] : [[at, news] as const]
-  })
+    if (news !== 0) changed.push([at, news])
+  }
   if (!changed.length && !from && last.length === next.length) return 0
   return { changed, from, length: next.length }
 }

@@ -55,7 +55,8 @@ export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
 export function fold(r: Stage01Memory, line: LogLine): void {
   const event = eventOf(line)
   const entry = entryOf(line, event)
-  if (entry) r.entries.push(entry)
+  // The conversation may be long, and the window is told again only of what may have changed.
+  if (entry) r.entries.push(Object.freeze(entry))
   if (event) EVENTS[event.type]?.(r, event, line.run)
 }
 
