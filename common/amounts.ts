@@ -37,8 +37,11 @@ export function formatUsd(usd: Amount, whole = false) {
   return `$${usd.toLocaleString('en-US', { minimumFractionDigits: digits, maximumFractionDigits: digits })}`
 }
 
-/** What a run cost: US$1.50. Nothing is said of what cost nothing. */
-export const formatCost = (usd: Amount) => (usd && usd > 0 ? `US$${usd.toFixed(2)}` : null)
+/** What a part of a run cost: $1.50. Nothing is said of what cost nothing. */
+export const formatPartCost = (usd: Amount) => (usd && usd > 0 ? `$${usd.toFixed(2)}` : null)
+
+/** What a run cost: US$1.50 */
+export const formatCost = (usd: Amount) => (usd && usd > 0 ? `US${formatPartCost(usd)}` : null)
 
 const KB = 1024
 const MB = KB * KB

@@ -35,5 +35,8 @@ export function formatDateTime(time: Time, withYear = true) {
 /** Mar 5, 14:07; Mar 5, 2026, 14:07 */
 export const formatWhen = (time: Time, withYear = false) => (withYear ? dayYearAndClock : dayAndClock)(time)
 
+/** The end of a usage limit: Mar 5, 2:07 PM */
+export const formatReset = pattern({ ...DAY, hour: 'numeric', minute: '2-digit', hourCycle: 'h12' })
+
 /** 09:05:03 */
 export const clockWithSeconds = pattern({ ...CLOCK, second: '2-digit' })

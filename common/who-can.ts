@@ -2,7 +2,7 @@
 // screens ask alike, so what is said before a click is what happens after it.
 
 import { kindOf, type StageKind, type StageMode } from './stage-kinds'
-import { formatWhen } from './times'
+import { formatReset } from './times'
 import { type IntegrationStatus, toolName } from './tools'
 import { inIntegrations, type WayOn } from './way-on'
 
@@ -204,7 +204,7 @@ export function lackText({ toolId, why, until }: Lack): string {
     case 'signed_out':
       return `${name} isn’t signed in any more.`
     case 'over_limit':
-      return `${name} is over its usage limit${until ? ` until ${formatWhen(until)}` : ''}, and nobody else here can do its work.`
+      return `${name} is over its usage limit${until ? ` until ${formatReset(until)}` : ''}, and nobody else here can do its work.`
     case 'no_chat':
       return `${name} has no chat model here that calls tools.`
     case 'no_images':

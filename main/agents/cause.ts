@@ -1,7 +1,7 @@
 // What a turn's failure says when another agent had to do it: what keeps the first one away is what the user can mend, or wait
 // for. Every further try names the same.
 
-import { formatWhen } from '../../common/times'
+import { formatReset } from '../../common/times'
 import { toolName } from '../../common/tools'
 import { inIntegrations } from '../core/result'
 import { primaryProvider } from './neighbours'
@@ -16,7 +16,7 @@ export function withCause(result: AgentTurnResult): AgentTurnResult {
   if (why === 'over_limit') {
     const isCodex = toolId === 'chatgpt' && via === 'same_agent'
     const other = isCodex ? 'the Plovin Platform' : runsOn(result, primaryProvider())
-    const limit = `${name} is over its usage limit${until ? ` until ${formatWhen(until)}` : ''}`
+    const limit = `${name} is over its usage limit${until ? ` until ${formatReset(until)}` : ''}`
     const way = result.way ?? inIntegrations(toolId)
     return { ...result, error: `${limit}, and ${other} couldn’t take over: ${error}`, way }
   }

@@ -26,7 +26,7 @@ beforeEach(() =>
 test.each([
   ['/pipeline/stage/abc', 'Stage 00', 'This project has no such stage.'],
   ['/pipeline/stage/11', 'Stage 11', 'This project has no such stage.'],
-  ['/pipeline/stage/3', '03 · Visual identity', 'This version of Plovin has no screen for this stage.'],
+  ['/pipeline/stage/3', '03 · Visual identity', 'This stage’s screen comes next.'],
 ])('%s says what is missing, and leads back', async (path, title, text) => {
   // A kind that only a newer version knows.
   const stages = stagesOf([], { 3: { kind: 'research' as never } })

@@ -120,7 +120,7 @@ function StageScreenOf({ project, n, detail, stage }: StageScreenOfProps) {
   return (
     <Missing
       title={title}
-      body="This version of Plovin has no screen for this stage. Its status and runs are on the pipeline overview."
+      body="This stage’s screen comes next. Its status and runs are on the pipeline overview."
     />
   )
 }

@@ -100,7 +100,7 @@ test('remembers a limit until it ends, and never shortens it', async () => {
   const file = join(shell().app.path('userData'), 'harness-limits.json')
   const now = at('2030-07-01T10:00')
   const first = rememberHarnessLimit('chatgpt', 'usage limit, resets 3pm', now)
-  expect(first).toMatchObject({ fresh: true, untilLabel: 'Jul 1, 15:00' })
+  expect(first).toMatchObject({ fresh: true, untilLabel: 'Jul 1, 3:00 PM' })
   expect(rememberHarnessLimit('chatgpt', 'usage limit, resets 1pm', now)).toMatchObject({
     fresh: false,
     until: first.until,
@@ -237,7 +237,7 @@ test('a turn that nobody can go on with tells of the limit first, until the tool
   agents.planTurn(/Build/, [{ say: 'Half of it.' }, { fail: LIMIT }])
   const build = () => runAgentTurn(agents.turn('Build', { agent: claude }))
   const error = expect.stringMatching(
-    /^Claude Code is over its usage limit until .+:00, and Claude Code on Plovin Platform models couldn’t take over: The Plovin Platform has no chat model that calls tools\.$/,
+    /^Claude Code is over its usage limit until .+:00 .M, and Claude Code on Plovin Platform models couldn’t take over: The Plovin Platform has no chat model that calls tools\.$/,
   )
   expect(await build()).toMatchObject({ ok: false, error })
   // As the stages do.

@@ -1,7 +1,7 @@
 // Which subscriptions have reached their usage limit, and until when, so that turns don't try them in vain. It outlives the
 // application.
 
-import { formatWhen } from '../../../common/times'
+import { formatReset } from '../../../common/times'
 import type { Lack } from '../../../common/who-can'
 import { heldSetting } from '../../core/settings-file'
 import type { LimitedProduct } from '../products'
@@ -39,7 +39,7 @@ export function rememberHarnessLimit(
     detail: detail.slice(0, LONGEST_DETAIL),
   }
   file.set({ ...file.get(), [product]: entry })
-  return { until, fresh: running === null, untilLabel: formatWhen(until.toISOString()) }
+  return { until, fresh: running === null, untilLabel: formatReset(until.toISOString()) }
 }
 
 /** The agent has just worked, or has another account now. */
@@ -73,5 +73,5 @@ export function overLimit(product: LimitedProduct): Lack {
 
 export function formatHarnessLimitUntil(product: LimitedProduct, now?: number): string | null {
   const until = untilMs(product, now)
-  return until === null ? null : formatWhen(new Date(until).toISOString())
+  return until === null ? null : formatReset(new Date(until).toISOString())
 }

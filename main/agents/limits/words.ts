@@ -1,7 +1,7 @@
 // How the user is told that another tool does the work of the one that they would expect, as after a usage limit.
 
 import type { ModelProvider } from '../../../common/connections'
-import { formatWhen } from '../../../common/times'
+import { formatReset } from '../../../common/times'
 import { toolName } from '../../../common/tools'
 import type { AgentPick, Lack } from '../../../common/who-can'
 import { OS } from '../../core/platform'
@@ -41,7 +41,7 @@ function goesOn(product: string, via: Via, model: string | undefined, provider: 
 
 /** Why a stage's agent doesn't take its turn, for a sentence that goes on. */
 export function whyInstead({ toolId, why, until }: Lack): string {
-  if (why === 'over_limit') return stillLimited(toolName(toolId), until ? formatWhen(until) : null)
+  if (why === 'over_limit') return stillLimited(toolName(toolId), until ? formatReset(until) : null)
   if (why === 'not_connected') return `${toolName(toolId)} isn’t connected in Integrations`
   return toolId === 'gemini'
     ? `Gemini CLI isn’t installed on ${OS.thisDevice}`

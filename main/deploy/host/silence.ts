@@ -52,6 +52,6 @@ cat $net/tcp $net/tcp6 2>/dev/null || docker exec ${name} cat /proc/net/tcp /pro
     own
       ? `It listens on ${containerPort} but doesn’t answer HTTP on host port ${hostPort} yet.`
       : `The app listens on another port than ${containerPort}.`,
-    'It takes longer than 2 minutes to start: its last log lines are above.',
+    'It takes longer than 2 minutes to start: its last log lines tell why.',
   )
 }

@@ -81,7 +81,7 @@ function page({ refusal }: Verdict): string {
   const heading = refusal ? 'Authorization not completed' : 'Authorization received'
   const text = refusal
     ? `${escaped(refusal)}. You can close this tab and try again from Plovin.`
-    : 'Return to Plovin, which finishes connecting now. You can close this tab.'
+    : 'Plovin received the authorization. You can close this tab and return to the app.'
   return `<!doctype html>
 <html lang="en">
 <meta charset="utf-8">

@@ -102,7 +102,7 @@ export const registerPipelineTools = registering(
     name: 'get_stages',
     title: 'Get stages',
     description:
-      'The ten (or template) stages of a project, with the approval gate of each, what it waits for, and the questions that are open.',
+      'The ten (or template) stages of a project, including the approval gate of each, what it waits for, and the questions that are open.',
     input: z.object({ projectId }),
     readOnly: true,
     async run({ projectId }) {
@@ -142,7 +142,7 @@ export const registerPipelineTools = registering(
   tool({
     name: 'get_run_logs',
     title: 'Get run logs',
-    description: 'What was said and done in a run: its newest lines.',
+    description: 'The newest log lines of a run.',
     input: z.object({ runId }),
     readOnly: true,
     run: ({ runId }) => tellRunLog(runId),

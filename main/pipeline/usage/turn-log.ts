@@ -1,4 +1,4 @@
-import { formatUsd } from '../../../common/amounts'
+import { formatPartCost } from '../../../common/amounts'
 import { pad2 } from '../../../common/texts'
 
 // Tells on the console how a turn of an agent goes, also when nothing is heard of it for long.
@@ -94,8 +94,14 @@ export function turnLog({
       ended = true
       clearInterval(beat)
       const how = aborted ? 'canceled' : ok ? 'ok' : `failed: ${oneLine(error || 'it stopped')}`
-      const cost = costUsd > 0 ? [formatUsd(costUsd)] : []
-      write(`done in ${clock(now() - started)}`, how, counts(), ...cost, ...(model ? [model] : []))
+      const cost = formatPartCost(costUsd)
+      write(
+        `done in ${clock(now() - started)}`,
+        how,
+        counts(),
+        ...(cost ? [cost] : []),
+        ...(model ? [model] : []),
+      )
     },
   }
 }

@@ -98,7 +98,7 @@ export function Deployment() {
         <Foot
           lead={<Switch checked={fixes} onChange={setFixes} label="Fix automatically" />}
           title={`Fix automatically is ${fixes ? 'on' : 'off'}`}
-          note="When something fails, you decide."
+          note="Failures wait for you (Agent fix this, the Agent block)."
         />
       </Pane>
       <Pane>

@@ -2,8 +2,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import { catalogTool, type ToolSetup } from '../../integrations/catalog'
-import { ask, NO_ANSWER } from '../../ui/data'
+import { ask } from '../../ui/data'
 import type { Scan } from './tool-view'
+
+export const NO_ANSWER = 'The app didn’t answer.'
 
 export function useScans(toolIds: readonly string[]) {
   const [scans, setScans] = useState<Partial<Record<string, Scan>>>({})

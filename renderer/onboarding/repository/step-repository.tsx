@@ -62,13 +62,13 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
               isDefault={defaults?.provider === 'github'}
               onDefault={() => choose({ provider: 'github', owner: status.github.login })}
             />
-            {SOON.slice(0, 2).map(({ name, icon, line }) => (
+            {SOON.filter(({ short }) => short).map(({ name, icon, short }) => (
               <ProviderRow
                 key={name}
                 icon={icon}
                 name={name}
                 pill="soon"
-                detail={line}
+                detail={short}
                 action={<ConnectSoon />}
               />
             ))}

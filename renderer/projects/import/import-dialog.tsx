@@ -24,7 +24,7 @@ const START_OPTIONS = [
   {
     value: 'analyze' as const,
     title: 'Analyze codebase first',
-    description: 'Stage 01 reads the code and starts from what is there.',
+    description: 'Rebuild the spec from the code, then resume.',
   },
   {
     value: 'stage01' as const,
@@ -118,7 +118,7 @@ export function ImportRepositoryDialog({
     <Dialog
       width={640}
       title="Import repository"
-      subtitle="Makes a project from a repository that you have. Its pipeline begins with stage 01."
+      subtitle="Plovin reads the codebase and rebuilds the spec before the pipeline resumes."
       busy={submitting}
       onClose={close}
       footerNote="Read-only until you approve the first push"

@@ -3,7 +3,6 @@ import { Eye, GitBranch, Pause, Play } from 'lucide-react'
 import { askedAt, shownStatus } from '../../../common/whose-turn'
 import type { Project } from '../../../main/session/records'
 import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
-import { pad2 } from '../../ui/format'
 import { Button, EnvChip, StatusDot } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { currentIteration, isLoopProject, iterationPhrase } from './loop/loop'
@@ -53,7 +52,7 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
           {...offline}
           onClick={() => onReview(waiting)}
         >
-          {isReviewable ? 'Review' : 'Go to'} stage {pad2(waiting)}
+          {isReviewable ? 'Review' : 'Go to'} stage {waiting}
         </Button>
       )}
     </>

@@ -283,7 +283,7 @@ describe('the loop', () => {
     await userEvent.keyboard('{Enter}')
     await expect.element(group('Stage detail').getByRole('heading')).toHaveTextContent('Features')
 
-    await expect.element(page.getByText('1 feature waiting in backlog')).toBeVisible()
+    await expect.element(page.getByText('1 features waiting in backlog')).toBeVisible()
     await userEvent.click(button('Iteration 3'))
     await page.getByRole('textbox', { name: 'Title' }).fill('  Tide tables ')
     await userEvent.keyboard('{Enter}')

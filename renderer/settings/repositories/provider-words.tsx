@@ -18,12 +18,14 @@ export const SOON = [
     name: 'GitLab',
     icon: GitLabMark,
     line: 'gitlab.com or self-hosted',
+    short: 'gitlab.com or self-managed',
     meta: 'Personal or group access tokens',
   },
   {
     name: 'Bitbucket',
     icon: GitBranch,
     line: 'Workspace or Cloud accounts',
+    short: 'Cloud workspaces',
     meta: 'App passwords or OAuth',
   },
   {
@@ -60,7 +62,7 @@ export function githubWords(status: GitHubStatus, untilQuit: string | null): Pro
       line: problem,
       meta: 'Connect again to restore cloning, repository creation and pull requests',
       metaTone: 'warning',
-      short: problem,
+      short: error ?? `${problem} Connect again.`,
     }
   }
   const use = 'Repositories, organizations and pull requests'
@@ -76,12 +78,11 @@ export function sshWords({
   lastTest,
 }: GitSshStatus): ProviderWords {
   if (!configured) {
-    const line = 'Any git server reachable over SSH'
     return {
       pill: <Badge variant="not_connected" />,
-      line,
+      line: 'Any git server reachable over SSH',
       meta: `Uses a deploy key generated on ${OS.thisDevice} · No pull request support`,
-      short: line,
+      short: 'Any Git remote, using an SSH key from this device',
     }
   }
   const line = <code>{`${user}@${host}${port ? `:${port}` : ''}`}</code>

@@ -2,7 +2,7 @@
 import { useId } from 'react'
 import type { PhaseView, Stage06View } from '../../../main/stages/build/phases/records'
 import { useDraft } from '../../ui/data'
-import { formatUsd, tokenCount } from '../../ui/format'
+import { formatPartCost, tokenCount } from '../../ui/format'
 import { Foot, Switch } from '../../ui/kit'
 import { useStageAccess } from '../../ui/session'
 import { Pane, PaneBody, PaneHead, Panes } from '../common'
@@ -194,7 +194,7 @@ function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
 /** "tokens 186k · $0.84 this task" */
 function costOf(spent: { tokens: number; costUsd: number } | null, what: string): string | null {
   const { tokens = 0, costUsd = 0 } = spent ?? {}
-  const parts = [tokens > 0 && `tokens ${tokenCount(tokens)}`, costUsd > 0 && formatUsd(costUsd)]
+  const parts = [tokens > 0 && `tokens ${tokenCount(tokens)}`, formatPartCost(costUsd)]
   const said = parts.filter(Boolean).join(' · ')
   return said && `${said} this ${what}`
 }

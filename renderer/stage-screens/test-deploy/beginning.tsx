@@ -14,10 +14,23 @@ type Step = [name: string, tool: string, what: string]
 
 const SMOKE_TEST: Step = ['Smoke test', 'Playwright', 'The paths answer 200; the home page renders']
 
+/** The test host builds by itself, unless the setup has this computer do it. */
+const buildSteps = (here: boolean): readonly Step[] => [
+  [
+    'Build image',
+    'Docker',
+    here ? `docker build on ${OS.thisDevice}, for the test host’s platform` : 'docker build on the test host',
+  ],
+  [
+    'Transfer image to test host',
+    'Docker',
+    here ? 'docker save | ssh host docker load — no registry' : 'Built on the test host: nothing to send',
+  ],
+]
+
+/** Docker’s begin with those that build. */
 const STEPS: Record<DeployRoute, readonly Step[]> = {
   docker: [
-    ['Build image', 'Docker', `docker build on ${OS.thisDevice}, for the test host’s platform`],
-    ['Transfer image to test host', 'Docker', 'docker save | ssh host docker load — no registry'],
     ['Start container on test host', 'Docker', 'Next to the live one, on its own port, until it answers'],
     ['Configure proxy host', 'Nginx Proxy Manager', 'Points the test name at the new container'],
     ['Create DNS record', 'Cloudflare', 'Creates or updates the name’s record'],
@@ -91,6 +104,8 @@ interface DeployEmptyProps {
 export function DeployEmpty({ s, upstream, onSetup }: DeployEmptyProps) {
   const { state } = s
   const locked = state.phase === 'locked'
+  const route = deployRouteOf(state.stage.tools)
+  const built = route === 'docker' ? buildSteps(state.config?.buildOn === 'local') : []
   const before = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'the earlier stage'
   return (
     <PlannedWork
@@ -104,7 +119,7 @@ export function DeployEmpty({ s, upstream, onSetup }: DeployEmptyProps) {
           : introOf(state)
       }
       rowsLabel="Steps of a deployment"
-      rows={STEPS[deployRouteOf(state.stage.tools)].map(([name, tool, detail], index) => ({
+      rows={[...built, ...STEPS[route]].map(([name, tool, detail], index) => ({
         ...{ number: index + 1, name, detail },
         tool: <ToolChip label={tool} status="off" />,
       }))}

@@ -77,7 +77,7 @@ test.each<[string, Stage08View, string[]]>([
   ['it runs', running, []],
   ['it runs on another computer', { ...running, working: null, elsewhere }, []],
   ['it was cut off', interrupted, ['Resume deployment']],
-  ['it has failed', failed, ['Find the cause']],
+  ['it has failed', failed, ['Agent fix this']],
   ['an agent looks at the failure', investigating, []],
   ['an agent has found the reason', diagnosed, ['Apply to setup']],
   ['the host has no room', blocked, ['Retry from failed step']],
@@ -103,6 +103,21 @@ test.each([
   await open(state)
   await expect.element(page.getByText(title)).toBeVisible()
   await expect.element(page.getByText(/to go on\./)).not.toBeInTheDocument()
+})
+
+const builtHere = { ...locked, config: { ...locked.config!, buildOn: 'local' } } as const
+
+test.each<[string, Stage08View, ...(string | RegExp)[]]>([
+  ['the test host', unset, 'docker build on the test host', 'Built on the test host: nothing to send'],
+  [
+    'this computer',
+    builtHere,
+    /^docker build on this computer, for the/,
+    /^docker save \| ssh host docker load/,
+  ],
+])('before the first deployment it is said that %s builds', async (_, state, ...steps) => {
+  await open(state)
+  for (const step of steps) await expect.element(page.getByText(step)).toBeVisible()
 })
 
 test('what production would miss is said, and keeps nobody from approving', async () => {
@@ -316,7 +331,7 @@ test('whoever may not deploy still reads and saves the logs', async () => {
   })
   await open(failed)
   await expect.element(button('Retry from failed step')).toBeDisabled()
-  await expect.element(button('Find the cause')).toBeDisabled()
+  await expect.element(button('Agent fix this')).toBeDisabled()
   await button('Download logs').click()
   await expect.element(page.getByText('Logs saved to /home/ines/tidewatch.log')).toBeVisible()
 })

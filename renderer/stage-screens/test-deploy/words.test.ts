@@ -96,7 +96,7 @@ test.each<[ReturnType<typeof wayOn>, string, Stage08View]>([
 ])('%s leads on when %s', (way, _, state) => expect(wayOn(state)).toBe(way))
 
 test.each<[string, Stage08View]>([
-  ['Find the cause, then retry.', failed],
+  ['Let Claude Code find the cause, then retry.', failed],
   ['Apply the suggested setup, then retry.', diagnosed],
   ['Let Claude Code change the code, then deploy it.', withFixes('code')],
   ['Deploy the changes to go on.', talked],

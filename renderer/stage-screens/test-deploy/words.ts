@@ -113,7 +113,7 @@ export function onwardOf(state: Stage08View, product: string): string | null {
   if (phase !== 'failed') return outcome?.onward ?? null
   switch (wayOn(state)) {
     case 'agent':
-      return 'Find the cause, then retry.'
+      return `Let ${product} find the cause, then retry.`
     case 'apply':
       return 'Apply the suggested setup, then retry.'
     case 'change':

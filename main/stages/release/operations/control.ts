@@ -128,7 +128,8 @@ export async function redeploy(
           'GitHub Actions runs the production workflow with the repository’s own variables: run it again there.',
         )
       const live = liveRelease(r)
-      if (!live?.entry) return no('Plovin has no record of the live release: deploy it again instead.')
+      if (!live?.entry)
+        return no('Plovin has no record of the live release on this device: deploy it again instead.')
       const { deployment, entry } = live
       if (deployment.route !== route) {
         return no(

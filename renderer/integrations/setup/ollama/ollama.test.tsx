@@ -36,14 +36,10 @@ test('a server that answers by itself is saved when it is connected', async () =
 })
 
 test.each([
-  ['as long as nothing is known', { loadedContext: null }, /often only 4,096\. Set it/],
-  [
-    'that is too short',
-    { loadedContext: 4096 },
-    /^Ollama runs coder with a context of 4,096 tokens\. Coding/,
-  ],
-  ['that is too short elsewhere', { loadedContext: 4096, local: false }, /^Ollama runs coder with .* Set it/],
-  ['that is enough', { loadedContext: 65_536 }, /^Ollama runs coder with a context of 65,536 tokens\.$/],
+  ['as long as nothing is known', { loadedContext: null }, /^Coding agents need a long context: set .* 32k/],
+  ['that is too short', { loadedContext: 4096 }, /^Ollama runs coder with .* of 4,096 tokens\. Coding/],
+  ['that is too short elsewhere', { loadedContext: 4096, local: false }, /^Ollama runs coder with .* set/],
+  ['that is enough', { loadedContext: 32_768 }, /^Coding .*OLLAMA_CONTEXT_LENGTH=32768\)\.$/],
 ])('a context %s is told', async (_, access, text) => {
   await open(statusOf(access), true)
   await expect.element(page.getByText(text)).toBeVisible()

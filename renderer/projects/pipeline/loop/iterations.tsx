@@ -54,7 +54,7 @@ export function IterationCards({
           <Icon icon={Clock} />
         </button>
         <span className={styles.title}>Queued</span>
-        <span className={styles.facts}>{counted(openBacklog, 'feature')} waiting in backlog</span>
+        <span className={styles.facts}>{openBacklog} features waiting in backlog</span>
         <ProgressBar value={0} label={`Iteration ${next}, queued`} />
       </div>
     </div>

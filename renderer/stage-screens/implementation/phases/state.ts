@@ -1,6 +1,6 @@
 /** What one phase says of itself in a line, on its tab and while it is looked back at. */
 import type { PhaseView, Stage06View, TaskStatus } from '../../../../main/stages/build/phases/records'
-import { counted, formatUsd, relativeTime } from '../../../ui/format'
+import { counted, formatPartCost, relativeTime } from '../../../ui/format'
 import type { SegmentState, SignState } from '../../../ui/kit'
 import { countDone, phaseNumbered } from '../words'
 
@@ -73,7 +73,7 @@ export function recordOf(phase: PhaseView): string {
     tasks.length > 0 && (merged ? count : `${countDone(tasks)} of ${count} done`),
     commits.length > 0 && counted(commits.length, 'commit'),
     pullRequest && `PR #${pullRequest.number}`,
-    costUsd > 0 && formatUsd(costUsd),
+    formatPartCost(costUsd),
   )
 }
 

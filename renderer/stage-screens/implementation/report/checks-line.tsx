@@ -21,7 +21,7 @@ export function ChecksLine({ s, phase: { pullRequest, checks } }: ChecksLineProp
   if (!pullRequest) return null
   // A repository without checks is merged without them.
   const isGreen = !checks?.unread && /success|none/.test(checks?.state ?? '')
-  const needed = s.state.settings.requireGreenChecks && !isGreen ? ' — merging needs green checks' : ''
+  const needed = s.state.settings.requireGreenChecks && !isGreen ? ' — merging needs them green' : ''
   return (
     <div className={styles.checksLine}>
       <Sign state={checks?.unread ? 'unknown' : SIGN[checks?.state ?? 'none']} />

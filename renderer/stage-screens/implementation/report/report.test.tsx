@@ -112,8 +112,8 @@ test('without a checkout here nothing can be mended, and the files of a conflict
 
 test.each([
   ['none', false, 'No checks reported'],
-  ['none', true, 'Couldn’t read the checks: GitHub answered 403. — merging needs green checks'],
-  ['pending', false, '1 of 3 checks passed — merging needs green checks'],
+  ['none', true, 'Couldn’t read the checks: GitHub answered 403. — merging needs them green'],
+  ['pending', false, '1 of 3 checks passed — merging needs them green'],
 ] as const)(
   'a merge is said to need green checks only where it waits for them: %s, unread: %s',
   async (state, unread, said) => {

@@ -6,7 +6,7 @@ import type {
   DeployChatMessage,
   SetupChangeRow,
 } from '../../../../main/stages/test-deploy/records'
-import { counted, formatUsd } from '../../../ui/format'
+import { counted, formatPartCost } from '../../../ui/format'
 import { cx, Icon, Terminal, TerminalLine } from '../../../ui/kit'
 import { Ago, Code, modelName, shortSha, useStageAgent } from '../../common'
 import { SetupChange } from '../diagnosis/fixes'
@@ -82,7 +82,7 @@ const Reply = memo(function Reply({ message, product }: MessageProps & { product
           {label}
         </span>{' '}
         · <Ago at={at} />
-        {costUsd ? ` · ${formatUsd(costUsd)}` : null}
+        {costUsd ? ` · ${formatPartCost(costUsd)}` : null}
       </p>
       <p className={cx(styles.text, kind === 'failed' && styles.failed)}>{text}</p>
       {change && change.setup.length > 0 && <SetupRows rows={change.setup} />}

@@ -3,7 +3,7 @@ import { ChevronDown, ChevronRight, RotateCcw, Square, WandSparkles } from 'luci
 import { useState } from 'react'
 import type { AgentEngine } from '../../../../main/core/bridge/agent-labels'
 import type { DeployStepView, Diagnosis as Findings } from '../../../../main/stages/test-deploy/records'
-import { duration, formatCost } from '../../../ui/format'
+import { duration, formatPartCost } from '../../../ui/format'
 import { Button, cx, Icon, InlineAlert, Loading, Pill, Terminal, TerminalLine } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
 import { Elapsed, modelName, STAGE_AGENTS, useStageAgent } from '../../common'
@@ -47,7 +47,7 @@ function Offer({ s }: { s: LoadedStage08 }) {
           disabled={isBusy(s)}
           onClick={s.diagnose}
         >
-          Find the cause
+          Agent fix this
         </Button>
       </StageActionsGuard>
       <p className={styles.hint}>
@@ -106,7 +106,7 @@ function Investigation({ s, found }: { s: LoadedStage08; found: Findings }) {
 function factsOf({ model, costUsd, startedAt, finishedAt }: Findings): string[] {
   return [
     model && modelName(model),
-    formatCost(costUsd),
+    formatPartCost(costUsd),
     finishedAt && duration(Date.parse(finishedAt) - Date.parse(startedAt)),
   ].filter(fact => !!fact) as string[]
 }

@@ -9,7 +9,7 @@ import styles from './steps.module.css'
 
 const WORDS = {
   on: 'A failure gets its known fix — or the agent’s — and a retry, up to 3 times.',
-  off: 'When something fails, you decide.',
+  off: 'Failures wait for you (Agent fix this, the Agent block).',
 }
 
 export function StepsPanel({ s }: { s: LoadedStage08 }) {
