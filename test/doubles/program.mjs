@@ -1,7 +1,15 @@
 // What every stand-in for a program runs: it logs the call, gives a planned answer where there is one, and leaves the
 // rest to the program's own part.
 
-import { appendFileSync, existsSync, readdirSync, readFileSync, unlinkSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  unlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 
@@ -72,6 +80,11 @@ function stateOf(program) {
   const file = join(folder, 'state', `${program}.json`)
   return {
     get: () => (existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {}),
-    set: change => writeFileSync(file, JSON.stringify({ ...stateOf(program).get(), ...change })),
+    set(change) {
+      // In one step: the program may be ended in the middle of it.
+      const next = `${file}.${process.pid}`
+      writeFileSync(next, JSON.stringify({ ...stateOf(program).get(), ...change }))
+      renameSync(next, file)
+    },
   }
 }
