@@ -1,5 +1,6 @@
 // Which run speaks for a stage in an iteration of a loop. Whoever shows a stage, or builds on it, asks here.
 
+import type { CarryOver } from './pipelines'
 import type { RunStatus } from './runs'
 
 /** The iteration that a stage's runs belong to. Null: list all of them. */
@@ -35,12 +36,30 @@ const HAS_RESULT: readonly RunStatus[] = ['needs_review', 'done']
 export function resultIn<Run extends OneOfMany>(
   runs: readonly Run[],
   iteration: number,
-  isMadeOnce = false,
+  madeOnce = false,
 ): Run | null {
   const results = runs.filter(
     run =>
       HAS_RESULT.includes(run.status) &&
-      (run.iteration === iteration || (isMadeOnce && run.iteration < iteration)),
+      (run.iteration === iteration || (madeOnce && run.iteration < iteration)),
   )
   return results.sort((one, other) => other.number - one.number)[0] ?? null
+}
+
+/** What a loop says of its later iterations. */
+export interface LoopRules {
+  reentryStage: number
+  firstIterationStages: readonly number[]
+  carryOver: CarryOver
+}
+
+/** Later iterations go on with what the first one has made there. */
+export const isMadeOnce = (loop: LoopRules | null, stage: number): boolean =>
+  stage < (loop?.reentryStage ?? 1) ||
+  (loop?.carryOver === 'approved_artifacts' && loop.firstIterationStages.includes(stage))
+
+/** The number of the stage at which the next iteration really begins. */
+export function restartOf(loop: LoopRules | null, stages: readonly { number: number }[]): number {
+  const anew = stages.map(({ number }) => number).filter(number => !isMadeOnce(loop, number))
+  return anew.length ? Math.min(...anew) : loop?.reentryStage || 1
 }

@@ -2,8 +2,9 @@
 
 import type { Evidence } from '../pipeline/rules/gates'
 import type { Db } from '../storage/records'
+import { skippedFixes } from './fix-tasks'
 
-export async function evidenceOf(db: Db, runId: string): Promise<Evidence> {
+export async function evidenceOf(db: Db, runId: string) {
   const scenarios = await db
     .selectFrom('scenarios')
     .select('id')
@@ -15,12 +16,13 @@ export async function evidenceOf(db: Db, runId: string): Promise<Evidence> {
     .select('verified')
     .where('run_id', '=', runId)
     .execute()
+  const isSkipped = await skippedFixes(db, runId)
   return {
-    findings: await findingsOfRun(db, runId),
+    findings: (await findingsOfRun(db, runId)).map(each => ({ ...each, isSkipped: isSkipped(each) })),
     failedScenarios: scenarios.length,
     requirements: requirements.length,
     unverifiedRequirements: requirements.filter(({ verified }) => !verified).length,
-  }
+  } satisfies Evidence
 }
 
 export const findingsOfRun = (db: Db, runId: string) =>

@@ -4,7 +4,7 @@ import type { Selectable } from 'kysely'
 import type { PhaseTask } from '../../main/session/records'
 import { newId } from '../house'
 import type { PipelineTables } from '../pipeline/tables'
-import type { Tx } from '../storage/records'
+import type { Db, Tx } from '../storage/records'
 
 /** In the order of the findings. One whose task is still to be done, or was done only halfway, keeps that task. */
 export async function fixTasksFor(tx: Tx, projectId: string, findings: { id: string; title: string }[]) {
@@ -21,6 +21,28 @@ export async function fixTasksFor(tx: Tx, projectId: string, findings: { id: str
   return tasks
 }
 
+/** Readers know a fix by how its name begins. */
+const fixName = ({ title }: { title: string }) => `Fix: ${title}`
+
+/** Tells of a finding whether somebody has given up its fix in this iteration: a later run finds it under another id. */
+export async function skippedFixes(db: Db, runId: string): Promise<(finding: { title: string }) => boolean> {
+  const skipped = await db
+    .selectFrom('tasks')
+    .innerJoin('phases', 'phases.id', 'tasks.phase_id')
+    .innerJoin('runs', join =>
+      join
+        .onRef('runs.project_id', '=', 'phases.project_id')
+        .onRef('runs.iteration', '=', 'phases.iteration'),
+    )
+    .select('tasks.name')
+    .where('runs.id', '=', runId)
+    .where('tasks.origin', '=', 'fix_finding')
+    .where('tasks.status', '=', 'canceled')
+    .execute()
+  const names = new Set(skipped.map(({ name }) => name))
+  return finding => names.has(fixName(finding))
+}
+
 const createTask = (
   tx: Tx,
   phase: { id: string; project_id: string },
@@ -33,8 +55,7 @@ const createTask = (
       project_id: phase.project_id,
       phase_id: phase.id,
       external_id: null,
-      // Readers know a fix by how its name begins.
-      name: `Fix: ${finding.title}`,
+      name: fixName(finding),
       status: 'pending',
       steps: '[]',
       files_changed: '[]',

@@ -96,8 +96,6 @@ export async function chooseFeatures(tx: Tx, project: ProjectState, choices: Fea
       return { id, name, description, ...(answers && { answers }), ...(missedBy && { missedBy }) }
     })
   await keepFeatures(tx, project, features)
-  if (project.kind !== 'loop') return
-
   for (const choice of choices) {
     const status = choice.movedToBacklog ? 'open' : choice.included ? 'scheduled' : null
     if (!status) continue

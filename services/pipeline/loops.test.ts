@@ -412,3 +412,46 @@ test('what an iteration takes is compared with its own plan', async () => {
   await estimate(20)
   expect(await delivery()).toEqual([true, '2 20 4 4'])
 })
+
+test('what was left out of a pipeline that runs once waits there in case it becomes a loop', async () => {
+  const { builder, path, finish, review, approve } = await testProject()
+  await finish(1)
+  await review(2)
+  const left = { featureId: 'search', included: false, movedToBacklog: true, name: 'Search', description: '' }
+  await approve(2, { featureSelection: [left] })
+  expect((await builder('GET', `${path}/backlog`)).data).toMatchObject([{ title: 'Search', status: 'open' }])
+})
+
+test('a finding whose fix somebody has skipped waits for a person, and sends nothing back again', async () => {
+  const patient = PIPELINE.replace('"maxAttempts":1}', '"maxAttempts":3}')
+  const { builder, path, run, finish, approve, project } = await testProject({
+    pipelineFile: { content: patient },
+  })
+  const build = async () => {
+    await run(6)
+    await approve(6)
+  }
+  const test = async () => {
+    const id = await run(7)
+    const check = await builder('POST', `/runs/${id}/checks`, { toolId: 'playwright', name: 'Playwright' })
+    await builder('POST', `/checks/${check.data.id}/findings`, {
+      findings: [{ severity: 'medium', title: 'No tests' }],
+    })
+    await builder('PATCH', `/runs/${id}`, { status: 'needs_review' })
+    return (await project()).stages[6].status
+  }
+  await finish(5)
+  await builder('POST', `${path}/phases`, { phases: [{ number: 1, name: 'Core' }] })
+  const [phase] = (await builder('GET', `${path}/phases`)).data
+  await builder('POST', `${path}/phases/${phase.id}/approve`)
+  await build()
+  expect(await test()).toBe('not_started')
+
+  const [, fixes] = (await builder('GET', `${path}/phases`)).data
+  await builder('PATCH', `/tasks/${fixes.tasks[0].id}`, {
+    status: 'canceled',
+    reason: 'Skipped by the user.',
+  })
+  await build()
+  expect(await test()).toBe('needs_review')
+})

@@ -2,7 +2,7 @@
 
 import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
-import { resultIn } from '../../common/iterations'
+import { isMadeOnce, resultIn } from '../../common/iterations'
 import { isClosedRun, RUN_STATUSES } from '../../common/runs'
 import type { FeatureChoice, RunError } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
@@ -18,7 +18,6 @@ import { teammateFor } from '../team/teammates'
 import { Device, drivenElsewhere, isDrivenElsewhere, LONGEST_WAIT } from './drives'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { readRun, runRecord, runRow } from './rows'
-import { isMadeOnce } from './rules/iterating'
 import { WAITING } from './rules/progress'
 import type { ProjectState, RunState } from './rules/project-state'
 import { afterRun, refusedStatus } from './rules/running'
@@ -190,7 +189,7 @@ async function runWithResult(tx: Tx, project: ProjectState, { project_id, stage_
     .where('stage_number', '=', stage_number)
     .where('status', 'in', ['needs_review', 'done'])
     .execute()
-  const row = resultIn(rows, project.iteration, isMadeOnce(project, stage_number))
+  const row = resultIn(rows, project.iteration, isMadeOnce(project.loop, stage_number))
   return row && readRun(row)
 }
 

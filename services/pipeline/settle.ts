@@ -1,10 +1,9 @@
 // Carries out what the rules decided, in the transaction of the request that asked: when it is answered, everything
 // that follows has happened.
 
-import { isAgentFixable } from '../../common/finding-rules'
 import type { ReturnOrigin, Run, RunError } from '../../main/session/records'
 import { createWaitingTestDeployment } from '../delivery/deployment-records'
-import { findingsOfRun } from '../delivery/evidence'
+import { evidenceOf } from '../delivery/evidence'
 import { fixTasksFor } from '../delivery/fix-tasks'
 import { type House, newId } from '../house'
 import type { Tx } from '../storage/records'
@@ -12,6 +11,7 @@ import { approveVersions } from './artifact-store'
 import { drivenBy, NOBODY_DRIVES, noteSign, takenAway } from './drives'
 import { featureInputs, shipIteration } from './iteration-store'
 import { readRun, runRow } from './rows'
+import { mendable } from './rules/gates'
 import { type Outcome, type ProjectState, type RunState, stageOf, type Todo } from './rules/project-state'
 import { withQueuedRun } from './rules/starting'
 import { saveProject } from './store'
@@ -59,12 +59,8 @@ async function carryOut(tx: Tx, house: House, project: ProjectState, todo: Todo)
       return project
     }
     case 'create fix tasks': {
-      const findings = await findingsOfRun(tx, todo.run)
-      await fixTasksFor(
-        tx,
-        project.id,
-        findings.filter(({ resolution, rule }) => resolution === 'open' && isAgentFixable(rule)),
-      )
+      const { findings } = await evidenceOf(tx, todo.run)
+      await fixTasksFor(tx, project.id, mendable(findings))
       return project
     }
     case 'offer test deployment':

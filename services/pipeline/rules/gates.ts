@@ -1,5 +1,6 @@
 // What lets a stage pass: a person's approval, or a gate that opens by itself.
 
+import { isAgentFixable } from '../../../common/finding-rules'
 import { pad2 } from '../../../common/texts'
 import type { StageKind } from '../../../main/session/records'
 import type { No, ProjectState, RunState, StageState } from './project-state'
@@ -11,11 +12,19 @@ export interface Evidence {
     severity: string
     resolution: 'open' | 'fixed' | 'dismissed'
     rule: string | null
+    /** Somebody has given up its fix in this iteration. */
+    isSkipped?: boolean
   }[]
   failedScenarios: number
   requirements: number
   unverifiedRequirements: number
 }
+/** Neither what a computer lacks nor what people have skipped is work for the agents that others are sent back to. */
+export const mendable = <Finding extends Evidence['findings'][number]>(findings: readonly Finding[]) =>
+  findings.filter(
+    ({ resolution, rule, isSkipped }) => resolution === 'open' && isAgentFixable(rule) && !isSkipped,
+  )
+
 export const NO_EVIDENCE: Evidence = {
   findings: [],
   failedScenarios: 0,

@@ -1,5 +1,6 @@
 // A loop's next iteration: what is carried over, and what starts anew.
 
+import { isMadeOnce } from '../../../common/iterations'
 import {
   changeStages,
   type No,
@@ -24,14 +25,9 @@ export function refusedIteration(project: ProjectState, force: boolean): No | nu
   return null
 }
 
-/** Later iterations go on with what the first one has made there. */
-export const isMadeOnce = ({ loop }: Pick<ProjectState, 'loop'>, stage: number): boolean =>
-  stage < (loop?.reentryStage ?? 1) ||
-  (loop?.carryOver === 'approved_artifacts' && loop.firstIterationStages.includes(stage))
-
 export function nextIteration(project: ProjectState): Outcome {
   const { iteration } = project
-  const kept = (stage: StageState) => stage.status === 'done' && isMadeOnce(project, stage.number)
+  const kept = (stage: StageState) => stage.status === 'done' && isMadeOnce(project.loop, stage.number)
 
   const carried = changeStages(project, kept, stage => ({
     carried_from: stage.carried_from ?? stage.iteration ?? iteration,

@@ -1,11 +1,10 @@
 // What a run's new status does to its stage.
 
-import { isAgentFixable } from '../../../common/finding-rules'
 import { isClosedRun } from '../../../common/runs'
 import { makes, traitsOf } from '../../../common/stage-kinds'
 import type { RunStatus } from '../../../main/session/records'
 import { complete } from './completing'
-import { type Evidence, hasMended, opensByItself, toleratesFindings } from './gates'
+import { type Evidence, hasMended, mendable, opensByItself, toleratesFindings } from './gates'
 import {
   changeStage,
   isReopened,
@@ -49,9 +48,8 @@ export function afterRun(
   // The earlier documents are as good as before when a rework of them has failed.
   const isKept = makes(stage.kind, 'documents')
   const openFindings = evidence.findings.filter(finding => finding.resolution === 'open')
-  // A tool that somebody's computer lacks is no work for the agents that the others are sent back to.
-  const mendable = openFindings.filter(({ rule }) => isAgentFixable(rule))
-  const isOnlySetup = openFindings.length > 0 && !mendable.length
+  const work = mendable(openFindings)
+  const isForPeople = openFindings.length > 0 && !work.length
   switch (run.status) {
     case 'queued':
       return outcome(project)
@@ -75,16 +73,16 @@ export function afterRun(
       const isAnswered = kept !== null && run.trigger === 'user'
       const stays =
         isAnswered ||
-        isOnlySetup ||
+        isForPeople ||
         NOT_THE_WORK.includes(run.error?.code) ||
         traitsOf(stage.kind)?.keepsFailures
-      const back = stays ? null : sendBack(project, stage, run, mendable)
+      const back = stays ? null : sendBack(project, stage, run, work)
       return back ?? outcome(changeStage(project, stage.number, kept ?? { status: 'failed' }))
     }
     case 'needs_review':
     case 'done': {
-      if (stage.kind === 'testing' && run.status === 'needs_review' && mendable.length) {
-        const back = sendBack(project, stage, run, mendable)
+      if (stage.kind === 'testing' && run.status === 'needs_review' && work.length) {
+        const back = sendBack(project, stage, run, work)
         if (back) return back
       }
       if (opensByItself(stage, run, evidence) || toleratesFindings(project, stage, openFindings)) {

@@ -1,5 +1,6 @@
 /** One iteration of a loop as a picture: its stages on a ring, how far it has come, and where it goes on. */
 import { Calendar, Check, LoaderCircle, Undo2 } from 'lucide-react'
+import { restartOf } from '../../../../common/iterations'
 import { shownStatus } from '../../../../common/whose-turn'
 import type { Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { formatDate, pad2 } from '../../../ui/format'
@@ -100,7 +101,7 @@ export function LoopCanvas({ project, stages, selected, onSelect, targetDate }: 
         <span className={styles.again}>
           <Icon icon={Undo2} />
           Stage {Math.max(0, ...stages.map(({ number }) => number))} ships, iteration {nextIteration(project)}{' '}
-          starts again at {pad2(project.loop.reentryStage || 1)}
+          starts again at {pad2(restartOf(project.loop, stages))}
         </span>
       </div>
     </div>

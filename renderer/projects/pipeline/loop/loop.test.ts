@@ -87,6 +87,17 @@ test.each([
   expect(note).toEqual({ title: 'Iteration 2 is complete.', body })
 })
 
+test('the next iteration is announced where it begins, not at a stage that only the first one has', () => {
+  const of = project('done', 'done')
+  const loop = {
+    ...of.loop!,
+    reentryStage: 1,
+    firstIterationStages: [1],
+    carryOver: 'approved_artifacts' as const,
+  }
+  expect(nextIterationNote({ ...of, loop }, 0).body).toBe('Iteration 3 starts again at 02 · Stage 2.')
+})
+
 test.each([
   [['failed', 'running'], 'danger'],
   [['needs_review', 'running'], 'warning'],

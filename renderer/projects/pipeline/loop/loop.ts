@@ -1,4 +1,5 @@
 /** What there is to know of a project's loop: its iteration, its phases, and how far it has come. */
+import { restartOf } from '../../../../common/iterations'
 import { shownStatus } from '../../../../common/whose-turn'
 import type { LoopPhase, Project, ProjectLoop, Stage } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format/numbers'
@@ -58,7 +59,7 @@ export function nextIterationNote(
   project: Looping & { stages: readonly Pick<Stage, 'number' | 'name'>[] },
   openBacklog: number,
 ): { title: string; body: string } {
-  const reentry = project.loop?.reentryStage || 1
+  const reentry = restartOf(project.loop, project.stages)
   const stage = project.stages.find(({ number }) => number === reentry)
   const where = stage ? `${pad2(reentry)} · ${stage.name}` : pad2(reentry)
   const items = openBacklog > 1 ? `the ${openBacklog} open backlog items` : 'the open backlog item'
