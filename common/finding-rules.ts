@@ -50,3 +50,10 @@ export const isResolved = (check: Parameters<typeof isSettled>[0]): boolean =>
 /** Says why a check couldn't tell whether the product is all right. */
 export const isNoResult = (rule: Rule): boolean =>
   isSetup(rule) || isTimeout(rule) || (rule?.startsWith(ERROR_RULE) ?? false) || rule === LLM_ERROR_RULE
+
+/** Nobody knows whether the product passes the check: it couldn't run, and people have dismissed that. */
+export const isUnchecked = ({
+  findings,
+}: {
+  findings: readonly { resolution: string; rule: string | null }[]
+}): boolean => findings.some(({ resolution, rule }) => resolution === 'dismissed' && isNoResult(rule))

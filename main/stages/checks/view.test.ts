@@ -208,3 +208,9 @@ test('the time that a run waits between two rounds isn’t its own', () => {
   expect(view(memory({}, { events })).workedSince).toBe('2026-03-03T11:45:00.000Z')
   expect(view(memory()).workedSince).toBeNull()
 })
+
+test('a check that has never run counts as passed to nobody, though people have dismissed that', () => {
+  const lacks = finding({ ...DISMISSED, rule: 'plovin.setup.semgrep' })
+  const r = memory({ lint: passed, semgrep: { status: 'failed', findings: [lacks] } })
+  expect(view(r).counts).toEqual({ passed: 1, needsReview: 0, running: 0, queued: 0, failed: 0 })
+})

@@ -8,7 +8,7 @@ import { elsewhereOf, ownFile } from '../common/record'
 import type { OwnView } from '../common/store-types'
 import { plural } from '../common/text'
 import type { CheckState } from './definition'
-import { isAgentFixable, isSettled, isSetup, MORE_RULE } from './findings/rules'
+import { isAgentFixable, isSettled, isSetup, isUnchecked, MORE_RULE } from './findings/rules'
 import { rankOf } from './findings/words'
 import { gateReasons, isOpenFinding, stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
@@ -68,11 +68,12 @@ const COUNTED = {
   failed: 'failed',
 } as const
 
-/** What was stopped is none of them. */
+/** What was stopped, or has never been able to look, is none of them. */
 function countsOf(r: Stage07Memory): Stage07View['counts'] {
   const counts = { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 }
   for (const row of r.checks)
-    if (!row.canceled) counts[COUNTED[isSettled(row) ? 'passed' : statusOf(r, row)]]++
+    if (!row.canceled && !(isSettled(row) && isUnchecked(row)))
+      counts[COUNTED[isSettled(row) ? 'passed' : statusOf(r, row)]]++
   return counts
 }
 

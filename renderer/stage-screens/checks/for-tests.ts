@@ -1,4 +1,5 @@
 /** What stage 07 shows of itself from the first run to the approval, for the tests of its screen. */
+import { isUnchecked } from '../../../common/finding-rules'
 import { inIntegrations } from '../../../common/way-on'
 import { resolveTestingPolicy } from '../../../main/core/bridge/testing-policy'
 import type {
@@ -87,7 +88,7 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
     approves: { what: 'Run #9', mark: 'results-9' },
     checks,
     counts: {
-      passed: having('passed') + settled.length,
+      passed: having('passed') + settled.filter(check => !isUnchecked(check)).length,
       needsReview: having('needs_review') - settled.filter(({ status }) => status === 'needs_review').length,
       running: having('running'),
       queued: having('queued'),

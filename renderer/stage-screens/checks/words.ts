@@ -1,6 +1,6 @@
 /** How checks and findings stand, as their rows, cards and dialogs say it. */
 
-import { isNoResult, isResolved } from '../../../common/finding-rules'
+import { isNoResult, isResolved, isUnchecked } from '../../../common/finding-rules'
 import { isClosedRun } from '../../../common/runs'
 import type { CheckView, FindingView, Severity, Stage07View } from '../../../main/stages/checks/records'
 import type { Resolution } from '../../../main/stages/common/records'
@@ -45,7 +45,7 @@ const ICON: Record<CheckView['status'], SignState> = {
 
 export function checkIcon(check: CheckView): SignState {
   if (check.canceled) return 'canceled'
-  if (isResolved(check)) return 'passed'
+  if (isResolved(check)) return isUnchecked(check) ? 'canceled' : 'passed'
   return whyUnknown(check) ? 'unknown' : ICON[check.status]
 }
 

@@ -1,5 +1,6 @@
 /** Approves the results of the run as they are shown, which merges the stage’s branch. */
 import { Check, CircleCheck } from 'lucide-react'
+import { isUnchecked } from '../../../../common/finding-rules'
 import type { Stage } from '../../../../main/session/records'
 import type { Stage07View } from '../../../../main/stages/checks/records'
 import { counted, pad2 } from '../../../ui/format'
@@ -17,6 +18,7 @@ interface ApproveDialogProps {
 
 export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
   const { state } = s
+  const unchecked = state.checks.filter(isUnchecked).map(({ name }) => name)
   return (
     <ApprovalDialog
       s={s}
@@ -39,6 +41,11 @@ export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
           </li>
         ))}
       </ul>
+      {unchecked.length > 0 && (
+        <InlineAlert tone="warning" title={`Not checked: ${unchecked.join(', ')}`}>
+          {unchecked.length === 1 ? 'It' : 'They'} couldn’t run here, and that was dismissed.
+        </InlineAlert>
+      )}
       <Pending files={state.pending} />
     </ApprovalDialog>
   )
