@@ -1,6 +1,8 @@
 // The kinds of stages, and what is true of each: main process, screens and services decide by it alike. What a kind
 // does in its own way is its own business; what others have to ask for stands in its row.
 
+import { pad2 } from './texts'
+
 /**
  * In the order of the standard pipeline. A stage whose record doesn't say its kind has the one in the place of its
  * number, so they keep their places.
@@ -230,6 +232,10 @@ export const kindOf = ({ kind, number }: Kinded): StageKind | null => kind || ST
 
 export const stageOfKind = <S extends Kinded>(stages: readonly S[], kind: StageKind): S | null =>
   stages.find(stage => kindOf(stage) === kind) ?? null
+
+/** "stage 06": by the project's own count, which leaves out what its template lacks. Without such a stage, by the usual one. */
+export const stageCalled = (stages: readonly Kinded[], kind: StageKind): string =>
+  `stage ${pad2(stageOfKind(stages, kind)?.number ?? STAGE_KINDS.indexOf(kind) + 1)}`
 
 /**
  * Whether an AI teammate owns a stage. What they own is kept as numbers, and each means the kind that has it in the

@@ -3,6 +3,8 @@
 /** 3 is "03", as stages are numbered. */
 export const pad2 = (number: number): string => String(number).padStart(2, '0')
 
+export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
+
 /** Within a sentence. */
 export const uncapitalized = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1)
 

@@ -2,7 +2,7 @@
 
 import type { Env } from '../../core/platform'
 import type { ChildRunResult } from '../../core/process'
-import type { RunCheck } from '../../session/records'
+import type { Project, RunCheck } from '../../session/records'
 import type { CheckKey } from '../build/findings/check-names'
 import type { FindingRecord, NewFinding } from '../common/records'
 import type { Answer, Ask, ChosenAgent } from '../common/turn'
@@ -60,7 +60,7 @@ export interface CheckContext {
   reports: string
   /** The checkout as people see it. */
   display: string
-  project: { id: string; name: string }
+  project: { id: string; name: string; stages: Project['stages'] }
   /** "owner/name" */
   repository: string
   commit: Commit | null

@@ -78,7 +78,12 @@ export async function testContext(root: string, more: Partial<CheckContext> = {}
   let hits = 0
   const context: CheckContext = {
     ...{ shellEnv, stageTools: [], featuresDocs: ['.vask/specs/PRODUCT.md'], runId: 'run_1', reports },
-    ...{ display: '~/shop', project: { id: 'prj_1', name: 'Shop' }, repository: 'acme/shop', commit: null },
+    ...{
+      display: '~/shop',
+      project: { id: 'prj_1', name: 'Shop', stages: [] },
+      repository: 'acme/shop',
+      commit: null,
+    },
     ...{ log, progress() {}, written: async () => [], asMerged: work => work(root) },
     exec: execIn({ ...scene, add: log, onLimit: () => void hits++ }),
     ...scene,

@@ -1,6 +1,6 @@
 // Before anything is built, the pipeline service has the phases that were approved.
 
-import { stageOfKind } from '../../../../common/stage-kinds'
+import { stageCalled, stageOfKind } from '../../../../common/stage-kinds'
 import { fieldsOf, listOf, textOf } from '../../../agents'
 import { readBaseFile } from '../../../git'
 import { createPhases, replacePhases } from '../../../session'
@@ -37,7 +37,9 @@ export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void
   if (phases.length && (!planned.length || isAsPlanned(phases, planned))) return
   if (!planned.length && !stageOfKind(project.stages, 'phase_breakdown')) planned.push(await singlePhase(r))
   if (!planned.length)
-    throw new Error('The project has no build phases. Approve Build-plan.md in stage 05 again.')
+    throw new Error(
+      `The project has no build phases. Approve Build-plan.md in ${stageCalled(project.stages, 'phase_breakdown')} again.`,
+    )
   const send = phases.length ? replacePhases : createPhases
   const made = await send(project.id, {
     phases: planned.map(({ number, name, weeks, features, exitCriteria, risks }) => ({

@@ -1,6 +1,7 @@
 // Lints the product with the project's own linter: ESLint, Biome, or whatever its "lint" script calls.
 
 import { posix } from 'node:path'
+import { stageCalled } from '../../../../common/stage-kinds'
 import { CHECK_NAME } from '../../build'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
@@ -98,14 +99,15 @@ const lintScript = (manager: string): ScriptCheck => ({
 
 function noLinter(context: CheckContext): CheckOutcome {
   const { elsewhere, node, python } = context.repo
+  const testing = stageCalled(context.project.stages, 'testing')
   const isPython = !node && python !== null
   const title =
     elsewhere && !isPython ? 'Nothing at the root of the repository lints its code' : 'No linter is set up'
   const fixHint = isPython
-    ? 'Add Ruff with its settings in pyproject.toml, so that stage 07 can lint the code. Fix sets it up, or dismiss to go on without lint.'
+    ? `Add Ruff with its settings in pyproject.toml, so that ${testing} can lint the code. Fix sets it up, or dismiss to go on without lint.`
     : elsewhere
       ? `Fix adds a "lint" script to package.json that lints all of it (see ${elsewhere}), or dismiss to go on without lint.`
-      : 'Add ESLint with a config (eslint.config.js) so stage 07 can lint the code. Fix sets it up, or dismiss to go on without lint.'
+      : `Add ESLint with a config (eslint.config.js) so ${testing} can lint the code. Fix sets it up, or dismiss to go on without lint.`
   return {
     ...{ looked: false, status: 'needs_review', summary: title, sub: '1 finding' },
     tool: isPython ? 'Ruff' : 'ESLint',

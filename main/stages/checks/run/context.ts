@@ -43,7 +43,7 @@ export function contextOf(
     ...{ shellEnv, reports, stageTools: stage.tools, runId: run.id, commit: r.commit },
     featuresDocs: featuresDocPaths(stageOfKind(project.stages, 'features') ?? { artifactName: '' }),
     display: r.checkout?.display ?? tree.path,
-    project: { id: project.id, name: project.name },
+    project,
     repository: r.github ?? project.facts.repository ?? '',
     open: reviewable(row.findings),
     ...(isReview && {

@@ -1,6 +1,7 @@
 // What this computer finds out before a release onto the user's own host.
 
 import type { SshHost } from '../../../../common/connections'
+import { stageCalled } from '../../../../common/stage-kinds'
 import {
   findCertificate,
   mayBeHidden,
@@ -86,7 +87,7 @@ async function isOnHost(
   return { there: answer.stdout.includes('present'), gone: answer.stdout.includes('gone'), answer }
 }
 
-async function imageCheck({ image, host }: Stage10Memory, env: Env): Promise<LocalCheck | null> {
+async function imageCheck({ image, host, project }: Stage10Memory, env: Env): Promise<LocalCheck | null> {
   if (!host) {
     const detail = 'The Docker host isn’t set up: add it in Integrations → Docker.'
     return { passed: false, detail, toolId: 'docker' }
@@ -107,7 +108,7 @@ async function imageCheck({ image, host }: Stage10Memory, env: Env): Promise<Loc
   }
   const detail = there
     ? `${name} passed the test environment · on ${host.host}`
-    : `${name} isn’t on ${host.host} anymore: deploy to test (stage 08) again.`
+    : `${name} isn’t on ${host.host} anymore: deploy to test (${stageCalled(project.stages, 'deploy_test')}) again.`
   return { passed: there, detail, toolId: null }
 }
 

@@ -1,5 +1,6 @@
 // What this computer finds out before a release onto a service that hosts the product, or through its repository's own workflow.
 
+import { stageCalled } from '../../../../common/stage-kinds'
 import { OS } from '../../../core/platform'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
 import { githubRepo } from '../../../git'
@@ -18,15 +19,14 @@ const passedWith = (detail: string): LocalCheck => ({ passed: true, detail, tool
 const nameOf = ({ config }: Stage10Memory): string => config?.hostname ?? 'The production name'
 
 /** The version is built anew, of the very commit that was tested. */
-function commitCheck({ image }: Stage10Memory, what: string): LocalCheck | null {
+function commitCheck({ image, project }: Stage10Memory, what: string): LocalCheck | null {
   if (!image) return null
   const { commit, version } = image
   if (commit && /^[\da-f]{7,40}$/i.test(commit))
     return passedWith(
       `${version} passed the test environment · ${what} commit ${commit.slice(0, 7)} for production`,
     )
-  const detail =
-    'Plovin doesn’t know the commit that passed the test environment: deploy to test (stage 08) again.'
+  const detail = `Plovin doesn’t know the commit that passed the test environment: deploy to test (${stageCalled(project.stages, 'deploy_test')}) again.`
   return { passed: false, detail, toolId: null }
 }
 

@@ -1,5 +1,6 @@
 // Deploys what agents have changed, under the rules that hold for everybody who deploys.
 
+import { stageCalled } from '../../../../common/stage-kinds'
 import type { Result } from '../../../core/result'
 import { drive } from '../drive/drive'
 import { no, refuse } from '../drive/refuse'
@@ -26,7 +27,10 @@ export const deployChanges = (
       if (!sha && !rebuild && retryFrom(r)) return begin('retry')
       if (!isEarly(r)) return begin('start')
       const phase = phaseAgain(r, sha)
-      if (!phase) return no('Before Testing is approved only merged phases deploy: deploy one from stage 06.')
+      if (!phase)
+        return no(
+          `Before Testing is approved only merged phases deploy: deploy one from ${stageCalled(r.project.stages, 'implementation')}.`,
+        )
       const refused = refuse(r, 'phase')
       if (refused) return refused
       r.phaseRequest = phase

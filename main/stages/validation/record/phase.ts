@@ -1,5 +1,6 @@
 // Where the stage stands, and what keeps its results from being approved.
 
+import { stageCalled } from '../../../../common/stage-kinds'
 import { isStageDone } from '../../../pipeline'
 import { elsewhereOf, newestRun, pad2 } from '../../common/record'
 import { interruptionOf, isOpen } from '../../common/runs'
@@ -57,9 +58,10 @@ export const mayRunAgain = (r: Stage09Memory): boolean =>
 export function refusalOf(r: Stage09Memory): string | null {
   const phase = phaseOf(r)
   if (phase === 'approved') return 'The stage is approved.'
-  if (phase === 'no_target') return NO_ADDRESS
+  if (phase === 'no_target') return noAddress(r)
   if (phase !== 'locked') return null
   return `Approve stage ${pad2(r.upstream?.number ?? r.stage.number - 1)} first: the validation runs against the approved test deployment.`
 }
 
-export const NO_ADDRESS = 'There’s no live test environment: deploy to test (stage 08) first.'
+export const noAddress = ({ project }: Pick<Stage09Memory, 'project'>): string =>
+  `There’s no live test environment: deploy to test (${stageCalled(project.stages, 'deploy_test')}) first.`

@@ -11,7 +11,7 @@ import { type Job, start } from '../../common/work'
 import { BrowserMissing } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
 import { ofNoRun } from '../record/fold'
-import { NO_ADDRESS } from '../record/phase'
+import { noAddress } from '../record/phase'
 import { readTarget } from '../record/target'
 import type { Stage09View } from '../records'
 import { log, store } from '../store'
@@ -70,7 +70,7 @@ export function drive(r: Stage09Memory, options: RunOptions = {}): Result<Stage0
 /** The one that waits, or a new one. Whatever is known of an earlier one makes room for it. */
 async function takeRun(r: Stage09Memory, job: Job, { override = null }: RunOptions): Promise<Drive> {
   await readTarget(r)
-  if (!r.target.url) throw new Error(NO_ADDRESS)
+  if (!r.target.url) throw new Error(noAddress(r))
   const known = newestRun(r)
   const hasPlan = r.plan !== null
   const drive = await claim(

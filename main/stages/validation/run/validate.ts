@@ -1,5 +1,6 @@
 // One run, step by step: the plan, the walk through the product, the verdict, the report.
 
+import { stageCalled } from '../../../../common/stage-kinds'
 import { readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
@@ -20,7 +21,7 @@ import { decideReuse, productHash } from '../plan/reuse'
 import { userScenarios } from '../plan/scenarios'
 import { readAccount } from '../record/account'
 import { SCREENS_PATH } from '../record/paths'
-import { NO_ADDRESS } from '../record/phase'
+import { noAddress } from '../record/phase'
 import { beginResults } from '../record/results'
 import { isAnother, readTarget, seenMeanwhile } from '../record/target'
 import type { Stage09Event, ValidationPlan } from '../records'
@@ -40,7 +41,7 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   const { run, signal } = drive
   const since = Date.now()
   const { url, version, deploymentId } = r.target
-  if (!url) throw new Error(NO_ADDRESS)
+  if (!url) throw new Error(noAddress(r))
   log(r, run, { type: 'target', url, version, deploymentId })
   const { sources, ...effective } = r.policy
   log(r, run, { type: 'policy', override: r.override, effective })
@@ -51,7 +52,9 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   workOn(r, `Reading ${r.featuresDoc}…`)
   const features = await readFeatures(r)
   if (!features)
-    throw new Error(`${r.featuresDoc} isn’t approved yet: there are no requirements to validate (stage 02).`)
+    throw new Error(
+      `${r.featuresDoc} isn’t approved yet: there are no requirements to validate (${stageCalled(r.project.stages, 'features')}).`,
+    )
   const prior = await priorPlan(r.runs, run)
   const released = await releasedBefore(r)
 

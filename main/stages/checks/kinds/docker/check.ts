@@ -1,5 +1,7 @@
 // Builds the product's image, and sees whether its container answers: the way in which it will be deployed.
 
+import { stageCalled } from '../../../../../common/stage-kinds'
+import { capitalized } from '../../../../../common/texts'
 import { composeServices } from '../../../../agents'
 import { readInside } from '../../../../git'
 import { CHECK_NAME } from '../../../build'
@@ -63,6 +65,8 @@ async function startTogether(context: CheckContext): Promise<CheckOutcome | stri
 }
 
 /** What the images of several folders can't say of the whole. */
+const deploying = ({ project }: CheckContext) => stageCalled(project.stages, 'deploy_test')
+
 async function together(context: CheckContext, images: readonly RepoFacts[]): Promise<CheckOutcome> {
   const { composeFile } = context.repo
   const tried = await startTogether(context)
@@ -71,14 +75,14 @@ async function together(context: CheckContext, images: readonly RepoFacts[]): Pr
   const found = composeFile
     ? setupFinding(
         'compose',
-        `The images are built here, and started together only by stage 08 (${composeFile})`,
+        `The images are built here, and started together only by ${deploying(context)} (${composeFile})`,
         `${tried && `Here it isn’t: ${tried.replace(/\.$/, '')}. `}Dismiss this to go on: that counts for later runs, too.`,
         'low',
       )
     : finding({
         ...{ severity: 'medium', title: `No Dockerfile at the root, and no compose file for ${folders}` },
         rule: `${MISSING_RULE}.dockerfile`,
-        fixHint: `Stage 08 deploys one image, or what a compose file starts. Fix writes a compose.yaml that builds ${folders}, or dismiss if it deploys another way.`,
+        fixHint: `${capitalized(deploying(context))} deploys one image, or what a compose file starts. Fix writes a compose.yaml that builds ${folders}, or dismiss if it deploys another way.`,
       })
   return {
     ...{ looked: true, status: 'needs_review', summary: found.title, sub: '1 finding', tool: 'Docker' },
@@ -149,22 +153,21 @@ async function inspectImage(docker: Docker, image: string): Promise<{ size: numb
   return { size: Number(size), ports: exposed.flatMap(port => ['-p', `127.0.0.1::${port}`]) }
 }
 
-const noDockerfile = (): Found =>
+const noDockerfile = (context: CheckContext): Found =>
   finding({
     severity: 'medium',
     title: 'No Dockerfile',
     rule: `${MISSING_RULE}.dockerfile`,
-    fixHint:
-      'Stage 08 deploys a container image. Fix writes a Dockerfile for the app, or dismiss if it deploys another way.',
+    fixHint: `${capitalized(deploying(context))} deploys a container image. Fix writes a Dockerfile for the app, or dismiss if it deploys another way.`,
   })
 
 async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
   const { node } = context.repo
   if (!node?.scripts.build) {
     const own = await inLanguage(context, goBuild)
-    if (own.length) return lackingImage(allOf(own))
+    if (own.length) return lackingImage(context, allOf(own))
     return {
-      ...{ looked: true, status: 'needs_review', sub: '1 finding', findings: [noDockerfile()] },
+      ...{ looked: true, status: 'needs_review', sub: '1 finding', findings: [noDockerfile(context)] },
       summary: 'Nothing to build: no Dockerfile and no build script',
       tool: 'Docker',
       output: emptyOutput(),
@@ -180,18 +183,18 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
     failed: 'The build failed',
     hint: 'The log has the build’s output.',
   })
-  return lackingImage({
+  return lackingImage(context, {
     ...outcome,
     summary: outcome.status === 'passed' ? 'Built with the build script' : outcome.summary,
   })
 }
 
-/** The product is built, and stage 08 has nothing to deploy. */
-const lackingImage = (built: CheckOutcome): CheckOutcome =>
+/** The product is built, and there is nothing to deploy. */
+const lackingImage = (context: CheckContext, built: CheckOutcome): CheckOutcome =>
   built.status === 'passed'
     ? {
         ...built,
-        ...{ status: 'needs_review', sub: '1 finding', findings: [noDockerfile()] },
+        ...{ status: 'needs_review', sub: '1 finding', findings: [noDockerfile(context)] },
         summary: `${built.summary}; no Dockerfile`,
       }
-    : { ...built, findings: [...built.findings, noDockerfile()] }
+    : { ...built, findings: [...built.findings, noDockerfile(context)] }

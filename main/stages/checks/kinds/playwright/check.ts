@@ -2,6 +2,8 @@
 
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { stageCalled, stageOfKind } from '../../../../../common/stage-kinds'
+import { capitalized } from '../../../../../common/texts'
 import type { Env } from '../../../../core/platform'
 import { readInside } from '../../../../git'
 import { CHECK_NAME, readable } from '../../../build'
@@ -79,12 +81,15 @@ const mayDownload = ({ PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: skip }: Env): boolean =
   !skip || ['0', 'false'].includes(skip)
 
 async function noPlaywright(context: CheckContext): Promise<CheckOutcome> {
-  const { repo, featuresDocs } = context
+  const { repo, featuresDocs, project } = context
   const features = (await readable(repo.root, featuresDocs))[0] ?? featuresDocs[0] ?? 'PRODUCT.md'
+  const screens = stageOfKind(project.stages, 'screen_flow')
+    ? 'the screens in .vask/design/screens.json and '
+    : ''
   return {
     ...noTests(
       'No Playwright tests in the repository',
-      `Fix adds @playwright/test with smoke tests for the screens in .vask/design/screens.json and the main flows in ${basename(features)}. Stage 09 builds on them.`,
+      `Fix adds @playwright/test with smoke tests for ${screens}the main flows in ${basename(features)}. ${capitalized(stageCalled(project.stages, 'validation'))} builds on them.`,
     ),
     tool: 'Playwright',
     output: emptyOutput(),
