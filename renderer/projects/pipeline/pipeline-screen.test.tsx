@@ -218,6 +218,13 @@ describe('the list of stages', () => {
   })
 })
 
+test('a pipeline that runs once says after its release how another iteration begins', async () => {
+  await open(projectOf(stagesOf(done(10)), { state: 'in_production', templateId: 'standard' }))
+  await expect.element(group('Next up')).toHaveTextContent('This pipeline runs once.')
+  await button('Open Templates').click()
+  await expectPath('/templates')
+})
+
 test('the project is followed, also while nothing is at work here', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   await open(projectOf(stagesOf(['running'])))

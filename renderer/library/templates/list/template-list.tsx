@@ -105,9 +105,7 @@ const Entry = memo(function Entry({ item, selected, onSelect }: EntryProps) {
         onClick={() => onSelect(item.id)}
       >
         <span className={styles.title}>
-          <span title={name} className={cx(styles.name, !name && styles.untitled)}>
-            {name || 'Untitled template'}
-          </span>
+          <span className={cx(styles.name, !name && styles.untitled)}>{name || 'Untitled template'}</span>
           {item.isDefault && (
             <Pill size="sm" tone="accent">
               Default

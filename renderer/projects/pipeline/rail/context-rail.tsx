@@ -5,7 +5,7 @@ import { hasTemplateUpdate, TemplateUpdateCard } from '../../changes'
 import { type PipelineFile, PipelineFileCard } from '../../pipeline-file'
 import type { ToolStatuses } from '../stages/rules'
 import { ArtifactsCard } from './artifacts-card'
-import { NextUpCard, nextUpOf } from './next-up'
+import { AnotherIterationCard, NextUpCard, nextUpOf } from './next-up'
 import { ProjectCard } from './project-card'
 import styles from './rail.module.css'
 
@@ -61,6 +61,10 @@ export function ContextRail({
       {update && <TemplateUpdateCard project={project} sync={update} onChanged={changed} />}
       <ArtifactsCard project={project} artifacts={artifacts} onViewAll={onViewArtifacts} />
       {nextUp && <NextUpCard {...nextUp} />}
+      {project.state === 'in_production' &&
+        project.pipelineKind !== 'loop' &&
+        project.templateId &&
+        !update && <AnotherIterationCard />}
     </aside>
   )
 }

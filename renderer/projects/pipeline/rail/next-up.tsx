@@ -1,7 +1,8 @@
 /** The stage that comes next, and what it waits for. */
+import { useNavigate } from 'react-router'
 import type { Project } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format'
-import { Card, CardTitle } from '../../../ui/kit'
+import { Button, Card, CardTitle } from '../../../ui/kit'
 import { missingFor, type ToolStatuses } from '../stages/rules'
 import styles from './rail.module.css'
 
@@ -36,6 +37,27 @@ export function NextUpCard({ stageNumber, title, description, blockedBy }: NextU
           ))}
         </ul>
       )}
+    </Card>
+  )
+}
+
+/** After the release of a pipeline that runs once, nothing else would say how the product goes on. */
+export function AnotherIterationCard() {
+  const navigate = useNavigate()
+  return (
+    <Card role="group" aria-label="Next up" className={styles.nextUp}>
+      <CardTitle
+        aside={
+          <Button variant="link" size="sm" onClick={() => navigate('/templates')}>
+            Open Templates
+          </Button>
+        }
+      >
+        Next up
+      </CardTitle>
+      <p className={styles.text}>
+        This pipeline runs once. For another iteration, let its template run in a loop, then resync it here.
+      </p>
     </Card>
   )
 }

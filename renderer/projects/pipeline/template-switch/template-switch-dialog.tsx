@@ -103,6 +103,7 @@ export function TemplateSwitchDialog({
               loading={applying}
               disabled={disabledReason !== undefined}
               title={disabledReason}
+              className={styles.apply}
               onClick={apply}
             >
               {switchLabel(preview)}
@@ -200,9 +201,7 @@ function Options({ options, picked, disabled, onPick, onLeave }: OptionsProps) {
             name={name}
             title={
               <span className={styles.named}>
-                <span title={title} className={styles.name}>
-                  {title}
-                </span>
+                <span className={styles.name}>{title}</span>
                 {current && (
                   <Pill size="sm" tone="accent">
                     Current
@@ -266,9 +265,7 @@ function WhatChanges({ plan, project }: { plan: TemplatePlan; project: Project }
   return (
     <>
       <div className={styles.step}>
-        <strong title={step} className={styles.name}>
-          {step}
-        </strong>
+        <strong className={styles.name}>{step}</strong>
         <Pill tone={plan.pipelineKind.from === plan.pipelineKind.to ? 'neutral' : 'success'}>
           {pipelineKindLabel(plan)}
         </Pill>

@@ -15,7 +15,8 @@ export async function publishWithout(
   const followed = listed.data.find(({ id }) => id === templateId)
   const own = followed && stageIn(followed, stage)
   if (!own) return { ok: true, data: null }
-  const name = `${followed.name} without ${own.name}`.slice(0, TEMPLATE_NAME_MAX).trimEnd()
+  const joint = followed.name.includes(' without ') ? 'and' : 'without'
+  const name = `${followed.name} ${joint} ${own.name}`.slice(0, TEMPLATE_NAME_MAX).trimEnd()
   const draft = { ...removeStage(draftOf(followed), own.id), id: null, name, isDefault: false }
   if (draftProblem(draft)) return { ok: true, data: null }
   const ids = (stages: PipelineTemplate['stages']) => stages.map(({ id }) => id).join()
