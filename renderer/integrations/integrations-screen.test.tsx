@@ -199,6 +199,17 @@ describe('a program', () => {
     await expect.element(drawer('Claude Code').getByText('Signed in with')).not.toBeInTheDocument()
   })
 
+  test('that is over its usage limit says so where its stages send their user', async () => {
+    const here = { status: 'connected', limitedUntil: '2099-03-05T14:07:00' } as const
+    await open('/integrations?tool=claude_code', {
+      'integrations:list': () => ok([{ ...recordOf('claude_code'), here }]),
+      'integrations:local-status': () => ok(programOf()),
+    })
+    await expect
+      .element(drawer('Claude Code').getByText('Over its usage limit until Mar 5, 14:07'))
+      .toBeVisible()
+  })
+
   test('that calls itself signed in can be signed in to again, when its account refuses that', async () => {
     await open('/integrations?tool=claude_code', { 'integrations:sign-in': () => ok(programOf()) })
     await button('Sign in again').click()

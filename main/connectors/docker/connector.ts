@@ -16,6 +16,7 @@ import { messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { sshAgentRunning } from '../ssh/client'
 import { findSshKeys } from '../ssh/login'
+import { inOneText } from '../ssh/problem'
 import { dockerApp, openEngine } from './desktop'
 import { readEngine, runTestContainer, type TestContainer } from './engine'
 import { checkRemote, NOT_CHECKED, readRemote, remoteFrom, remoteView } from './remote'
@@ -53,7 +54,7 @@ export const dockerConnector: Connector = {
       else {
         const host = await remoteFrom(remote, env)
         const check = await lookAt(host, env, signal)
-        if (!check.reachable) throw new ServiceError([check.error, ...check.causes].join(' '))
+        if (!check.reachable) throw new ServiceError(inOneText(check.error, check.causes))
         const saved = await writeSealed('docker', 'remote', host)
         if (!saved.ok) return saved
         checks.set(HOST, check)

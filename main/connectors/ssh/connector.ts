@@ -12,6 +12,7 @@ import { messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { expectedSsh, readClient, sshAgentRunning } from './client'
 import { findSshKeys } from './login'
+import { inOneText } from './problem'
 import { readServers, savedServer, serverFrom, writeServers } from './servers'
 import { tryLogin } from './try-login'
 
@@ -72,7 +73,7 @@ async function change(input: unknown, env: Env, signal: AbortSignal): Promise<vo
   const server = await serverFrom(save, servers, env)
   if (!(await readClient(env))) throw new ServiceError(missingClient(env))
   const check = await checkServer(server, env, signal)
-  if (!check.reachable) throw new ServiceError([check.error, ...check.causes].join(' '))
+  if (!check.reachable) throw new ServiceError(inOneText(check.error, check.causes))
   const known = servers.some(({ id }) => id === server.id)
   await writeServers(
     known ? servers.map(each => (each.id === server.id ? server : each)) : [...servers, server],

@@ -23,6 +23,12 @@ export interface SshProblem {
   causes: string[]
 }
 
+/** Where there is no room for a list. */
+export const inOneText = (error: string | null, causes: readonly string[]): string =>
+  [error, causes.length && `Likely cause${causes.length > 1 ? 's' : ''}:`, ...causes]
+    .filter(Boolean)
+    .join(' ')
+
 type Words = Record<SshFailure, SshProblem>
 
 /** Why ssh itself has failed, or took too long. */

@@ -1,5 +1,5 @@
 /** The catalog joined with what the workspace has connected: a row for every tool, in groups. */
-import type { IntegrationRecord } from '../../../main/integrations/records'
+import type { IntegrationRecord, ListedIntegration } from '../../../main/integrations/records'
 import { TOOL_GROUPS } from './groups'
 import { TOOL_CATALOG, type ToolSetup } from './tools'
 
@@ -12,12 +12,14 @@ export interface IntegrationRow
   /** The stages of the open project, by their own names. */
   stageNames?: readonly string[]
   stagesUsed: readonly number[]
+  /** Of this computer's own subscription. */
+  limitedUntil?: string
   setup: ToolSetup | null
   fallback: boolean
   provider: boolean
 }
 
-export function mergeIntegrations(records: readonly IntegrationRecord[]): IntegrationRow[] {
+export function mergeIntegrations(records: readonly ListedIntegration[]): IntegrationRow[] {
   const byTool = new Map(records.map(record => [record.toolId, record]))
   return TOOL_CATALOG.map(({ id, fallback = false, provider = false, ...tool }) => {
     const record = byTool.get(id)
@@ -33,6 +35,7 @@ export function mergeIntegrations(records: readonly IntegrationRecord[]): Integr
       lastUsedAt: record?.lastUsedAt ?? null,
       config: record?.config ?? {},
       recentCalls: record?.recentCalls ?? [],
+      limitedUntil: record?.here?.limitedUntil,
     }
   })
 }

@@ -69,6 +69,13 @@ const WITHOUT: Readonly<Record<string, string>> = {
   figma: 'Only a stage that imports its screens from Figma needs it.',
 }
 
+/** What stages use without a connection, too. */
+const UNCONNECTED: Readonly<Record<string, string>> = {
+  ...WITHOUT,
+  docker: `Stages deploy to the remote host, also while Docker on ${OS.thisDevice} isn’t connected.`,
+  playwright: `Stages use it as soon as it’s installed on ${OS.thisDevice}, connected or not.`,
+}
+
 /** What becomes of the stages that call a tool; `when` ends the sentence of those that can’t start without it. */
 export const withoutTool = (
   { toolId, stagesUsed }: { toolId: string; stagesUsed: readonly number[] },
@@ -79,10 +86,10 @@ export const withoutTool = (
 export const unusedTool = (
   { toolId, stagesUsed }: { toolId: string; stagesUsed: readonly number[] },
   until: string,
-): string => WITHOUT[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t use it until ${until}.`
+): string => UNCONNECTED[toolId] ?? `${capitalized(stagesProse(stagesUsed))} can’t use it until ${until}.`
 
 /** Whether stages wait for the tool. */
-export const isNeeded = (toolId: string): boolean => !(toolId in WITHOUT)
+export const isNeeded = (toolId: string): boolean => !(toolId in UNCONNECTED)
 
 /** For sentences: "stages 01, 02 and 05". */
 export function stagesProse(stages: readonly number[]): string {

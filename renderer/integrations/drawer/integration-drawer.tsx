@@ -28,7 +28,7 @@ import { expiryOf } from '../setup/sonarqube/expiry'
 import { Checks, Configuration, RecentCalls } from './activity'
 import { DisconnectDialog } from './disconnect-dialog'
 import styles from './drawer.module.css'
-import { alertContent, lackingHere } from './status-alert'
+import { alertContent, lackingHere, overLimit } from './status-alert'
 
 const SETUP_TOOL_NAMES = new Intl.ListFormat('en-GB').format(
   TOOL_CATALOG.filter(tool => tool.setup).map(tool => tool.name),
@@ -78,7 +78,7 @@ export function IntegrationDrawer({ row, onClose, onChanged }: IntegrationDrawer
   const lacksHere = registered && local.status !== null && !ready
   const alert =
     alertContent(row, lastCheck && !lastCheck.ok ? lastCheck.message : null, mcp.status?.ollama) ??
-    (lacksHere ? lackingHere(name) : null)
+    (lacksHere ? lackingHere(name) : row.limitedUntil ? overLimit(row.limitedUntil) : null)
   const [disconnecting, setDisconnecting] = useState(false)
   const mayNotConnect = useMayNotConnect()
   // What a user has allowed for themselves they can take back, also when the workspace’s connection isn’t theirs to end.

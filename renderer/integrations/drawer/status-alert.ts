@@ -1,6 +1,6 @@
 /** What a tool’s state means for the pipeline. */
 import type { OllamaAccess } from '../../../common/connections'
-import { capitalized, counted, formatDate, OS, pad2 } from '../../ui/format'
+import { capitalized, counted, formatDate, formatWhen, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
 import { type IntegrationRow, stagesProse, unusedTool, withoutTool } from '../catalog'
 
@@ -62,6 +62,13 @@ export const lackingHere = (name: string): StatusAlert => ({
   tone: 'warning',
   title: `Not ready on ${OS.thisDevice}`,
   body: `The workspace has ${name} as connected, but stages that run here can’t use it before the steps below are done.`,
+})
+
+/** Stages that have stopped there send their user here. */
+export const overLimit = (until: string): StatusAlert => ({
+  tone: 'warning',
+  title: `Over its usage limit until ${formatWhen(until)}`,
+  body: 'Run the test prompt to see whether it answers again. Until then, another connected agent takes over where it can.',
 })
 
 /** Told of a tool that only serves models to another one. */

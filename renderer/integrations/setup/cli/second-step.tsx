@@ -1,6 +1,7 @@
 /** The second steps that are no sign-in: commands for the agents, a browser, a model provider that has to answer. */
 import { Download, X } from 'lucide-react'
 import type { ToolStatus } from '../../../../main/integrations/tool-adapter'
+import { OS } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
 import type { LocalToolController } from '../../controllers/local-tool'
 import { CheckAgain, ExternalLink } from '../pieces'
@@ -21,7 +22,7 @@ export const BrowserInstall = (props: StepProps) => (
     <p className={styles.caption}>
       About 185 MB into Playwright’s browser cache, no admin rights needed. Or{' '}
       <ExternalLink href={CHROME}>install Google Chrome</ExternalLink> and check again — Plovin uses it when
-      it’s in Applications.
+      it’s {OS.family === 'mac' ? 'in Applications' : 'installed'}.
     </p>
   </>
 )

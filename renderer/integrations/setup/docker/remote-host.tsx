@@ -53,8 +53,8 @@ export function RemoteHost({ docker, tool }: RemoteHostProps) {
       ) : (
         <>
           <Note>
-            The server that stages 08 and 10 deploy containers to, reached over SSH. Docker on {OS.thisDevice}{' '}
-            works without it.
+            The server that containers are deployed to, for tests and for production, reached over SSH. Docker
+            on {OS.thisDevice} works without it.
           </Note>
           <Button icon={Plus} disabled={tool.busy !== null} onClick={() => setEditing(true)}>
             Add a remote host

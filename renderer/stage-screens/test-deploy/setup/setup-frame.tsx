@@ -1,8 +1,7 @@
 /** What the setup’s dialogs have in common: the services that are needed, the form, and how it is saved. */
 import type { ReactNode } from 'react'
-import { useNavigate } from 'react-router'
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
-import { integrationPath } from '../../../integrations/catalog'
+import { useOpenIntegrations } from '../../../integrations/catalog'
 import { useKeychain } from '../../../ui/data'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
 import { Button } from '../../../ui/kit'
@@ -34,7 +33,7 @@ interface SetupFrameProps extends SetupDialogProps {
 }
 
 export function SetupFrame({ s, onClose, subtitle, services, input, unsaved, children }: SetupFrameProps) {
-  const navigate = useNavigate()
+  const openIntegrations = useOpenIntegrations()
   const keeps = useKeychain()
   return (
     <ActionDialog
@@ -61,7 +60,7 @@ export function SetupFrame({ s, onClose, subtitle, services, input, unsaved, chi
                     variant="link"
                     onClick={() => {
                       onClose()
-                      void navigate(integrationPath(toolId))
+                      openIntegrations(toolId)
                     }}
                   >
                     Open Integrations
