@@ -22,7 +22,13 @@ export function ApprovalQuestion({ unsent, comments, onApprove, onClose }: Appro
     <Dialog
       size="sm"
       icon={MessageSquareText}
-      title={unsent ? `${agent.name} hasn’t had your words yet` : 'Not everybody agrees yet'}
+      title={
+        unsent
+          ? `${agent.name} hasn’t had your words yet`
+          : comments.ok
+            ? 'Not everybody agrees yet'
+            : 'There may be open comments'
+      }
       onClose={onClose}
       footer={
         <>

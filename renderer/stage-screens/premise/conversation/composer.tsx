@@ -43,7 +43,7 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
       <Textarea
         ref={field}
         aria-label="Message to the agent"
-        rows={rows}
+        style={{ minHeight: `calc(${rows}lh + 16px)` }}
         placeholder={placeholder}
         disabled={busy}
         value={text}
