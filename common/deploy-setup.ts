@@ -1,19 +1,49 @@
 // How a project reaches a server: what the user has decided in the setup of an environment.
 
+interface SetupField {
+  label: string
+  /** One line of text, null where it is left empty. The dialog for a host of one's own asks for all of them by these records. */
+  isText?: true
+  note?: string
+}
+
+/** What the fields are called, in the dialogs and in what agents suggest. */
+export const SETUP_FIELDS = {
+  hostname: { label: 'Test address' },
+  containerPort: { label: 'Container port' },
+  smokePaths: { label: 'Smoke test paths' },
+  dockerfile: { label: 'Dockerfile', isText: true },
+  composeFile: { label: 'Compose file' },
+  composeService: { label: 'Compose service' },
+  /** Where the proxy forwards to; null: the host itself. */
+  forwardHost: { label: 'Forward host', isText: true, note: 'How the proxy reaches the test host.' },
+  /** Where the name points to; null: to the proxy. */
+  dnsTarget: { label: 'DNS target', isText: true, note: 'A name gets a CNAME, an IP an A record.' },
+  proxied: { label: 'Proxy through Cloudflare' },
+  ports: { label: 'Ports' },
+  hostPorts: { label: 'Host ports' },
+  extraHosts: { label: 'Extra hosts' },
+} as const satisfies Record<string, SetupField>
+
+type SetupFields = typeof SETUP_FIELDS
+export type SetupText = {
+  [Of in keyof SetupFields]: SetupFields[Of] extends { isText: true } ? Of : never
+}[keyof SetupFields]
+
+export const SETUP_TEXTS = Object.entries<SetupField>(SETUP_FIELDS).flatMap(([name, { isText }]) =>
+  isText ? (name as SetupText) : [],
+)
+
 export interface HostPort {
   container: number
   host: number
 }
 
-export interface DeploySetup {
+export interface DeploySetup extends Partial<Record<SetupText, string | null>> {
   /** In small letters; may be empty where a hosting service gives the address. */
   hostname: string
   /** The port that the application listens on. */
   containerPort: number | null
-  /** Where the proxy forwards to; null: the host itself. */
-  forwardHost?: string | null
-  /** Where the name points to; null: to the proxy. */
-  dnsTarget?: string | null
   /** Through Cloudflare's own proxy. */
   proxied: boolean
   smokePaths: readonly string[]

@@ -2,7 +2,7 @@
 
 import type { DeployStepKey, StepLine } from '../../deploy/records'
 import type { SetupInput } from '../../stages/common/deploying/setup/records'
-import type { SetupChanges, Stage08View } from '../../stages/test-deploy/records'
+import type { Stage08View } from '../../stages/test-deploy/records'
 import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 
@@ -28,22 +28,6 @@ export const Stage08Channels = channels('stage08:', {
   stopAutoFix: ask<(projectId: string) => Result<Stage08View>>(),
   event: news<(view: Stage08View) => void>(),
 })
-
-/** What agents may change or suggest, as people read it. */
-export const SETUP_LABELS = {
-  hostname: 'Test address',
-  containerPort: 'Container port',
-  smokePaths: 'Smoke test paths',
-  dockerfile: 'Dockerfile',
-  composeFile: 'Compose file',
-  composeService: 'Compose service',
-  forwardHost: 'Forward host',
-  dnsTarget: 'DNS target',
-  proxied: 'Proxy through Cloudflare',
-  ports: 'Ports',
-  hostPorts: 'Host ports',
-  extraHosts: 'Extra hosts',
-} satisfies Record<keyof SetupChanges, string> & Partial<Record<keyof SetupInput, string>>
 
 /** Where names of the user's own lead to on Vercel. */
 export const VERCEL_CNAME = 'cname.vercel-dns.com'

@@ -8,7 +8,6 @@ import { servicePorts } from '../../agents'
 import { OS } from '../../core/platform'
 import { folderAt, isStoredAt, volumeKey } from '../host/stored-paths'
 import { isKeptForProjects, withinBounds } from './bounds'
-import { mergeExtraHosts } from './extra-hosts'
 import {
   ComposeError,
   type ComposeModel,
@@ -17,6 +16,7 @@ import {
   type ServiceDefinition,
   type VolumeDefinition,
 } from './model'
+import { composeOptions } from './options'
 import { committed, envFilesOf, localPath, pathInside } from './repository-files'
 
 export interface HostPaths {
@@ -51,7 +51,7 @@ export interface HostTarget {
   labels: Record<string, string>
   stackLabels: Record<string, string>
   paths: HostPaths
-  setup: Pick<DeploySetup, 'ports' | 'extraHosts'> | null
+  setup: Partial<DeploySetup> | null
   /** Folders of the service that its image keeps out of itself. */
   declared: readonly string[]
 }
@@ -88,7 +88,7 @@ export const NO_POLICY = 'plovin.restart'
 const VARIABLES = 'variables.env'
 
 export function forHost(model: ComposeModel, repo: string, target: HostTarget): HostCompose {
-  const { ports: ownPorts = [], extraHosts = [] } = target.setup ?? {}
+  const ownPorts = target.setup?.ports ?? []
   const { service: routed, paths, project } = target
   const { [routed]: web, ...others } = model.services
   if (!web) {
@@ -206,9 +206,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
       volumes: mounts(name, service),
       env_file: envFiles(name, service),
       labels: { ...labelsOf(service), ...(name === routed ? target.labels : target.stackLabels) },
-      ...(extraHosts.length && {
-        extra_hosts: mergeExtraHosts(service.extra_hosts, extraHosts),
-      }),
+      ...composeOptions(target.setup, service),
     }
   }
 

@@ -4,6 +4,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
 import { shellQuoted } from '../../core/process'
+import { runOptions } from '../compose/options'
 import type { Given } from '../records'
 import { StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
@@ -34,7 +35,7 @@ export async function givenTo(
     args: [
       // What was built here is in no registry: whatever has its name there is a stranger's.
       '--pull=never',
-      ...(context.setup?.extraHosts ?? []).map(entry => `--add-host ${shellQuoted(entry)}`),
+      ...runOptions(context.setup),
       ...stored.args,
       ...args,
       shellQuoted(imageToRun(context)),

@@ -1,17 +1,17 @@
 // What the agent would like to have in the setup. It has read texts that others have written, so it moves no address by itself:
 // that counts only where the user has named it, and else is a suggestion.
 
-import { SETUP_LABELS } from '../../../core/bridge/test-deploy'
+import { SETUP_FIELDS } from '../../../../common/deploy-setup'
 import type { SetupInput, SetupView } from '../../common/deploying/setup/records'
 import { textOf } from '../../common/json-answer'
 import { isObject } from '../../common/text'
 import { LONGEST_PLACE, setupChanges } from '../diagnosis/answer'
 import type { SetupChangeRow, SetupChanges } from '../records'
 
-export type Proposal = Pick<SetupInput, keyof typeof SETUP_LABELS>
+export type Proposal = Pick<SetupInput, keyof typeof SETUP_FIELDS>
 type Field = keyof Proposal
 
-const FIELDS = Object.keys(SETUP_LABELS) as Field[]
+const FIELDS = Object.keys(SETUP_FIELDS) as Field[]
 
 const isAutomatic = (value: unknown): boolean =>
   typeof value === 'string' && /^auto(?:matic)?$/i.test(value.trim())
@@ -45,7 +45,11 @@ export function proposalIn(given: unknown): Proposal {
 export function changesOf(proposal: Proposal, setup: SetupView | null): SetupChangeRow[] {
   const now: Record<string, unknown> = { ...setup, dockerfile: setup?.dockerfile ?? 'Dockerfile' }
   return fieldsOf(proposal)
-    .map(field => ({ field: SETUP_LABELS[field], before: shown(now[field]), after: shown(proposal[field]) }))
+    .map(field => ({
+      field: SETUP_FIELDS[field].label,
+      before: shown(now[field]),
+      after: shown(proposal[field]),
+    }))
     .filter(({ before, after }) => before !== after)
 }
 

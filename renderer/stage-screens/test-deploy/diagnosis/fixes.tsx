@@ -1,7 +1,7 @@
 /** What an agent suggests against a failure, beside its reasons. Only a change of the setup can be taken over by a press. */
 import { Check, Settings } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
-import { SETUP_LABELS } from '../../../../main/core/bridge/test-deploy'
+import { SETUP_FIELDS } from '../../../../common/deploy-setup'
 import type { SetupView } from '../../../../main/stages/common/deploying/setup/records'
 import type { DiagnosisFix, SetupChanges } from '../../../../main/stages/test-deploy/records'
 import { Button, cx, Pill, reveal } from '../../../ui/kit'
@@ -113,7 +113,7 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
       <dl className={styles.changes}>
         {keys.map(key => (
           <div key={key}>
-            <dt>{SETUP_LABELS[key]}</dt>
+            <dt>{SETUP_FIELDS[key].label}</dt>
             <dd className={styles.value}>
               {!wasSet(key) && (
                 <>

@@ -1,5 +1,6 @@
 /** The test environment on a host of one’s own: one container or several, behind a proxy. */
 import { useState } from 'react'
+import { SETUP_FIELDS, SETUP_TEXTS, type SetupText } from '../../../../common/deploy-setup'
 import { counted, OS, pad2 } from '../../../ui/format'
 import { RadioCard } from '../../../ui/kit'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
@@ -26,14 +27,19 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
   // What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile.
   const form = { ...dockerForm(s.state), ...edited }
   const edit = (change: Partial<DockerForm>) => setEdited({ ...edited, ...change })
-  const text = (key: 'hostname' | 'smokePaths' | 'dockerfile' | 'forwardHost' | 'dnsTarget') => ({
-    value: form[key],
-    onChange: (value: string) => edit({ [key]: value }),
-  })
+  const text = (name: 'hostname' | 'smokePaths' | SetupText) => {
+    const { label, note }: { label: string; note?: string } = SETUP_FIELDS[name]
+    const onChange = (value: string) => edit({ [name]: value })
+    return { label, note, value: form[name], onChange }
+  }
   const { isCompose, service } = form
   const { compose, autoHostPorts } = facts
   const own = (isCompose && servicePort(facts, service.trim())) || facts.exposedPort || 3000
   const [first, second] = autoHostPorts
+  const placeholders: Partial<Record<SetupText, string>> = {
+    forwardHost: facts.host?.address ?? 'test host address',
+    dnsTarget: facts.proxyManager?.host ?? 'proxy’s public name or IP',
+  }
   return (
     <SetupFrame
       s={s}
@@ -44,11 +50,10 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
       input={dockerInput(form, facts)}
     >
       <TextEntry
-        label="Test address"
+        {...text('hostname')}
         autoFocus
         placeholder={EXAMPLE_ADDRESS}
         note="A name in a zone of your Cloudflare account. Nginx Proxy Manager gets a proxy host for it."
-        {...text('hostname')}
       />
       {(compose || config?.composeFile) && (
         <FieldGroup label="Runs as" role="radiogroup">
@@ -76,14 +81,13 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
         hint={portsHint(form, facts)}
       />
       <TextEntry
-        label="Smoke test paths"
+        {...text('smokePaths')}
         placeholder="/ /login"
         note="Each path must answer 200 at the public URL."
-        {...text('smokePaths')}
       />
       {!isCompose && (
         <TextEntry
-          label="Dockerfile"
+          {...text('dockerfile')}
           placeholder={facts.dockerfile ?? 'Dockerfile'}
           note={
             checkout
@@ -95,22 +99,12 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
               : isCompose === null &&
                 'The repository isn’t on this computer yet. If it has a compose file, the first deployment runs its services.'
           }
-          {...text('dockerfile')}
         />
       )}
       <div className={styles.two}>
-        <TextEntry
-          label="Forward host"
-          placeholder={facts.host?.address ?? 'test host address'}
-          note="How the proxy reaches the test host."
-          {...text('forwardHost')}
-        />
-        <TextEntry
-          label="DNS target"
-          placeholder={facts.proxyManager?.host ?? 'proxy’s public name or IP'}
-          note="A name gets a CNAME, an IP an A record."
-          {...text('dnsTarget')}
-        />
+        {SETUP_TEXTS.filter(name => name !== 'dockerfile').map(name => (
+          <TextEntry key={name} placeholder={placeholders[name]} {...text(name)} />
+        ))}
       </div>
       <ExtraHostsField
         value={form.extraHosts}

@@ -1,5 +1,6 @@
 /** The setup of a container on a host of one’s own as it is typed and picked, and what is saved of it. */
 
+import { SETUP_TEXTS, type SetupText } from '../../../../common/deploy-setup'
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
 import {
@@ -13,7 +14,7 @@ import {
 import { pathsOf } from '../../common/deploy/text-entry'
 import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
 
-export interface DockerForm extends VariablesEdit {
+export interface DockerForm extends VariablesEdit, Record<SetupText, string> {
   /** Several services run, and one of them is public. Null: nobody has said so, and the first deployment looks into the repository. */
   isCompose: boolean | null
   hostname: string
@@ -22,9 +23,6 @@ export interface DockerForm extends VariablesEdit {
   /** At least one: the application’s own. */
   ports: PortRow[]
   smokePaths: string
-  dockerfile: string
-  forwardHost: string
-  dnsTarget: string
   proxied: boolean
   buildsOnHost: boolean
   extraHosts: ExtraHostRow[]
@@ -33,6 +31,9 @@ export interface DockerForm extends VariablesEdit {
 type Known = Pick<Stage08View, 'config' | 'facts'>
 
 const DEFAULT_PORT = 3000
+
+const texts = <T>(made: (name: SetupText) => T) =>
+  Object.fromEntries(SETUP_TEXTS.map(name => [name, made(name)])) as Record<SetupText, T>
 
 export function dockerForm({ config, facts }: Known): DockerForm {
   const { compose } = facts
@@ -48,8 +49,7 @@ export function dockerForm({ config, facts }: Known): DockerForm {
     hostname: config?.hostname || (facts.suggestedHostname ?? ''),
     ports: config?.ports.length ? portRows(config.ports) : [{ container: String(container), host: '' }],
     smokePaths: config?.smokePaths.join(' ') || '/',
-    dockerfile: config?.dockerfile ?? '',
-    ...{ forwardHost: config?.forwardHost ?? '', dnsTarget: config?.dnsTarget ?? '' },
+    ...texts(name => config?.[name] ?? ''),
     // Without it, the product would get an address over HTTPS that nobody serves.
     proxied: config?.proxied ?? facts.cloudflare,
     buildsOnHost: config?.buildOn !== 'local',
@@ -101,11 +101,10 @@ export function dockerInput(form: DockerForm, facts: Facts): SetupInput | null {
   return {
     ...{ hostname: form.hostname, containerPort: Number(container), ports: portValues(form.ports) },
     smokePaths: pathsOf(form.smokePaths),
-    dockerfile: form.dockerfile.trim() || null,
+    ...texts(name => form[name].trim() || null),
     ...(isCompose !== null && {
       ...{ composeFile: isCompose ? file : null, composeService: isCompose ? service : null },
     }),
-    ...{ forwardHost: form.forwardHost.trim() || null, dnsTarget: form.dnsTarget.trim() || null },
     ...{ proxied: form.proxied, buildOn: form.buildsOnHost ? 'host' : 'local' },
     extraHosts: extraHostValues(form.extraHosts),
     ...variablesInput(form),
