@@ -6,6 +6,7 @@ import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { isExternalAgentLimit } from '../limits/messages'
 import type { EndedAgent } from './run-agent'
 
+// How long a turn may take where whoever begins it doesn't say. Codex works on longer by itself, and no setting changes that.
 const DEFAULT_LIMIT_MS = 20 * 60_000
 export const CODEX_LIMIT_MS = 25 * 60_000
 

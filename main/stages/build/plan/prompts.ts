@@ -34,6 +34,20 @@ const SHAPE = {
   estimates: [{ stage: 6, hours: 160, basis: '2 developers × 2 weeks, without AI agents' }],
 }
 
+/** What agents are told of the current plan: what they write themselves, and what the user has decided of it. */
+const CURRENT = [
+  ...[
+    'summary',
+    'team',
+    'checkpoints',
+    'stack',
+    'phases',
+    ...Object.keys(SHAPE.phases[0] ?? {}),
+    'userEdited',
+  ],
+  ...['assumptions', 'id', 'text', 'confirmed', 'unplanned'],
+]
+
 export interface Planning {
   product: DocumentText | null
   design: DocumentText | null
@@ -190,23 +204,12 @@ function rulesFor(planning: Planning): string[] {
   ]
 }
 
-function currentBlock({ phases, unplanned, ...plan }: CuratedPlan): string {
-  const { summary, team, checkpoints, stack, assumptions } = plan
-  const current = {
-    summary,
-    team,
-    checkpoints,
-    stack,
-    phases: phases.map(({ startWeek, edited, ...phase }) => ({
-      ...phase,
-      ...(edited && { userEdited: true }),
-    })),
-    assumptions,
-    ...(unplanned.length && { unplanned }),
-  }
+function currentBlock(plan: CuratedPlan): string {
+  const phases = plan.phases.map(phase => ({ ...phase, userEdited: phase.edited || undefined }))
+  const unplanned = plan.unplanned.length ? plan.unplanned : undefined
   return [
     'This is a regeneration. The current plan, as the user curated it (they may have moved features between phases):',
-    fence('current', json(current)),
+    fence('current', JSON.stringify({ ...plan, phases, unplanned }, CURRENT, 2)),
     '- Keep the user’s placement of features and the "userEdited" phases unless the feedback asks otherwise.',
     '- Assumptions with "confirmed": true were confirmed by the user: keep their id and text. You may revise or drop the unconfirmed ones.',
     '- Keep the ids of assumptions that stay.',

@@ -42,6 +42,12 @@ const EXAMPLE: { summary: string; features: Feature[] } = {
   ],
 }
 
+/** What agents are told of the current list: what they write themselves, and what the user has decided of it. */
+const CURRENT = [
+  ...Object.keys(EXAMPLE.features[0] ?? {}),
+  ...['answers', 'included', 'userAdded', 'userEdited'],
+]
+
 export interface Generation {
   spec: string
   specVersion: number
@@ -150,14 +156,13 @@ function backlogBlock(backlog: readonly BacklogItem[], delta: number | null): st
 }
 
 function currentBlock(current: readonly DecidedFeature[]): string {
-  const list = current.map(({ edited, added, ...row }) => ({
+  const list = current.map(row => ({
     ...row,
-    ...(added && { userAdded: true }),
-    ...(edited && { userEdited: true }),
+    ...{ userAdded: row.added || undefined, userEdited: row.edited || undefined },
   }))
   return [
     'This is a regeneration. The current list, as the user curated it:',
-    fence('current', json(list)),
+    fence('current', JSON.stringify(list, CURRENT, 2)),
     '- Keep the ids of features that still exist; give new features new ids.',
     '- "userAdded" features were added by the user and "userEdited" ones were edited by the user: keep their values unless the feedback asks otherwise.',
     '- "included": false means the user moved the feature to the backlog. Keep it in the list; the app keeps the user’s include/exclude choices.',
