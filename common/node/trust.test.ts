@@ -41,9 +41,12 @@ test('a company’s own authority is trusted by every client, once the computer 
   const folder = mkdtempSync(join(tmpdir(), 'trust-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   const file = join(folder, 'authorities.pem')
-  writeFileSync(file, authority.cert)
+  writeFileSync(file, makeCertificate('Another Root CA').cert)
   const theirs: Record<string, string> = { SSL_CERT_FILE: file }
   trustSystem(theirs)
+  await expect(clients.fetch()).rejects.toThrow()
+  // It is installed while the application runs.
+  writeFileSync(file, authority.cert)
   for (const ask of Object.values(clients)) await ask()
   // Agents get it too.
   expect(theirs.NODE_EXTRA_CA_CERTS).toBe(file)

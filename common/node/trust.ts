@@ -1,7 +1,7 @@
 // Lets every connection of this process trust what the computer trusts, such as a company's own authority: Node.js by itself
 // knows only those that came with it. Whatever still isn't trusted is named in the error.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, statSync } from 'node:fs'
 import tls, { type SecureContextOptions, TLSSocket } from 'node:tls'
 
 /** Where Linux has them, by distribution. */
@@ -10,6 +10,8 @@ const FILES = [
   '/etc/pki/tls/certs/ca-bundle.crt',
   '/etc/ssl/ca-bundle.pem',
 ]
+
+const QUIETLY = { throwIfNoEntry: false } as const
 
 type Env = Record<string, string | undefined>
 
@@ -21,13 +23,20 @@ export function trustSystem(env: Env = process.env): void {
   if (file) env.NODE_EXTRA_CA_CERTS ??= file
   env.NODE_USE_SYSTEM_CA ??= '1'
 
-  let known: string[] | undefined
+  let known: string[] = []
+  let readAt: string | null = null
+  // Whoever is refused installs the authority while the application is open, and tries again.
+  const changedAt = () => [file, extra].map(each => each && statSync(each, QUIETLY)?.mtimeMs).join()
   const { createSecureContext } = tls
   Object.assign(tls, {
     createSecureContext(options?: SecureContextOptions) {
       const made = createSecureContext(options)
       if (options?.ca) return made
-      known ??= unknownToNode([...(file ? certificatesIn(file) : ofSystem()), ...certificatesIn(extra)])
+      const now = changedAt()
+      if (now !== readAt) {
+        known = unknownToNode([...(file ? certificatesIn(file) : ofSystem()), ...certificatesIn(extra)])
+        readAt = now
+      }
       for (const certificate of known) made.context.addCACert(certificate)
       return made
     },
