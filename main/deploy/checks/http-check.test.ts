@@ -4,7 +4,9 @@ import type { AddressInfo } from 'node:net'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { makeCertificate } from '../../../test/doubles/certificate'
 import { loadConfig, setConfig } from '../../core/config'
+import type { StepContext } from '../steps/records'
 import { httpCheck, isCloudflareCircle } from './http-check'
+import { explained, FailedPath } from './smoke-causes'
 
 const { signal } = new AbortController()
 
@@ -77,4 +79,13 @@ test('a failure tells whether waiting may help', async () => {
   expect(await check(secure)).toEqual([null, expect.stringMatching(/^TLS: self.signed/), true])
   expect(await check('http://127.0.0.1:1/')).toEqual([null, expect.stringMatching(/^ECONNREFUSED /), true])
   expect(await httpCheck(base, AbortSignal.abort())).toMatchObject({ status: null, transient: false })
+})
+
+test.each([
+  ['test', []],
+  ['production', [expect.stringMatching(/^The production name doesn’t reach the proxy yet/)]],
+])('where nobody answers, it is said what that may mean in %s', async (environment, causes) => {
+  const failed = new FailedPath('/', await httpCheck('http://127.0.0.1:1/', signal))
+  const context = { environment, plan: {} } as unknown as StepContext
+  expect(explained(failed, context).causes).toEqual(causes)
 })

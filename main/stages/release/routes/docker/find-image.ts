@@ -34,20 +34,28 @@ export async function findImage(context: ReleaseContext): Promise<StepResult> {
   }
   const problem = dockerProblem(found.stderr, context)
   if (problem) throw problem
-  if (isBuilt(plan)) throw gone(context, 'it was removed there')
+  if (isBuilt(plan)) throw gone(context, ': it was removed there.')
 
   add(`${plan.image} isn’t on ${plan.host}: pulling it from its registry.`)
   const pulled = await onHost(context, `docker pull ${shellQuoted(plan.image)}`, {
     timeoutMs: PULL_MS,
     onShown: (_, line) => line.trim() && add(line, lineLevel(line)),
   })
-  if (pulled.code !== 0) throw gone(context, tail(pulled.stderr, 1) || `exit ${pulled.code}`)
+  if (pulled.code !== 0) {
+    const why = tail(pulled.stderr, 1) || `exit ${pulled.code}`
+    throw gone(
+      context,
+      ` and couldn’t be pulled: ${why}`,
+      'Push the image to a registry the host can pull from.',
+    )
+  }
   return { detail: `${plan.image} pulled on ${plan.host}`, used: true }
 }
 
-const gone = ({ plan, mode }: ReleaseContext, why: string): StepError =>
-  new StepError(`${plan.image} isn’t on ${plan.host}: ${why}.`, [
+const gone = ({ plan, mode }: ReleaseContext, why: string, ...causes: string[]): StepError =>
+  new StepError(`${plan.image} isn’t on ${plan.host}${why}`, [
     mode === 'rollback'
       ? 'The release’s image was removed from the host: it can’t be rolled back to.'
       : 'Deploy to test (stage 08) again: it builds the image on the host.',
+    ...causes,
   ])
