@@ -180,9 +180,7 @@ function useCallingStages(records: readonly ListedIntegration[]): IntegrationRow
   const statuses = toolsOf(records)
   return rows.map(row => {
     const calling = project.stages.filter(stage => stageTools(stage, statuses).includes(row.toolId))
-    if (!calling.length) return row
-    const stageNames = calling.map(({ number, name }) => `${pad2(number)} · ${name}`)
-    return { ...row, stagesUsed: calling.map(({ number }) => number), stageNames }
+    return calling.length ? { ...row, stagesUsed: calling.map(({ number }) => number) } : row
   })
 }
 

@@ -2,7 +2,7 @@
 import { useId } from 'react'
 import { STAGE_KINDS } from '../../../common/stage-kinds'
 import type { StagesOwned } from '../../../main/team/records'
-import { counted, usualStage } from '../../ui/format'
+import { pad2, usualStage } from '../../ui/format'
 import { Checkbox } from '../../ui/kit'
 import styles from './new-teammate.module.css'
 
@@ -21,7 +21,7 @@ export function OwnsField({ owns, onChange }: OwnsFieldProps) {
         <span id={id} className={styles.label}>
           Owns
         </span>
-        <span className={styles.hint}>{owns === 'all' ? 'All stages' : counted(owns.length, 'stage')}</span>
+        <span className={styles.hint}>{owns === 'all' ? 'All stages' : owns.map(pad2).join(' · ')}</span>
       </span>
       <div className={styles.boxes}>
         <Checkbox

@@ -9,8 +9,6 @@ export interface IntegrationRow
     'toolId' | 'name' | 'connectionType' | 'status' | 'tokenExpiry' | 'lastUsedAt' | 'config' | 'recentCalls'
   > {
   purpose: string
-  /** The stages of the open project, by their own names. */
-  stageNames?: readonly string[]
   stagesUsed: readonly number[]
   /** Of this computer's own subscription. */
   limitedUntil?: string

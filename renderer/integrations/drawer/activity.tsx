@@ -4,7 +4,7 @@ import type { ReactNode } from 'react'
 import type { ConnectionCheck, IntegrationCall } from '../../../main/integrations/records'
 import type { Loaded } from '../../ui/data'
 import { formatWhen } from '../../ui/format'
-import { Icon, KVList, Loading } from '../../ui/kit'
+import { cx, Icon, KVList, Loading } from '../../ui/kit'
 import { type IntegrationRow, shortAgo } from '../catalog'
 import styles from './drawer.module.css'
 
@@ -48,10 +48,10 @@ const CONFIG_LABEL: Partial<Record<string, string>> = {
 }
 
 const CALL_LABEL: Record<IntegrationCall['operation'], string> = {
-  upsert: 'Connect',
-  patch: 'Status update',
-  connection_check: 'Connection check',
-  disconnect: 'Disconnect',
+  upsert: 'connect',
+  patch: 'status.update',
+  connection_check: 'connection.check',
+  disconnect: 'disconnect',
 }
 
 const SHOWN_CALLS = 5
@@ -115,7 +115,7 @@ export function Checks({ checks: { data, loading, error } }: { checks: Loaded<Co
           {data.map(({ id, ok, message, at, latencyMs }) => (
             <ActivityRow
               key={id}
-              aged
+              prose
               ok={ok}
               text={message || (ok ? 'Connection OK' : 'Connection failed')}
               at={at}
@@ -135,20 +135,20 @@ interface ActivityRowProps {
   text: string
   at: string
   meta?: string
-  /** Says how long ago, in place of when. */
-  aged?: boolean
+  /** Sentences and ages, in place of identifiers and times. */
+  prose?: boolean
 }
 
-function ActivityRow({ ok, text, at, meta, aged = false }: ActivityRowProps) {
+function ActivityRow({ ok, text, at, meta, prose = false }: ActivityRowProps) {
   return (
     <li className={styles.activity}>
       <span role="img" aria-label={ok ? 'Passed' : 'Failed'} data-tone={ok ? 'success' : 'danger'}>
         <Icon icon={ok ? Check : X} size={13} className={styles.mark} />
       </span>
-      <span className={styles.what}>{text}</span>
+      <span className={cx(styles.what, !prose && styles.mono)}>{text}</span>
       <span className={styles.when}>
         <time dateTime={at} title={formatWhen(at, true)}>
-          {aged ? shortAgo(at) : formatWhen(at)}
+          {prose ? shortAgo(at) : formatWhen(at)}
         </time>
         {meta && <span>{meta}</span>}
       </span>

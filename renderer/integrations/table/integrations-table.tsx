@@ -1,6 +1,6 @@
 /** Every tool in its group: how the pipeline reaches it, which stages use it, how it is doing. */
 import { Activity, Clock, PanelRight } from 'lucide-react'
-import { OS, usualStage } from '../../ui/format'
+import { OS } from '../../ui/format'
 import { MenuItem, Pill, RowMenu, StatusDot, Table, TBody, TD, TH, THead, TR } from '../../ui/kit'
 import {
   CONNECTION_LABEL,
@@ -9,6 +9,7 @@ import {
   STATUS_META,
   shortAgo,
   stagesCell,
+  stagesProse,
   ToolIcon,
 } from '../catalog'
 import styles from './table.module.css'
@@ -93,7 +94,6 @@ interface RowProps {
 
 function Row({ row, active, testing, onSelect, onTest }: RowProps) {
   const { toolId, name, purpose, connectionType, stagesUsed, lastUsedAt } = row
-  const stageNames = row.stageNames ?? stagesUsed.map(usualStage)
   return (
     <TR
       data-tool={toolId}
@@ -118,7 +118,7 @@ function Row({ row, active, testing, onSelect, onTest }: RowProps) {
           {CONNECTION_LABEL[connectionType]}
         </Pill>
       </TD>
-      <TD className={styles.stages} title={stageNames.join('\n') || undefined}>
+      <TD className={styles.stages} title={stagesUsed.length ? stagesProse(stagesUsed) : undefined}>
         <span className={styles.stageNumbers}>{stagesCell(stagesUsed)}</span>
       </TD>
       <TD>

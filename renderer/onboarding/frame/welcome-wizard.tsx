@@ -113,7 +113,7 @@ function useDevice(): string {
   return data ? `${data.model} · ${data.os}` : OS.ThisDevice
 }
 
-/** "ines@halden.example · Admin · Owner, Halden Works" */
+/** "ines@halden.example · Owner, Halden Works" */
 function accountLine(me: MeRecord | null, email: string | undefined): string {
   const role = me?.membership?.role
   const isOwner = role === 'admin' && me?.access.organization?.role === 'owner'

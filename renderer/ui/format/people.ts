@@ -14,6 +14,5 @@ export const conversationPath = (id: string) => `/team/messages/${encodeURICompo
 /** "Ines Moreau" → "Ines" */
 export const firstName = (name: string) => name.trim().split(/\s+/)[0] ?? ''
 
-/** The same person is called the same everywhere. */
 export const roleLabel = ({ isOwner, role }: { isOwner: boolean; role: Role }): string =>
-  isOwner ? `${ROLE_LABEL[role]} · Owner` : ROLE_LABEL[role]
+  isOwner ? 'Owner' : ROLE_LABEL[role]

@@ -1,6 +1,6 @@
 /** How workspaces and the roles in them are named. */
 import type { WorkspaceKind, WorkspaceSummary } from '../../../../main/session/account-records'
-import { roleLabel } from '../../format'
+import { ROLE_LABEL } from '../../format'
 
 export const KIND_LABEL: Record<WorkspaceKind, string> = {
   personal: 'Personal',
@@ -15,5 +15,5 @@ export function workspaceCaption({
   isOwner,
 }: Pick<WorkspaceSummary, 'available' | 'reason' | 'role' | 'isOwner'>): string {
   if (!available) return reason === 'not_a_member' ? 'No longer a member' : 'Unavailable'
-  return roleLabel({ role, isOwner })
+  return isOwner ? `${ROLE_LABEL[role]} · Owner` : ROLE_LABEL[role]
 }
