@@ -28,9 +28,9 @@ export const promptsOf = (whole: string, again: Again | null): Pick<Ask, 'prompt
 const HOW = 'Write it again, whole, in the form that was asked for, and change nothing else about it.'
 
 /** `ask` runs the turn: the first one with null. */
-export async function orOnceMore<T>(
-  ask: (again: Again | null) => Promise<Answer>,
-  read: (answer: Answer) => Promise<T>,
+export async function orOnceMore<Said extends Pick<Answer, 'sessionId' | 'model'>, T>(
+  ask: (again: Again | null) => Promise<Said>,
+  read: (answer: Said) => Promise<T>,
 ): Promise<T> {
   const answer = await ask(null)
   try {

@@ -112,6 +112,8 @@ export interface Ask {
   writes?: readonly string[]
   onBlock?(block: TurnBlock): void
   onEvent?(event: TurnEvent): void
+  /** Before the folder is looked after, which takes its time: whoever keeps the answer here doesn't lose it to a kill. */
+  onAnswer?(answer: AgentTurnResult): void
   onSay?(say: ((text: string) => boolean) | null): void
 }
 
@@ -161,6 +163,7 @@ export async function askAgent(
     writes,
     activity,
     onEvent,
+    onAnswer,
     ...ask
   } = await askOf(chosen)
   let onlyLooks = writes?.length === 0
@@ -194,6 +197,7 @@ export async function askAgent(
     let answer: AgentTurnResult | null = null
     const turn = async () => {
       answer = await (runner?.turn ?? runAgentTurn)(options)
+      onAnswer?.(answer)
     }
     const left = await tree
       .guard(purpose, turn, writes && (() => (onlyLooks ? null : writes)))

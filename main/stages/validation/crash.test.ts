@@ -19,8 +19,7 @@ test.each<[what: string, by: Death, every: number]>([
   'a kill at any %s costs a click, and approves nothing that wasn’t verified',
   async (_, by, every) => {
     const t = await deployedShop()
-    // An answer is lost when the folder was still being looked after: the plan is made once more then.
-    for (let plans = 0; plans < 2; plans++) t.planScenarios(planOf(['/', 'Tickets']))
+    t.planScenarios(planOf(['/', 'Tickets']))
     expect(await survives(t, { stage: 'validation', clicks, by, every })).toBeGreaterThan(1)
 
     const runs = must(await listStageRuns(t.id, 9))

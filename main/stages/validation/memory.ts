@@ -7,7 +7,6 @@ import type { StageRecord } from '../common/record'
 import type { RequirementCheck as CheckRecord, ScenarioRecord } from '../common/records'
 
 import type {
-  LoggedEvent,
   RequirementCheck,
   ScenarioResult,
   Stage09Working,
@@ -28,8 +27,7 @@ export interface Stage09Memory extends StageRecord {
   target: ValidationTarget
   /** What the newest run has looked at. Null: it hasn't begun, or an older version has written its log. */
   tested: ValidationTarget | null
-  /** All of the newest run, like what follows. */
-  events: LoggedEvent[]
+  /** Of the newest run, like what follows. */
   plan: ValidationPlan | null
   scenarios: ScenarioResult[]
   requirements: RequirementCheck[]

@@ -165,6 +165,17 @@ export interface ValidationTarget {
 interface Asked {
   agent: string | null
   model: string | null
+  /** Earlier versions counted it with what was made of the answer. */
+  costUsd?: number
+}
+
+/** What an agent has answered, and isn't asked again for when the run is cut off. */
+export interface PaidAnswer extends Asked {
+  type: 'answer'
+  /** A digest of all that it depends on. */
+  question: string
+  text: string
+  sessionId: string | null
   costUsd: number
 }
 
@@ -188,8 +199,8 @@ export type Stage09Event =
       ScenarioResult,
       'key' | 'status' | 'passedOnRetry' | 'durationMs' | 'error' | 'screenshot' | 'trace'
     >)
-  /** `question` is a digest of all that it depends on. Earlier versions didn't say. */
-  | ({ type: 'verify'; question?: string } & Verdict & Asked)
+  | PaidAnswer
+  | ({ type: 'verify' } & Verdict & Asked)
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }
   | { type: 'canceled' }
 

@@ -26,6 +26,7 @@ const HANDLERS: Handlers = {
   commit(r, { sha, branch }) {
     r.commit = { sha, branch }
   },
+  answer: spend,
   plan(r, { plan, product, reusedFrom, locale, ...asked }) {
     Object.assign(r, { plan, product, planFrom: reusedFrom ?? null, locale: locale ?? plan.locale ?? null })
     r.scenarios = queued(plan)
@@ -46,7 +47,7 @@ const HANDLERS: Handlers = {
 
 function spend(
   r: Stage09Memory,
-  { agent, model, costUsd }: { agent: string | null; model: string | null; costUsd: number },
+  { agent, model, costUsd }: { agent: string | null; model: string | null; costUsd?: number },
 ): void {
   if (agent && Object.hasOwn(AGENT_PRODUCT, agent)) r.agent = agent as AgentEngine
   r.model = model ?? r.model
@@ -55,7 +56,7 @@ function spend(
 
 /** Nothing is known of the newest run yet. */
 export const ofNoRun = () => ({
-  ...{ tested: null, events: [], plan: null, scenarios: [], requirements: [], summary: null },
+  ...{ tested: null, plan: null, scenarios: [], requirements: [], summary: null },
   ...{ product: null, planFrom: null, commit: null, costUsd: 0, override: null },
 })
 
@@ -63,8 +64,6 @@ export function fold(r: Stage09Memory, line: LogLine): void {
   if (line.run !== newestRun(r)?.number) return
   const event = eventOf(line) as LoggedEvent | null
   if (!event) return
-  const logged = { ...event, ts: line.at }
-  r.events.push(logged)
   const handler = HANDLERS[event.type] as ((r: Stage09Memory, event: LoggedEvent) => void) | undefined
-  handler?.(r, logged)
+  handler?.(r, { ...event, ts: line.at })
 }

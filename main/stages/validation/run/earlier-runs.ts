@@ -1,4 +1,4 @@
-// What an earlier run has worked out, from its log: the plan, and the verdict of one that was cut off afterwards.
+// What an earlier run has worked out, from its log: the plan, and what an agent had answered before it was cut off.
 
 import { createHash } from 'node:crypto'
 import { resultIn } from '../../../../common/iterations'
@@ -8,7 +8,7 @@ import { eventOf, parseLine } from '../../common/log'
 import type { Stage09Memory } from '../memory'
 import type { Released } from '../plan/live'
 import { isHidden, type PriorPlan } from '../plan/reuse'
-import type { Stage09Event } from '../records'
+import type { PaidAnswer, Stage09Event } from '../records'
 
 const MOST_RUNS = 10
 
@@ -29,14 +29,19 @@ export const questionOf = (...parts: unknown[]): string =>
   createHash('sha256').update(JSON.stringify(parts)).digest('hex')
 
 /** The answer to the same question, for which a run has paid that never came to its end. */
-export async function paidVerdict(
+export async function paidAnswer(
   runs: readonly Run[],
   current: Run,
   question: string,
-): Promise<Logged<'verify'> | null> {
+): Promise<PaidAnswer | null> {
   const [last] = earlier(runs, current)
-  const event = last?.status === 'failed' ? await lastEvent(last, 'verify') : null
-  return event?.question === question && !isHidden(event) ? event : null
+  const events = last?.status === 'failed' ? ((await eventsOf(last)) ?? []) : []
+  const at = events.findIndex(event => event.type === 'answer' && event.question === question)
+  const answer = events[at] as PaidAnswer | undefined
+  if (!answer || isHidden(answer)) return null
+  // The run may have failed because nobody could read it.
+  const isRead = events.slice(at).some(({ type }) => type === 'plan' || type === 'verify')
+  return isRead || last?.error?.code === 'interrupted' ? answer : null
 }
 
 const earlier = (runs: readonly Run[], current: Run): Run[] =>

@@ -29,7 +29,7 @@ import { log, store, tell, workOn } from '../store'
 import { verify } from '../verdict/verify'
 import { ask, PLANNER, VERIFIER } from './ask'
 import { openBrowser } from './browser'
-import { paidVerdict, priorPlan, questionOf, releasedBefore } from './earlier-runs'
+import { priorPlan, releasedBefore } from './earlier-runs'
 import { type FeaturesText, readFeatures } from './features'
 import { reportRequirements, reportScenarios, writeReport } from './report'
 import { walk } from './scenarios'
@@ -71,12 +71,12 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
       if (line) tell(r, run, line)
       if (!reuse || !prior)
         return {
-          ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released) })),
+          ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released), replan })),
           productHash: hash,
         }
       const { plan, agent, model, reusedFrom = prior.run } = prior.event
       return {
-        ...{ plan, agent, model, costUsd: 0 },
+        ...{ plan, agent, model },
         ...{ product: features.label, productHash: hash, reusedFrom },
       }
     })
@@ -101,20 +101,12 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
 
   await inCheckout(store, r, drive, async tree => {
     const mode = r.policy.llmReview
-    const asked = { prompt: verifyPrompt(plan, r.scenarios), protocol: verifyProtocol(mode) }
-    const question = questionOf(asked, r.target.version, r.target.deploymentId)
-    const paid = await paidVerdict(r.runs, run, question)
-    if (paid) {
-      tell(
-        r,
-        run,
-        'The run before was cut off after its requirement check, and nothing has changed since: it counts.',
-      )
-      return log(r, run, { ...paid, costUsd: 0 })
-    }
-    const { engine: agent, model, costUsd, text } = await ask(r, drive, tree, VERIFIER, asked)
-    const verdict = verify(text, plan, r.scenarios, mode)
-    log(r, run, { type: 'verify', question, ...verdict, agent, model, costUsd })
+    const { agent, model, text } = await ask(r, drive, tree, VERIFIER, {
+      prompt: verifyPrompt(plan, r.scenarios),
+      protocol: verifyProtocol(mode),
+      about: [r.target.version, r.target.deploymentId],
+    })
+    log(r, run, { type: 'verify', ...verify(text, plan, r.scenarios, mode), agent, model })
   })
   await reportRequirements(r, drive)
   await drive.check()
@@ -156,22 +148,19 @@ async function makePlan(
   drive: Drive,
   tree: Tree,
   { text, name, label, source }: FeaturesText,
-  { url: target, locale }: { url: string; locale: string | undefined },
+  { url: target, locale, replan }: { url: string; locale: string | undefined; replan: boolean },
 ): Promise<Omit<Planned, 'productHash'>> {
   const screens = await readStageFile(targetOf(r), SCREENS_PATH).catch(() => null)
   const subject = {
     ...{ projectName: r.project.name, target, screens, locale },
     ...{ product: text, productSource: source },
   }
-  const protocol = planProtocol(name)
-  let costUsd = 0
+  // Whoever asks for a new plan gets one.
+  const how = { protocol: planProtocol(name), about: replan && drive.run.id }
   const context = { document: name, features: parseProductFeatures(text) }
   const first = await orOnceMore(
-    again => ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), protocol }, again),
-    async answer => {
-      costUsd += answer.costUsd
-      return { ...parsePlan(answer.text, context), agent: answer.engine, model: answer.model }
-    },
+    again => ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), ...how }, again),
+    async ({ text, agent, model }) => ({ ...parsePlan(text, context), agent, model }),
   )
   const { agent, model } = first
   let { plan, notes } = first
@@ -180,12 +169,11 @@ async function makePlan(
     tell(r, drive.run, `No scenario tries ${open.map(({ id }) => id).join(', ')}: asking once more.`)
     const prompt = morePrompt(subject, plan, open)
     // The first plan holds without it.
-    const more = await ask(r, drive, tree, PLANNER, { prompt, protocol }).catch(error => {
+    const more = await ask(r, drive, tree, PLANNER, { prompt, ...how }).catch(error => {
       drive.signal.throwIfAborted()
       tell(r, drive.run, messageOf(error), 'error')
     })
     if (more) {
-      costUsd += more.costUsd
       const complete = withMore(plan, more.text)
       plan = complete.plan
       notes = [...notes, ...complete.notes]
@@ -193,7 +181,7 @@ async function makePlan(
   }
   const left = untried(plan).map(({ text }) => `No scenario tries “${text}”: it’s yours to try.`)
   for (const note of [...notes, ...left]) tell(r, drive.run, note)
-  return { plan, product: label, agent, model, costUsd }
+  return { plan, product: label, agent, model }
 }
 
 async function useLocale(
