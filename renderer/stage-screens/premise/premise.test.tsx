@@ -479,7 +479,7 @@ test('a failed step says why once, and is tried again', async () => {
   }) as typeof window.setTimeout)
   onTestFinished(() => timers.mockRestore())
   await button('Try again').click()
-  await expect.element(button('Try again')).toBeDisabled()
+  await expect.element(button('Try again')).not.toBeInTheDocument()
   minutePasses()
   await expect.element(button('Try again')).toBeEnabled()
   answer({ 'pipeline:stage01-retry': () => ok(thinking) })

@@ -110,7 +110,8 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
             })}
             {phase === 'not_started' && !working && !error && !state.elsewhere && <StartCard s={s} />}
             {working && <WorkingLine s={s} />}
-            {error !== null && !working && (
+            {/* While it is tried again, perhaps from the pipeline, the old failure would stand there with a button that does nothing. */}
+            {error !== null && !working && !pending && (
               <StepFailure
                 step={state}
                 title={FAILURE_TITLE[state.failure ?? 'error']}
