@@ -60,7 +60,7 @@ function Version() {
       {updateAvailable(updates) ? (
         <button type="button" className={styles.update} onClick={show}>
           {number}
-          <StatusDot tone="accent" pulse />
+          <StatusDot tone="accent" pulse="notice" />
           <span className={styles.updateWord}>Update</span>
         </button>
       ) : (

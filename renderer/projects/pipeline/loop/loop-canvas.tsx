@@ -88,7 +88,7 @@ export function LoopCanvas({ project, stages, selected, onSelect, targetDate }: 
             <StatusDot tone="success">Done</StatusDot>
           </li>
           <li>
-            <StatusDot tone="accent" pulse>
+            <StatusDot tone="accent" pulse="notice">
               Running
             </StatusDot>
           </li>

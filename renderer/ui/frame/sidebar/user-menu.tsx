@@ -19,7 +19,7 @@ export function UserMenu({ collapsed }: { collapsed: boolean }) {
   const name = me?.user.displayName || user.displayName || user.email
   const role = me?.membership && ROLE_LABEL[me.membership.role]
   const caption = [role, current?.name].filter(Boolean).join(' · ') || user.email
-  const dot = unread > 0 && <StatusDot tone="accent" pulse />
+  const dot = unread > 0 && <StatusDot tone="accent" pulse="notice" />
   return (
     <Menu
       className={styles.account}

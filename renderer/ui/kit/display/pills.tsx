@@ -78,13 +78,14 @@ export function Pill({
 
 export interface StatusDotProps extends ComponentProps<'span'> {
   tone: 'success' | 'warning' | 'danger' | 'accent' | 'neutral'
-  pulse?: boolean
+  /** All the time, for what goes on; "notice": for a moment, for what is new. */
+  pulse?: boolean | 'notice'
 }
 
 export function StatusDot({ tone, pulse = false, className, children, ...rest }: StatusDotProps) {
   return (
     <span data-tone={tone} className={cx(styles.dotted, className)} {...rest}>
-      <span className={cx(styles.dot, pulse && styles.pulse)} />
+      <span className={cx(styles.dot, pulse && styles[pulse === 'notice' ? 'notice' : 'pulse'])} />
       {children != null && <span className={styles.text}>{children}</span>}
     </span>
   )
