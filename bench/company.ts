@@ -176,11 +176,13 @@ async function company(folder: string, database: string, url: string, first: Rec
   await db.destroy()
 
   const house = { keys: installationKeys(folder), now: () => new Date() }
-  return people.map(({ id, email, display_name: displayName }) => ({
-    authorization: `Bearer ${signToken(house, { id, email, displayName }, `ses_${id}`)}`,
-    'x-workspace-id': workspace,
-    'content-type': 'application/json',
-  }))
+  return Promise.all(
+    people.map(async ({ id, email, display_name: displayName }) => ({
+      authorization: `Bearer ${await signToken(house, { id, email, displayName }, `ses_${id}`)}`,
+      'x-workspace-id': workspace,
+      'content-type': 'application/json',
+    })),
+  )
 }
 
 async function insert<Table extends keyof Tables>(
