@@ -7,6 +7,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { isAlive } from '../core/process'
+import { findBrowser } from './browser/find'
 import { buildSmallApp } from './for-tests/build'
 
 const folder = mkdtempSync(join(tmpdir(), 'plovin-process-'))
@@ -86,6 +87,28 @@ test('however often the browser fails, the application goes on and opens its win
   child.kill('SIGTERM')
   expect(await ended).toBe(0)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'when the display is gone, the application ends as at a quit',
+  async () => {
+    const gone = join(folder, 'gone')
+    const browser = join(folder, 'browser.sh')
+    const lost = `echo 'The platform failed to initialize.  Exiting.' >&2; exit 1`
+    writeFileSync(
+      browser,
+      `#!/bin/sh\n[ -e "${gone}" ] && { ${lost}; }\nexec "${findBrowser(null)}" "$@"\n`,
+      {
+        mode: 0o755,
+      },
+    )
+    const { ended, said, pids } = start('display', { BROWSER: browser })
+    const [browserPid] = await pids()
+    writeFileSync(gone, '')
+    process.kill(browserPid!, 'SIGKILL')
+    expect(await ended).toBe(0)
+    expect(said.at(-1)).toEqual(['will-quit'])
+  },
+)
 
 test('two instances on one folder both have a window', async () => {
   const first = start('shared')

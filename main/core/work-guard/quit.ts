@@ -83,7 +83,9 @@ function hold(event: Cancel, parent: ShellWindow | null): void {
 export async function askToQuit(parent: ShellWindow | null): Promise<'none' | 'kept' | 'quit'> {
   const work = workInFlight()
   if (!work.length) return 'none'
-  if (!(await confirmQuit(work, parent).catch(() => false))) return 'kept'
+  // When the display is gone, nobody can be asked, nor go on working.
+  const isGone = () => !shell().windows.all().length
+  if (!(await confirmQuit(work, parent).catch(isGone))) return 'kept'
   await stopForQuit().catch(error => console.error('[plovin] Stopping the work:', error))
   return 'quit'
 }

@@ -301,6 +301,18 @@ describe('quitting while a stage works', () => {
     },
   )
 
+  test('once the display is gone with its window, nobody is left to ask, and the work ends in good order', async () => {
+    const service = fakeService({ run_1: { status: 'running' } })
+    const { shell, child, steps } = await work(service)
+    shell.windows.all = () => []
+    shell.answers.push(Promise.reject(new Error('No display.')))
+    shell.app.quit()
+    expect((await child).exitSignal).toBe('SIGTERM')
+    await vi.waitFor(() => expect(shell.ended).toBe(true))
+    expect(service.runs.run_1).toMatchObject({ status: 'failed', error: { message: QUIT } })
+    expect(steps).toEqual(['presence offline', 'drivers aborted'])
+  })
+
   test('work that has something to put in order gets its time, and the window stays', async () => {
     const { shell, guardWork, child } = await work()
     let rest: WorkItem[] = [{ projectId: 'prj_2', project: 'Till', stage: 10, windDownMs: 60_000 }]

@@ -47,8 +47,16 @@ const NO_DISPLAY =
   'There is no display to open the window on. Start Plovin Arbenza from a desktop, or under "xvfb-run -a".'
 /** What the browser ends with where the display is gone, or another user's. */
 const NO_WAY_IN = /platform failed to initialize|failed to initialize wayland/i
-const closedDisplay = () =>
-  `The display ${process.env.WAYLAND_DISPLAY || process.env.DISPLAY} can’t be opened. Start Plovin Arbenza from a desktop of your own, or under "xvfb-run -a".`
+
+/** No window can open any more, however often it is tried. */
+export class ClosedDisplay extends Error {
+  constructor() {
+    const display = process.env.WAYLAND_DISPLAY || process.env.DISPLAY
+    super(
+      `The display ${display} can’t be opened. Start Plovin Arbenza from a desktop of your own, or under "xvfb-run -a".`,
+    )
+  }
+}
 
 /** The screens' origin: a name that never resolves. Their local storage hangs on it, so it never changes. */
 export const ORIGIN = 'https://plovin-arbenza.invalid'
@@ -83,7 +91,7 @@ export function createBrowser(options: BrowserOptions): Browser {
       const browser = await starting
       if (!first) await openAnother(browser, `${FIRST_ADDRESS}#${mark}`, look)
       const lost = browser.exited.then(({ reason }) => {
-        if (NO_WAY_IN.test(reason)) throw new Error(closedDisplay())
+        if (NO_WAY_IN.test(reason)) throw new ClosedDisplay()
         throw new Error(`${browser.command.program} ended before it showed a window: ${reason}`)
       })
       const opened = await Promise.race([page, lost, tooLate(OPENING_MS)])

@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { BridgeDesk } from '../bridge'
-import type { Browser } from '../browser/browser'
+import { type Browser, ClosedDisplay } from '../browser/browser'
 import type { Look, Page } from '../browser/page'
 import { createEmitter } from '../emitter'
 import type { ShellWindow, Windows } from '../types'
@@ -58,8 +58,10 @@ export function createWindows(options: WindowsOptions): WindowDesk {
         return page
       } catch (error) {
         failures++
-        if (lastOpened) continue
-        if (!ending) options.failed(error)
+        // Whoever logs out takes the display along. Without a window, the application ends in its usual order.
+        const isOver = lastOpened && error instanceof ClosedDisplay
+        if (lastOpened && !isOver) continue
+        if (!ending && !isOver) options.failed(error)
         return null
       }
     }
