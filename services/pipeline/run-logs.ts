@@ -67,7 +67,7 @@ export function runLogRoutes(app: App, house: House): void {
 
   app.get('/runs/:id/logs', async c => {
     const run = await runFor(db, c.get('caller'), c.req.param('id'))
-    const limit = queryNumber(c, 'limit', { min: 1, max: 1000, default: 100 })
+    const limit = queryNumber(c, 'limit', { min: 1, max: 10_000, default: 100 })
     // For those who only follow the end of a log, which may be very long.
     const tail = queryNumber(c, 'tail', { min: 1, max: limit, default: run.log_lines })
     const { stream, toolInvocationId } = c.req.query()

@@ -129,7 +129,7 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 // ── Logs ─────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Logs grow long, and what stages rebuild from them must not lack its end: few large pages, up to the last. */
-const LOG_PAGE = '1000'
+const LOG_PAGE = '10000'
 const SHOWN_LINES = 400
 
 /** What the application writes for itself to read again. Its values were redacted when it was made. */
