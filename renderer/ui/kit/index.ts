@@ -39,6 +39,7 @@ export * from './layers'
 export { FileChip, OutputRow } from './stage/files'
 export { GateCard, type GateCardProps, type HeaderItem, StageRunHeader } from './stage/run-header'
 export { type TabItem, Tabs } from './stage/tabs'
+export { LogLines } from './terminal/log-lines'
 export { useFollowing, useStickToEnd } from './terminal/stick-to-end'
 export {
   type LogLevel,

@@ -7,6 +7,7 @@ import {
   Loading,
   type LogLevel,
   LogLine,
+  LogLines,
   Terminal,
   TerminalCursor,
   TerminalLine,
@@ -99,18 +100,21 @@ interface LinesProps {
 }
 
 const Lines = memo(function Lines({ lines, first, live, labels }: LinesProps) {
-  return lines.map(({ t, level, text }, index) => (
-    <Line
-      // biome-ignore lint/suspicious/noArrayIndexKey: with the first one’s number, a line keeps its own
-      key={first + index}
-      time={t}
-      level={level}
-      labels={labels}
-      newest={live && index === lines.length - 1}
-    >
-      {text}
-    </Line>
-  ))
+  return (
+    <LogLines lines={lines} first={first}>
+      {({ t, level, text }, index) => (
+        <Line
+          key={first + index}
+          time={t}
+          level={level}
+          labels={labels}
+          newest={live && index === lines.length - 1}
+        >
+          {text}
+        </Line>
+      )}
+    </LogLines>
+  )
 })
 
 interface LineProps {

@@ -3,7 +3,15 @@ import { memo, type ReactNode, useState } from 'react'
 import type { Result } from '../../../../main/core/result'
 import type { StepLine } from '../../../../main/deploy/records'
 import { useApi } from '../../../ui/data'
-import { Button, Loading, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
+import {
+  Button,
+  Loading,
+  LogLines,
+  Terminal,
+  TerminalLine,
+  type TermTone,
+  useStickToEnd,
+} from '../../../ui/kit'
 import styles from './steps.module.css'
 
 const TONE: Record<StepLine['level'], TermTone> = {
@@ -99,12 +107,13 @@ interface LogBoxProps {
 const LogBox = memo(function LogBox({ lines, label, scrolls }: LogBoxProps) {
   return (
     <Terminal label={label} className={scrolls ? styles.long : undefined} {...useStickToEnd(lines.length)}>
-      {lines.map(({ level, text }, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a line is its place
-        <TerminalLine key={index} tone={TONE[level]}>
-          {text || ' '}
-        </TerminalLine>
-      ))}
+      <LogLines lines={lines}>
+        {({ level, text }, index) => (
+          <TerminalLine key={index} tone={TONE[level]}>
+            {text || ' '}
+          </TerminalLine>
+        )}
+      </LogLines>
     </Terminal>
   )
 })

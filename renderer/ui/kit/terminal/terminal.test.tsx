@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { render } from 'vitest-browser-react'
 import '../tokens.css'
+import { LogLines } from './log-lines'
 import { useStickToEnd } from './stick-to-end'
 import { LogLine, Terminal, TerminalLine } from './terminal'
 
@@ -36,6 +37,22 @@ test('a log follows its end until the reader scrolls up, and again once they are
   expect(toEnd()).toBeLessThan(2)
   await screen.rerender(<Log lines={80} height={120} />)
   await expect.poll(toEnd).toBeLessThan(2)
+})
+
+test('of a long log, only what is near the reader is drawn line by line, and all of it can be found', async () => {
+  const lines = Array.from({ length: 20_000 }, (_, at) => ({ text: `line ${at}` }))
+  const screen = await render(
+    <Terminal title="Build" style={{ height: 200 }}>
+      <LogLines lines={lines}>{({ text }) => <TerminalLine key={text}>{text}</TerminalLine>}</LogLines>
+    </Terminal>,
+  )
+  const body = screen.getByRole('log', { name: 'Build' }).element()
+  const drawn = () => body.querySelectorAll('div > div').length
+  expect(body.textContent).toContain('line 7000\n')
+  await expect.element(screen.getByText('line 0', { exact: true })).toBeInTheDocument()
+  body.scrollTop = 10_000 * 19
+  await expect.element(screen.getByText('line 10000', { exact: true })).toBeInTheDocument()
+  expect(drawn()).toBeLessThan(5000)
 })
 
 test('a message has its level’s tone unless it brings its own', async () => {
