@@ -56,11 +56,14 @@ export function layOut(folder, { version, build, settings }) {
   return base
 }
 
+/** npm installs the database's library for both kinds of Linux, and the package's own Node.js runs on one. */
+const OTHER_LINUX = process.report.getReport().header.glibcVersionRuntime ? '-musl' : '-gnu'
+
 /** As they are installed here: those for other systems aren't there. */
 function librariesUnder(names, found = new Set()) {
   for (const name of names) {
     const facts = join(root, 'node_modules', name, 'package.json')
-    if (found.has(name) || !existsSync(facts)) continue
+    if (found.has(name) || name.endsWith(OTHER_LINUX) || !existsSync(facts)) continue
     found.add(name)
     const { dependencies, optionalDependencies } = JSON.parse(readFileSync(facts, 'utf8'))
     librariesUnder(Object.keys({ ...dependencies, ...optionalDependencies }), found)

@@ -56,6 +56,8 @@ test.runIf(packs)(
     const { publicKey } = signingKey(join(world.folder, 'signing', 'key.pem'))
     const settings = { PLOVIN_UPDATE_SOURCE: 'manifest-v1', PLOVIN_UPDATE_PUBLIC_KEY: publicKey }
     const root = layOut(join(world.folder, 'opt'), { version: '0.1.0', build: ensureBuild(), settings })
+    // The database's library for this kind of Linux alone.
+    expect(readdirSync(join(root, '0.1.0/node_modules/@libsql'))).toHaveLength(1)
     const current = () => readFileSync(join(root, 'current'), 'utf8').trim()
     const data = join(world.folder, 'data', 'services', 'data.db')
     mkdirSync(join(world.folder, 'data', 'services'), { recursive: true })
