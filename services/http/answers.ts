@@ -17,10 +17,10 @@ export const answer = (c: Request, data: unknown, status: 200 | 201 = 200) => js
 const json = (c: Request, body: unknown, status: 200 | 201 = 200) =>
   c.body(Buffer.from(JSON.stringify(body)), status, { 'content-type': 'application/json' })
 
-export const answerPage = <T>(c: Request, page: Page<T>, meta: Record<string, unknown> = {}) =>
+export const answerPage = <T>(c: Request, page: Page<T>) =>
   json(c, {
     data: page.items,
-    meta: { ...meta, page: { hasMore: page.nextCursor !== null, nextCursor: page.nextCursor } },
+    meta: { page: { hasMore: page.nextCursor !== null, nextCursor: page.nextCursor } },
   })
 
 /** Cuts a page out of rows that were asked for with one more than the limit. */

@@ -52,12 +52,8 @@ export async function listModels(server: OllamaServer, signal?: AbortSignal): Pr
 }
 
 /** With how many tokens the server has a model in memory now. Null when it hasn't, and of older servers, which don't say. */
-export async function loadedContext(
-  server: OllamaServer,
-  model: string,
-  signal?: AbortSignal,
-): Promise<number | null> {
-  const request = { timeoutMs: PING_TIMEOUT_MS, signal }
+export async function loadedContext(server: OllamaServer, model: string): Promise<number | null> {
+  const request = { timeoutMs: PING_TIMEOUT_MS }
   const running = await call<{ models?: (Tag & { context_length?: unknown })[] }>(server, '/api/ps', request)
   const loaded = (running.models ?? []).find(each => each?.name === model || each?.model === model)
   return positive(loaded?.context_length) ? loaded.context_length : null

@@ -44,18 +44,13 @@ interface ProxyTarget {
 const HOSTS = '/api/nginx/proxy-hosts'
 const CERTIFICATES = '/api/nginx/certificates'
 
-export async function signIn(
-  login: ProxyLogin,
-  signal?: AbortSignal,
-  onRequest?: OnRequest,
-): Promise<ProxySession> {
+export async function signIn(login: ProxyLogin, signal?: AbortSignal): Promise<ProxySession> {
   const base = login.url.replace(/\/+$/, '')
   const body = { identity: login.email, secret: login.password }
   const answer = await req<{ token?: string; requires_2fa?: boolean } | undefined>(base, '/api/tokens', {
     method: 'POST',
     body,
     signal,
-    onRequest,
   }).catch(error => {
     if (!refusesLogin(error.status, error.message)) throw error
     const { status, request } = error as ProxyError
@@ -98,9 +93,8 @@ export async function mayBeHidden(
 export const listProxyHosts = async (
   { base, token }: ProxySession,
   signal?: AbortSignal,
-  onRequest?: OnRequest,
 ): Promise<ProxyHost[]> => {
-  const hosts = (await req<ProxyHost[] | undefined>(base, HOSTS, { token, signal, onRequest })) ?? []
+  const hosts = (await req<ProxyHost[] | undefined>(base, HOSTS, { token, signal })) ?? []
   if (Array.isArray(hosts)) return hosts
   throw new ProxyError('Nginx Proxy Manager didn’t return its proxy hosts.')
 }
@@ -109,10 +103,9 @@ export async function findProxyHost(
   session: ProxySession,
   hostname: string,
   signal?: AbortSignal,
-  onRequest?: OnRequest,
 ): Promise<ProxyHost | undefined> {
   const wanted = hostname.toLowerCase()
-  const hosts = await listProxyHosts(session, signal, onRequest)
+  const hosts = await listProxyHosts(session, signal)
   return hosts.find(({ domain_names }) => domain_names.some(name => name.toLowerCase() === wanted))
 }
 

@@ -18,7 +18,7 @@ function halves(entry: string): [name: string, address: string] | null {
   return colon > 0 ? [entry.slice(0, colon), entry.slice(colon + 1)] : null
 }
 
-function parseExtraHost(item: unknown, field = 'Extra hosts'): string | null {
+function parseExtraHost(item: unknown): string | null {
   let pair: [string, string] | null
   if (isObject(item)) {
     const { host, hostname, ip, address } = item as Record<string, unknown>
@@ -30,43 +30,40 @@ function parseExtraHost(item: unknown, field = 'Extra hosts'): string | null {
     pair = halves(text)
     if (!pair) {
       throw new ExtraHostsError(
-        `${field}: “${shown(text)}” looks like hostname:ip (or hostname:host-gateway).`,
+        `Extra hosts: “${shown(text)}” looks like hostname:ip (or hostname:host-gateway).`,
       )
     }
   }
   const name = pair[0].trim().toLowerCase().replace(/\.$/, '')
   const address = pair[1].trim().toLowerCase()
   if (name.length > LONGEST_NAME || !NAME.test(name))
-    throw new ExtraHostsError(`${field}: “${shown(name)}” isn’t a host name.`)
+    throw new ExtraHostsError(`Extra hosts: “${shown(name)}” isn’t a host name.`)
   if (address !== 'host-gateway' && !isIP(address))
-    throw new ExtraHostsError(`${field}: “${shown(address)}” isn’t an IP address or host-gateway.`)
+    throw new ExtraHostsError(`Extra hosts: “${shown(address)}” isn’t an IP address or host-gateway.`)
   return `${name}:${address}`
 }
 
 /** `stored` is what stays when nothing was given at all. */
-export function parseExtraHosts(
-  raw: unknown,
-  stored: readonly string[] = [],
-  field = 'Extra hosts',
-): readonly string[] {
+export function parseExtraHosts(raw: unknown, stored: readonly string[] = []): readonly string[] {
   if (raw === undefined) return stored
   const hosts = new Map<string, string>()
-  for (const item of itemsOf(raw, field)) {
-    const entry = parseExtraHost(item, field)
+  for (const item of itemsOf(raw)) {
+    const entry = parseExtraHost(item)
     if (!entry) continue
     const [name = ''] = halves(entry) ?? []
-    if (hosts.has(name)) throw new ExtraHostsError(`${field}: “${name}” is listed twice.`)
+    if (hosts.has(name)) throw new ExtraHostsError(`Extra hosts: “${name}” is listed twice.`)
     hosts.set(name, entry)
-    if (hosts.size > MAX_EXTRA_HOSTS) throw new ExtraHostsError(`${field}: up to ${MAX_EXTRA_HOSTS} entries.`)
+    if (hosts.size > MAX_EXTRA_HOSTS)
+      throw new ExtraHostsError(`Extra hosts: up to ${MAX_EXTRA_HOSTS} entries.`)
   }
   return [...hosts.values()]
 }
 
-function itemsOf(raw: unknown, field: string): unknown[] {
+function itemsOf(raw: unknown): unknown[] {
   if (raw === null) return []
   if (Array.isArray(raw)) return raw
   if (typeof raw === 'string') return raw.split(/[\s,]+/)
-  throw new ExtraHostsError(`${field}: enter a list of hostname:ip entries.`)
+  throw new ExtraHostsError(`Extra hosts: enter a list of hostname:ip entries.`)
 }
 
 /** A service's own, in either form of a compose file, and those of the setup, which win. */

@@ -19,7 +19,7 @@ export function portOf(value: unknown): number | null | undefined {
 const SEPARATOR = /\s*(?:→|->|:)\s*/g
 
 /** "3000→8080", or an object with both. */
-function parsePort(item: unknown, field = 'Ports'): HostPort | null {
+function parsePort(item: unknown): HostPort | null {
   let pair: unknown[]
   if (isObject(item)) {
     const { container, containerPort, target, host, hostPort, published } = item as Record<string, unknown>
@@ -29,43 +29,38 @@ function parsePort(item: unknown, field = 'Ports'): HostPort | null {
     if (!text) return null
     pair = text.split(SEPARATOR)
     if (pair.length !== 2)
-      throw new PortsError(`${field}: “${text.slice(0, 40)}” looks like container→host (3000→8080).`)
+      throw new PortsError(`Ports: “${text.slice(0, 40)}” looks like container→host (3000→8080).`)
   }
   const [container, host] = pair.map(portOf)
   if (container === undefined && host === undefined) return null
-  if (!container) throw new PortsError(`${field}: the container port is a number from 1 to ${LAST_PORT}.`)
-  if (!host)
-    throw new PortsError(`${field}: the host port for ${container} is a number from 1 to ${LAST_PORT}.`)
+  if (!container) throw new PortsError(`Ports: the container port is a number from 1 to ${LAST_PORT}.`)
+  if (!host) throw new PortsError(`Ports: the host port for ${container} is a number from 1 to ${LAST_PORT}.`)
   return { container, host }
 }
 
 /** `stored` is what stays when nothing was given at all. */
-export function parsePorts(
-  raw: unknown,
-  stored: readonly HostPort[] = [],
-  field = 'Ports',
-): readonly HostPort[] {
+export function parsePorts(raw: unknown, stored: readonly HostPort[] = []): readonly HostPort[] {
   if (raw === undefined) return stored
   const ports: HostPort[] = []
-  for (const item of portRows(raw, field)) {
-    const port = parsePort(item, field)
+  for (const item of portRows(raw)) {
+    const port = parsePort(item)
     if (!port) continue
     if (ports.some(({ host }) => host === port.host))
-      throw new PortsError(`${field}: host port ${port.host} is listed twice.`)
+      throw new PortsError(`Ports: host port ${port.host} is listed twice.`)
     if (ports.some(({ container }) => container === port.container))
-      throw new PortsError(`${field}: container port ${port.container} is listed twice.`)
+      throw new PortsError(`Ports: container port ${port.container} is listed twice.`)
     ports.push(port)
-    if (ports.length > MAX_PORTS) throw new PortsError(`${field}: up to ${MAX_PORTS} ports.`)
+    if (ports.length > MAX_PORTS) throw new PortsError(`Ports: up to ${MAX_PORTS} ports.`)
   }
   return ports
 }
 
 /** One for each port: a text like "3000→8080", or an object. */
-function portRows(raw: unknown, field: string): unknown[] {
+function portRows(raw: unknown): unknown[] {
   if (raw === null) return []
   if (Array.isArray(raw)) return raw
   if (typeof raw === 'string') return raw.replace(SEPARATOR, '→').split(/[\s,;]+/)
-  throw new PortsError(`${field}: enter a list of container → host ports.`)
+  throw new PortsError('Ports: enter a list of container → host ports.')
 }
 
 // ── With the application's own port ──────────────────────────────────────────────────────────────────────────────
@@ -79,7 +74,7 @@ const FIRST_ROW = 'Ports: the first row is the port the app listens on inside th
  * Null: no row has anything in it.
  */
 export function rowsOf(ports: unknown, hostToo: string): Ports | null {
-  const rows = portRows(ports, 'Ports').filter(row => !isBlank(row))
+  const rows = portRows(ports).filter(row => !isBlank(row))
   const [first] = rows
   if (!rows.length) return null
   const [container, host] = sidesOf(first)

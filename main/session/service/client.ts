@@ -60,12 +60,8 @@ export async function call<T>(
 }
 
 /** For what reads on from page to page, and for what the gate itself waits for. */
-export const send = <T>(
-  method: string,
-  path: string,
-  body?: unknown,
-  headers?: Headers,
-): Promise<Result<Answer<T>>> => sendTo(activeWorkspaceId(), method, path, body, headers)
+export const send = <T>(method: string, path: string, body?: unknown): Promise<Result<Answer<T>>> =>
+  sendTo(activeWorkspaceId(), method, path, body)
 
 export async function sendTo<T>(
   workspaceId: string | null,

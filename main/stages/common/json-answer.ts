@@ -48,8 +48,8 @@ export const textOf = (value: unknown, longest = 4000): string | null =>
 const LONGEST_ITEM = 600
 
 /** The first ones. */
-export const textsOf = (value: unknown, most = 20, longest = LONGEST_ITEM): string[] =>
-  (Array.isArray(value) ? value : []).flatMap(item => textOf(item, longest) ?? []).slice(0, most)
+export const textsOf = (value: unknown, most = 20): string[] =>
+  (Array.isArray(value) ? value : []).flatMap(item => textOf(item, LONGEST_ITEM) ?? []).slice(0, most)
 
 export const isPort = (value: unknown): value is number =>
   Number.isInteger(value) && Number(value) >= 1 && Number(value) <= 65_535

@@ -1,7 +1,6 @@
 /** The comments on an artifact, for places that don’t show the artifact itself. */
 import { MessageSquarePlus } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { CommentAnchor } from '../../../main/pipeline/records'
 import type { Artifact, Stage } from '../../../main/session/records'
 import { Button, InlineAlert, Loading } from '../../ui/kit'
 import { Part } from '../part'
@@ -16,34 +15,19 @@ interface ArtifactCommentsProps {
   artifact: CommentedArtifact
   comments: Comments
   changeRequest: ChangeRequest | null
-  /** What new comments are about. With a section, only what was said of that one is listed. */
-  anchor?: Partial<CommentAnchor> | null
-  label?: string
-  emptyText?: string
 }
 
-function ArtifactComments({
-  artifact,
-  comments,
-  changeRequest,
-  anchor = null,
-  label = `Comments on ${artifact.fileName}`,
-  emptyText = 'No comments yet.',
-}: ArtifactCommentsProps) {
-  const section = anchor?.section
-  const { visible, resolvedButton } = useThreads(
-    comments,
-    ({ root }) => !section || root.anchor?.section === section,
-  )
+function ArtifactComments({ artifact, comments, changeRequest }: ArtifactCommentsProps) {
+  const { visible, resolvedButton } = useThreads(comments)
   const [composing, setComposing] = useState(false)
   const submit = async (text: string) => {
-    const added = await comments.add({ text, anchor })
+    const added = await comments.add({ text, anchor: null })
     if (added) setComposing(false)
     return added
   }
 
   return (
-    <section aria-label={label} className={styles.comments}>
+    <section aria-label={`Comments on ${artifact.fileName}`} className={styles.comments}>
       {comments.error && (
         <InlineAlert
           tone="danger"
@@ -62,7 +46,7 @@ function ArtifactComments({
         comments.known &&
         !visible.length &&
         !resolvedButton &&
-        !composing && <p className={styles.none}>{emptyText}</p>
+        !composing && <p className={styles.none}>No comments yet.</p>
       )}
       <CommentThreads
         threads={visible}
@@ -74,8 +58,7 @@ function ArtifactComments({
       {composing ? (
         <CommentComposer
           label="Comment"
-          draftKey={[artifact.id, section].filter(Boolean).join(':')}
-          quote={anchor?.quote}
+          draftKey={artifact.id}
           busy={comments.busy === 'new'}
           onSubmit={submit}
           onCancel={() => setComposing(false)}

@@ -1,17 +1,12 @@
 /** What has been said of an artifact, thread by thread. What is settled stays out of sight until somebody asks for it. */
 import { useMemo, useState } from 'react'
 import { Button } from '../../ui/kit'
-import { type Thread, threadsOf } from './threads'
+import { threadsOf } from './threads'
 import type { Comments } from './use-comments'
 
-const everywhere = () => true
-
-export function useThreads(
-  { comments, answered }: Comments,
-  isHere: (thread: Thread) => boolean = everywhere,
-) {
+export function useThreads({ comments, answered }: Comments) {
   const [showResolved, setShowResolved] = useState(false)
-  const threads = useMemo(() => threadsOf(comments), [comments]).filter(isHere)
+  const threads = useMemo(() => threadsOf(comments), [comments])
   const resolved = threads.filter(({ root }) => root.resolved).length
   return {
     visible: threads.filter(({ root }) => showResolved || !root.resolved || answered.includes(root.id)),

@@ -172,8 +172,8 @@ export function warningText({ field, line, issue }: FileIssue): string {
   return line == null ? issue : `Line ${line}: ${issue}`
 }
 
-export function importWarningsText(warnings: readonly FileIssue[], max = 4): string {
-  const shown = warnings.slice(0, max).map(warningText)
+export function importWarningsText(warnings: readonly FileIssue[]): string {
+  const shown = warnings.slice(0, 4).map(warningText)
   const more = warnings.length - shown.length
   return [...shown, ...(more ? [`and ${more} more`] : [])].join('; ')
 }

@@ -41,8 +41,8 @@ export const plain =
 
 type Settled<T> = { ok: true; data: T } | { ok: false; error: string }
 
-export async function settle<T>(request: () => Promise<Result<T>>, fallback?: string): Promise<Settled<T>> {
-  const result = await ask(request, fallback)
+export async function settle<T>(request: () => Promise<Result<T>>): Promise<Settled<T>> {
+  const result = await ask(request)
   return result.ok ? result : { ok: false, error: result.error.message }
 }
 

@@ -104,7 +104,7 @@ interface Lines {
   body: string
 }
 
-export function sliceLines(text: string, startLine: number, maxLines: number, budget = BODY_CHARS): Lines {
+export function sliceLines(text: string, startLine: number, maxLines: number): Lines {
   const lines = text.split(/\r?\n/)
   if (lines.length > 1 && !lines.at(-1)) lines.pop()
   const total = lines.length
@@ -114,7 +114,7 @@ export function sliceLines(text: string, startLine: number, maxLines: number, bu
   let last = first - 1
   for (const line of lines.slice(first - 1, first - 1 + maxLines)) {
     const row = `${String(last + 1).padStart(digits)}│ ${shortened(line)}\n`
-    if (body && body.length + row.length > budget) break
+    if (body && body.length + row.length > BODY_CHARS) break
     body += row
     last++
   }

@@ -69,8 +69,8 @@ async function prepare(): Promise<void> {
   prepared = { client, tools: selectReadOnly(tools) }
 }
 
-const selectReadOnly = (tools: Tool[], allowed: readonly string[] = PIPELINE_TOOLS): Tool[] =>
-  tools.filter(({ name, annotations }) => allowed.includes(name) && annotations?.readOnlyHint === true)
+const selectReadOnly = (tools: Tool[]): Tool[] =>
+  tools.filter(({ name, annotations }) => PIPELINE_TOOLS.includes(name) && annotations?.readOnlyHint === true)
 
 export const pipelineTools = (): SupportTool[] => prepared?.tools.map(toolOf) ?? []
 

@@ -14,11 +14,10 @@ export function cap(
   findings: readonly NewFinding[],
   what: string,
   listed: readonly NewFinding[] = [],
-  most = MAX_FINDINGS,
 ): NewFinding[] {
   const bySeverity = (all: readonly NewFinding[]) => all.toSorted((one, other) => rankOf(one) - rankOf(other))
   const all = bySeverity([...listed, ...findings])
-  const places = new Set(all.slice(0, all.length > most ? most - 1 : most))
+  const places = new Set(all.slice(0, all.length > MAX_FINDINGS ? MAX_FINDINGS - 1 : MAX_FINDINGS))
   const sorted = bySeverity(findings)
   const rest = sorted.filter(each => !places.has(each))
   // A finding that stands for a single other one would only take its place.

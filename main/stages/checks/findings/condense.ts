@@ -21,11 +21,7 @@ const LEVELS: readonly Gather[] = [
 ]
 
 /** `decided`: what has been dismissed, by fingerprint. That goes on to count, also when fewer are left by now. */
-export function condensed(
-  found: readonly NewFinding[],
-  decided: ReadonlySet<string>,
-  most = MAX_FINDINGS,
-): readonly NewFinding[] {
+export function condensed(found: readonly NewFinding[], decided: ReadonlySet<string>): readonly NewFinding[] {
   const isDecided = (finding: NewFinding | null) => finding !== null && decided.has(fingerprint(finding))
   const settled: NewFinding[] = []
   const open: NewFinding[] = []
@@ -35,7 +31,7 @@ export function condensed(
     else open.push(finding)
   }
   let listed: readonly NewFinding[] = open
-  for (const gather of LEVELS) if (listed.length > most) listed = gatheredBy(gather, open)
+  for (const gather of LEVELS) if (listed.length > MAX_FINDINGS) listed = gatheredBy(gather, open)
   // Each that stands for many stands there once.
   const wholes = new Map(
     settled.map(finding => [finding.snippet === null ? fingerprint(finding) : finding, finding]),

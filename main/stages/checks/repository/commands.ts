@@ -55,13 +55,9 @@ async function packageVersion(file: string): Promise<string | undefined> {
 }
 
 /** "10.17.0" */
-export async function versionOf(
-  { exec }: Pick<CheckContext, 'exec'>,
-  file: string,
-  args: readonly string[] = ['--version'],
-): Promise<string | null> {
+export async function versionOf({ exec }: Pick<CheckContext, 'exec'>, file: string): Promise<string | null> {
   const known = await packageVersion(file)
   if (known) return known
-  const { stdout, stderr } = await exec(file, args, { echo: false, timeoutMs: VERSION_MS })
+  const { stdout, stderr } = await exec(file, ['--version'], { echo: false, timeoutMs: VERSION_MS })
   return /\d+\.\d+(?:\.\d+)?/.exec(`${stdout}\n${stderr}`)?.[0] ?? null
 }

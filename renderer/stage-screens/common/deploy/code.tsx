@@ -27,11 +27,11 @@ export function toneOf(line: string): TermTone {
   return line.startsWith('-') && !line.startsWith('---') ? 'error' : 'text'
 }
 
-export function CopyButton({ text, label = 'Copy' }: { text: string; label?: string }) {
+export function CopyButton({ text }: { text: string }) {
   const { copied, copy } = useCopied()
   return (
     <Button size="sm" variant="ghost" icon={copied ? Check : Copy} onClick={() => copy(text)}>
-      {copied ? 'Copied' : label}
+      {copied ? 'Copied' : 'Copy'}
     </Button>
   )
 }
