@@ -1,9 +1,9 @@
 /** How the agents behind the selected project’s stages did in a period, what that cost, and the reports made of it. */
 import { ChartColumn, Download, FileChartColumn, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
-import { METRICS_PERIODS } from '../../../common/metrics'
+import { METRICS_PERIODS, USUAL_PERIOD } from '../../../common/metrics'
 import { NoProjectSelected } from '../../projects/pipeline/no-project/no-project-selected'
-import { NEEDS_CONNECTION, useApi, useConnectivity } from '../../ui/data'
+import { NEEDS_CONNECTION, useApi, useConnectivity, useRemembered } from '../../ui/data'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, SegmentedControl, Toast } from '../../ui/kit'
 import { type SelectedProject, useSelectedProject } from '../../ui/session'
@@ -16,7 +16,6 @@ import { StageSuccess } from './cards/stage-success'
 import { emptyMetrics, useMetrics } from './metrics-data'
 import { useMetricsFiles } from './metrics-files'
 import styles from './metrics-screen.module.css'
-import { usePeriod } from './period'
 import { AllReportsDialog } from './reports/all-reports-dialog'
 import { ReportsCard } from './reports/reports-card'
 
@@ -38,7 +37,9 @@ export function AgentMetricsScreen() {
 
 function ProjectMetrics({ selected }: { selected: SelectedProject }) {
   const { id: projectId } = selected
-  const [period, setPeriod] = usePeriod()
+  // One for all projects.
+  const [chosen, setPeriod] = useRemembered('plovin:metrics-period')
+  const period = METRICS_PERIODS.find(each => each === chosen) ?? USUAL_PERIOD
   const [agent, setAgent] = useState<string | null>(null)
   const [showsAll, setShowsAll] = useState(false)
   const { online } = useConnectivity()

@@ -7,13 +7,14 @@ import { StageActionsGuard } from '../../ui/session'
 import { isLoopProject } from './loop/loop'
 import { templateOf } from './loop/loop-phases-card'
 import styles from './overview.module.css'
-import type { PipelineView } from './remembered-view'
 import { progressLabel } from './stages/rules'
 
 const VIEWS = [
   { value: 'list', label: 'List' },
   { value: 'loop', label: 'Loop' },
 ] as const
+
+type PipelineView = 'list' | 'loop'
 
 interface OverviewHeaderProps {
   project: Project

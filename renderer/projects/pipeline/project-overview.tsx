@@ -3,7 +3,7 @@ import { TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Project } from '../../../main/session/records'
-import { useAction, useConnectivity } from '../../ui/data'
+import { useAction, useConnectivity, useRemembered } from '../../ui/data'
 import { hasStageScreen, stagePath } from '../../ui/format'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, Loading } from '../../ui/kit'
@@ -15,7 +15,6 @@ import { OverviewActions } from './overview-actions'
 import { useOverviewData } from './overview-data'
 import { OverviewHeader } from './overview-header'
 import { ContextRail } from './rail/context-rail'
-import { type PipelineView, readPipelineView, storePipelineView } from './remembered-view'
 import { startBlock, startsNext } from './stages/rules'
 import { StageList } from './stages/stage-list'
 import { TemplateSwitchDialog } from './template-switch/template-switch-dialog'
@@ -26,7 +25,7 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
   const { online } = useConnectivity()
   const { canRun } = useStageAccess()
   const navigate = useNavigate()
-  const [chosenView, setChosenView] = useState(() => readPipelineView(selected.id))
+  const [chosenView, setChosenView] = useRemembered(`plovin.pipeline.view.${selected.id}`)
   const [selectedNode, setSelectedNode] = useState<number | null>(null)
   const [expanded, setExpanded] = useExpanded(project, loaded.refreshing)
   const [switchOpen, setSwitchOpen] = useState(false)
@@ -34,7 +33,7 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
   const toggling = busy !== null
 
   const loopOffered = isLoopProject(project) && loop.supported !== false
-  const view = loopOffered ? chosenView : 'list'
+  const view = loopOffered && chosenView !== 'list' ? 'loop' : 'list'
 
   const togglePause = async ({ id, paused }: Project) => {
     const { pipeline } = window.plovin!
@@ -78,14 +77,7 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
     <OverviewHeader
       project={project}
       view={view}
-      onView={
-        loopOffered
-          ? (next: PipelineView) => {
-              setChosenView(next)
-              storePipelineView(project.id, next)
-            }
-          : null
-      }
+      onView={loopOffered ? setChosenView : null}
       toggling={toggling}
       onResume={() => togglePause(project)}
       error={error}

@@ -3,8 +3,7 @@
  * keys from somebody who writes: then it waits, and the notice leads to it.
  */
 import { useEffect, useEffectEvent, useState } from 'react'
-import { usePolling } from '../../ui/data'
-import { markReportSeen, reportSeen } from './report-seen'
+import { usePolling, useRemembered } from '../../ui/data'
 import type { LoadedStage06 } from './use-stage06'
 
 const ASK_MS = 1000
@@ -14,7 +13,7 @@ const writes = () => document.activeElement?.matches('input, textarea, [contente
 export function useReport({ state, held }: LoadedStage06, otherDialog: boolean) {
   const { projectId, report, working } = state
   const [isOpen, setOpen] = useState(false)
-  const [seen, setSeen] = useState(() => reportSeen(projectId))
+  const [seen, setSeen] = useRemembered(`plovin:stage06-report-seen:${projectId}`)
   const news = Boolean(report?.problems.length) && report?.signature !== seen
   const wanted = news && !isOpen && !otherDialog && !working?.fixing && !held
 
@@ -33,9 +32,7 @@ export function useReport({ state, held }: LoadedStage06, otherDialog: boolean) 
     open: () => setOpen(true),
     close() {
       setOpen(false)
-      if (!report) return
-      markReportSeen(projectId, report.signature)
-      setSeen(report.signature)
+      if (report) setSeen(report.signature)
     },
   }
 }

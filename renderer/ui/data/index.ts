@@ -24,6 +24,7 @@ export { useInbox } from './inbox'
 export { InviteLinkProvider, useInviteLink } from './invite-link'
 export { useKeychain, useKeychainProblem, useNotKept, useUntilQuit } from './keychain'
 export { ProjectsProvider, useProjects } from './projects'
+export { useRemembered } from './remembered'
 export {
   createRemoteSupportStore,
   OFF_STATUS,

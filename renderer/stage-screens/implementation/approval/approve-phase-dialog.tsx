@@ -1,7 +1,8 @@
 /** Approves the phase under review, which merges it; or the stage, when every phase is merged. */
 import { ExternalLink, GitMerge } from 'lucide-react'
-import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId } from 'react'
 import type { PhaseView, Stage06View } from '../../../../main/stages/build/phases/records'
+import { useRemembered } from '../../../ui/data'
 import { counted, OS, pad2 } from '../../../ui/format'
 import { ButtonLink, Switch } from '../../../ui/kit'
 import { ApprovalDialog, useStageAgent } from '../../common'
@@ -9,7 +10,6 @@ import { ChecksLine } from '../report/checks-line'
 import type { LoadedStage06 } from '../use-stage06'
 import { countDone, phaseTitle } from '../words'
 import styles from './approval.module.css'
-import { readContinue, saveContinue } from './continue-next'
 
 interface ApprovePhaseDialogProps {
   s: LoadedStage06
@@ -23,7 +23,9 @@ const UNREAD =
 
 export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProps) {
   const { state } = s
-  const [continueNext, setContinueNext] = useState(readContinue)
+  // As the user last chose it in any project.
+  const [chosen, choose] = useRemembered('plovin:stage06-continue-next')
+  const continueNext = chosen !== 'false'
   const merged = phase.status === 'merged'
   const last = state.phases.every(other => other.id === phase.id || other.status === 'merged')
   const next = state.phases.find(({ number, status }) => number > phase.number && status !== 'merged')
@@ -66,16 +68,7 @@ export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProp
           </ul>
         </section>
       )}
-      {!merged && next && (
-        <ContinueNext
-          next={next}
-          on={continueNext}
-          onChange={on => {
-            setContinueNext(on)
-            saveContinue(on)
-          }}
-        />
-      )}
+      {!merged && next && <ContinueNext next={next} on={continueNext} onChange={on => choose(String(on))} />}
     </ApprovalDialog>
   )
 }
