@@ -1,14 +1,23 @@
 /** The frame of every settings page: the column of pages, and the top bar that takes each page's buttons. */
-import { BookOpen } from 'lucide-react'
+import { Bell, BookOpen, Building2, Cable, Cpu, GitBranch, KeyRound, LifeBuoy } from 'lucide-react'
 import { useState } from 'react'
 import { Outlet } from 'react-router'
 import type { UpdateSnapshot } from '../../main/updates/records'
 import { plain, updateAvailable, useApi, useUpdateDialog, useUpdates } from '../ui/data'
-import { Button, StatusDot, SubNav, SubNavItem, Topbar } from '../ui/kit'
+import { Button, type KitIcon, StatusDot, SubNav, SubNavItem, Topbar } from '../ui/kit'
 import { useWorkspace } from '../ui/session'
 import type { SettingsOutlet } from './page'
-import { SECTIONS } from './sections'
 import styles from './settings-screen.module.css'
+
+const SECTIONS: { to: string; label: string; icon: KitIcon }[] = [
+  { to: 'workspace', label: 'Workspace', icon: Building2 },
+  { to: 'repositories', label: 'Repository providers', icon: GitBranch },
+  { to: 'secrets', label: 'Secrets vault', icon: KeyRound },
+  { to: 'notifications', label: 'Notifications', icon: Bell },
+  { to: 'mcp-server', label: 'MCP server', icon: Cable },
+  { to: 'models', label: 'AI models', icon: Cpu },
+  { to: 'support', label: 'Support', icon: LifeBuoy },
+]
 
 export function SettingsScreen() {
   const workspace = useWorkspace().me?.workspace?.name

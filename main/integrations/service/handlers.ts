@@ -3,12 +3,15 @@
 
 import { handle, pushTo } from '../../core/bridge/handlers'
 import { IntegrationsChannels } from '../../core/bridge/integrations'
+import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
+import { type ModelChoice, models, setDefaultModel } from '../../session'
 import type { ShellWindow } from '../../shell/types'
+import type { PlovinModels } from '../answers'
+import { laterAreas } from '../later-areas'
 import { testConnection } from './connection-test'
 import { listHere } from './list'
 import { cancel, cancelAll, sendInput } from './lock'
-import { plovinModels, plovinSetModel } from './models'
 import { type Emit, install, localStatus, runProbe, signIn } from './programs'
 import {
   disconnect,
@@ -59,3 +62,16 @@ export function registerIntegrationsHandlers(): void {
 }
 
 const text = (value: unknown): string => String(value ?? '')
+
+const plovinModels = async (): Promise<Result<PlovinModels>> => ok(await withOpencode(await models()))
+
+async function plovinSetModel(model: unknown): Promise<Result<PlovinModels>> {
+  const chosen = await setDefaultModel(model)
+  if (chosen.ok) return ok(await withOpencode(chosen.data))
+  return fail('validation_failed', chosen.error.message || 'Couldn’t save the default model.')
+}
+
+const withOpencode = async (choice: ModelChoice): Promise<PlovinModels> => ({
+  ...choice,
+  opencode: await laterAreas().opencodeRunsOn(choice.refusal ? null : choice.effective),
+})

@@ -4,7 +4,12 @@ import { DEFAULT_SUPPORT_GROUPS } from '../../../common/support'
 import { listeners } from '../../session'
 import type { RemoteSupportStatus } from '../records'
 import { listSupportActivity } from './activity'
-import { defaultGroups } from './groups'
+import type { SupportGroups } from './protocol'
+
+const defaultGroups = (screenshot = DEFAULT_SUPPORT_GROUPS.screenshot): SupportGroups => ({
+  ...DEFAULT_SUPPORT_GROUPS,
+  screenshot,
+})
 
 type State = Omit<RemoteSupportStatus, 'activity'>
 

@@ -7,13 +7,20 @@ import { stagesMark } from '../common/deploying/watched'
 import { upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
 import type { StageStore } from '../common/store-types'
-import { approves } from './approves'
 import type { Stage08Memory } from './memory'
 import { keepFacts } from './record/facts'
 import { fold } from './record/fold'
 import { blank, inputOf, load, lookAround, refresh } from './record/load'
-import { waits } from './record/phase'
+import { gateReasons, waits } from './record/phase'
+import { versionOf } from './record/versions'
 import { view } from './view/view'
+
+/** A click on "Approve" approves this deployment, as it answers at the address now. */
+function approves(r: Stage08Memory): { what: string; pieces: unknown } | null {
+  const [deployment] = r.deployments
+  if (!deployment || gateReasons(r).length) return null
+  return { what: versionOf(r, deployment), pieces: [deployment.id, deployment.finishedAt] }
+}
 
 const PACE_MS = 300
 

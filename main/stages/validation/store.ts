@@ -16,16 +16,34 @@ import { newestRun, type StageRecord, upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
 import type { StageStore } from '../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../definition'
-import { approves } from './approves'
 import type { Stage09Memory } from './memory'
 import { readAccount } from './record/account'
 import { fold, ofNoRun } from './record/fold'
 import { laterViews } from './record/later'
 import { REPORT, REPORT_PATH } from './record/paths'
+import { phaseOf } from './record/phase'
 import { layOver, NOTHING_SERVED, readServed } from './record/served'
 import { NO_TARGET, readTarget } from './record/target'
 import { view } from './record/view'
+import { waiversOf } from './record/waivers-file'
 import type { Stage09Event, Stage09Working } from './records'
+import { requirementWaiver, scenarioWaiver } from './verdict/waivers'
+
+/** A click on "Approve" approves this report, of the version that is live, with all that its reviewer ignores. */
+function approves(r: Stage09Memory): { what: string; pieces: unknown } | null {
+  const run = newestRun(r)
+  if (!run || phaseOf(r) !== 'ready') return null
+  const { report, target, scenarios, requirements } = r
+  const waivers = waiversOf(r.project.id)
+  const waived = [
+    ...scenarios.map(each => [each.key, scenarioWaiver(waivers, each)?.note]),
+    ...requirements.map(each => [each.id, requirementWaiver(waivers, each, scenarios)?.note]),
+  ].filter(([, note]) => note)
+  return {
+    what: `Run #${run.number}`,
+    pieces: [run.id, report?.id, report?.currentVersion, target.version, target.deploymentId, waived],
+  }
+}
 
 const PACE_MS = 80
 

@@ -2,7 +2,7 @@
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import type { Stage } from '../../../main/session/records'
-import type { CheckKey } from '../../../main/stages/checks/records'
+import type { CheckKey, CheckView, Stage07View } from '../../../main/stages/checks/records'
 import { type SelectedProject, useStageAccess } from '../../ui/session'
 import { isShown, Panes, StageLoading, StagePage, TestSettingsDialog, useAutoStart } from '../common'
 import { Actions07 } from './actions'
@@ -14,7 +14,6 @@ import { DismissDialog } from './dialogs/dismiss-dialog'
 import { Header07 } from './header'
 import { Notices07 } from './notices'
 import { ChecksPanel } from './panel/checks-panel'
-import { checkToShow } from './shown'
 import styles from './stage07-screen.module.css'
 import { type LoadedStage07, useStage07 } from './use-stage07'
 import { canStart07 } from './words'
@@ -106,5 +105,29 @@ function Loaded({ s, project, title, next, upstream }: Stage07ScreenProps & { s:
         />
       )}
     </>
+  )
+}
+
+interface Looked {
+  /** The user’s choice. */
+  picked: CheckKey | null
+  /** On show until now. */
+  last: CheckKey | null
+}
+
+/** The one that was picked, else the one that needs a look. */
+function checkToShow(
+  { checks, working }: Pick<Stage07View, 'checks' | 'working'>,
+  { picked, last }: Looked,
+): CheckView | null {
+  const named = (key: CheckKey | null | undefined) => checks.find(check => check.key === key)
+  return (
+    named(picked) ??
+    checks.find(({ open }) => open > 0) ??
+    named(working?.check) ??
+    checks.find(({ status }) => status === 'running') ??
+    named(last) ??
+    checks[0] ??
+    null
   )
 }

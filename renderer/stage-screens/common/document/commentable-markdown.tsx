@@ -16,7 +16,6 @@ import { Button, cx } from '../../../ui/kit'
 import { Markdown } from '../../../ui/markdown'
 import { Refusal } from '../notices/refusal'
 import styles from './commentable-markdown.module.css'
-import { selectionIn } from './selection'
 
 interface Commented {
   artifact: CommentedArtifact
@@ -120,4 +119,14 @@ function SectionRow({ section, threads, first, ...commented }: SectionRowProps) 
       )}
     </div>
   )
+}
+
+const LONGEST = 2000
+
+/** The passage that the reader has selected, when it begins in this element. */
+function selectionIn(element: Element | null): string | null {
+  const selection = getSelection()
+  if (!selection || selection.isCollapsed || !element?.contains(selection.getRangeAt(0).startContainer))
+    return null
+  return selection.toString().replace(/\s+/g, ' ').trim().slice(0, LONGEST) || null
 }

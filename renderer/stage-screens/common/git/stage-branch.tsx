@@ -1,12 +1,12 @@
 /** One line under a stage’s facts: its branch, the last commit, and how far that is on its way to the base branch. */
 import { GitBranch } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import { RepositoryAddress } from '../../../projects/repository-address'
+import { ask, useApi } from '../../../ui/data'
 import { relativeTime } from '../../../ui/format'
 import { Button, Icon } from '../../../ui/kit'
 import { branchStatus } from './branch-status'
 import styles from './stage-branch.module.css'
-import { useStageGit } from './stage-git'
 
 interface StageBranchProps {
   projectId: string
@@ -83,4 +83,31 @@ function Address({ to, title, children }: { to: string | null; title: string; ch
       {children}
     </a>
   )
+}
+
+function useStageGit(projectId: string, stageNumber: number) {
+  const { stageGit, stageGitRetry, onStageGit } = window.plovin!.pipeline
+  const [retrying, setRetrying] = useState(false)
+  const { data: state, set } = useApi(
+    'pipeline.stageGit',
+    () => stageGit(projectId, stageNumber),
+    [projectId, stageNumber],
+    {
+      keep: false,
+      follow: take =>
+        onStageGit(
+          pushed => pushed.projectId === projectId && pushed.stageNumber === stageNumber && take(pushed),
+        ),
+    },
+  )
+  return {
+    state,
+    retrying,
+    async retry() {
+      setRetrying(true)
+      const answer = await ask(() => stageGitRetry(projectId, stageNumber))
+      setRetrying(false)
+      if (answer.ok) set(answer.data)
+    },
+  }
 }

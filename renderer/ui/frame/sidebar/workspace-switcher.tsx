@@ -2,12 +2,28 @@
 import { Building2, Check, LoaderCircle, User } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useNavigate } from 'react-router'
-import type { WorkspaceKind } from '../../../../main/session/account-records'
+import type { WorkspaceKind, WorkspaceSummary } from '../../../../main/session/account-records'
+import { ROLE_LABEL } from '../../format'
 import { Button, Icon, InlineAlert, type KitIcon, Pill, Popover } from '../../kit'
 import { useWorkspace } from '../../session'
 import styles from './sidebar.module.css'
 import { Choice, SwitcherButton } from './switcher'
-import { KIND_LABEL, workspaceCaption } from './workspace-words'
+
+const KIND_LABEL: Record<WorkspaceKind, string> = {
+  personal: 'Personal',
+  organization: 'Organization',
+}
+
+/** What the user is there, or why they can't go there. */
+function workspaceCaption({
+  available,
+  reason,
+  role,
+  isOwner,
+}: Pick<WorkspaceSummary, 'available' | 'reason' | 'role' | 'isOwner'>): string {
+  if (!available) return reason === 'not_a_member' ? 'No longer a member' : 'Unavailable'
+  return isOwner ? `${ROLE_LABEL[role]} · Owner` : ROLE_LABEL[role]
+}
 
 const KIND_ICON: Record<WorkspaceKind, KitIcon> = { organization: Building2, personal: User }
 
