@@ -15,8 +15,7 @@ export function defaultUserData(platform: string, env: Environment, home = homed
 const FOLDER = 'Plovin Arbenza'
 
 /** Where Linux keeps what belongs to a user's programs. */
-export const dataHome = (env: Environment = process.env, home = homedir()): string =>
-  env.XDG_DATA_HOME || posix.join(home, '.local', 'share')
+export const dataHome = (): string => process.env.XDG_DATA_HOME || posix.join(homedir(), '.local', 'share')
 
 /**
  * Not beside the user data on Linux: some of its programs, which open links where there is no desktop environment, know
@@ -26,11 +25,15 @@ export const launcherFolder = (platform: string, userData: string): string =>
   platform === 'linux' ? posix.join(dataHome(), 'plovin-arbenza') : userData
 
 /** The user's own folder for downloads, which has another name in other languages. */
-export function downloads(home = homedir(), env: Environment = process.env): string {
+export function downloads(): string {
+  const home = homedir()
   const usual = join(home, 'Downloads')
   if (process.platform !== 'linux') return usual
   try {
-    const folders = readFileSync(join(env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'), 'utf8')
+    const folders = readFileSync(
+      join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'),
+      'utf8',
+    )
     const set = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(folders)?.[1]?.replace(/^\$HOME/, home)
     return set && isAbsolute(set) ? set : usual
   } catch {

@@ -58,8 +58,7 @@ export function untilMs(product: LimitedProduct, now = Date.now()): number | nul
   return null
 }
 
-export const isHarnessLimited = (product: LimitedProduct, now?: number): boolean =>
-  untilMs(product, now) !== null
+export const isHarnessLimited = (product: LimitedProduct): boolean => untilMs(product) !== null
 
 /** Undefined `until`: it has ended just now. */
 export function overLimit(product: LimitedProduct): Lack {
@@ -71,7 +70,7 @@ export function overLimit(product: LimitedProduct): Lack {
   }
 }
 
-export function formatHarnessLimitUntil(product: LimitedProduct, now?: number): string | null {
-  const until = untilMs(product, now)
+export function formatHarnessLimitUntil(product: LimitedProduct): string | null {
+  const until = untilMs(product)
   return until === null ? null : formatReset(new Date(until).toISOString())
 }

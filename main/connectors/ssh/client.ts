@@ -24,8 +24,8 @@ function sshLocations(family: Family, env: Env): { before: string[]; after: stri
 }
 
 /** What messages name when there is none. */
-export const expectedSsh = (env: Env, family = OS.family): string =>
-  config().sshCommand ?? sshLocations(family, env).before[0] ?? 'ssh'
+export const expectedSsh = (env: Env): string =>
+  config().sshCommand ?? sshLocations(OS.family, env).before[0] ?? 'ssh'
 
 export async function findSsh(env: Env): Promise<string | null> {
   const { sshCommand } = config()
@@ -65,14 +65,14 @@ export async function sshAgentRunning(env: Env): Promise<boolean> {
   return OS.family === 'windows' && pipeAnswers(AGENT_PIPE)
 }
 
-const pipeAnswers = (path: string, timeoutMs = 1000): Promise<boolean> =>
+const pipeAnswers = (path: string): Promise<boolean> =>
   new Promise(resolve => {
     const socket = connect(path)
     const end = (answers: boolean) => {
       socket.destroy()
       resolve(answers)
     }
-    socket.setTimeout(timeoutMs, () => end(false))
+    socket.setTimeout(1000, () => end(false))
     socket.once('connect', () => end(true))
     socket.once('error', () => end(false))
   })

@@ -11,8 +11,8 @@ import { shell } from '../../core/shell'
 
 const PASSPHRASE = 'PLOVIN_SSH_PASSPHRASE'
 
-export const expandHome = (path: string, home = homedir()): string =>
-  path === '~' ? home : /^~[\\/]/.test(path) ? join(home, path.slice(2)) : path
+export const expandHome = (path: string): string =>
+  path === '~' ? homedir() : /^~[\\/]/.test(path) ? join(homedir(), path.slice(2)) : path
 
 export function sshCommand(
   { host, port, user, auth, keyPath, passphrase }: SshHost,
@@ -84,12 +84,12 @@ const UNLOCK = [
  * The user's configuration may lead over other machines, each with an ssh of its own that asks the same program: for a
  * password, or whether to trust a key.
  */
-const askpassScript = (family: Family, node = process.execPath): { name: string; content: string } =>
+const askpassScript = (family: Family): { name: string; content: string } =>
   family === 'windows'
-    ? { name: 'ssh-askpass.cmd', content: `@"${node}" -e "${UNLOCK}"\r\n` }
+    ? { name: 'ssh-askpass.cmd', content: `@"${process.execPath}" -e "${UNLOCK}"\r\n` }
     : {
         name: 'ssh-askpass.sh',
-        content: `#!/bin/sh\ncase "$1" in "Enter passphrase for "*) exec ${shellQuoted(node)} -e '${UNLOCK}' ;; *) exit 1 ;; esac\n`,
+        content: `#!/bin/sh\ncase "$1" in "Enter passphrase for "*) exec ${shellQuoted(process.execPath)} -e '${UNLOCK}' ;; *) exit 1 ;; esac\n`,
       }
 
 let written: string | null = null

@@ -91,7 +91,8 @@ function write(): void {
   }
 }
 
-function ecosystemDir(env = process.env): string {
+function ecosystemDir(): string {
+  const { env } = process
   const own = env.PLOVIN_ECOSYSTEM_DIR?.trim()
   if (own) return own
   const home = homedir()

@@ -9,14 +9,14 @@ const NAMES = ['PLOVIN_MODELS_KEY']
 const taken: Env = {}
 
 /** Moves them out of this process's environment, which every program that it starts inherits. */
-export function takeOwnSecrets(env: Env = process.env): void {
+export function takeOwnSecrets(): void {
   for (const name of NAMES) {
-    const value = env[name]?.trim()
+    const value = process.env[name]?.trim()
     if (value) {
       taken[name] = value
       remember(name, value)
     }
-    delete env[name]
+    delete process.env[name]
   }
 }
 

@@ -4,12 +4,6 @@ import { DEFAULT_SUPPORT_GROUPS } from '../../../common/support'
 import { listeners } from '../../session'
 import type { RemoteSupportStatus } from '../records'
 import { listSupportActivity } from './activity'
-import type { SupportGroups } from './protocol'
-
-const defaultGroups = (screenshot = DEFAULT_SUPPORT_GROUPS.screenshot): SupportGroups => ({
-  ...DEFAULT_SUPPORT_GROUPS,
-  screenshot,
-})
 
 type State = Omit<RemoteSupportStatus, 'activity'>
 
@@ -20,7 +14,7 @@ const withoutSession = () => ({
   code: null,
   expiresAt: null,
   staff: null,
-  groups: defaultGroups(screenshotPref),
+  groups: { ...DEFAULT_SUPPORT_GROUPS, screenshot: screenshotPref },
   codeProjects: [],
   lastError: null,
   endedReason: null,
