@@ -1,9 +1,9 @@
 // What the testing stage knows of its checks and what they found, what its log tells of them, and what its screen is shown.
 
-import type { StageView, Work } from '../../core/bridge/stage-view'
+import type { AuthoredView, Work } from '../../core/bridge/stage-view'
 import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { WayOn } from '../../core/result'
-import type { Run, RunCheck } from '../../session/records'
+import type { RunCheck } from '../../session/records'
 import type { CheckKey } from '../build/findings/check-names'
 import type { FindingRecord, Found, NewFinding, Severity } from '../common/records'
 
@@ -240,11 +240,8 @@ export interface CheckView {
   costUsd: number
 }
 
-export interface Stage07View extends StageView {
+export interface Stage07View extends Omit<AuthoredView, 'model' | 'failure'> {
   working: Stage07Working | null
-  projectName: string
-  /** The newest first. */
-  runs: Run[]
   phase: Stage07Phase
   /** When its work would have begun without the breaks between its rounds. */
   workedSince: string | null
@@ -258,16 +255,12 @@ export interface Stage07View extends StageView {
   fixQueue: string[]
   commit: Commit | null
   base: string
-  checkout: string | null
   repository: string
   repositoryUrl: string | null
   buildResult: { artifactId: string; version: number } | null
-  costUsd: number
   gitError: string | null
   /** Files that nobody has committed: an approval merges them with the others. */
   pending: string[]
-  error: string | null
-  missingRepository: string | null
   planned: { key: CheckKey; name: string; tool: string }[]
   featuresDoc: string
   testing: TestingPolicy

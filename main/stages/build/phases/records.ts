@@ -1,9 +1,9 @@
 // What stage 06 knows of the phases that it builds, what its log tells of them, and what its screen is shown and sends.
 
 import type { StepChip, TrackerLine } from '../../../../common/agent-lines'
-import type { StageView, Work } from '../../../core/bridge/stage-view'
+import type { AuthoredView, Work } from '../../../core/bridge/stage-view'
 import type { WayOn } from '../../../core/result'
-import type { LoopReturn, Phase, Run, TaskStatus } from '../../../session/records'
+import type { LoopReturn, Phase, TaskStatus } from '../../../session/records'
 import type { PullRequestReport } from '../pull-request/records'
 import type { TaskFile } from '../tasks/records'
 
@@ -375,13 +375,10 @@ export interface UnplannedIteration {
   plan: { number: number; name: string; artifactName: string; fromIteration: number | null } | null
 }
 
-export interface Stage06View extends StageView {
-  projectName: string
+export interface Stage06View extends Omit<AuthoredView, 'failure'> {
   /** The template has no build plan, so everything is built in one phase. */
   singlePhase: boolean
   unplanned: UnplannedIteration | null
-  /** Newest first. */
-  runs: Run[]
   phase: Stage06Phase
   phases: PhaseView[]
   /** The number of the phase that is built or reviewed. */
@@ -397,19 +394,12 @@ export interface Stage06View extends StageView {
   tokens: number
   costUsd: number
   totalCostUsd: number
-  model: string | null
   base: string
-  /** As people read it: "~/Plovin/shop" */
-  checkout: string | null
-  /** "owner/name" */
-  repository: string | null
   repositoryUrl: string | null
   settings: Stage06Settings
   /** An error of git or GitHub that is no reason to stop. */
   gitError: string | null
-  error: string | null
   recovery: Recovery | null
-  missingRepository: string | null
   fixes: ReturnFixRound | null
   interrupted: { run: number; reason: string } | null
   /** How the current phase's pull request stands. */

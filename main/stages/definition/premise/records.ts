@@ -1,7 +1,7 @@
 // What stage 01, from the premise to the SPEC, shows of itself, and what its screen sends.
 
 import type { FailureKind } from '../../../../common/runs'
-import type { StageView } from '../../../core/bridge/stage-view'
+import type { AuthoredView } from '../../../core/bridge/stage-view'
 import type { Artifact, Run } from '../../../session/records'
 
 export type Stage01Phase =
@@ -32,26 +32,15 @@ export type EntryDetail =
 
 export type ConversationEntry = { id: string; at: string; runNumber: number } & EntryDetail
 
-export interface Stage01View extends StageView {
+export interface Stage01View extends Omit<AuthoredView, 'projectName'> {
   runCount: number
   /** Oldest first. */
   runs: Run[]
   phase: Stage01Phase
   conversation: ConversationEntry[]
-  /** As people read it: "~/Plovin/shop" */
-  checkout: string | null
-  /** "owner/name" */
-  repository: string | null
   brainstorm: Artifact | null
   spec: Artifact | null
-  /** The model of the agent's last session, as people are shown it. */
-  model: string | null
-  /** In US dollars, of the newest run. */
-  costUsd: number
-  error: string | null
   failure: FailureKind | null
-  /** "owner/name" of a repository that GitHub doesn't have. */
-  missingRepository: string | null
 }
 
 /** A document as it is opened for editing; `etag` goes back with the new text. */
