@@ -5,7 +5,7 @@ import { may, permissionsOf, ROLES } from '../../common/roles'
 import type { WorkspaceMember, WorkspaceRole } from '../../main/session/account-records'
 import { DOCS_PATH } from '../addresses'
 import { type House, newId } from '../house'
-import { answer, answerPage, pageOf } from '../http/answers'
+import { answer, answerPage } from '../http/answers'
 import { queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
@@ -38,10 +38,7 @@ export function memberRoutes(app: App, house: House): void {
       .orderBy('members.email')
       .limit(limit + 1)
       .execute()
-    return answerPage(
-      c,
-      pageOf(rows, limit, row => row.email, memberRecord),
-    )
+    return answerPage(c, rows, limit, 'email', memberRecord)
   })
 
   app.post('/workspace/members', allowed('canManageMembers'), async c => {

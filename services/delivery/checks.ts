@@ -7,7 +7,7 @@ import { CHECK_STATUSES, SEVERITIES } from '../../common/runs'
 import type { RunCheck } from '../../main/session/records'
 import type { FindingRecord, Resolution } from '../../main/stages/common/records'
 import { type House, newId } from '../house'
-import { answer, answerPage, pageOf } from '../http/answers'
+import { answer, answerPage } from '../http/answers'
 import { Amount, queryCursor, queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
@@ -122,10 +122,7 @@ export function checkRoutes(app: App, house: House): void {
       .orderBy('serial')
       .limit(limit + 1)
       .execute()
-    return answerPage(
-      c,
-      pageOf(rows, limit, row => row.serial, findingRecord),
-    )
+    return answerPage(c, rows, limit, 'serial', findingRecord)
   })
 
   app.post('/checks/:id/findings', allowed('canApproveDocuments'), async c => {

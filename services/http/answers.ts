@@ -5,37 +5,24 @@ import { isTooLarge } from '../storage/database'
 import type { Request } from './caller'
 import { Refusal } from './refusal'
 
-interface Page<T> {
-  items: T[]
-  /** Where the next page begins, null on the last one. */
-  nextCursor: string | null
-}
-
 export const answer = (c: Request, data: unknown, status: 200 | 201 = 200) => json(c, { data }, status)
 
 /** As bytes: a response that is given a long text looks through all its letters twice. */
 const json = (c: Request, body: unknown, status: 200 | 201 = 200) =>
   c.body(Buffer.from(JSON.stringify(body)), status, { 'content-type': 'application/json' })
 
-export const answerPage = <T>(c: Request, page: Page<T>) =>
-  json(c, {
-    data: page.items,
-    meta: { page: { hasMore: page.nextCursor !== null, nextCursor: page.nextCursor } },
-  })
-
-/** Cuts a page out of rows that were asked for with one more than the limit. */
-export function pageOf<Row, T>(
-  rows: Row[],
+/** Of rows that were asked for with one more than the limit. The next page begins behind what `by` says of the last one. */
+export function answerPage<Row>(
+  c: Request,
+  rows: readonly Row[],
   limit: number,
-  cursorOf: (row: Row) => string | number,
-  toItem: (row: Row) => T,
-): Page<T> {
+  by: keyof Row,
+  toItem: (row: Row) => unknown,
+) {
   const shown = rows.slice(0, limit)
-  const last = shown.at(-1)
-  return {
-    items: shown.map(toItem),
-    nextCursor: rows.length > limit && last !== undefined ? String(cursorOf(last)) : null,
-  }
+  const last = rows.length > limit ? shown.at(-1) : undefined
+  const page = { hasMore: last !== undefined, nextCursor: last ? String(last[by]) : null }
+  return json(c, { data: shown.map(toItem), meta: { page } })
 }
 
 /** What every service answers when it refuses, fails, or has no such route. */

@@ -6,7 +6,7 @@ import { PROJECT_SOURCES } from '../../common/projects'
 import { isBranchName, isRepository } from '../../common/repositories'
 import type { PipelineFileSync } from '../../main/session/records'
 import { type House, newId } from '../house'
-import { answer, answerPage, pageOf } from '../http/answers'
+import { answer, answerPage } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal } from '../http/refusal'
@@ -182,21 +182,13 @@ export function projectRoutes(app: App, house: House): void {
       .orderBy('serial', 'desc')
       .limit(limit + 1)
       .execute()
-    return answerPage(
-      c,
-      pageOf(
-        rows,
-        limit,
-        row => row.serial,
-        ({ action, target_id, metadata, actor, at }) => ({
-          action,
-          target: { id: target_id },
-          metadata: JSON.parse(metadata),
-          actor,
-          at,
-        }),
-      ),
-    )
+    return answerPage(c, rows, limit, 'serial', ({ action, target_id, metadata, actor, at }) => ({
+      action,
+      target: { id: target_id },
+      metadata: JSON.parse(metadata),
+      actor,
+      at,
+    }))
   })
 
   async function changing(c: Request, change: (tx: Tx, project: ProjectState) => Promise<ProjectState>) {

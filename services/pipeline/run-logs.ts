@@ -5,7 +5,7 @@ import { sql } from 'kysely'
 import { z } from 'zod'
 import type { RunLogLine } from '../../main/session/records'
 import type { House } from '../house'
-import { answer, answerPage, pageOf } from '../http/answers'
+import { answer, answerPage } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed } from '../http/caller'
 import { asDriver, runFor } from './store'
@@ -84,15 +84,7 @@ export function runLogRoutes(app: App, house: House): void {
       .select(['seq', 'stream', 'text', 'ts', 'tool_invocation_id as toolInvocationId'])
       .limit(count + 1)
       .execute()
-    return answerPage(
-      c,
-      pageOf(
-        lines,
-        count,
-        line => line.seq,
-        line => line,
-      ),
-    )
+    return answerPage(c, lines, count, 'seq', line => line)
   })
 }
 

@@ -7,7 +7,7 @@ import { isClosedRun, RUN_STATUSES } from '../../common/runs'
 import type { FeatureChoice, RunError } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
 import type { House } from '../house'
-import { answer, answerPage, pageOf } from '../http/answers'
+import { answer, answerPage } from '../http/answers'
 import { Amount, queryCursor, queryNumber, readBody, Time } from '../http/body'
 import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal, refused } from '../http/refusal'
@@ -261,15 +261,7 @@ async function newestFirst(
     .orderBy('serial', 'desc')
     .limit(limit + 1)
     .execute()
-  return answerPage(
-    c,
-    pageOf(
-      rows,
-      limit,
-      row => row.serial,
-      row => runRecord(readRun(row)),
-    ),
-  )
+  return answerPage(c, rows, limit, 'serial', row => runRecord(readRun(row)))
 }
 
 const positive = (c: Request, name: string) => queryNumber(c, name, { min: 0, max: 1e9, default: 0 })

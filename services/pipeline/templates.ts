@@ -3,7 +3,7 @@
 import { z } from 'zod'
 import type { TemplateInput } from '../../main/session/records'
 import { type House, newId } from '../house'
-import { answer, answerPage, pageOf } from '../http/answers'
+import { answer, answerPage } from '../http/answers'
 import { queryCursor, queryNumber, readBody } from '../http/body'
 import { type App, allowed, type Caller } from '../http/caller'
 import { Refusal } from '../http/refusal'
@@ -34,15 +34,7 @@ export function templateRoutes(app: App, house: House): void {
       .limit(limit + 1)
       .execute()
     const users = await projectsByTemplate(db, workspaceId)
-    return answerPage(
-      c,
-      pageOf(
-        rows,
-        limit,
-        row => row.serial,
-        row => templateRecord(row, users.get(row.id) ?? []),
-      ),
-    )
+    return answerPage(c, rows, limit, 'serial', row => templateRecord(row, users.get(row.id) ?? []))
   })
 
   app.post('/templates', allowed('canManageTemplates'), async c => {

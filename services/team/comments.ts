@@ -5,7 +5,7 @@ import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
 import type { Comment } from '../../main/pipeline/records'
 import { type House, newId } from '../house'
-import { answer, answerPage, pageOf } from '../http/answers'
+import { answer, answerPage } from '../http/answers'
 import { queryCursor, queryNumber, readBody, Whole } from '../http/body'
 import { type App, allowed, type Caller, mustBeAllowed } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
@@ -47,10 +47,7 @@ export function commentRoutes(app: App, house: House): void {
       .orderBy('serial')
       .limit(limit + 1)
       .execute()
-    return answerPage(
-      c,
-      pageOf(rows, limit, row => row.serial, commentRecord),
-    )
+    return answerPage(c, rows, limit, 'serial', commentRecord)
   })
 
   app.post('/artifacts/:id/comments', allowed('canComment'), async c => {
