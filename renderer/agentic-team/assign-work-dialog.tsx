@@ -7,7 +7,7 @@ import type { Project } from '../../main/session/records'
 import type { AssignmentInput, Teammate } from '../../main/team/records'
 import { stageLabel } from '../team/common'
 import { useAction, useApi } from '../ui/data'
-import { Button, Dialog, Field, InlineAlert, Input, Select } from '../ui/kit'
+import { Dialog, Field, FormButtons, InlineAlert, Input, Select } from '../ui/kit'
 import styles from './agentic-team.module.css'
 import { orchestratorOf } from './words'
 
@@ -76,14 +76,9 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
       onSubmit={assign}
       footerNote="The work runs on your computer."
       footer={
-        <>
-          <Button disabled={busy !== null} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" loading={busy !== null} disabled={!isReady}>
-            Assign
-          </Button>
-        </>
+        <FormButtons busy={busy !== null} onCancel={onClose} disabled={!isReady}>
+          Assign
+        </FormButtons>
       }
     >
       <div className={styles.form}>

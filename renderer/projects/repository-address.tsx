@@ -5,7 +5,7 @@ import { isRepository } from '../../common/repositories'
 import type { Project } from '../../main/session/records'
 import { useAction, useApi, useConnectivity } from '../ui/data'
 import { OS } from '../ui/format'
-import { Button, type ButtonProps, Dialog, Field, InlineAlert, Input } from '../ui/kit'
+import { Button, type ButtonProps, Dialog, Field, FormButtons, InlineAlert, Input } from '../ui/kit'
 import { StageActionsGuard } from '../ui/session'
 import styles from './repository-address.module.css'
 
@@ -86,14 +86,9 @@ function AddressDialog({ projectId, save, onMoved, onClose }: AddressDialogProps
       onClose={onClose}
       onSubmit={submit}
       footer={
-        <>
-          <Button disabled={busy !== null} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" loading={busy !== null} disabled={!isAddress || !online}>
-            {save}
-          </Button>
-        </>
+        <FormButtons busy={busy !== null} onCancel={onClose} disabled={!isAddress || !online}>
+          {save}
+        </FormButtons>
       }
     >
       <div className={styles.form}>

@@ -8,7 +8,7 @@ import type { Artifact, Stage } from '../../../main/session/records'
 import { extOf } from '../../projects/pipeline/artifacts/files'
 import { useAction } from '../../ui/data'
 import { formatBytes, pad2 } from '../../ui/format'
-import { Button, cx, Dialog, Field, InlineAlert, Input, Select } from '../../ui/kit'
+import { Button, cx, Dialog, Field, FormButtons, InlineAlert, Input, Select } from '../../ui/kit'
 import styles from './upload.module.css'
 
 interface UploadVersionDialogProps {
@@ -78,14 +78,9 @@ export function UploadVersionDialog({
       onClose={onClose}
       onSubmit={upload}
       footer={
-        <>
-          <Button variant="ghost" disabled={uploading} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button variant="primary" type="submit" loading={uploading} disabled={!ready}>
-            {uploading ? 'Uploading…' : `Upload v${version + 1}`}
-          </Button>
-        </>
+        <FormButtons busy={uploading} onCancel={onClose} cancel={{ variant: 'ghost' }} disabled={!ready}>
+          {uploading ? 'Uploading…' : `Upload v${version + 1}`}
+        </FormButtons>
       }
     >
       <div className={styles.form}>

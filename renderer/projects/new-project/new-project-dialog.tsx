@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { Project } from '../../../main/session/records'
 import { useApi, useDraft } from '../../ui/data'
 import { counted } from '../../ui/format'
-import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../ui/kit'
+import { Dialog, Field, FormButtons, InlineAlert, Input, Textarea } from '../../ui/kit'
 import { StageNeeds, useStageNeeds } from '../stage-needs'
 import { useMadeOnce } from './made-once'
 import styles from './new-project.module.css'
@@ -62,14 +62,9 @@ export function NewProjectDialog({ existingRepos = [], onClose, onCreated }: New
       onSubmit={submit}
       footerNote={<ToolsNote />}
       footer={
-        <>
-          <Button disabled={submitting} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" disabled={!canCreate} loading={submitting}>
-            {submitting ? 'Creating…' : 'Create project'}
-          </Button>
-        </>
+        <FormButtons busy={submitting} onCancel={onClose} disabled={!canCreate}>
+          {submitting ? 'Creating…' : 'Create project'}
+        </FormButtons>
       }
     >
       <div className={styles.form}>

@@ -4,7 +4,7 @@ import { type ChangeEvent, useState } from 'react'
 import type { SecretView } from '../../../main/core/bridge/vault'
 import { useProjects } from '../../ui/data'
 import { OS } from '../../ui/format'
-import { Button, Dialog, Field, InlineAlert, Input, type KitIcon, RadioCard, Select } from '../../ui/kit'
+import { Dialog, Field, FormButtons, InlineAlert, Input, type KitIcon, RadioCard, Select } from '../../ui/kit'
 import { StagePicker, ValueField } from './fields'
 import styles from './secrets.module.css'
 import type { Vault } from './use-vault'
@@ -45,14 +45,9 @@ export function NewSecretDialog({ vault, onClose }: { vault: Vault; onClose: () 
       onClose={onClose}
       onSubmit={submit}
       footer={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" icon={Lock} loading={busy} disabled={!complete}>
-            Encrypt and save
-          </Button>
-        </>
+        <FormButtons busy={busy} onCancel={onClose} icon={Lock} disabled={!complete}>
+          Encrypt and save
+        </FormButtons>
       }
     >
       <div className={styles.form}>

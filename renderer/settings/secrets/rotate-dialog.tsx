@@ -2,7 +2,7 @@
 import { Lock, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import type { SecretView } from '../../../main/core/bridge/vault'
-import { Button, Dialog, InlineAlert } from '../../ui/kit'
+import { Dialog, FormButtons, InlineAlert } from '../../ui/kit'
 import { StagePicker, ValueField } from './fields'
 import styles from './secrets.module.css'
 import type { Vault } from './use-vault'
@@ -38,14 +38,9 @@ export function RotateDialog({ vault, secret, onClose }: SecretDialogProps) {
       onClose={onClose}
       onSubmit={submit}
       footer={
-        <>
-          <Button disabled={busy} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" icon={Lock} loading={busy} disabled={!complete}>
-            Rotate
-          </Button>
-        </>
+        <FormButtons busy={busy} onCancel={onClose} icon={Lock} disabled={!complete}>
+          Rotate
+        </FormButtons>
       }
     >
       <div className={styles.form}>

@@ -3,7 +3,7 @@ import { FolderLock } from 'lucide-react'
 import { useState } from 'react'
 import type { CodeCandidate } from '../../../main/mcp-support/records'
 import { remoteSupport, useApi } from '../../ui/data'
-import { Button, Checkbox, Dialog, InlineAlert, SkeletonBar, SkeletonBlock } from '../../ui/kit'
+import { Checkbox, Dialog, FormButtons, InlineAlert, SkeletonBar, SkeletonBlock } from '../../ui/kit'
 import styles from './support.module.css'
 import { BLOCKED_NOTE } from './words'
 
@@ -51,14 +51,14 @@ export function AllowCodeDialog({ shared, onFailure, onClose }: AllowCodeDialogP
       onSubmit={allow}
       footerNote={projects.length > 0 && `${chosen.length} of ${projects.length} selected`}
       footer={
-        <>
-          <Button variant="ghost" disabled={saving} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" loading={saving} disabled={chosen.length === 0}>
-            Allow files
-          </Button>
-        </>
+        <FormButtons
+          busy={saving}
+          onCancel={onClose}
+          cancel={{ variant: 'ghost' }}
+          disabled={chosen.length === 0}
+        >
+          Allow files
+        </FormButtons>
       }
     >
       {error ? (

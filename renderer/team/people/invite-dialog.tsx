@@ -6,7 +6,7 @@ import { AloneNotice } from '../../settings/workspace/alone-notice'
 import { invitedMessage } from '../../settings/workspace/invite-words'
 import { useAction } from '../../ui/data'
 import { ROLE_LABEL } from '../../ui/format'
-import { Button, Dialog, Field, InlineAlert, Input, Select } from '../../ui/kit'
+import { Dialog, Field, FormButtons, InlineAlert, Input, Select } from '../../ui/kit'
 import { useWorkspace } from '../../ui/session'
 import { PassOnDialog } from './pass-on-dialog'
 import styles from './team.module.css'
@@ -65,20 +65,9 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
       onClose={onClose}
       onSubmit={invite}
       footer={
-        <>
-          <Button disabled={busy !== null} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button
-            type="submit"
-            variant="primary"
-            icon={Send}
-            loading={busy !== null}
-            disabled={!emails.trim()}
-          >
-            Send invite
-          </Button>
-        </>
+        <FormButtons busy={busy !== null} onCancel={onClose} icon={Send} disabled={!emails.trim()}>
+          Send invite
+        </FormButtons>
       }
     >
       <div className={styles.invite}>

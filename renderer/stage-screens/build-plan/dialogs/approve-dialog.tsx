@@ -5,7 +5,7 @@ import { LONGEST } from '../../../../common/limits'
 import type { Stage } from '../../../../main/session/records'
 import { useDraft } from '../../../ui/data'
 import { counted, pad2 } from '../../../ui/format'
-import { Button, Dialog, Field, InlineAlert, Textarea } from '../../../ui/kit'
+import { Dialog, Field, FormButtons, InlineAlert, Textarea } from '../../../ui/kit'
 import { type MarkShown, useApprove } from '../../common'
 import { openAssumptions } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
@@ -47,14 +47,9 @@ export function ApproveDialog({ s, shown: before, next, onClose }: ApproveDialog
       onClose={onClose}
       onSubmit={() => approve(shown)}
       footer={
-        <>
-          <Button icon={X} disabled={approving} onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary" icon={Check} loading={approving}>
-            Approve Build-plan.md
-          </Button>
-        </>
+        <FormButtons busy={approving} onCancel={onClose} cancel={{ icon: X }} icon={Check}>
+          Approve Build-plan.md
+        </FormButtons>
       }
     >
       <div className={styles.form}>

@@ -4,7 +4,7 @@ import { useState } from 'react'
 import type { Failure } from '../../../../main/core/result'
 import type { CuratedPhase, PlanDecision } from '../../../../main/stages/build/plan/records'
 import { useDraft } from '../../../ui/data'
-import { Button, Dialog, Field, InlineAlert, Input, Textarea } from '../../../ui/kit'
+import { Dialog, Field, FormButtons, InlineAlert, Input, Textarea } from '../../../ui/kit'
 import { phaseTitle } from '../plan'
 import styles from './dialogs.module.css'
 import { changesOf, formOf, type PhaseForm, problemOf } from './phase-form'
@@ -54,21 +54,16 @@ export function EditPhaseDialog({ draftKey, phase, onSave, onClose }: EditPhaseD
       onSubmit={save}
       footerNote={restored && 'Your unsaved changes are back.'}
       footer={
-        <>
-          <Button icon={X} disabled={saving} onClick={cancel}>
-            Cancel
-          </Button>
-          <Button
-            type="submit"
-            variant="primary"
-            icon={Check}
-            loading={saving}
-            disabled={!canSave}
-            title={problem ?? undefined}
-          >
-            Save phase
-          </Button>
-        </>
+        <FormButtons
+          busy={saving}
+          onCancel={cancel}
+          cancel={{ icon: X }}
+          icon={Check}
+          disabled={!canSave}
+          title={problem ?? undefined}
+        >
+          Save phase
+        </FormButtons>
       }
     >
       <fieldset disabled={saving} className={styles.form}>

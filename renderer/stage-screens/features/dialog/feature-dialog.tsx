@@ -14,6 +14,7 @@ import {
   Button,
   Dialog,
   Field,
+  FormButtons,
   InlineAlert,
   Input,
   SegmentedControl,
@@ -87,20 +88,15 @@ export function FeatureDialog({ draftKey, row, rows, editable, onSave, onClose }
       footerNote={restored && 'Your unsaved changes are back.'}
       footer={
         editable ? (
-          <>
-            <Button icon={X} disabled={saving} onClick={cancel}>
-              Cancel
-            </Button>
-            <Button
-              type="submit"
-              variant="primary"
-              icon={row ? Check : Plus}
-              loading={saving}
-              disabled={!canSave}
-            >
-              {row ? 'Save changes' : 'Add feature'}
-            </Button>
-          </>
+          <FormButtons
+            busy={saving}
+            onCancel={cancel}
+            cancel={{ icon: X }}
+            icon={row ? Check : Plus}
+            disabled={!canSave}
+          >
+            {row ? 'Save changes' : 'Add feature'}
+          </FormButtons>
         ) : (
           <Button onClick={onClose}>Close</Button>
         )

@@ -2,6 +2,7 @@ export { ConfirmDialog, type ConfirmDialogProps } from './confirm-dialog'
 export { Dialog, type DialogProps } from './dialog'
 export { Floating, type FloatingProps, MenuPanel, type MenuPanelProps } from './floating'
 export { wrapFocus } from './focus'
+export { FormButtons } from './form-buttons'
 export {
   Menu,
   MenuButton,
