@@ -29,6 +29,7 @@ export type StageMode = (typeof STAGE_MODES)[number]
 export const GATE_MODES = ['approval', 'auto', 'pause_on_failure'] as const
 export type GateMode = (typeof GATE_MODES)[number]
 
+/** What isn't so for a kind is left out of its row. */
 interface StageTraits {
   /** What a new stage of this kind has, in the standard pipeline too. */
   usual: { name: string; artifactName: string; tools: readonly string[]; gate: GateMode; maxAttempts: number }
@@ -38,17 +39,17 @@ interface StageTraits {
   /** Which phase of a loop it belongs to, unless somebody arranges it otherwise. */
   phase: 'Plan' | 'Design' | 'Build' | 'Test' | 'Deploy'
   /** Later iterations keep its documents, unless a loop says otherwise. */
-  isForFirstIteration: boolean
+  isForFirstIteration?: true
   /** The approval of the stage before it queues its run. All others are begun by their driver or by a person. */
-  followsApproval: boolean
+  followsApproval?: true
   /** An approval may come with a note, which is kept. */
-  keepsNote: boolean
+  keepsNote?: true
   /** What failed is mended and tried again right there: no earlier stage gets the work back. */
-  keepsFailures: boolean
+  keepsFailures?: true
   /** When one of its tools is away it finds another way, or says itself what it needs. */
-  worksWithoutTools: boolean
+  worksWithoutTools?: true
   /** Logins and addresses may be on its screen: support takes no picture of it. */
-  showsSecrets: boolean
+  showsSecrets?: true
 }
 
 const APPROVED = { gate: 'approval', maxAttempts: 1 } as const
@@ -61,23 +62,12 @@ const TRAITS = {
     makes: 'documents',
     phase: 'Plan',
     isForFirstIteration: true,
-    followsApproval: false,
-    keepsNote: false,
-    keepsFailures: false,
-    worksWithoutTools: false,
-    showsSecrets: false,
   },
   features: {
     usual: { name: 'Features', artifactName: 'PRODUCT.md', tools: ['claude_code'], ...APPROVED },
     modes: [],
     makes: 'documents',
     phase: 'Plan',
-    isForFirstIteration: false,
-    followsApproval: false,
-    keepsNote: false,
-    keepsFailures: false,
-    worksWithoutTools: false,
-    showsSecrets: false,
   },
   visual_identity: {
     usual: { name: 'Visual identity', artifactName: 'styleguide.md', tools: ['chatgpt'], ...APPROVED },
@@ -85,11 +75,7 @@ const TRAITS = {
     makes: 'documents',
     phase: 'Design',
     isForFirstIteration: true,
-    followsApproval: false,
-    keepsNote: false,
-    keepsFailures: false,
     worksWithoutTools: true,
-    showsSecrets: false,
   },
   screen_flow: {
     usual: { name: 'Screen flow', artifactName: 'design.pen', tools: ['pen_dev'], ...APPROVED },
@@ -97,11 +83,7 @@ const TRAITS = {
     makes: 'documents',
     phase: 'Design',
     isForFirstIteration: true,
-    followsApproval: false,
-    keepsNote: false,
-    keepsFailures: false,
     worksWithoutTools: true,
-    showsSecrets: false,
   },
   phase_breakdown: {
     usual: {
@@ -113,12 +95,7 @@ const TRAITS = {
     modes: [],
     makes: 'documents',
     phase: 'Build',
-    isForFirstIteration: false,
-    followsApproval: false,
     keepsNote: true,
-    keepsFailures: false,
-    worksWithoutTools: false,
-    showsSecrets: false,
   },
   implementation: {
     usual: {
@@ -130,12 +107,7 @@ const TRAITS = {
     modes: [],
     makes: 'code',
     phase: 'Build',
-    isForFirstIteration: false,
-    followsApproval: false,
     keepsNote: true,
-    keepsFailures: false,
-    worksWithoutTools: false,
-    showsSecrets: false,
   },
   testing: {
     usual: {
@@ -148,12 +120,8 @@ const TRAITS = {
     modes: ['quick'],
     makes: 'findings',
     phase: 'Test',
-    isForFirstIteration: false,
     followsApproval: true,
     keepsNote: true,
-    keepsFailures: false,
-    worksWithoutTools: false,
-    showsSecrets: false,
   },
   deploy_test: {
     usual: {
@@ -166,11 +134,8 @@ const TRAITS = {
     modes: [],
     makes: 'deployment',
     phase: 'Deploy',
-    isForFirstIteration: false,
     followsApproval: true,
     keepsNote: true,
-    keepsFailures: false,
-    worksWithoutTools: false,
     showsSecrets: true,
   },
   validation: {
@@ -183,11 +148,8 @@ const TRAITS = {
     modes: [],
     makes: 'findings',
     phase: 'Deploy',
-    isForFirstIteration: false,
-    followsApproval: false,
     keepsNote: true,
     keepsFailures: true,
-    worksWithoutTools: false,
     showsSecrets: true,
   },
   deploy_production: {
@@ -195,11 +157,7 @@ const TRAITS = {
     modes: [],
     makes: 'deployment',
     phase: 'Deploy',
-    isForFirstIteration: false,
-    followsApproval: false,
-    keepsNote: false,
     keepsFailures: true,
-    worksWithoutTools: false,
     showsSecrets: true,
   },
 } as const satisfies Record<StageKind, StageTraits>
