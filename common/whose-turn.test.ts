@@ -7,6 +7,7 @@ import {
   turnAt,
   type WhoseTurn,
   whoseTurn,
+  whyNoUpload,
 } from './whose-turn'
 
 const canceled = (error: object | null) => ({ status: 'canceled', error }) as Parameters<typeof haltOf>[0]
@@ -57,15 +58,26 @@ test.each<[string, StageSeen, string, StageSeen['status']]>([
   ],
   ['comes later', { status: 'not_started' }, 'nobody', 'not_started'],
   ['is done', { status: 'done', kind: 'premise' }, 'nobody', 'done'],
+  ['stands as only a newer service knows', { status: 'parked' as 'done' }, 'nobody', 'parked' as 'done'],
 ])('a stage that %s', (_, stage, whose, shown) => {
   expect(said(stage)).toBe(whose)
   expect(shownStatus(stage)).toBe(shown)
 })
 
-const view = (more: Partial<StageShown> & { status: StageSeen['status'] }): StageShown => ({
+test.each<[Partial<StageSeen>, string | null]>([
+  [{ status: 'running' }, 'Stage 01 is working right now. Upload once it stops.'],
+  [{ status: 'running', waitsFor: 'Your answers' }, 'Stage 01 waits for your answers. Upload after that.'],
+  [{ status: 'queued', kind: 'premise' }, 'Stage 01 waits for your go-ahead. Upload after that.'],
+  [{ status: 'queued', kind: 'deploy_production' }, 'Stage 01 waits for your approval. Upload after that.'],
+  [{ status: 'needs_review' }, null],
+])('a stage that stands like %j holds uploads back: %s', (stage, why) =>
+  expect(whyNoUpload({ number: 1, ...stage } as Parameters<typeof whyNoUpload>[0])).toBe(why),
+)
+
+const view = (more: Partial<StageShown> & Pick<StageSeen, 'status' | 'waitsFor'>): StageShown => ({
   ...{ run: null, working: null, elsewhere: null, waits: null },
   ...more,
-  stage: { status: more.status },
+  stage: { status: more.status, waitsFor: more.waitsFor },
 })
 
 test.each<[string, StageShown, WhoseTurn]>([
@@ -81,6 +93,11 @@ test.each<[string, StageShown, WhoseTurn]>([
     'asks',
     view({ status: 'running', waits: 'Your answers' }),
     { who: 'person', does: 'Your answers', halt: null },
+  ],
+  [
+    'couldn’t begin on another computer',
+    view({ status: 'queued', waitsFor: 'Your help' }),
+    { who: 'person', does: 'Your help', halt: null },
   ],
   [
     'goes out at a time',

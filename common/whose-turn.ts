@@ -53,8 +53,6 @@ export interface StageSeen {
 export function whoseTurn({ status, kind = null, waitsFor, run, isNext }: StageSeen): WhoseTurn {
   const person: WhoseTurn = { who: 'person', does: waitsFor || null, halt: haltOf(run) }
   switch (status) {
-    case 'done':
-      return { who: 'nobody' }
     case 'canceled':
     case 'not_started':
       return isNext ? person : { who: 'nobody' }
@@ -68,6 +66,9 @@ export function whoseTurn({ status, kind = null, waitsFor, run, isNext }: StageS
       const does = waitsFor || (kind ? BEGUN_BY_PEOPLE[kind] : undefined)
       return does === undefined ? { who: 'agent' } : { ...person, does }
     }
+    // Done, or as only a newer service knows it.
+    default:
+      return { who: 'nobody' }
   }
 }
 
@@ -94,7 +95,9 @@ export function turnAt(view: StageShown): WhoseTurn {
   const halted = (halt: Halt): WhoseTurn => ({ who: 'person', does: waits, halt })
   if (phase === 'interrupted' || failure === 'interrupted') return halted('interrupted')
   if (phase === 'failed') return halted('failed')
-  const turn = whoseTurn({ ...stage, waitsFor: waits, run, isNext: waits !== null })
+  // Another computer may have found out what keeps the stage from beginning.
+  const waitsFor = waits ?? (stage.status === 'queued' ? stage.waitsFor : null)
+  const turn = whoseTurn({ ...stage, waitsFor, run, isNext: waits !== null })
   // The run is open, and nobody is at it: a turn has failed within it, or somebody has left it.
   if (stage.status === 'running' && turn.who === 'agent') return halted(error ? 'failed' : 'interrupted')
   return turn
@@ -115,16 +118,14 @@ export function askedAt(stage: StageSeen): string | null {
 }
 
 /** Why nobody else changes what a stage makes now. Null: they may. */
-export function whyHeld({
-  number,
-  status,
-  waitsFor,
-}: Pick<StageSeen, 'waitsFor'> & { number: number; status: string }): string | null {
-  if (status !== 'running' && status !== 'queued') return null
-  return `Stage ${pad2(number)} ${waitsFor ? `waits for ${uncapitalized(waitsFor)}` : 'is working right now'}.`
+export function whyHeld(stage: StageSeen & { number: number }): string | null {
+  if (stage.status !== 'running' && stage.status !== 'queued') return null
+  const turn = whoseTurn(stage)
+  const does = turn.who === 'person' && `waits for ${uncapitalized(turn.does ?? 'your approval')}`
+  return `Stage ${pad2(stage.number)} ${does || 'is working right now'}.`
 }
 
 export function whyNoUpload(stage: Parameters<typeof whyHeld>[0]): string | null {
   const why = whyHeld(stage)
-  return why && `${why} Upload ${stage.waitsFor ? 'after that' : 'once it stops'}.`
+  return why && `${why} Upload ${whoseTurn(stage).who === 'person' ? 'after that' : 'once it stops'}.`
 }
