@@ -78,6 +78,16 @@ export async function fullRecord(db: Db, project: ProjectState): Promise<Project
   }
 }
 
+/** Each with what tells how lists show it: what waits for a person needs a look, though its run goes on. */
+export const stagesSeen = (db: Db) =>
+  db
+    .selectFrom('stages')
+    .leftJoin('runs', join =>
+      join.onRef('runs.id', '=', 'stages.last_run_id').on('runs.status', 'in', WAITING),
+    )
+    .select(['stages.project_id', 'stages.number', 'stages.name', 'stages.kind', 'stages.status'])
+    .select('runs.waits_for as waitsFor')
+
 /** By the stage's number. */
 async function waitsOf(db: Db, { stages }: ProjectState): Promise<Map<number, string>> {
   const ids = stages.flatMap(({ status, last_run_id }) =>

@@ -2,9 +2,11 @@
 
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
+import { shownStatus } from '../../common/whose-turn'
 import type { MessageAttachment, TeamMessage } from '../../main/team/records'
 import { Whole } from '../http/body'
 import { Refusal } from '../http/refusal'
+import { stagesSeen } from '../pipeline/project-answers'
 import { takeOverContent } from '../storage/contents'
 import type { Db, Tx } from '../storage/records'
 
@@ -74,18 +76,19 @@ async function attachStage(tx: Tx, workspaceId: string, sent: Sent<'stage'>): Pr
 }
 
 async function stageOf(tx: Tx, workspaceId: string, projectId: string, number: number) {
-  const stage = await tx
-    .selectFrom('stages')
+  const stage = await stagesSeen(tx)
     .innerJoin('projects', 'projects.id', 'stages.project_id')
-    .select(['projects.id as projectId', 'projects.name as projectName'])
-    .select(['stages.number as stageNumber', 'stages.name as stageName', 'stages.status as stageStatus'])
+    .select('projects.name as projectName')
     .where('projects.id', '=', projectId)
     .where('projects.workspace_id', '=', workspaceId)
     .where('projects.deleted_at', 'is', null)
     .where('stages.number', '=', number)
     .executeTakeFirst()
   if (!stage) throw gone()
-  return stage
+  return {
+    ...{ projectId, projectName: stage.projectName, stageNumber: number, stageName: stage.name },
+    stageStatus: shownStatus(stage),
+  }
 }
 
 /** From now on everyone in the conversation can read the file, and nobody else. */
@@ -122,16 +125,14 @@ export async function withCurrentStages(
 ): Promise<TeamMessage[]> {
   const shared = messages.flatMap(message => message.attachments).filter(each => each.kind === 'stage')
   if (!shared.length) return messages
-  const stages = await db
-    .selectFrom('stages')
+  const stages = await stagesSeen(db)
     .innerJoin('projects', 'projects.id', 'stages.project_id')
-    .select(['stages.project_id', 'stages.number', 'stages.status'])
     .where('projects.workspace_id', '=', workspaceId)
     .where('projects.id', 'in', [...new Set(shared.map(each => each.projectId))])
     .execute()
   for (const each of shared) {
     const stage = stages.find(row => row.project_id === each.projectId && row.number === each.stageNumber)
-    if (stage) each.stageStatus = stage.status
+    if (stage) each.stageStatus = shownStatus(stage)
   }
   return messages
 }

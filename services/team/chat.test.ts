@@ -187,7 +187,11 @@ test('members see who is on which stage, and a shared stage as it stands now', a
   )
 
   await run(1)
-  expect((await reviewer('GET', messages)).data[0].attachments[0].stageStatus).toBe('running')
+  const shared = async () => (await reviewer('GET', messages)).data[0].attachments[0].stageStatus
+  expect(await shared()).toBe('running')
+  await house.db.updateTable('runs').set({ waits_for: 'Your answers' }).execute()
+  expect(await shared()).toBe('needs_review')
+  await house.db.updateTable('runs').set({ waits_for: null }).execute()
   const activity = 'Following the agent run'
   await reviewer('PUT', '/team/presence', { state: 'active', projectId, stageNumber: 1, activity })
   await reviewer('PUT', '/team/presence', { state: 'offline', projectId: null, activity: null })

@@ -12,8 +12,8 @@ import type { House } from '../house'
 import { answer } from '../http/answers'
 import type { App } from '../http/caller'
 import { notFound } from '../http/refusal'
+import { stagesSeen } from '../pipeline/project-answers'
 import { acceptsZipped, answerReady, forAWhile, onceAChange, zip } from '../pipeline/project-lists'
-import { WAITING } from '../pipeline/rules/progress'
 import type { Db } from '../storage/records'
 
 /** Clients report every minute: whoever misses two reports has gone. */
@@ -170,21 +170,15 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
   const projects = rows.map(row => ({ ...row, repository: row.repository ?? '', stages: [] }) as TeamProject)
   const byId = new Map(projects.map(project => [project.id, project]))
   // Without a join: there are ten stages to a project, and each would bring the project's texts along.
-  const stages = await db
-    .selectFrom('stages')
-    .leftJoin('runs', join =>
-      join.onRef('runs.id', '=', 'stages.last_run_id').on('runs.status', 'in', WAITING),
-    )
-    .select(['stages.project_id', 'stages.number', 'stages.name', 'stages.kind', 'stages.status'])
-    .select('runs.waits_for')
+  const stages = await stagesSeen(db)
     .where('stages.project_id', 'in', query =>
       query.selectFrom('projects').select('id').where('workspace_id', '=', workspaceId),
     )
     .orderBy('stages.project_id')
     .orderBy('stages.number')
     .execute()
-  for (const { project_id, waits_for, ...stage } of stages) {
-    const status = shownStatus({ ...stage, waitsFor: waits_for })
+  for (const { project_id, waitsFor, ...stage } of stages) {
+    const status = shownStatus({ ...stage, waitsFor })
     byId.get(project_id)?.stages.push({ ...stage, status, memberIds: [] })
   }
   return projects

@@ -10,6 +10,7 @@ import {
   getProject,
   listPhases,
   listStageRuns,
+  patchRun,
   startIteration,
 } from '../../session'
 import { must } from '../../session/for-tests'
@@ -291,6 +292,9 @@ test('the phase under review is approved, and no other', async () => {
 
 test('a stage that begins when somebody looks at it is started all the same, and tells what it waits for', async () => {
   const t = await testAssistant({ upTo: 'testing' })
+  const [run] = must(await listStageRuns(t.id, 7))
+  must(await patchRun(run!.id, { waitsFor: 'Your help' }))
+  expect((await t.on('get_stages')).stages[6]).toMatchObject({ status: 'queued', waitsFor: 'Your help' })
   expect(await t.on('start_stage', { stage: 7 })).toMatchObject({ stageNumber: 7, status: 'running' })
   await t.idle('testing')
   const { waitsFor } = (await t.on('get_stages')).stages[6]

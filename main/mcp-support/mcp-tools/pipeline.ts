@@ -7,7 +7,7 @@ import { programName } from '../../../common/texts'
 import { askedAt } from '../../../common/whose-turn'
 import { fail, ok, type Result } from '../../core/result'
 import { cancelRun, driverOf, waitsFor } from '../../pipeline'
-import { getArtifactContent, getArtifacts, getProject, getRun, getStages, listRuns } from '../../session'
+import { getArtifactContent, getArtifacts, getProject, getRun, listRuns } from '../../session'
 import type { Stage } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
 import { clip } from '../../team'
@@ -106,8 +106,9 @@ export const registerPipelineTools = registering(
     input: z.object({ projectId }),
     readOnly: true,
     async run({ projectId }) {
-      const stages = await getStages(projectId)
-      return stages.ok ? ok({ stages: await Promise.all(stages.data.map(stageState)) }) : stages
+      // The stages alone don't say what they wait for.
+      const project = await getProject(projectId)
+      return project.ok ? ok({ stages: await Promise.all(project.data.stages.map(stageState)) }) : project
     },
   }),
   tool({

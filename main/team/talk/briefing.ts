@@ -1,5 +1,7 @@
 // What a teammate is told of its work before it answers: where the stage stands, and what its document says.
 
+import { uncapitalized } from '../../../common/texts'
+import { askedAt } from '../../../common/whose-turn'
 import { getArtifactContent, getRun } from '../../session'
 import type { Artifact, Project } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
@@ -66,6 +68,8 @@ export async function assignmentBriefing(
   const { title, projectId, projectName, stageNumber, stageName, pairedWith, waitingReason } = assignment
   const stage = project?.stages.find(({ number }) => number === stageNumber)
   const reasons = stage?.gate.reasons ?? []
+  const asked = stage && askedAt(stage)
+  const waits = asked ? ` (waits for ${uncapitalized(asked)})` : ''
   const lines = [
     `${who} You HAVE an active assignment.`,
     'This briefing is authoritative: an empty folder, a missing checkout or missing files don’t mean that there is no work.',
@@ -77,7 +81,7 @@ export async function assignmentBriefing(
     pairedWith && `Paired with: ${pairedWith}`,
     waitingReason && `Waiting because: ${waitingReason}`,
     project && `Project state: ${project.state}${project.paused ? ' (paused)' : ''}`,
-    stage && `Stage status: ${stage.status}`,
+    stage && `Stage status: ${stage.status}${waits}`,
     reasons.length > 0 && `Gate: ${reasons.join('; ')}`,
     ...(await runLines(assignment.runId)),
     ...(await artifactLines(artifacts.filter(artifact => artifact.stageNumber === stageNumber))),

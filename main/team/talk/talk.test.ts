@@ -14,13 +14,14 @@ import {
   getProject,
 } from '../../session'
 import { must } from '../../session/for-tests'
+import type { Project } from '../../session/records'
 import { resolve as joinWorkspace } from '../../session/workspace/access'
 import { registerStages } from '../../stages'
 import { stage02 } from '../../stages/definition/features/operations'
 import { type TestStages, testStages } from '../../stages/for-tests'
 import type { AgenticTeamOverview, Assignment, TalkActivity, Teammate, TeammatePreset } from '../records'
 import { assign, send, thread } from '../teammates'
-import { teamBriefing } from './briefing'
+import { assignmentBriefing, type TalkAssignment, teamBriefing } from './briefing'
 import { approveStageOf, resetTalk, stageInReview, stopTalking, talkTurn } from './turn'
 
 const LIST = JSON.stringify([{ name: 'Ticket sales', priority: 'must' }])
@@ -314,6 +315,16 @@ test('who has no stage but hands on the others’ work is told of that', () => {
   } as Assignment
   expect(teamBriefing(flow, [quills, { ...quills, teammateName: 'Ada', status: 'done' }])).toMatch(
     /^You are Flow \(Orchestrator\)\. .* work now:\n- Quill: Tickets, 02 · Features \(waiting_on_human: Approve PRODUCT\.md\)$/s,
+  )
+})
+
+test('whoever is on a stage is told what it waits for', async () => {
+  const quill = { name: 'Quill', roleTitle: 'Product lead', status: 'waiting' } as const
+  const stage = { number: 1, kind: 'premise', status: 'running', waitsFor: 'Your answers', gate: {} }
+  const project = { state: 'waiting_approval', stages: [stage] } as unknown as Project
+  const premise = { stageNumber: 1, projectName: 'Tickets' } as TalkAssignment
+  expect(await assignmentBriefing(quill, premise, { project, artifacts: [] })).toContain(
+    '\nStage status: running (waits for your answers)',
   )
 })
 

@@ -1,6 +1,7 @@
 /** Picks a stage or a document of a project, to be shown to others. */
 import { FileText, Layers } from 'lucide-react'
 import { useState } from 'react'
+import { shownStatus } from '../../../../common/whose-turn'
 import type { Artifact, Project, ProjectCard, Stage } from '../../../../main/session/records'
 import { type Loaded, useApi } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
@@ -57,7 +58,8 @@ function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
     (a, b) => a.stageNumber - b.stageNumber || a.fileName.localeCompare(b.fileName),
   )
   const place = { projectId: project.id, projectName: project.name }
-  const pickStage = ({ number, name, status }: Stage) =>
+  const pickStage = (stage: Stage) => {
+    const { number, name } = stage
     onPick(
       {
         input: { kind: 'stage', projectId: project.id, stageNumber: number },
@@ -66,12 +68,13 @@ function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
           ...place,
           stageNumber: number,
           stageName: name,
-          stageStatus: status,
+          stageStatus: shownStatus(stage),
           note: null,
         },
       },
       stageLabel(number, name),
     )
+  }
   const pickArtifact = ({ id, stageNumber, fileName, currentVersion: version }: Artifact) => {
     const stage = project.stages.find(({ number }) => number === stageNumber)
     const stageName = stage?.name ?? `Stage ${pad2(stageNumber)}`
@@ -101,7 +104,7 @@ function Offers({ project, artifacts: { data, error }, onPick }: OffersProps) {
             <button type="button" className={styles.offer} onClick={() => pickStage(stage)}>
               <Icon icon={Layers} className={styles.offerIcon} />
               <span className={styles.offerName}>{stageLabel(stage.number, stage.name)}</span>
-              <Badge status={stage.status} />
+              <Badge status={shownStatus(stage)} />
             </button>
           </li>
         ))}
