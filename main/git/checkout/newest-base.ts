@@ -1,4 +1,4 @@
-// The newest state of the base branch, whichever side has it: what is deployed.
+// The newest approved state of the base branch, whichever side has it: what is deployed.
 
 import type { Env } from '../../core/platform'
 import type { Checkout } from '../checkout-types'
@@ -9,6 +9,7 @@ import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { resolveBase, syncBase } from './base-branch'
 import { mustBeIdle } from './must-be-idle'
+import { notApproved, wholeWithout } from './not-approved'
 import { publicationOf, pushBase } from './publish-base'
 import { lockedGit } from './queue'
 import { inSpareWorkTree } from './spare-work-tree'
@@ -24,7 +25,10 @@ export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Pro
     const { isThere, waitsOn } = await publicationOf(handle, base)
     // A squash has made one commit of those here, which nobody else has then.
     if (isThere) return remote
-    if (await isAncestor(handle, remote, local)) return local
+    const own = await notApproved(handle, base)
+    const approved = own.length ? await wholeWithout(handle, own, base) : local
+    if (!approved || (await isAncestor(handle, approved, remote))) return remote
+    if (await isAncestor(handle, remote, approved)) return approved
     if (!waitsOn) return remote
     // Others have gone on without what waits in a pull request: neither side has all that was approved.
     const join = async (place: CheckoutHandle) => {

@@ -1,10 +1,12 @@
-// What somebody has committed on the base branch here themselves, and no approval has brought along yet. A new clone has that branch
-// checked out, so whoever tries something there does it on the branch that everybody gets.
+// What somebody has committed themselves on a branch that approvals publish, and none of them has brought along yet. A new clone has the
+// base branch checked out, so whoever tries something there does it on the branch that everybody gets.
 
 import type { OwnCommit } from '../../../common/repositories'
 import type { Checkout } from '../checkout-types'
-import { tipsOf } from '../commands/branch-tips'
+import { branchTips } from '../commands/branch-tips'
 import { type CheckoutHandle, must } from '../commands/git'
+import { GitError } from '../commands/git-error'
+import { hasRef } from '../commands/has-ref'
 import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
 import { open } from './open'
@@ -12,16 +14,29 @@ import { open } from './open'
 /** Names what was shown with an approval. A merge doesn't tell: the stage may have been approved on another computer. */
 const APPROVED = 'refs/plovin/approved/'
 
-export async function notApproved(handle: CheckoutHandle, base: string): Promise<OwnCommit[]> {
-  const { local, remote } = await tipsOf(handle, base)
-  if (!local || !remote || local === remote) return []
-  const [ours, theirs] = [localRef(base), remoteRef(base)]
-  // Whoever approves a stage is shown what its branch brings.
+const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
+
+/** The newest first. Of a stage's branch, what the base branch has is that one's matter. */
+export async function notApproved(handle: CheckoutHandle, base: string, branch = base): Promise<OwnCommit[]> {
+  if (!(await hasRef(handle, localRef(branch)))) return []
+  const range = await unpublished(handle, base, branch)
+  const own = await ownCommits(handle, ...range, ...SHOWN)
+  if (!own.length) return []
+  // Whoever approves a stage is shown what its branch brings, and not what stood on the base branch before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']
-  const merged = await must(handle, ['log', ...merges, '--format=%P', `${theirs}..${ours}`, '--'])
-  const branches = merged.split('\n').flatMap(parents => parents.split(' ').slice(1))
-  const approved = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
-  return ownCommits(handle, ours, '--not', theirs, ...approved, ...branches)
+  const merged = (await must(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split('\n')
+  const shown = new Set<string>()
+  for (const [before = '', ...branches] of merged.filter(Boolean).map(parents => parents.split(' ')))
+    for (const commit of (await must(handle, ['rev-list', ...branches, '--not', before, '--'])).split('\n'))
+      shown.add(commit)
+  return own.filter(({ sha }) => !shown.has(sha))
+}
+
+/** What the remote lacks of a branch, also when it has no such branch. */
+async function unpublished(handle: CheckoutHandle, base: string, branch: string): Promise<string[]> {
+  const [own, below] = await branchTips(handle, [branch, base])
+  const known = [own?.remote, below?.remote, branch === base ? null : below?.local]
+  return [localRef(branch), '--not', ...known.filter(tip => typeof tip === 'string')]
 }
 
 /** From now on these commits may be published with the rest of the base branch. */
@@ -31,14 +46,15 @@ export async function noteApproved(checkout: Checkout, commits: readonly OwnComm
   await must(await open(checkout), ['update-ref', '--stdin'], { input })
 }
 
-/** The last commit of the base branch that is without these; null when the remote has all that came before them. */
+/** The branch's last commit that is without these; null when it has begun with them. */
 export async function lastWithout(
   handle: CheckoutHandle,
-  base: string,
   commits: readonly OwnCommit[],
+  base: string,
+  branch = base,
 ): Promise<string | null> {
-  const range = `${remoteRef(base)}..${localRef(base)}`
-  const list = await must(handle, ['rev-list', '--topo-order', '--parents', range, '--'])
+  const range = await unpublished(handle, base, branch)
+  const list = await must(handle, ['rev-list', '--topo-order', '--parents', ...range, '--'])
   const parentsOf = new Map(
     list.split('\n').map(line => {
       const [commit = '', ...parents] = line.split(' ')
@@ -50,5 +66,22 @@ export async function lastWithout(
     if (parents.some(parent => having.has(parent))) having.add(commit)
   let [last = ''] = parentsOf.keys()
   while (having.has(last)) last = parentsOf.get(last)?.[0] ?? ''
-  return parentsOf.has(last) ? last : null
+  return last || null
+}
+
+/** The same where nothing that was approved may be missing: throws when such work stands on them. */
+export async function wholeWithout(
+  handle: CheckoutHandle,
+  commits: readonly OwnCommit[],
+  base: string,
+  branch = base,
+): Promise<string | null> {
+  const last = await lastWithout(handle, commits, base, branch)
+  const range = [...(await unpublished(handle, base, branch)), ...(last ? [last] : [])]
+  const own = new Set(commits.map(({ sha }) => sha))
+  const above = (await must(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
+  if (above.every(commit => !commit || own.has(commit))) return last
+  throw new GitError(
+    `Somebody has committed “${commits[0]?.subject}” on ${branch} themselves, nobody has approved that, and newer work stands on it. Push ${branch} if everybody may have it, then retry.`,
+  )
 }

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { mergePullRequest as mergeOnPage } from '../../../test/doubles/github/pull-requests'
 import { ensureCheckout } from '..'
 import { fetch } from '../commands/fetch'
-import { workTree } from '../for-tests'
+import { gitProject, workTree } from '../for-tests'
 import { testGitHub } from '../github/for-tests'
 import { mergePullRequest } from '../github/pull-requests'
 import { setToken } from '../github/token-store'
@@ -150,6 +150,17 @@ test('a deployment has what waits in a pull request, also when others have gone 
   expect(await newest()).toBe(await repository.sha('main'))
 })
 
+test('a deployment has what was approved, and nothing that somebody has committed themselves', async () => {
+  const shop = gitProject()
+  const newest = () => newestOfBase(shop.checkout, 'main')
+  const approved = shop.git('rev-parse', 'main')
+  shop.commit('wip.txt', 'not for anybody yet')
+  expect(await newest()).toBe(approved)
+  const [own] = await ownWork(shop.stage(1))
+  await noteApproved(shop.checkout, [own!])
+  expect(await newest()).toBe(own?.sha)
+})
+
 test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wait for', async method => {
   const { github, repository, computer, project, stages } = await shop()
   repository.protectedBranches.add('main')
@@ -199,8 +210,10 @@ test.each([
   expect(await describe(project, stages[0]!)).toMatchObject({ merged: true, unpushed: 0 })
 
   // What came to the branch since then is new.
-  bruno.git('switch', '--quiet', 'plovin/stage-02-features')
+  const second = 'plovin/stage-02-features'
+  bruno.git('switch', '--quiet', second)
   bruno.commit('late.md', 'More')
+  await repository.git('fetch', '--quiet', bruno.path, `${second}:${second}`)
   await enterStage(bruno.target(3), { env })
   expect(bruno.git('show', 'HEAD:late.md')).toBe('More')
 })

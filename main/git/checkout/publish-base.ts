@@ -28,8 +28,9 @@ export async function pushBase(handle: CheckoutHandle, base: string): Promise<st
   if (apart?.ahead === 0) return null
   const own = await notApproved(handle, base)
   if (own[0]) {
-    const approved = await lastWithout(handle, base, own)
-    if (approved) await pushUpTo(handle, base, approved)
+    const approved = await lastWithout(handle, own, base)
+    if (approved && !(await isAncestor(handle, approved, remoteRef(base))))
+      await pushUpTo(handle, base, approved)
     throw new GitError(
       `Couldn’t push ${base}: somebody has committed “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
     )

@@ -65,6 +65,7 @@ test.each([
 ])('documents reach the base branch though the user’s settings %s', async (_, settings) => {
   const shop = gitProject()
   shop.commit('ignore', '.*\n')
+  shop.git('push', '--quiet')
   for (const [name, value] of Object.entries(settings)) shop.git('config', name, value)
   await commitFiles(shop.stage(1), wording, [{ path: SPEC, content: 'a spec\n' }])
   shop.approve(1)

@@ -19,12 +19,50 @@ export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): P
  * one of the application's ("commit --amend") makes it theirs: only the author's time stays.
  */
 export async function ownCommits(handle: CheckoutHandle, ...range: string[]): Promise<OwnCommit[]> {
+  const own = (await commitsIn(handle, ...range)).filter(({ isOurs }) => !isOurs)
+  const copies = own.length ? await copiesOfOurs(handle, own) : []
+  return own.filter(({ sha }) => !copies.includes(sha)).map(({ sha, subject }) => ({ sha, subject }))
+}
+
+interface Commit extends OwnCommit {
+  isOurs: boolean
+  /** Whoever copies a commit leaves its author's address and time as they are. */
+  written: string
+  writtenAt: number
+  committedAt: number
+}
+
+async function commitsIn(handle: CheckoutHandle, ...range: string[]): Promise<Commit[]> {
   const format =
-    '--format=%H%x00%s%x00%ce%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)'
+    '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)'
   const log = await must(handle, ['log', '--no-merges', format, ...range, '--'])
   return log.split('\n').flatMap(line => {
-    const [sha = '', subject = '', committer, written, committed, project] = line.split('\0')
-    const isOurs = committer === AGENT || (project && written === committed)
-    return sha && !isOurs ? { sha, subject } : []
+    const [sha = '', subject = '', committer, author, at = '', committed, project] = line.split('\0')
+    const isOurs = committer === AGENT || (!!project && at === committed)
+    const times = { writtenAt: Number(at), committedAt: Number(committed) }
+    return sha ? { sha, subject, isOurs, written: `${author} ${at}`, ...times } : []
   })
+}
+
+/**
+ * A rebase, as in "git pull --rebase", makes the application's commits anew in the user's name. With the same change they stay the
+ * application's; git remembers where they were before.
+ */
+async function copiesOfOurs(handle: CheckoutHandle, commits: readonly Commit[]): Promise<string[]> {
+  const since = Math.min(...commits.map(({ writtenAt }) => writtenAt))
+  const known = await commitsIn(handle, '--reflog', '--branches', '--remotes', `--since=${since}`)
+  const pairs = commits.flatMap(copy =>
+    known
+      // The application copies commits, too, and the user's stay theirs.
+      .filter(each => each.isOurs && each.written === copy.written && each.committedAt < copy.committedAt)
+      .map(original => ({ copy: copy.sha, original: original.sha })),
+  )
+  if (!pairs.length) return []
+  const input = pairs.map(({ copy, original }) => `${copy}\n${original}\n`).join('')
+  const changes = ['diff-tree', '--stdin', '--root', '--patch', '--binary', '--no-ext-diff', '--no-textconv']
+  const ids = await must(handle, ['patch-id', '--stable'], { input: await must(handle, changes, { input }) })
+  const changeOf = new Map(ids.split('\n').map(line => [line.split(' ')[1], line.split(' ')[0]]))
+  return pairs.flatMap(({ copy, original }) =>
+    changeOf.has(copy) && changeOf.get(copy) === changeOf.get(original) ? copy : [],
+  )
 }

@@ -1,9 +1,13 @@
 import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
+import { notApproved, wholeWithout } from '../checkout/not-approved'
 import { pushBase } from '../checkout/publish-base'
+import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
+import { currentBranch } from '../commands/current-branch'
 import { deleteMerged } from '../commands/delete-merged'
-import { ask, type CheckoutHandle } from '../commands/git'
+import { ask, type CheckoutHandle, must } from '../commands/git'
+import { keepCommits } from '../commands/keep-commits'
 import { only } from '../commands/pathspec'
 import { localRef } from '../commands/refs'
 import { record } from '../run-log'
@@ -18,6 +22,25 @@ interface MergeOptions {
   local?: boolean
   /** The branch has the stage's documents as they were approved. */
   isApproved?: boolean
+}
+
+/**
+ * Before a stage's branch is merged that may have been approved on another computer: what somebody has committed there themselves, and no
+ * approval has named, gets a branch of its own. The folder goes along with it. Says so when there was something.
+ */
+export async function leaveOwnWork(
+  handle: CheckoutHandle,
+  branch: string,
+  base: string,
+): Promise<string | null> {
+  const own = await notApproved(handle, base, branch)
+  if (!own[0]) return null
+  const approved = await wholeWithout(handle, own, base, branch)
+  const kept = await keepCommits(handle, localRef(branch), branch)
+  if ((await currentBranch(handle)) === branch) await goTo(handle, kept ?? base)
+  await must(handle, ['branch', '--force', branch, approved ?? localRef(base)])
+  const place = kept ? `It’s on ${kept} in ${handle.display} now` : `It stays out of ${base}`
+  return `“${own[0].subject}” on ${branch} wasn’t approved. ${place}.`
 }
 
 /** Brings a stage branch onto the base branch and publishes that. Throws on a conflict, the base being as before. */

@@ -17,7 +17,7 @@ import { commitTree } from './commit-tree'
 import { joinRemote } from './join-remote'
 import { isSettled } from './landed'
 import { afterBaseWork } from './listeners'
-import { mergeInto } from './merge-into'
+import { leaveOwnWork, mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { isNamedOnly, scopeOf } from './paths'
@@ -53,6 +53,11 @@ export async function mergeStage(
     // Its branch may be gone since it was merged.
     if (!tips.local && !tips.remote) return publish(handle, target, base)
     await mustBeIdle(handle)
+    const apart = await leaveOwnWork(handle, branch, base)
+    if (apart) {
+      handle.told.push(apart)
+      return work(handle)
+    }
     if (files.length && (await hasFiles(handle, base, files))) {
       await syncBase(handle, base)
       // Somebody else has brought it there.

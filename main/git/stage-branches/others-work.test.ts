@@ -116,6 +116,29 @@ test.each([
   expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Change wip.txt' }])
 })
 
+test.each([
+  ['mergeStage', async (shop: GitProject) => void (await mergeStage(shop.stage(1)))],
+  ['the next stage', async (shop: GitProject) => void (await enterStage(shop.stage(2)))],
+])('nor those that they have made on its branch: %s', async (_, bring) => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  shop.commit('wip.txt', 'not for anybody yet\n')
+  const wip = shop.git('rev-parse', 'HEAD')
+  shop.write('notes.txt', 'half written\n')
+  shop.approve(1)
+  await bring(shop)
+  const own = `plovin-kept-${wip.slice(0, 10)}`
+  expect([shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
+    'a spec',
+    expect.not.arrayContaining(['Change wip.txt']),
+  ])
+  expect([shop.git('rev-parse', own), shop.read('notes.txt')]).toEqual([wip, 'half written\n'])
+  expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
+    `“Change wip.txt” on ${FIRST} wasn’t approved. It’s on ${own} in ~/Plovin/shop now.`,
+  )
+  expect((await stateOf(shop.project, shop.stage(1).stage)).merged).toBe(true)
+})
+
 test('what somebody has added to a stage’s own commit is named before an approval, too', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
@@ -315,8 +338,7 @@ test('a merged branch is deleted when the user wants that, unless somebody has g
   await commitStage(shop.stage(2), wording)
   onPush(shop, 'post-receive', `[ $ref != refs/heads/main ] || git update-ref refs/heads/${second} $new`)
   shop.commit('more.txt', '')
-  shop.approve(2)
-  await mergeStage(shop.stage(2))
+  await approveAll(shop, 2)
   expect(noteOf('p1', 2).error).toBeNull()
   expect(shop.git('branch', '--list', second)).toBe('')
   expect(shop.remote.git('branch', '--list', second).trim()).toBe(second)
@@ -428,6 +450,47 @@ test('neither keys nor another stage’s documents get into a commit', async () 
   expect(files).toEqual(['.env.example', 'a.ts', 'old/.env'])
   await commitStage(shop.stage(1), wording)
   expect(shop.git('show', '--name-only', '--format=', FIRST)).toBe(SPEC)
+})
+
+test('a stage that is approved elsewhere doesn’t publish what its branch had begun with', async () => {
+  const shop = gitProject()
+  Object.assign(shop.project, { source: 'import' })
+  shop.commit('wip.txt', 'not for anybody yet\n')
+  await workOn(shop, 'a spec\n')
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  expect(noteOf('p1', 1).error).toMatch(/^Couldn’t push main: somebody has committed “Change wip.txt” there/)
+  expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+})
+
+test('an approval without a network stays one when the user rebases it', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  shop.commit('wip.txt', 'not for anybody yet\n')
+  renameSync(away, shop.remote.path)
+  const colleague = shop.colleague()
+  colleague.commit('meanwhile.txt', '')
+  colleague.git('push', '--quiet')
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
+  shop.git('pull', '--quiet', '--rebase')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Change wip.txt' }])
+})
+
+test('a remote that is empty gets nothing that somebody has committed themselves before an approval names it', async () => {
+  const shop = gitProject()
+  shop.remote.git('update-ref', '-d', 'refs/heads/main')
+  shop.git('fetch', '--quiet', '--prune')
+  await workOn(shop, 'a spec\n')
+  expect(noteOf('p1', 1).error).toMatch(/somebody has committed “Change README.md” there themselves/)
+  expect(shop.remote.git('branch', '--all')).toBe('')
+  expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change README.md' }])
+  await approveAll(shop, 1)
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a spec'])
 })
 
 test('what was approved without a network reaches the remote after the next start, and the user’s own commits stay', async () => {

@@ -19,7 +19,7 @@ import { approved, isReadOnly } from './approved'
 import { commitTree, isBelow } from './commit-tree'
 import { joinRemote } from './join-remote'
 import { isSettled, wasMerged } from './landed'
-import { mergeInto } from './merge-into'
+import { leaveOwnWork, mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
@@ -43,7 +43,7 @@ export async function prepareBase(
   const base = level ? wanted : await resolveBase(handle, wanted)
   if (!level) {
     await syncBase(handle, base).catch(() => {})
-    if (!(await hasRef(handle, localRef(base)))) await beginBase(handle, base)
+    if (!(await hasRef(handle, localRef(base)))) await beginBase(handle, base, project.id)
   }
 
   const earlier = project.stages
@@ -66,10 +66,11 @@ export async function prepareBase(
 }
 
 /** A repository that was just made has no branches, and none can be made without a commit. */
-async function beginBase(handle: CheckoutHandle, base: string): Promise<void> {
+async function beginBase(handle: CheckoutHandle, base: string, projectId: string): Promise<void> {
   if (await sha(handle, 'HEAD')) throw new GitError(`${base} has no commits yet.`)
   const tree = (await must(handle, ['mktree'], { input: '' })).trim()
-  const args = [...(await identity(handle)), 'commit-tree', tree, '-m', 'chore: begin']
+  const text = message('chore: begin', `Plovin-Project: ${projectId}`)
+  const args = [...(await identity(handle)), 'commit-tree', tree, '-m', text]
   const commit = (await must(handle, args)).trim()
   await must(handle, ['update-ref', localRef(base), commit, ''])
 }
@@ -108,6 +109,7 @@ async function settle(
 ): Promise<string | null> {
   if (found === 'remote') await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
   const reason = found === 'uncommitted' ? await commitLate(handle, target, branch, base) : null
+  const left = await leaveOwnWork(handle, branch, base)
   note(target, { busy: `Merging into ${base}…` })
   try {
     await joinRemote(handle, target, branch)
@@ -116,7 +118,7 @@ async function settle(
     note(target, { busy: null })
   }
   if ((await currentBranch(handle)) === branch) await goTo(handle, base)
-  return reason && `Couldn’t push ${branch}: ${reason}`
+  return left ?? (reason && `Couldn’t push ${branch}: ${reason}`)
 }
 
 async function commitLate(

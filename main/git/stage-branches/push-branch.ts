@@ -1,7 +1,11 @@
+import { resolveBase } from '../checkout/base-branch'
+import { pushBase } from '../checkout/publish-base'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { messageOf } from '../commands/git-error'
+import { hasRef } from '../commands/has-ref'
 import { push, remoteMoved } from '../commands/push'
+import { remoteRef } from '../commands/refs'
 import { joinRemote } from './join-remote'
 import type { StageTarget } from './records'
 
@@ -12,6 +16,11 @@ export async function pushBranch(
   branch: string,
   made?: readonly string[],
 ): Promise<string | null> {
+  // A service takes the first branch that it gets for the one that everybody begins with.
+  const base = await resolveBase(handle, target.project.facts.branch)
+  const first = (await hasRef(handle, remoteRef(base))) ? null : pushBase(handle, base)
+  const refused = await first?.then(() => null, messageOf)
+  if (refused) return refused
   const reason = await push(handle, branch)
   if (!reason || !remoteMoved(reason) || (await fetch(handle))) return reason
   try {

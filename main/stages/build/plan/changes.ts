@@ -71,10 +71,13 @@ export async function textsAt(
   return parseFeatureTexts(textBefore(now, diff.data.patch))
 }
 
-/** A patch that doesn't fit gives only its own text: who plans then sees too many changes, and judges them. */
+/**
+ * A patch that doesn't fit gives only its own text, and none at all, as of texts that are too large to be compared, nothing: who plans
+ * then sees too many changes, and judges them.
+ */
 export function textBefore(now: string, text: string): string {
   const [patch] = parsePatch(text)
-  if (!patch) return now
+  if (!patch) return ''
   const before = applyPatch(now, reversePatch(patch))
   if (before !== false) return before
   const lines = patch.hunks.flatMap(hunk => hunk.lines)

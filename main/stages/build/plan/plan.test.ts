@@ -533,11 +533,13 @@ test('a built feature that a new plan puts into a later phase isn’t built ther
 test.each([
   ['a\nb\nc\n', '@@ -1,3 +1,3 @@\n a\n-old\n+b\n c\n', 'a\nold\nc\n'],
   ['a\n', '', 'a\n'],
+  // The two couldn't be compared.
+  ['a\n', null, ''],
   // Replaced as a whole, or changed again meanwhile.
   ['a\n', '@@ -1,3 +1,2 @@\n-x\n-y\n-\n+a\n+\n', 'x\ny\n'],
   ['other\n', '@@ -1,2 +1,2 @@\n a\n-old\n+b\n', 'a\nold'],
 ])('what %j was before %j', (now, hunks, before) =>
-  expect(textBefore(now, hunks && `--- P\n+++ P\n${hunks}`)).toBe(before),
+  expect(textBefore(now, hunks === null ? '' : `--- P\n+++ P\n${hunks}`)).toBe(before),
 )
 
 test('each change of a built feature is work of its own, until that is built as well', () => {
