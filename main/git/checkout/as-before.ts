@@ -8,9 +8,9 @@ import { replaceFile } from '../../../common/node/replace-file'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { sha } from '../commands/sha'
 import { storable } from '../commands/stash'
-import { bringBackKeys, copyKeys } from './keys'
 import { keep } from './move-to-stash'
 import { type Files, filesIn, treeOfFolder } from './own-index'
+import { bringBackUnversioned, copyUnversioned } from './unversioned'
 import { writtenIn } from './written'
 
 /** Repositories where this process has others' programs at work. */
@@ -28,7 +28,7 @@ export async function rememberFolder(handle: CheckoutHandle, files: string): Pro
   if (begun.has(handle.gitDir)) return false
   const entry = await storable(handle, LABEL, files, 'HEAD^{tree}')
   await must(handle, ['update-ref', HELD, entry])
-  await copyKeys(handle)
+  await copyUnversioned(handle)
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), entry)
   begun.add(handle.gitDir)
@@ -38,7 +38,7 @@ export async function rememberFolder(handle: CheckoutHandle, files: string): Pro
 /** For work that has changed nothing: whatever is different now was saved by the user. */
 export async function forgetFolder(handle: CheckoutHandle): Promise<void> {
   begun.delete(handle.gitDir)
-  await bringBackKeys(handle)
+  await bringBackUnversioned(handle)
   await rm(markFile(handle), { force: true })
   await git(handle, ['update-ref', '-d', HELD])
 }

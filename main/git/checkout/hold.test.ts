@@ -1,7 +1,7 @@
 // Stages, their user and their agents in one folder.
 
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -221,6 +221,27 @@ test.each(losses)('an agent that %s loses nothing of the user’s unfinished wor
     expect(shop.read('.env')).toBe('KEY=1\n')
   })
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
+})
+
+test('what git ignores is back when an agent has deleted it, unless programs make it anew', async () => {
+  const shop = gitProject()
+  const kept = ['config/master.key', 'dev.db', 'dev.db-wal', 'uploads/a/photo.jpg']
+  const made = ['dist/app.js', 'old.db-wal', 'server.pid', 'uploads/.cache/a', 'web/node_modules/a/index.js']
+  const large = ['many/1.txt', 'movie.mp4']
+  const others = ['*.db*', '*.key', '*.pid', '*.mp4', 'uploads', 'dist', 'node_modules', 'many']
+  shop.commit('.gitignore', others.join('\n'))
+  for (const file of [...kept, ...made, ...large, 'old.db', 'test.db']) shop.write(file, 'before')
+  for (let number = 0; number <= 1000; number++) shop.write(`many/${number}.txt`, '')
+  truncateSync(join(shop.path, 'movie.mp4'), 2 ** 25)
+  await hold(shop.stage(6), {}, async tree => {
+    await tree.guard('build', async () => {
+      shop.git('clean', '--quiet', '-fdx')
+      for (const database of ['old.db', 'test.db']) shop.write(database, 'made anew')
+    })
+  })
+  const there = shop.git('ls-files', '--others').split('\n')
+  expect(there).toEqual([...kept, 'old.db', 'test.db'].toSorted())
+  expect([shop.read('uploads/a/photo.jpg'), shop.read('test.db')]).toEqual(['before', 'made anew'])
 })
 
 test('keys that an agent overwrites stay beside the new ones, and those that it adds leave nothing behind', async () => {

@@ -4,7 +4,7 @@ import { ask, type CheckoutHandle, must } from './git'
 import { only } from './pathspec'
 
 /** Where tools put what they install or build. A few files there may be somebody's own, thousands are nobody's. */
-const FOLDERS =
+export const BUILT =
   /^(?:.*?\/)??(?:node_modules|bower_components|\.?venv|__pycache__|target|build|dist|out|obj|coverage|Pods|DerivedData|\.(?:next|nuxt|output|svelte-kit|gradle|dart_tool|cache|parcel-cache|turbo))(?=\/)/
 const MASS = 1000
 
@@ -17,7 +17,7 @@ export interface Mass {
 export async function masses(handle: CheckoutHandle): Promise<Mass[]> {
   const folders = new Map<string, string[]>()
   for (const { path, untracked } of await changedFiles(handle)) {
-    const folder = untracked && FOLDERS.exec(path)?.[0]
+    const folder = untracked && BUILT.exec(path)?.[0]
     if (!folder) continue
     const files = folders.get(folder) ?? []
     files.push(path)
