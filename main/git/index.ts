@@ -28,11 +28,17 @@ export {
 } from './phase-branches/base-merge'
 export { commitPhase, phaseUnpushed, pushPhase } from './phase-branches/commit'
 export { phaseConflicts } from './phase-branches/conflicts'
-export { enterPhase } from './phase-branches/enter'
+export { enterPhase, phasesNotHere } from './phase-branches/enter'
 export { findPhaseCommit } from './phase-branches/find-commit'
 export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
 export { ownWork } from './phase-branches/own-work'
-export type { PhaseCommit, PhaseConflict, PhaseConflicts, PhaseTarget } from './phase-branches/records'
+export type {
+  MergedPhase,
+  PhaseCommit,
+  PhaseConflict,
+  PhaseConflicts,
+  PhaseTarget,
+} from './phase-branches/records'
 export * as plumbing from './plumbing'
 export { githubRepo, repoFolderName, repoSlug } from './repositories/addresses'
 export { addressChanged } from './repositories/checkouts'
@@ -43,7 +49,6 @@ export { getDefaults } from './repositories/settings'
 export { isReadOnly } from './stage-branches/approved'
 export { type CodeState, checkCode, codeNow, commitCode } from './stage-branches/code'
 export { commitFiles, commitStage, commitStageFile, type StageFile } from './stage-branches/commit'
-export { copyStageFiles } from './stage-branches/copy-files'
 export { enterStage } from './stage-branches/enter'
 export { holdsSecret } from './stage-branches/held'
 export { landCommitOnBase } from './stage-branches/land'
@@ -53,7 +58,7 @@ export { mergeStage } from './stage-branches/merge'
 export { running } from './stage-branches/notes'
 export { featuresDocName, featuresDocPaths } from './stage-branches/paths'
 export { publishApproved, publishProject } from './stage-branches/publish'
-export { readBaseFile, readStageFile } from './stage-branches/read-file'
+export { copyStageFiles, readBaseFile, readStageFile } from './stage-branches/read-file'
 export type { CommitMessage, StageGitState, StageTarget } from './stage-branches/records'
 export { retry } from './stage-branches/retry'
 export { state } from './stage-branches/state'

@@ -27,6 +27,7 @@ export {
   type ShownApproval,
   type StageDriver,
   settleBefore,
+  settleStage,
   viewStage,
 } from './stage-drivers'
 export { registerTemplatesHandlers } from './templates/templates'

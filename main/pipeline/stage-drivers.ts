@@ -21,7 +21,7 @@ import { Stage09Channels } from '../core/bridge/validation'
 import { fail, ok, type Result } from '../core/result'
 import { shell } from '../core/shell'
 import type { WorkItem } from '../core/work-guard'
-import type { Project, Run, StageKind } from '../session/records'
+import type { Project, Run, Stage, StageKind } from '../session/records'
 import type { ShellWindow } from '../shell/types'
 import { isStageDone } from './runs'
 
@@ -70,8 +70,11 @@ export interface Driven<View extends StageView = StageView> {
   /** The next to ask has the stage read anew. */
   forget(projectId: string): void
   running(): WorkItem[]
-  /** Brings onto the base branch what the stage was approved with, also when that was done on another computer. */
-  settle?(projectId: string): Promise<unknown>
+  /**
+   * Brings onto the base branch what the stage was approved with, also when that was done on another computer. Says so when that one alone
+   * has some of it.
+   */
+  settle?(projectId: string): Promise<string | null>
   /** Whether the stage could go on on this computer, before its run is taken from another one. */
   ready?(projectId: string): Promise<Result<unknown>>
   /** At the end of the application: aborts all work, without waiting for its end. */
@@ -154,15 +157,26 @@ export function forgetStages(projectId: string): void {
 /** By project, stage and approval. */
 const settled = new Set<string>()
 
-/** Before a stage begins: git alone would merge the state of an earlier one that this computer knows. */
-export async function settleBefore({ id, stages }: Project, number: number): Promise<void> {
+/** What `settle` gives, for a stage that was approved. */
+export const settleStage = async (projectId: string, stage: Pick<Stage, 'number' | 'kind'>) => {
+  const kind = kindOf(stage)
+  return (kind && (await drivers.get(kind)?.settle?.(projectId))) ?? null
+}
+
+/**
+ * Before a stage begins: git alone would merge the state of an earlier one that this computer knows. Gives what the stage has to go on
+ * without, in sentences.
+ */
+export async function settleBefore({ id, stages }: Project, number: number): Promise<string[]> {
+  const missing: string[] = []
   for (const stage of stages) {
-    const kind = kindOf(stage)
     const approval = [id, stage.number, stage.gate.approvedAt].join()
-    if (!kind || stage.number >= number || !isStageDone(stage) || settled.has(approval)) continue
-    await drivers.get(kind)?.settle?.(id)
-    settled.add(approval)
+    if (stage.number >= number || !isStageDone(stage) || settled.has(approval)) continue
+    const lacks = await settleStage(id, stage)
+    if (lacks) missing.push(lacks)
+    else settled.add(approval)
   }
+  return missing
 }
 
 /** The stage's work on this computer, or all of the project's. */

@@ -1,7 +1,9 @@
 // The tokens of the code hosts: sealed on disk, renewed before they expire, and known to nobody else. Whoever signs in to this
 // application on the same computer has their own.
 
+import { closeSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { z } from 'zod'
 import { remember } from '../../core/process'
 import type { Result } from '../../core/result'
@@ -9,7 +11,6 @@ import { keepSignIn, readSealedFile, removeSealedFile } from '../../core/sealed-
 import { shell } from '../../core/shell'
 import { ownSignIn } from '../../session'
 import { type IssuedToken, RefreshRejected, refreshAccessToken } from './device-flow'
-import { withLock } from './lock-file'
 import { type ProviderId, REMOTE } from './providers'
 
 const RENEW_BEFORE_MS = 15 * 60_000
@@ -127,4 +128,36 @@ function known(token: GitHubToken): GitHubToken {
   remember('GitHub token', token.accessToken)
   if (token.refreshToken) remember('GitHub refresh token', token.refreshToken)
   return token
+}
+
+// Keeps processes that share the user-data folder from doing the same thing at the same moment.
+
+const STALE_MS = 30_000
+const POLL_MS = 200
+
+async function withLock<T>(file: string, work: () => Promise<T>): Promise<T> {
+  let locked = take(file)
+  while (locked === 'taken') {
+    await wait(POLL_MS)
+    locked = take(file)
+  }
+  try {
+    return await work()
+  } finally {
+    if (locked === 'mine') rmSync(file, { force: true })
+  }
+}
+
+/** "impossible" in a folder that can't be written to: the work is then done all the same. */
+function take(file: string): 'mine' | 'taken' | 'impossible' {
+  try {
+    closeSync(openSync(file, 'wx'))
+    return 'mine'
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return 'impossible'
+  }
+  // The process that made a lock this old has crashed.
+  const since = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+  if (Date.now() - since > STALE_MS) rmSync(file, { force: true })
+  return 'taken'
 }

@@ -5,7 +5,7 @@ import { gitProject } from '../for-tests'
 import { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './base-merge'
 import { commitPhase, phaseUnpushed, pushPhase } from './commit'
 import { phaseConflicts } from './conflicts'
-import { enterPhase } from './enter'
+import { enterPhase, phasesNotHere } from './enter'
 import { mergePhaseLocally, settleMergedPhase } from './merge'
 
 const BRANCH = 'plovin/stage-06-phase-2-auth-billing'
@@ -344,7 +344,7 @@ test('a phase doesn’t begin without what earlier ones were merged with elsewhe
   colleague.commit('first.ts', 'first\n')
   colleague.git('push', '--quiet')
   const target = phaseOf(shop)
-  const after = [colleague.git('rev-parse', 'HEAD')]
+  const after = [{ number: 1, name: 'Basics', commit: colleague.git('rev-parse', 'HEAD') }]
   const phase = { ...target, phase: { ...target.phase, isNew: true, after } }
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
@@ -359,4 +359,22 @@ test('a phase doesn’t begin without what earlier ones were merged with elsewhe
   shop.git('reset', '--hard', '--quiet', before)
   expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: null })
   expect(shop.read('first.ts')).toBe('first\n')
+})
+
+test('what was approved on another computer, and never pushed, isn’t gone without in silence', async () => {
+  const shop = gitProject()
+  const target = phaseOf(shop)
+  const after = [{ number: 1, name: 'Basics', commit: 'ab'.repeat(20) }]
+  const phase = { ...target, phase: { ...target.phase, isNew: true, after } }
+  const missing = expect.stringMatching(
+    /^Phase 1 · Basics isn’t on main yet: it was approved on another comp/,
+  )
+  expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: missing })
+  expect(await phasesNotHere(target, after)).toEqual(missing)
+  // Merged in another form.
+  const colleague = shop.colleague()
+  const marks = 'Plovin-Phase: 1 · Basics\nPlovin-Project: p1\nPlovin-Stage: 06 · implementation'
+  colleague.git('commit', '--quiet', '--allow-empty', '--message', 'Merge', '--message', marks)
+  colleague.git('push', '--quiet')
+  expect(await phasesNotHere(target, after)).toBeNull()
 })

@@ -11,11 +11,18 @@ export interface PhaseTarget extends StageTarget {
     isNew?: boolean
     /** What others have pushed to it may conflict: whoever enters is about to settle that. */
     mayConflict?: boolean
-    /** The commits that brought earlier phases onto the base branch: a new one builds on them. */
-    after?: string[]
+    /** A new one builds on these. */
+    after?: readonly MergedPhase[]
     /** The last known commit of each phase's branch. One that lacks it was left behind by another computer. */
     known?: Readonly<Record<string, string>>
   }
+}
+
+export interface MergedPhase {
+  number: number
+  name: string
+  /** The commit that brought it onto the base branch. */
+  commit: string
 }
 
 export interface PhaseCommitMessage extends CommitMessage {

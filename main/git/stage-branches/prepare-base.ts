@@ -2,6 +2,7 @@
 // wherever.
 
 import { resolveBase, syncBase } from '../checkout/base-branch'
+import { mergeHere } from '../checkout/merge-here'
 import { pushBase } from '../checkout/publish-base'
 import { goTo, switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
@@ -11,11 +12,15 @@ import { type CheckoutHandle, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { identity } from '../commands/identity'
+import { isAncestor } from '../commands/is-ancestor'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
+import { someOf } from '../commands/some-of'
 import { validBranch } from '../commands/valid-branch'
+import { why } from '../commands/why'
 import { approved, isReadOnly } from './approved'
+import { asItIsNow } from './as-it-is-now'
 import { commitTree, isBelow } from './commit-tree'
 import { joinRemote } from './join-remote'
 import { isSettled, wasMerged } from './landed'
@@ -75,7 +80,8 @@ async function beginBase(handle: CheckoutHandle, base: string, projectId: string
   await must(handle, ['update-ref', localRef(base), commit, ''])
 }
 
-async function findUnsettled(
+/** Those whose work isn't on the base branch yet. */
+export async function findUnsettled(
   handle: CheckoutHandle,
   earlier: StageTarget[],
   base: string,
@@ -135,4 +141,25 @@ async function commitLate(
   )
   const committed = await commitTree(handle, text, { paths: await pathsOf(handle, stage) })
   return committed && (await push(handle, branch))
+}
+
+/**
+ * Brings what has reached the base branch since the stage's branch was made into it: whoever tests the product tests what
+ * everybody has. Throws when the two don't go together; the branch is as before then.
+ */
+export async function followBase(handle: CheckoutHandle, asked: StageTarget, branch: string): Promise<void> {
+  const target = await asItIsNow(asked)
+  const [tips] = await branchTips(handle, [target.project.facts.branch])
+  const { base } = await prepareBase(handle, target, tips)
+  await goTo(handle, branch)
+  if (await isAncestor(handle, localRef(base), 'HEAD')) return
+  const merged = await mergeHere(handle, localRef(base), base, [`Merge ${base} into ${branch}`])
+  if (merged.code === 0) return
+  const { conflicts } = merged
+  throw new GitError(
+    conflicts.length
+      ? `What has reached ${base} since conflicts with the work on ${branch} in ${someOf(conflicts)}. Merge ${base} into it in ${handle.display}, then retry.`
+      : `Couldn’t merge ${base} into ${branch}: ${why(merged)}`,
+    conflicts.length > 0,
+  )
 }

@@ -3,28 +3,36 @@
 
 import { join } from 'node:path'
 import { getProject } from '../../session'
-import { resolveBase } from '../checkout/base-branch'
+import { catchUp, resolveBase } from '../checkout/base-branch'
 import { open } from '../checkout/open'
 import { publicationOf, pushBase } from '../checkout/publish-base'
+import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
-import { findCheckout } from '../checkout-types'
+import { type Checkout, findCheckout } from '../checkout-types'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
+import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { localRef, remoteRef } from '../commands/refs'
 import { tipInFile } from '../commands/tip-in-file'
 import { approved } from './approved'
 import { isMarked } from './landed'
 import { note, noteOf } from './notes'
+import { findUnsettled } from './prepare-base'
 import type { GitProject, GitStage, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
 /** Where each project's base branch stood here when all that was approved had reached the remote. */
 const published = new Map<string, { base: string; tip: string | null }>()
 
-/** The same for a project that may have no checkout here. Without an answer of the services, nobody knows. */
-export async function publishProject(projectId: string): Promise<boolean> {
+type TakeUp = (projectId: string, stage: GitStage) => Promise<unknown>
+
+/**
+ * The same for a project that may have no checkout here. Without an answer of the services, nobody knows. `takeUp` is to merge stages whose
+ * work isn't even on the base branch here.
+ */
+export async function publishProject(projectId: string, takeUp: TakeUp): Promise<boolean> {
   const checkout = await findCheckout(projectId)
   if (!checkout) return true
   const known = published.get(projectId)
@@ -32,8 +40,22 @@ export async function publishProject(projectId: string): Promise<boolean> {
   const tip = known && (await tipInFile({ gitDir, commonDir: gitDir }, localRef(known.base)))
   if (tip && tip === known.tip) return true
   const project = await getProject(projectId)
-  return project.ok && publishApproved(project.data)
+  if (!project.ok) return false
+  for (const stage of await unmerged(project.data, checkout).catch(() => [])) await takeUp(projectId, stage)
+  return publishApproved(project.data)
 }
+
+/** The application may have ended between an approval and its merge. */
+const unmerged = (project: GitProject, checkout: Checkout): Promise<GitStage[]> =>
+  lockedGit(checkout, async handle => {
+    const base = await resolveBase(handle, project.facts.branch)
+    const targets = project.stages.filter(approved).map(stage => ({ project, stage, checkout }))
+    if (!(await findUnsettled(handle, targets, base)).length) return []
+    // Others may have merged it.
+    await fetch(handle)
+    await catchUp(handle, base)
+    return (await findUnsettled(handle, targets, base)).map(({ target }) => target.stage)
+  })
 
 /** Never fails. Gives whether nothing waits here anymore; each stage's note says why something does. */
 export const publishApproved = (project: GitProject): Promise<boolean> =>

@@ -55,6 +55,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   waits?(r: R): string | null
   /** The stage's documents as they were approved, for the base branch. */
   approvedFiles?(r: R): Promise<StageFile[]>
+  /** Says so when work that was approved on another computer hasn't arrived here. */
+  notHere?(r: R): Promise<string | null>
   /** The state of the code that the stage was approved for. Without it, its branch is merged as it is. */
   checkedCode?(r: R): string | null
 }

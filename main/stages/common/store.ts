@@ -352,7 +352,13 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       halt,
       forget,
       settle: projectId =>
-        inDrive(null, () => store.use(projectId, async r => ok(await takeUpMerge(store, r)))),
+        inDrive(null, async () => {
+          const settled = await store.use(projectId, async r => {
+            await takeUpMerge(store, r)
+            return ok((await spec.notHere?.(r)) ?? null)
+          })
+          return settled.ok ? settled.data : null
+        }),
       ready: readyHere,
       running: (): WorkItem[] => [
         ...[...records.values()].flatMap(workOf),

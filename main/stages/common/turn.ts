@@ -50,7 +50,8 @@ export async function bringCheckout<K extends StageKind, R extends StageRecord>(
     r.checkout = ensured.checkout
     store.log(r, run, [line.event({ type: 'checkout', path: ensured.checkout.display, how: ensured.how })])
   }
-  await settleBefore(r.project, r.stage.number)
+  const missing = await settleBefore(r.project, r.stage.number)
+  if (missing.length) store.log(r, run, missing.map(line.tool))
   signal.throwIfAborted()
 }
 

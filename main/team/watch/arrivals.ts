@@ -1,8 +1,9 @@
-// Sees to it that approved work arrives: what couldn't be pushed at once, or before the application ended, is pushed as soon as
-// the remote can be reached.
+// Sees to it that approved work arrives: what couldn't be merged before the application ended, or pushed at once, is taken up as soon
+// as the remote can be reached.
 
 import { shell } from '../../core/shell'
 import { publishProject } from '../../git'
+import { settleStage } from '../../pipeline'
 import { inWorkspace } from '../../session'
 import { every } from './beat'
 import { knownProjects } from './stages'
@@ -23,7 +24,7 @@ export function watchArrivals(): void {
     }
     const arrived: boolean[] = []
     for (const { card, workspaceId } of [...knownProjects()])
-      arrived.push(await inWorkspace(workspaceId, () => publishProject(card.id)))
+      arrived.push(await inWorkspace(workspaceId, () => publishProject(card.id, settleStage)))
     failures = arrived.includes(false) ? failures + 1 : 0
     return Math.min(LOOK_MS * 2 ** Math.max(0, failures - 1), LONGEST_MS)
   })

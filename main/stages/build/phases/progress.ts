@@ -1,6 +1,7 @@
 // How far the stage is, as its screen, its drives and its operations see it alike.
 
 import { newFailure, wayOf } from '../../../core/result'
+import type { MergedPhase } from '../../../git'
 import { failureInWords, isStageDone } from '../../../pipeline'
 import type { Stage, TaskStatus } from '../../../session/records'
 import { elsewhereOf, isBusy } from '../../common/record'
@@ -14,6 +15,12 @@ export const currentRow = ({ phases }: Pick<Stage06Memory, 'phases'>): PhaseRow 
   phases.find(({ api }) => api.status !== 'merged') ?? null
 
 export const phaseTitle = ({ api }: Pick<PhaseRow, 'api'>): string => `Phase ${api.number} · ${api.name}`
+
+export const mergesIn = ({ phases }: Pick<Stage06Memory, 'phases'>): MergedPhase[] =>
+  phases.flatMap(({ api: { number, name, status }, mergeSha, commits }) => {
+    const commit = mergeSha ?? commits.at(-1)?.sha
+    return status === 'merged' && commit ? { number, name, commit } : []
+  })
 
 export const closed = (status: TaskStatus): boolean => status === 'done' || status === 'canceled'
 

@@ -3,10 +3,11 @@
 import { mayPass } from '../../../core/may-pass'
 import { exact } from '../../../core/process'
 import { ok, type Result } from '../../../core/result'
-import { getDefaults, githubOf, githubRepo, readInside } from '../../../git'
+import { getDefaults, githubOf, githubRepo, phasesNotHere, readInside } from '../../../git'
 import { appendRunLogs, listPhases } from '../../../session'
 import type { Phase, Run } from '../../../session/records'
 import { line } from '../../common/log'
+import { targetOf } from '../../common/record'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { PLAN_FILE } from '../plan/plan-file'
@@ -15,7 +16,7 @@ import { fold, rebuild } from './fold'
 import { blank, place, type Stage06Memory } from './memory'
 import { getOptions } from './options'
 import { plannedPhases } from './plan-file'
-import { currentRow, phaseTitle, stagePhase, stuckTask, waitingOf } from './progress'
+import { currentRow, mergesIn, phaseTitle, stagePhase, stuckTask, waitingOf } from './progress'
 import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings } from './records'
 import { readFocus } from './terminal'
 import { view } from './view'
@@ -48,6 +49,7 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     waits,
     approves,
     phase: r => currentRow(r)?.api ?? null,
+    notHere: async r => r.checkout && phasesNotHere(targetOf(r), mergesIn(r)),
   },
 )
 

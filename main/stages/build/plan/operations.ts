@@ -243,9 +243,10 @@ async function beginPlan(projectId: string): Answer {
 }
 
 /** Before a later stage begins. */
-async function settlePlan(projectId: string): Promise<void> {
-  await store.driver.settle?.(projectId)
+async function settlePlan(projectId: string): Promise<string | null> {
+  const missing = await store.driver.settle?.(projectId)
   await store.use(projectId, async r => ok(await handOnLate(r)))
+  return missing ?? null
 }
 
 export const stage05 = {

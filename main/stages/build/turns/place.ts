@@ -5,7 +5,7 @@ import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
 import { isTakenOver } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
-import { phaseTitle } from '../phases/progress'
+import { mergesIn, phaseTitle } from '../phases/progress'
 import type { PhaseRow } from '../phases/records'
 import { log, ofPhase, store } from '../phases/store'
 import { forgetGitError, noteGitError, phaseTarget } from '../pull-request/open'
@@ -39,11 +39,6 @@ export const inPhase = <T>(
     // Until it has begun, its branch may be that of an earlier phase with the same name.
     { ...row.api, isNew: !row.startedAt, mayConflict, known: newestOf(r), after: mergesIn(r) },
   )
-
-const mergesIn = ({ phases }: Stage06Memory): string[] =>
-  phases
-    .filter(({ api }) => api.status === 'merged')
-    .flatMap(({ mergeSha, commits }) => mergeSha ?? commits.at(-1)?.sha ?? [])
 
 const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
   Object.fromEntries(
