@@ -160,7 +160,7 @@ async function uncommit(handle: CheckoutHandle, branch: string, commit: string):
   const isOurs = (await currentBranch(handle)) === branch
   if (!isOurs || !(await isAncestor(handle, commit, 'HEAD'))) return
   // What the user has committed among it gets another name. Nobody may publish a secret's value by that one.
-  const own = await ownCommits(handle, `${commit}..HEAD`)
+  const own = await ownCommits(handle, [`${commit}..HEAD`])
   const held = own.length ? await heldBack(handle, 'HEAD', commit) : null
   const tip = held ? held.before : 'HEAD'
   if (own.length && tip && !(await isAncestor(handle, tip, commit))) await keepCommits(handle, tip, branch)

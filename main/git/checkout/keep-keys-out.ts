@@ -45,7 +45,7 @@ export async function keepKeysOut(
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
   // With somebody's own work in it, it isn't the agent's: an approval has to name it, and nobody may take it back for them.
-  const isAgents = (await hasAgentsCommits(handle, since)) && !(await ownCommits(handle, range)).length
+  const isAgents = (await hasAgentsCommits(handle, since)) && !(await ownCommits(handle, [range])).length
   const env = isAgents ? MARKS_AGENT : {}
   const commit = (await must(handle, args, { input: words, env })).trim()
   await must(handle, ['reset', '--soft', commit])

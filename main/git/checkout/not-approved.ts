@@ -20,7 +20,7 @@ const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
 export async function notApproved(handle: CheckoutHandle, base: string, branch = base): Promise<OwnCommit[]> {
   if (!(await hasRef(handle, localRef(branch)))) return []
   const range = await unpublished(handle, base, branch)
-  const own = await ownCommits(handle, ...range, ...SHOWN)
+  const own = await ownCommits(handle, [...range, ...SHOWN], { onBase: branch === base })
   if (!own.length) return []
   // Whoever approves a stage is shown what its branch brings, and not what stood on the base branch before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']

@@ -18,9 +18,13 @@ export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): P
  * Those that neither the application nor an agent has made, the newest first. A merge brings no work of its own. Whoever adds something to
  * one of the application's ("commit --amend") makes it theirs: only the author's time stays.
  */
-export async function ownCommits(handle: CheckoutHandle, ...range: string[]): Promise<OwnCommit[]> {
-  const own = (await commitsIn(handle, ...range)).filter(({ isOurs }) => !isOurs)
-  const copies = own.length ? await copiesOfOurs(handle, own) : []
+export async function ownCommits(
+  handle: CheckoutHandle,
+  range: readonly string[],
+  { onBase = false } = {},
+): Promise<OwnCommit[]> {
+  const own = (await commitsIn(handle, range)).filter(({ isOurs }) => !isOurs)
+  const copies = own.length ? await copiesOfOurs(handle, own, onBase) : []
   return own.filter(({ sha }) => !copies.includes(sha)).map(({ sha, subject }) => ({ sha, subject }))
 }
 
@@ -32,7 +36,7 @@ interface Commit extends OwnCommit {
   committedAt: number
 }
 
-async function commitsIn(handle: CheckoutHandle, ...range: string[]): Promise<Commit[]> {
+async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
   const format =
     '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)'
   const log = await must(handle, ['log', '--no-merges', format, ...range, '--'])
@@ -46,11 +50,25 @@ async function commitsIn(handle: CheckoutHandle, ...range: string[]): Promise<Co
 
 /**
  * A rebase, as in "git pull --rebase", makes the application's commits anew in the user's name. With the same change they stay the
- * application's; git remembers where they were before.
+ * application's; git remembers where they were before. On the base branch only what an approval had merged: whoever copies a draft there
+ * does it themselves.
  */
-async function copiesOfOurs(handle: CheckoutHandle, commits: readonly Commit[]): Promise<string[]> {
+async function copiesOfOurs(
+  handle: CheckoutHandle,
+  commits: readonly Commit[],
+  onBase: boolean,
+): Promise<string[]> {
   const since = Math.min(...commits.map(({ writtenAt }) => writtenAt))
-  const known = await commitsIn(handle, '--reflog', '--branches', '--remotes', `--since=${since}`)
+  const all = ['--reflog', '--branches', '--remotes', `--since=${since}`]
+  const merges = [
+    'log',
+    '--merges',
+    '--extended-regexp',
+    '--grep=^Merge (stage|phase) .+ into ',
+    '--format=%H',
+  ]
+  const approved = onBase ? (await must(handle, [...merges, ...all, '--'])).split('\n').filter(Boolean) : all
+  const known = approved.length ? await commitsIn(handle, [...approved, `--since=${since}`]) : []
   const pairs = commits.flatMap(copy =>
     known
       // The application copies commits, too, and the user's stay theirs.

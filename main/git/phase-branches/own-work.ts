@@ -21,6 +21,6 @@ export async function ownWork(target: StageTarget | PhaseTarget): Promise<OwnCom
   ]
   const tips = [branch.local, branch.remote].filter(tip => tip !== null)
   const known = [merged.local, merged.remote].filter(tip => tip !== null)
-  const onBranch = tips.length && known.length ? await ownCommits(handle, ...tips, '--not', ...known) : []
+  const onBranch = tips.length && known.length ? await ownCommits(handle, [...tips, '--not', ...known]) : []
   return [...onBranch, ...(await notApproved(handle, base))]
 }

@@ -477,8 +477,17 @@ test('an approval without a network stays one when the user rebases it', async (
   colleague.git('push', '--quiet')
   vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
   shop.git('pull', '--quiet', '--rebase')
-  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
   expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'Change wip.txt' }])
+
+  // A draft that they copy isn't approved by that.
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  await enterStage(shop.stage(2))
+  await commitFiles(shop.stage(2), { subject: 'docs: a draft' }, [{ path: 'draft.md', content: 'half\n' }])
+  shop.git('switch', '--quiet', 'main')
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 120_000).toISOString())
+  shop.git('cherry-pick', 'plovin/stage-02-features')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  expect((await ownWork(shop.stage(3))).map(({ subject }) => subject)).toContain('docs: a draft')
 })
 
 test('a remote that is empty gets nothing that somebody has committed themselves before an approval names it', async () => {
