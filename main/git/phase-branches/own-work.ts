@@ -6,14 +6,25 @@ import { resolveBase } from '../checkout/base-branch'
 import { notApproved } from '../checkout/not-approved'
 import { open } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
+import { fetch } from '../commands/fetch'
 import { ownCommits } from '../commands/whose-commits'
 import type { StageTarget } from '../stage-branches/records'
 import { branchOfWork } from './names'
 import type { PhaseTarget } from './records'
 
-/** Read beside the checkout's queue, the newest first. */
-export async function ownWork(target: StageTarget | PhaseTarget): Promise<OwnCommit[]> {
+/** Whoever approves waits for it. Offline, what is known here has to do. */
+const FETCH_MS = 5000
+
+/**
+ * Read beside the checkout's queue, the newest first. `fetches`: for an approval, which merges what colleagues have pushed to the branch by
+ * then.
+ */
+export async function ownWork(
+  target: StageTarget | PhaseTarget,
+  { fetches = false } = {},
+): Promise<OwnCommit[]> {
   const handle = await open(target.checkout)
+  if (fetches) await fetch(handle, FETCH_MS)
   const base = await resolveBase(handle, target.project.facts.branch)
   const [merged, branch] = [
     await tipsOf(handle, base),

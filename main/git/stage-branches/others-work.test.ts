@@ -188,6 +188,8 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   colleague.git('switch', '--quiet', FIRST)
   colleague.commit('review.md', 'theirs\n')
   colleague.git('push', '--quiet')
+  expect(await ownWork(shop.stage(1))).toEqual([])
+  expect(await ownWork(shop.stage(1), { fetches: true })).toMatchObject([{ subject: 'Change review.md' }])
 
   shop.write(SPEC, 'a better spec\n')
   await commitStage(shop.stage(1), wording)

@@ -83,7 +83,7 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   /** After work: shows the record, or lets go of one that was to be forgotten meanwhile. */
   rest(r: R): void
   /** Looks for what somebody has committed on the stage's branch themselves. */
-  seeOwnCommits(r: R): Promise<void>
+  seeOwnCommits(r: R, fetches?: boolean): Promise<void>
   /** What is up for approval now. */
   approves(r: R): StageView['approves']
   /** What the stage needs of a person once its work has ended. */

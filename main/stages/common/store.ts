@@ -308,10 +308,10 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       }
       emit(r)
     },
-    async seeOwnCommits(r) {
+    async seeOwnCommits(r, fetches = true) {
       const phase = spec.phase?.(r)
       const target = r.checkout && (phase ? { ...targetOf(r), phase } : targetOf(r))
-      r.ownCommits = target ? await ownWork(target).catch(() => r.ownCommits) : []
+      r.ownCommits = target ? await ownWork(target, { fetches }).catch(() => r.ownCommits) : []
     },
     waits: r => spec.waits?.({ ...r, working: null, controller: null, held: false }) ?? null,
     approves,
@@ -340,7 +340,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
         store.use(
           projectId,
           async r => {
-            if (!isInUse(r) && spec.approves?.(r)) await store.seeOwnCommits(r)
+            if (!isInUse(r) && spec.approves?.(r)) await store.seeOwnCommits(r, false)
             return store.reply(r)
           },
           refresh,
