@@ -69,19 +69,18 @@ export async function lastWithout(
   return last || null
 }
 
-/** The same where nothing that was approved may be missing: throws when such work stands on them. */
+/** The same of the base branch, where nothing that was approved may be missing: throws when such work stands on them. */
 export async function wholeWithout(
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
   base: string,
-  branch = base,
 ): Promise<string | null> {
-  const last = await lastWithout(handle, commits, base, branch)
-  const range = [...(await unpublished(handle, base, branch)), ...(last ? [last] : [])]
+  const last = await lastWithout(handle, commits, base)
+  const range = [...(await unpublished(handle, base, base)), ...(last ? [last] : [])]
   const own = new Set(commits.map(({ sha }) => sha))
   const above = (await must(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
   if (above.every(commit => !commit || own.has(commit))) return last
   throw new GitError(
-    `Somebody has committed “${commits[0]?.subject}” on ${branch} themselves, nobody has approved that, and newer work stands on it. Push ${branch} if everybody may have it, then retry.`,
+    `Somebody has committed “${commits[0]?.subject}” on ${base} themselves, nobody has approved that, and newer work stands on it. Push ${base} if everybody may have it, then retry.`,
   )
 }

@@ -1,6 +1,6 @@
 import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
-import { notApproved, wholeWithout } from '../checkout/not-approved'
+import { lastWithout, notApproved } from '../checkout/not-approved'
 import { pushBase } from '../checkout/publish-base'
 import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
@@ -35,7 +35,8 @@ export async function leaveOwnWork(
 ): Promise<string | null> {
   const own = await notApproved(handle, base, branch)
   if (!own[0]) return null
-  const approved = await wholeWithout(handle, own, base, branch)
+  // What the application has added since then is no reason to stop: approved texts are merged as such.
+  const approved = await lastWithout(handle, own, base, branch)
   const kept = await keepCommits(handle, localRef(branch), branch)
   if ((await currentBranch(handle)) === branch) await goTo(handle, kept ?? base)
   await must(handle, ['branch', '--force', branch, approved ?? localRef(base)])

@@ -3,6 +3,7 @@
 import type { Env } from '../../core/platform'
 import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { notApproved } from '../checkout/not-approved'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
 import { tipsOf } from '../commands/branch-tips'
@@ -88,7 +89,9 @@ export async function mergeStage(
         // What came with it may have changed them line by line.
         if ((await joinRemote(handle, target, branch, approved)) && files.length)
           await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
-        unpushed = await pushBranch(handle, target, branch, approved)
+        // The branch has what stood on the base branch when it was made, and others would take that for approved.
+        const isShown = !(await notApproved(handle, base)).length
+        unpushed = isShown ? await pushBranch(handle, target, branch, approved) : null
       }
     }
     note(target, { busy: `Merging into ${base}…` })
