@@ -24,7 +24,8 @@ export async function ownCommits(
   { onBase = false } = {},
 ): Promise<OwnCommit[]> {
   const own = (await commitsIn(handle, range)).filter(({ isOurs }) => !isOurs)
-  const copies = own.length ? await copiesOfOurs(handle, own, onBase) : []
+  const anew = own.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
+  const copies = anew.length ? await copiesOfOurs(handle, anew, onBase) : []
   return own.filter(({ sha }) => !copies.includes(sha)).map(({ sha, subject }) => ({ sha, subject }))
 }
 
