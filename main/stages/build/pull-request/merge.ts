@@ -49,7 +49,7 @@ export async function mergePhase(
   merging: Merging,
 ): Promise<Result<Merged>> {
   try {
-    await store.seeOwnCommits(r)
+    await store.seeOwnCommits(r, false)
     const shown = merging.seen()
     if (!shown.ok) return shown
     const left = row.commits.findLast(({ pushed }) => !pushed)?.sha
@@ -197,7 +197,7 @@ async function mergeHere(
     )
   say(r, `Merging ${row.branch}…`)
   await noteOthers(r, r.checkout, run, row)
-  await store.seeOwnCommits(r)
+  await store.seeOwnCommits(r, false)
   const shown = seen()
   if (!shown.ok) return shown
   const { head } = await phaseUnpushed(phaseTarget(r, row))
