@@ -72,7 +72,9 @@ export function AgenticTeamScreen() {
           >
             Assign work
           </Button>
-          <Button {...addTeammate}>New teammate</Button>
+          <Button {...addTeammate} variant={isEmpty ? 'secondary' : 'primary'}>
+            New teammate
+          </Button>
         </>
       }
       aside={talk.teammate && <TalkDrawer teammate={talk.teammate} onClose={talk.close} onTurn={follow} />}
