@@ -3,6 +3,8 @@
 import { stat } from 'node:fs/promises'
 import { arch } from 'node:os'
 import { join } from 'node:path'
+import { stageCalled } from '../../../common/stage-kinds'
+import { capitalized } from '../../../common/texts'
 import { OS } from '../../core/platform'
 import { type ChildRunResult, run, shellQuoted } from '../../core/process'
 import { StepError, throwIfCanceled } from '../steps/errors'
@@ -118,11 +120,11 @@ const unknownCommit = ({ version }: StepContext['plan']) =>
 const labelArgs = (context: StepContext): string[] =>
   Object.entries(imageLabels(context)).flatMap(([name, value]) => ['--label', `${name}=${value}`])
 
-async function findDockerfile({ plan }: StepContext, folder: string): Promise<void> {
+async function findDockerfile({ plan, project }: StepContext, folder: string): Promise<void> {
   const found = await stat(join(folder, plan.dockerfile)).catch(() => null)
   if (found?.isFile()) return
   throw new StepError(`There’s no ${plan.dockerfile} in ${plan.version}.`, [
-    'Stage 07’s “Build & run” check can have the coding agent add one.',
+    `${capitalized(stageCalled(project.stages, 'testing'))}’s “Build & run” check can have the coding agent add one.`,
     'Set the Dockerfile path in the environment setup if it lives elsewhere.',
   ])
 }

@@ -1,5 +1,6 @@
 // Why a container that runs doesn't answer, as far as its sockets tell.
 
+import { stageCalled } from '../../../common/stage-kinds'
 import { shellQuoted } from '../../core/process'
 import { listeningPorts } from '../compose/listening-ports'
 import { StepError } from '../steps/errors'
@@ -32,7 +33,7 @@ cat $net/tcp $net/tcp6 2>/dev/null || docker exec ${name} cat /proc/net/tcp /pro
   if (own?.loopback) {
     return error(
       `The app listens on 127.0.0.1:${containerPort} inside the new container: Docker can’t reach it there.`,
-      `Make the app listen on 0.0.0.0: HOST or HOSTNAME=0.0.0.0 in the ${setupName(context)}’s variables (or the test environment’s, stage 08).`,
+      `Make the app listen on 0.0.0.0: HOST or HOSTNAME=0.0.0.0 in the ${setupName(context)}’s variables (or the test environment’s, ${stageCalled(context.project.stages, 'deploy_test')}).`,
     )
   }
   const silent = `Nothing answers on port ${containerPort} inside the new container`

@@ -39,8 +39,7 @@ let count = 0
 /** A step of a deployment that was created after all those before. */
 export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Given): TestStep {
   const project = given.project ?? {
-    id: PROJECT,
-    name: 'Shop',
+    ...{ id: PROJECT, name: 'Shop', stages: [] },
     facts: {
       ...{ repository: 'shop', repositoryUrl: 'https://github.com/acme/shop', branch: 'main', commit: null },
       ...{ startDate: '', buildPlanPhase: null, owner: null },

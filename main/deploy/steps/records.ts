@@ -104,7 +104,7 @@ export interface DeployPlan {
 // ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface StepContext {
-  project: Pick<Project, 'id' | 'name' | 'facts'>
+  project: Pick<Project, 'id' | 'name' | 'facts' | 'stages'>
   environment: DeployEnvironment
   /** Where two people deploy at once, the one that was created last wins. */
   deployment: Pick<Deployment, 'id' | 'route' | 'createdAt'>

@@ -1,5 +1,6 @@
 // The first step: finds or makes the project on Vercel, and gives it the variables of the environment.
 
+import { stageCalled } from '../../../common/stage-kinds'
 import { lockedGit, plumbing } from '../../git'
 import { hostedServer, lackingTools } from '../../integrations'
 import { composeFacts } from '../compose/facts'
@@ -33,7 +34,9 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   const name = chosen ?? plan.vercel?.project ?? vercelProjectIn(plan.image) ?? slug
   const target = environment === 'production' ? 'production' : 'preview'
   const place =
-    environment === 'production' ? 'the test environment’s setup (stage 08)' : 'the environment setup'
+    environment === 'production'
+      ? `the test environment’s setup (${stageCalled(project.stages, 'deploy_test')})`
+      : 'the environment setup'
 
   const prepare = async (vercel: Vercel) => {
     add('tools/list → Vercel MCP', 'cmd')

@@ -1,6 +1,7 @@
 // The first step: the host must have the version. What was built from the repository lies there since it has passed the test
 // environment, and comes from nowhere else.
 
+import { stageCalled } from '../../../../../common/stage-kinds'
 import { HOST_ENGINE_IS_OFF } from '../../../../connectors'
 import { shellQuoted } from '../../../../core/process'
 import { onHost } from '../../../../deploy/host/on-host'
@@ -52,10 +53,10 @@ export async function findImage(context: ReleaseContext): Promise<StepResult> {
   return { detail: `${plan.image} pulled on ${plan.host}`, used: true }
 }
 
-const gone = ({ plan, mode }: ReleaseContext, why: string, ...causes: string[]): StepError =>
+const gone = ({ plan, mode, project }: ReleaseContext, why: string, ...causes: string[]): StepError =>
   new StepError(`${plan.image} isn’t on ${plan.host}${why}`, [
     mode === 'rollback'
       ? 'The release’s image was removed from the host: it can’t be rolled back to.'
-      : 'Deploy to test (stage 08) again: it builds the image on the host.',
+      : `Deploy to test (${stageCalled(project.stages, 'deploy_test')}) again: it builds the image on the host.`,
     ...causes,
   ])

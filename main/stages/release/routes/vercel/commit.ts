@@ -1,5 +1,6 @@
 // Vercel builds from files, and gets those of the very commit that was tested: perhaps from another computer.
 
+import { stageCalled } from '../../../../../common/stage-kinds'
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import { lockedGit, plumbing } from '../../../../git'
 import { fetchNewest } from '../../../common/deploying/commit'
@@ -9,9 +10,10 @@ import type { ReleaseContext } from '../records'
 /** From here on, the plan has its whole name. */
 export async function bringCommit(context: ReleaseContext): Promise<void> {
   const { plan, checkout, signal, add, savePlan } = context
+  const deploying = stageCalled(context.project.stages, 'deploy_test')
   const { sha } = plan
   if (!sha || !/^[\da-f]{7,40}$/i.test(sha)) {
-    const cause = 'Deploy to test (stage 08) again: it records the commit.'
+    const cause = `Deploy to test (${deploying}) again: it records the commit.`
     throw new StepError('Plovin doesn’t know which commit this release ships.', [cause], { toolId: null })
   }
   const find = () => lockedGit(checkout, handle => plumbing.sha(handle, sha))
@@ -28,7 +30,7 @@ export async function bringCommit(context: ReleaseContext): Promise<void> {
   if (!found) {
     throw new StepError(
       `Commit ${sha.slice(0, 7)} isn’t in the checkout (${checkout.display}).`,
-      ['It was rewritten or force-pushed away: deploy to test (stage 08) again.'],
+      [`It was rewritten or force-pushed away: deploy to test (${deploying}) again.`],
       { toolId: null },
     )
   }
