@@ -206,7 +206,7 @@ describe('a program', () => {
       'integrations:local-status': () => ok(programOf()),
     })
     await expect
-      .element(drawer('Claude Code').getByText('Over its usage limit until Mar 5, 14:07'))
+      .element(drawer('Claude Code').getByText('Over its usage limit until Mar 5, 2:07 PM'))
       .toBeVisible()
   })
 

@@ -1,6 +1,6 @@
 /** What a tool’s state means for the pipeline. */
 import type { OllamaAccess } from '../../../common/connections'
-import { capitalized, counted, formatDate, formatWhen, OS, pad2 } from '../../ui/format'
+import { capitalized, counted, formatDate, formatReset, OS, pad2 } from '../../ui/format'
 import type { NoticeTone } from '../../ui/kit'
 import { type IntegrationRow, stagesProse, unusedTool, withoutTool } from '../catalog'
 
@@ -67,7 +67,7 @@ export const lackingHere = (name: string): StatusAlert => ({
 /** Stages that have stopped there send their user here. */
 export const overLimit = (until: string): StatusAlert => ({
   tone: 'warning',
-  title: `Over its usage limit until ${formatWhen(until)}`,
+  title: `Over its usage limit until ${formatReset(until)}`,
   body: 'Run the test prompt to see whether it answers again. Until then, another connected agent takes over where it can.',
 })
 

@@ -5,7 +5,7 @@
 import { clock, formatDate, pattern, type Time } from '../../../common/times'
 import { pad2 } from './numbers'
 
-export { clockWithSeconds, formatDate, formatDateTime, formatWhen } from '../../../common/times'
+export { clockWithSeconds, formatDate, formatDateTime, formatReset, formatWhen } from '../../../common/times'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
