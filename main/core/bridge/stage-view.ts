@@ -18,6 +18,13 @@ export interface Work {
   harmless?: true
 }
 
+export interface TakenOver {
+  run: string
+  /** Their member id; null: they were done with it before this computer could ask. */
+  by: string | null
+  at: string
+}
+
 export interface StageView {
   projectId: string
   stage: Stage
@@ -27,7 +34,7 @@ export interface StageView {
   /** Another computer that works on the newest run, and when it was last heard of. */
   elsewhere: Run['drive'] | null
   /** Somebody went on with the newest run on another computer, while this one worked on it. */
-  takenOver?: true
+  takenOver?: TakenOver
   /** Where the user can mend what has gone wrong in the stage's work. */
   way: WayOn | null
   /** What the stage waits for from a person: "Your answers" */

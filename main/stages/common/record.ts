@@ -4,7 +4,7 @@
 import type { OwnCommit } from '../../../common/repositories'
 import { stageOfKind } from '../../../common/stage-kinds'
 import { pad2 } from '../../../common/texts'
-import type { Work } from '../../core/bridge/stage-view'
+import type { TakenOver, Work } from '../../core/bridge/stage-view'
 import { device } from '../../core/device'
 import type { Failure } from '../../core/result'
 import type { Checkout, StageTarget } from '../../git'
@@ -46,7 +46,7 @@ export interface StageRecord {
   /** The run that this computer works on. */
   driving: string | null
   /** The run that somebody went on with on another computer, while this one worked on it. */
-  takenOver?: string | null
+  takenOver?: TakenOver | null
   /** How far each run's log has been read, by its id. */
   read: Record<string, number>
   /** The times of the lines that are in the record. */

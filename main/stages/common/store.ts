@@ -215,7 +215,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       run,
       working: r.working,
       elsewhere: elsewhereOf(r),
-      ...(run && r.takenOver === run.id && r.stage.status !== 'done' && { takenOver: true as const }),
+      ...(run && r.takenOver?.run === run.id && r.stage.status !== 'done' && { takenOver: r.takenOver }),
       way: wayOf(r.error),
       waits: spec.waits?.(r) ?? null,
       approves: approves(r),

@@ -135,8 +135,9 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   // The computer that has the run now has got further with it.
   if (signal.reason === LOST) {
     await store.recordOf(r.project.id, true)
+    const run = r.runs.find(({ id, status }) => id === driving && status !== 'canceled')
     if (toldWhy) r.error = toldWhy
-    else if (r.runs.some(({ id, status }) => id === driving && status !== 'canceled')) r.takenOver = driving
+    else if (run) r.takenOver = { run: run.id, by: run.drive?.memberId ?? null, at: new Date().toISOString() }
   }
   store.rest(r)
   if (signal.reason !== QUITTING && signal.reason !== LOST) task.ended?.(signal.aborted)

@@ -47,7 +47,7 @@ test('a run that another computer works on is left alone, until somebody continu
   }
   await expect.poll(theirs).toEqual({
     ...{ phase: 'brainstorm_review', error: null, working: null },
-    takenOver: true,
+    takenOver: { run: expect.any(String), by: expect.stringMatching(/^mbr_/), at: expect.any(String) },
   })
 })
 

@@ -8,6 +8,7 @@ import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
 import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
+import { memberOf } from '../../settings/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
 import { AUTO_START } from '../../ui/format'
@@ -280,6 +281,7 @@ test('a colleague’s live agent is only stopped on purpose, and they are told',
   answer({
     'pipeline:stage01-state': () => ok(away),
     'pipeline:take-over': () => refused('Run #1 isn’t under way.'),
+    'workspace:members': () => ok([memberOf('mbr_ben12345', 'Ben'), memberOf('mbr_mia12345', 'Mia')]),
   })
   await router.navigate('/pipeline/stage/1')
   await render(<App />)
@@ -290,12 +292,23 @@ test('a colleague’s live agent is only stopped on purpose, and they are told',
   await question.getByRole('button', { name: 'Cancel' }).click()
   expect(callsOf('pipeline:take-over')).toEqual([])
   await button('Continue here').click()
+  // Whoever took it over meanwhile isn't stopped unseen.
+  answer({
+    'pipeline:stage01-state': () =>
+      ok({ ...away, elsewhere: { ...drive, number: 2, memberId: 'mbr_mia12345' } }),
+  })
+  await button('Stop it and continue here').click()
+  await expect.element(question).toHaveTextContent('Stop the work on Mia’s computer?')
+  expect(callsOf('pipeline:take-over')).toEqual([])
   await button('Stop it and continue here').click()
   await expect.element(page.getByText('Run #1 isn’t under way.')).toBeVisible()
   expect(callsOf('pipeline:take-over')).toEqual([['run_1']])
 
-  push('pipeline:stage01-event', { ...away, takenOver: true })
+  const takenOver = { run: 'run_1', by: 'mbr_ben12345', at: ago(0) }
+  push('pipeline:stage01-event', { ...away, takenOver })
   await expect.element(page.getByText('Run #1 isn’t under way.')).toBeVisible()
-  push('pipeline:stage01-event', { ...away, takenOver: true, elsewhere: null })
-  await expect.element(page.getByText('Run #1 went on somewhere else')).toBeVisible()
+  push('pipeline:stage01-event', { ...away, takenOver, elsewhere: null })
+  await expect.element(page.getByText('Ben continued it on another computer')).toBeVisible()
+  await button('Dismiss').click()
+  await expect.element(page.getByText('went on somewhere else')).not.toBeInTheDocument()
 })

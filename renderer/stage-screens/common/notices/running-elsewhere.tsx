@@ -2,8 +2,10 @@
 import { Laptop } from 'lucide-react'
 import { useState } from 'react'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
+import type { Run } from '../../../../main/session/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { useAction, usePolling } from '../../../ui/data'
+import { sharedValue, useShared } from '../../../ui/data/shared-value'
 import { relativeTime } from '../../../ui/format'
 import { Button, ConfirmDialog, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard, useWorkspace } from '../../../ui/session'
@@ -13,7 +15,12 @@ const ASK_MS = 15_000
 /** Who works gives a sign every 15 seconds. */
 const SILENT_MS = 60_000
 
-const isAlive = ({ quietMs }: NonNullable<StageView['elsewhere']>) => quietMs <= SILENT_MS
+/** The notices that the user has closed, by when the run went on elsewhere. */
+const closed = sharedValue<readonly string[]>([])
+
+type Elsewhere = NonNullable<StageView['elsewhere']>
+const isAlive = ({ quietMs }: Elsewhere) => quietMs <= SILENT_MS
+const claimOf = ({ id }: Run, { number }: Elsewhere) => `${id}:${number}`
 
 interface RunningElsewhereProps {
   s: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload'>>
@@ -24,28 +31,39 @@ interface RunningElsewhereProps {
 export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
   const { elsewhere, run, takenOver } = s.state
   const own = useWorkspace().me?.membership?.id
-  const name = useMemberName(elsewhere?.memberId)
+  const by = elsewhere ? elsewhere.memberId : takenOver?.by
+  const name = useMemberName(by)
   const { busy, error, run: act } = useAction<'take over'>()
   usePolling(s.reload, Boolean(elsewhere), ASK_MS)
-  const [asking, setAsking] = useState(false)
+  /** Whose work it is about: another’s isn’t stopped with the same click. */
+  const [asking, setAsking] = useState<string | null>(null)
+  const isClosed = useShared(closed).includes(takenOver?.at ?? '')
   if (!run) return null
+  const who = by === own ? 'You' : (name ?? 'Somebody')
   if (!elsewhere)
     return (
-      takenOver && (
-        <InlineAlert tone="info" icon={Laptop} title={`Run #${run.number} went on somewhere else`}>
-          Somebody has continued it on another computer. The work here has stopped.
+      takenOver &&
+      !isClosed && (
+        <InlineAlert
+          tone="info"
+          icon={Laptop}
+          title={`Run #${run.number} went on somewhere else`}
+          onDismiss={() => closed.set([...closed.get(), takenOver.at])}
+        >
+          {who} continued it on another computer, so the work here has stopped.
         </InlineAlert>
       )
     )
   // Without a run of its own, such work is free for others as soon as it gives no more signs.
   const canTake = elsewhere.number > 0
 
-  async function continueHere(sure = false) {
-    setAsking(false)
+  async function continueHere(sure: string | null = null) {
+    setAsking(null)
     // The work may have ended since the last time that it was asked about.
     const now = await s.reload()
     if (!now?.elsewhere || !now.run) return
-    if (!sure && isAlive(now.elsewhere)) return setAsking(true)
+    const claim = claimOf(now.run, now.elsewhere)
+    if (sure !== claim && isAlive(now.elsewhere)) return setAsking(claim)
     const { id } = now.run
     const taken = await act(
       'take over',
@@ -58,7 +76,7 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
     if (free && !free.waits) await goOn()
   }
 
-  const who = elsewhere.memberId === own ? 'You are' : `${name ?? 'Somebody'} is`
+  const works = `${who} ${by === own ? 'are' : 'is'} working on`
   const silent = !isAlive(elsewhere)
   const sign = `Last sign: ${relativeTime(new Date(Date.now() - elsewhere.quietMs).toISOString())}.`
   return (
@@ -84,17 +102,17 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
     >
       {error ??
         (busy && 'Getting everything ready here. The other computer works on until then.') ??
-        `${who} working on it on another computer${takenOver ? ', and the work here has stopped' : ''}. ${sign}${silent ? ' That computer may be asleep or switched off.' : ''}`}
-      {asking && (
+        `${works} it on another computer${takenOver ? ', and the work here has stopped' : ''}. ${sign}${silent ? ' That computer may be asleep or switched off.' : ''}`}
+      {asking === claimOf(run, elsewhere) && (
         <ConfirmDialog
           icon={Laptop}
-          title={`Stop the work on ${elsewhere.memberId === own ? 'your other computer' : `${name ?? 'somebody'}’s computer`}?`}
+          title={`Stop the work on ${by === own ? 'your other computer' : `${name ?? 'somebody'}’s computer`}?`}
           confirm="Stop it and continue here"
           busy={false}
-          onConfirm={() => continueHere(true)}
-          onClose={() => setAsking(false)}
+          onConfirm={() => continueHere(asking)}
+          onClose={() => setAsking(null)}
         >
-          <p>{`${who} working on run #${run.number} right now. The agent there stops in the middle of its work.`}</p>
+          <p>{`${works} run #${run.number} right now. The agent there stops in the middle of its work.`}</p>
         </ConfirmDialog>
       )}
     </InlineAlert>
