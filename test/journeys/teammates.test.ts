@@ -38,7 +38,6 @@ test('a teammate does what they are given, waits, and has the next one begin whe
   })
   await add(page, 'Compass', async dialog => {
     await dialog.getByRole('radio', { name: 'Planner' }).click()
-    await dialog.getByRole('checkbox', { name: '03' }).click()
   })
   await button('Assign work').click()
   await page.getByRole('dialog').getByText('The work runs on your computer.').waitFor()
