@@ -31,7 +31,7 @@ export {
   ApproveUnavailable,
 } from './frame/approved-actions'
 export { useAutoStart } from './frame/auto-start'
-export { useFeedbackDraft } from './frame/feedback-draft'
+export { NOT_SENT, useFeedbackDraft } from './frame/feedback-draft'
 export { OnlineButton } from './frame/online-button'
 export { openTab } from './frame/open-tab'
 export { type GateContext, StageHead } from './frame/stage-head'

@@ -182,6 +182,9 @@ describe('a list in review', () => {
     push('pipeline:stage02-event', { ...listed, phase: 'approved', stage: stageOf(2, APPROVED) })
     await expect.element(button('Regenerate with feedback')).not.toBeInTheDocument()
     await expect.element(field('Feedback for the next run')).toHaveValue('Merge the two.')
+    await expect.element(page.getByText('Not sent. It can go with the next change.')).toBeVisible()
+    await field('Feedback for the next run').clear()
+    await expect.element(field('Feedback for the next run')).not.toBeInTheDocument()
   })
 
   test('is read as it will be approved, also when somebody has uploaded a version of their own', async () => {

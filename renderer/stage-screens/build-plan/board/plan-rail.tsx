@@ -4,7 +4,7 @@ import { LONGEST } from '../../../../common/limits'
 import type { CuratedPlan, Stage05View } from '../../../../main/stages/build/plan/records'
 import { counted } from '../../../ui/format'
 import { Button, Checkbox, type KVItem, KVList, PaneSection, Pill, Textarea } from '../../../ui/kit'
-import { Pane, PaneBody } from '../../common'
+import { NOT_SENT, Pane, PaneBody } from '../../common'
 import { featureTally } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import styles from './plan-rail.module.css'
@@ -84,10 +84,11 @@ export function PlanRail({
               rows={4}
               maxLength={LONGEST.feedback}
               placeholder={exampleOf(plan, state)}
-              disabled={state.working !== null || !canRegenerate}
+              disabled={state.working !== null}
               value={feedback}
               onChange={event => onFeedback(event.target.value)}
             />
+            {!canRegenerate && <p className={styles.note}>{NOT_SENT}</p>}
           </PaneSection>
         )}
       </PaneBody>

@@ -8,6 +8,9 @@ interface Working {
   feedback: string | null
 }
 
+/** Beside feedback that an approval has overtaken. */
+export const NOT_SENT = 'Not sent. It can go with the next change.'
+
 /** What a failed run was to take into account. */
 export function failedFeedback(
   run: Pick<Run, 'status' | 'inputs'> | null,

@@ -8,7 +8,15 @@ import type { Stage02Inputs, Stage02View } from '../../../../main/stages/definit
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { formatDate, pad2 } from '../../../ui/format'
 import { Field, Icon, Input, KVList, Pill, Textarea } from '../../../ui/kit'
-import { defaultModelLabel, Pane, PaneBody, PaneHead, stageModel, useStageAgent } from '../../common'
+import {
+  defaultModelLabel,
+  NOT_SENT,
+  Pane,
+  PaneBody,
+  PaneHead,
+  stageModel,
+  useStageAgent,
+} from '../../common'
 import styles from './inputs-panel.module.css'
 import { ShippedList } from './shipped-list'
 
@@ -120,13 +128,15 @@ export function InputsPanel({
                 rows={4}
                 maxLength={LONGEST.feedback}
                 placeholder="e.g. Merge “Email open tracking” into the engagement score."
-                disabled={!editable}
+                disabled={canRegenerate && !editable}
                 value={feedback}
                 onChange={event => onFeedback(event.target.value)}
               />
             </Field>
             <p className={styles.note}>
-              Sent with “Regenerate with feedback”. Your include/exclude choices are kept.
+              {canRegenerate
+                ? 'Sent with “Regenerate with feedback”. Your include/exclude choices are kept.'
+                : NOT_SENT}
             </p>
           </div>
         )}

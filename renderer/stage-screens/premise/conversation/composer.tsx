@@ -4,6 +4,7 @@ import { type KeyboardEvent, type RefObject, useEffect, useRef } from 'react'
 import { useDraft } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { Button, Textarea } from '../../../ui/kit'
+import { NOT_SENT } from '../../common'
 import styles from './conversation.module.css'
 
 export const messageKey = (projectId: string) => `stage01:${projectId}:message`
@@ -11,7 +12,8 @@ export const messageKey = (projectId: string) => `stage01:${projectId}:message`
 interface ComposerProps {
   field: RefObject<HTMLTextAreaElement | null>
   draftKey: string
-  placeholder: string
+  /** Null: the agent hears nothing now, and what was written stays for later. */
+  placeholder: string | null
   rows: number
   /** Nothing can be sent now. */
   busy: boolean
@@ -24,7 +26,7 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
   const [text, setText] = useDraft(draftKey, '')
   const blank = !text.trim()
   const send = async () => {
-    if (!blank && !busy && (await onSend(text.trim()))) setText('')
+    if (!blank && !busy && placeholder !== null && (await onSend(text.trim()))) setText('')
   }
   const pressed = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
@@ -44,7 +46,7 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
         ref={field}
         aria-label="Message to the agent"
         style={{ minHeight: `calc(${rows}lh + 16px)` }}
-        placeholder={placeholder}
+        placeholder={placeholder ?? undefined}
         disabled={busy}
         value={text}
         onChange={event => setText(event.target.value)}
@@ -56,14 +58,18 @@ export function Composer({ field, draftKey, placeholder, rows, busy, pending, on
           writing.current = event.currentTarget.disabled
         }}
       />
-      <Button
-        icon={Send}
-        aria-label="Send to the agent"
-        title={`Send (${OS.shortcut('⌘↩')})`}
-        loading={pending}
-        disabled={busy || blank}
-        onClick={send}
-      />
+      {placeholder === null ? (
+        <p className={styles.notSent}>{NOT_SENT}</p>
+      ) : (
+        <Button
+          icon={Send}
+          aria-label="Send to the agent"
+          title={`Send (${OS.shortcut('⌘↩')})`}
+          loading={pending}
+          disabled={busy || blank}
+          onClick={send}
+        />
+      )}
     </div>
   )
 }

@@ -133,9 +133,9 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
         <Composer
           field={composer}
           draftKey={messageKey(projectId)}
-          placeholder={placeholder ?? ''}
+          placeholder={placeholder}
           rows={rowsFor(state, cardOpen)}
-          busy={busy || !placeholder}
+          busy={busy}
           pending={pending}
           onSend={phase === 'spec_review' ? s.requestChanges : s.reply}
         />
