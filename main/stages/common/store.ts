@@ -147,7 +147,10 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     const rest = await spec.load?.(r)
     if (rest && !rest.ok) return rest
     const read = await readLogs(r)
-    return read.ok ? ok(r) : read
+    if (!read.ok) return read
+    // They are part of what is approved, whoever asks for the record first.
+    if (spec.approves?.(r)) await store.seeOwnCommits(r, false)
+    return ok(r)
   }
 
   // ── The log ────────────────────────────────────────────────────────────────────────────────────────────────────

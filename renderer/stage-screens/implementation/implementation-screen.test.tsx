@@ -192,9 +192,14 @@ describe('a phase in review', () => {
 
     const changed = 'changed while this was open'
     expect(dialog.getByText(changed).query()).toBeNull()
-    push('pipeline:stage06-event', { ...review, approves: { ...review.approves!, mark: 'another commit' } })
+    const newer = { ...review, approves: { ...review.approves!, mark: 'another commit' } }
+    answer({ 'pipeline:stage06-refresh-checks': () => ok(newer) })
+    push('pipeline:stage06-event', newer)
     await expect.element(dialog.getByText(changed)).toBeVisible()
+    await expect.element(button('Merge and approve')).toBeDisabled()
 
+    await button('Cancel').click()
+    await button('Approve phase 2').click()
     answer({ 'pipeline:stage06-approve-phase': () => ok(approved) })
     await button('Merge and approve').click()
     await expect.element(dialog).not.toBeInTheDocument()

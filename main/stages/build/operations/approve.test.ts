@@ -94,6 +94,7 @@ test('only what the user has seen is merged, with green checks, by who may do it
   const seen = markOf(t)
   await repository.commit({ 'theirs.txt': 'x\n' }, { branch: row.branch! })
   await refused('conflict', 'changed', {}, seen)
+  expect(store.approves(t.r)?.ownCommits).toMatchObject([{ subject: 'Change files' }])
 
   repository.checks.push([{ name: 'test', conclusion: ['failure', 'success'], log: 'FAIL cart' }])
   await refused('checks_pending', 'Checks are still running on PR #1 (0 of 1 checks passed')

@@ -8,7 +8,7 @@ import { messageOf } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import { currentRow, phaseStatus, waitingOf } from '../phases/progress'
 import type { ChecksSummary, PhaseRow } from '../phases/records'
-import { store, whenLoaded } from '../phases/store'
+import { headOf, store, whenLoaded } from '../phases/store'
 import { forgetGitError, noteGitError, phaseTarget, pullRequestOf } from './open'
 import type { CiSummary, PullRequestReport } from './records'
 import { buildReport } from './report'
@@ -24,10 +24,13 @@ export async function refreshReport(r: Stage06Memory, row: PhaseRow): Promise<Pu
     phase: row.api.number,
     conflicts: async () => (r.checkout && row.branch ? phaseConflicts(phaseTarget(r, row)) : null),
   })
-  const { draft, state, ci, checkedAt } = report
+  const { draft, state, ci, checkedAt, headSha } = report
+  const isNew = headSha !== headOf(row)
   Object.assign(row, { report, checks: checksOf(ci, checkedAt) })
   Object.assign(row.pr, { draft, state })
   forgetGitError(r, 'read')
+  // A colleague has pushed to the branch: whoever approves it is told what.
+  if (isNew) await store.seeOwnCommits(r)
   return report
 }
 

@@ -11,7 +11,7 @@ import styles from './dialogs.module.css'
 import { OpenComments } from './open-comments'
 
 interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
-  s: Shown<Pick<StageHandle, 'markShown' | 'state'>>
+  s: Shown<Pick<StageHandle, 'state'>>
   /** The refusal, or null. */
   approve: (note: string | null, mark: string) => Promise<Failure | null>
   /** Where the note goes. */
@@ -20,7 +20,11 @@ interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServ
 
 export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
   const { projectId, stage, approves } = s.state
-  const [before] = useState(approves)
+  /** Behind the dialog, nobody sees what changes: only what was there before is approved. */
+  const [seen] = useState(approves)
+  /** What changes then is the approval’s own doing. */
+  const [isSent, setSent] = useState(false)
+  const isChanged = !isSent && approves !== null && approves.mark !== seen?.mark
   const [note, setNote] = useDraft(`approval:${projectId}:${stage.number}`, '')
   const comments = useApi(
     'comments.open',
@@ -29,15 +33,18 @@ export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }:
     { keep: false },
   )
   async function run() {
-    const refusal = await approve(note.trim() || null, (await s.markShown()) ?? '')
-    if (!refusal) setNote('')
+    setSent(true)
+    const refusal = await approve(note.trim() || null, seen?.mark ?? '')
+    if (refusal) setSent(false)
+    else setNote('')
     return refusal
   }
+  // A quick click would pass over an objection that is about to show.
+  const held = dialog.held || isChanged || !comments.data
   return (
-    <ActionDialog {...dialog} needsServices run={run}>
+    <ActionDialog {...dialog} held={held} needsServices run={run}>
       {children}
-      {/* Behind the dialog, nobody sees it. */}
-      {before && approves && before.mark !== approves.mark && (
+      {isChanged && (
         <InlineAlert tone="warning">
           {approves.what} changed while this was open. Close this and look at it first.
         </InlineAlert>

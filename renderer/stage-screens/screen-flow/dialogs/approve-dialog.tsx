@@ -29,9 +29,10 @@ export function ApproveDialog({ s, shown: before, next, onGenerateGaps, onClose 
   const [error, setError] = useState<Failure | null>(null)
   const shown = JSON.stringify(gaps)
   const isKnown = known === shown
-  /** Other gaps are seen here, and acknowledged with the design that has them. */
-  const [seen, setSeen] = useState(() => ({ gaps: shown, mark: before ?? s.markShown() }))
-  if (seen.gaps !== shown) setSeen({ gaps: shown, mark: s.markShown() })
+  const run = s.state.run?.id
+  /** Other gaps are seen here, and acknowledged with the design that has them. Another run’s design nobody has looked at. */
+  const [seen, setSeen] = useState(() => ({ run, gaps: shown, mark: before ?? s.markShown() }))
+  if (seen.gaps !== shown && seen.run === run) setSeen({ run, gaps: shown, mark: s.markShown() })
   const { approve, approving } = useApprove(s, next, async mark => {
     setError(null)
     const refusal = await s.approve(true, mark)
