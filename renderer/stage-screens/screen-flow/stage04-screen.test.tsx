@@ -217,6 +217,11 @@ test('gaps that only the approval finds are acknowledged, each of them', async (
   await anyway.click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent('Pen.dev doesn’t answer.')
   await expectAccessible()
+  // What a colleague has drawn anew meanwhile, nobody has seen behind the question.
+  const theirs = { what: 'design.pen + DESIGN.md', mark: 'screens-3' }
+  push('pipeline:stage04-event', { ...review, run: { ...review.run!, id: 'run_theirs' }, approves: theirs })
+  await expect.element(anyway).toBeDisabled()
+  await dialog.getByRole('checkbox').click()
   answer({ 'pipeline:stage04-approve': () => ok(approved) })
   await anyway.click()
   await expect.poll(() => router.state.location.pathname).toBe('/pipeline/stage/5')
