@@ -105,7 +105,9 @@ test('a pushed branch becomes a pull request, is checked, and lands as a merge c
   expect((await merge(pull.head.sha)).status).toBe(405)
   await ask('POST', '/graphql', { query: 'markPullRequestReadyForReview', variables: { id: pull.node_id } })
   expect((await merge('0'.repeat(40))).status).toBe(409)
-  const merged = await merge(pull.head.sha)
+  const both = await Promise.all([merge(pull.head.sha), merge(pull.head.sha)])
+  expect(both.map(({ status }) => status).sort()).toEqual([200, 405])
+  const merged = both.find(({ status }) => status === 200)!
   expect(await repository.git('log', '-1', '--format=%H %P|%B', 'main')).toMatch(
     new RegExp(`^${merged.body.sha} \\w+ ${pull.head.sha}\\|Merge phase 1\n\nApproved.`),
   )

@@ -149,6 +149,8 @@ export async function mergePullRequest(
   pull: PullRequest,
   { method = 'merge', title, message, sha }: Merging,
 ): Promise<string> {
+  const base = `refs/heads/${pull.base}`
+  const tip = await repository.git('rev-parse', base)
   const { mergeable_state: state, merge_commit_sha: tree } = await describePullRequest(repository, pull)
   if (pull.state === 'closed' || !tree) throw new Refused(405, 'Pull Request is not mergeable')
   if (pull.draft) throw new Refused(405, 'Pull Request is still a draft')
@@ -156,7 +158,6 @@ export async function mergePullRequest(
   if (sha && sha !== pull.headSha)
     throw new Refused(409, 'Head branch was modified. Review and try the merge again.')
   if (!repository.mergeMethods.includes(method)) throw new Refused(405, NOT_ALLOWED[method])
-  const base = `refs/heads/${pull.base}`
   let commit: string
   if (method === 'rebase') commit = await rebased(repository, base, pull.headSha)
   else {
@@ -167,7 +168,10 @@ export async function mergePullRequest(
     ]
     commit = await repository.git('commit-tree', tree, ...parents, ...text.flatMap(part => ['-m', part]))
   }
-  await repository.git('update-ref', base, commit)
+  // Of two who merge at once, one is refused.
+  await repository.git('update-ref', base, commit, tip).catch(() => {
+    throw new Refused(405, 'Base branch was modified. Review and try the merge again.')
+  })
   close(pull, commit)
   return commit
 }
