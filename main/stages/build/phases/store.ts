@@ -169,7 +169,7 @@ function waits(r: Stage06Memory): string | null {
 }
 
 /** The commit that the user sees, and that alone may be merged. */
-const headOf = ({ report, commits }: PhaseRow): string | null =>
+export const headOf = ({ report, commits }: PhaseRow): string | null =>
   report?.headSha ?? commits.at(-1)?.sha ?? null
 
 function approves(r: Stage06Memory): { what: string; pieces: unknown } | null {
