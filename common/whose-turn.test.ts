@@ -88,6 +88,11 @@ test.each<[string, StageShown, WhoseTurn]>([
     view({ status: 'running', error: 'The step failed.' }),
     { who: 'person', does: null, halt: 'failed' },
   ],
+  [
+    'has a task that nobody can finish without help',
+    view({ status: 'running', error: 'It is blocked.', waits: 'Your help with T2' }),
+    { who: 'person', does: 'Your help with T2', halt: 'failed' },
+  ],
   ['was left', view({ status: 'running' }), { who: 'person', does: null, halt: 'interrupted' }],
   [
     'asks',

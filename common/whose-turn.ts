@@ -99,9 +99,12 @@ export function turnAt(view: StageShown): WhoseTurn {
   const waitsFor = waits ?? (stage.status === 'queued' ? stage.waitsFor : null)
   const turn = whoseTurn({ ...stage, waitsFor, run, isNext: waits !== null })
   // The run is open, and nobody is at it: a turn has failed within it, or somebody has left it.
-  if (stage.status === 'running' && turn.who === 'agent') return halted(error ? 'failed' : 'interrupted')
-  return turn
+  if (stage.status === 'running' && error) return halted('failed')
+  return stage.status === 'running' && turn.who === 'agent' ? halted('interrupted') : turn
 }
+
+/** What a person has to do there before anything can be reviewed: "Your answers" */
+export const askedIn = (turn: WhoseTurn): string | null => (turn.who === 'person' ? turn.does : null)
 
 /** How lists show it: what waits for a person needs a look, though its run goes on or hasn’t begun. */
 export const shownStatus = <Status extends StageSeen['status']>(
@@ -111,11 +114,7 @@ export const shownStatus = <Status extends StageSeen['status']>(
     ? 'needs_review'
     : stage.status
 
-/** What a person has to do there before anything can be reviewed: "Your answers" */
-export function askedAt(stage: StageSeen): string | null {
-  const turn = whoseTurn(stage)
-  return turn.who === 'person' ? turn.does : null
-}
+export const askedAt = (stage: StageSeen): string | null => askedIn(whoseTurn(stage))
 
 /** Why nobody else changes what a stage makes now. Null: they may. */
 export function whyHeld(stage: StageSeen & { number: number }): string | null {

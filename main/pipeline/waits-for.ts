@@ -1,5 +1,6 @@
 // What a stage needs of a person before it goes on, in one text for those who don't see its screen.
 
+import { askedIn, turnAt } from '../../common/whose-turn'
 import type { StageView } from '../core/bridge/stage-view'
 import { isStageDone } from './runs'
 
@@ -14,7 +15,8 @@ interface Said {
 
 /** Null: nothing, or it is being worked on. */
 export function waitsFor(view: StageView): string | null {
-  if (view.working || view.elsewhere || isStageDone(view.stage)) return null
+  const turn = turnAt(view)
+  if (turn.who === 'agent' || isStageDone(view.stage)) return null
   const { error, gateReasons = [], blockers = [] } = view as Said
-  return error || [...gateReasons, ...blockers].join(' ') || view.waits
+  return error || [...gateReasons, ...blockers].join(' ') || askedIn(turn)
 }

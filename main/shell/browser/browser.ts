@@ -119,6 +119,8 @@ export function createBrowser(options: BrowserOptions): Browser {
       }
       const child = spawn(program, browserArguments(command), {
         stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+        // On Linux, what a window shows before the browser draws anything comes from the desktop's theme, which may be light.
+        env: { ...process.env, GTK_THEME: 'Adwaita:dark' },
         // Ctrl+C in a terminal is for us: the browser must not close its windows before anybody was asked.
         detached: process.platform !== 'win32',
       })

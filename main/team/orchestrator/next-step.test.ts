@@ -52,7 +52,14 @@ function told(step: Step | null): string {
   return step.later ? `${what} (later)` : what
 }
 
-const still = { isWorking: false, waits: null }
+const still: Situation['here'] = {
+  isWorking: false,
+  turn: { who: 'person', does: null, halt: 'interrupted' },
+}
+const asks = (does: string): Situation['here'] => ({
+  isWorking: false,
+  turn: { who: 'person', does, halt: null },
+})
 
 test.each<[Stage['status'], string, Partial<Situation>, string]>([
   ['done', 'is over', { assignment: WORKING }, 'done'],
@@ -86,13 +93,13 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
   [
     'running',
     'asks',
-    { assignment: WORKING, here: { isWorking: false, waits: 'Your answer to T2' } },
+    { assignment: WORKING, here: asks('Your answer to T2') },
     'waits: Waiting for your answer to T2.',
   ],
   [
     'running',
     'waits for something with an endless name',
-    { assignment: WORKING, here: { isWorking: false, waits: `Your approval of ${'Cart '.repeat(300)}` } },
+    { assignment: WORKING, here: asks(`Your approval of ${'Cart '.repeat(300)}`) },
     `waits: Waiting for your approval of ${'Cart '.repeat(93)}Cart…`,
   ],
   ['running', 'may ask on another computer', { assignment: WORKING }, 'nothing'],

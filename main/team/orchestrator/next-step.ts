@@ -9,7 +9,7 @@ import { toolName } from '../../../common/tools'
 import type { WaitsFor } from '../../../common/waits-for'
 import type { WayOn } from '../../../common/way-on'
 import { type Lack, lackText } from '../../../common/who-can'
-import { haltOf } from '../../../common/whose-turn'
+import { askedIn, haltOf, type WhoseTurn } from '../../../common/whose-turn'
 import type { Project, Run, Stage } from '../../session/records'
 import { clip } from '../notices'
 import type { Assignment, AssignmentPatch, Teammate } from '../records'
@@ -33,7 +33,7 @@ export interface Situation {
   /** Why nobody on this computer can do the stage's work now. */
   lack: Lack | null
   /** How the stage stands on this computer; null: nobody here has looked at it. */
-  here: { isWorking: boolean; waits: string | null } | null
+  here: { isWorking: boolean; turn: WhoseTurn } | null
   /** The stage was asked to go on, and didn't. */
   isTried: boolean
 }
@@ -94,7 +94,7 @@ export function follow(s: Situation): Step | null {
   const isGone = (run?.drive?.quietMs ?? 0) > GONE_MS && !here?.isWorking
   const isAtWork = Boolean(run?.drive) || here?.isWorking === true
   // What was paused waits for its teammate, whatever its run may say.
-  const waits = here ? here.waits : s.isPaused ? null : run?.waitsFor
+  const waits = here ? askedIn(here.turn) : s.isPaused ? null : run?.waitsFor
   const isGivenAgain = assignment.status === 'queued' && assignment.afterRunId === stage.lastRunId
   const mayBegin = s.isOurs && !s.isPaused
   const note = (change: AssignmentPatch, later?: true): Step | null => {

@@ -2,6 +2,7 @@
 
 import { kindOf, traitsOf } from '../../../common/stage-kinds'
 import { type Lack, type ToolsHere, whoCan } from '../../../common/who-can'
+import { turnAt } from '../../../common/whose-turn'
 import type { Result } from '../../core/result'
 import { driverOf, viewStage } from '../../pipeline'
 import { getRun, listIterations } from '../../session'
@@ -98,5 +99,5 @@ async function standsHere(
   // Where only a person can begin, looking may do so.
   const asks = stage.status === 'running' && !run.drive && (known || hasStarter(stage))
   const view = asks ? await viewStage(kind, projectId) : known
-  return view?.run?.id === run.id ? { isWorking: view.working !== null, waits: view.waits } : null
+  return view?.run?.id === run.id ? { isWorking: view.working !== null, turn: turnAt(view) } : null
 }

@@ -2,6 +2,7 @@
 // within its run, a rework has come to nothing. The user may be away.
 
 import { uncapitalized } from '../../../common/texts'
+import { type StageShown, turnAt } from '../../../common/whose-turn'
 import type { StageView } from '../../core/bridge/stage-view'
 import { shell } from '../../core/shell'
 import { windowInFront } from '../../core/window'
@@ -30,16 +31,16 @@ interface Standstill {
 
 /** Null: the stage is at work, or the services know how it stands. */
 export function standstillOf(view: StageView): Standstill | null {
-  const { stage, run, working, waits } = view
-  if (!run || working || view.elsewhere) return null
-  const error = 'error' in view && typeof view.error === 'string' ? view.error : null
+  const { stage, run }: StageView = view
+  const { error }: StageShown = view
+  const turn = turnAt(view)
+  if (!run || turn.who !== 'person') return null
   const titled = (what: string) => `${stageTag(stage.number)} ${what} — ${stage.name}`
   if (stage.status === 'running') {
-    if (waits) {
-      const body = `It goes on after ${uncapitalized(waits)}.`
-      return { pref: 'waitingOnYou', title: titled('is waiting on you'), body, waitsWhile: ['running'] }
-    }
-    return error ? { pref: 'stageFailed', title: titled('has stopped'), body: error } : null
+    if (error) return { pref: 'stageFailed', title: titled('has stopped'), body: error }
+    if (!turn.does) return null
+    const body = `It goes on after ${uncapitalized(turn.does)}.`
+    return { pref: 'waitingOnYou', title: titled('is waiting on you'), body, waitsWhile: ['running'] }
   }
   // The earlier result is in review again, as if nothing had been asked for.
   if (stage.status !== 'needs_review' || run.status !== 'failed') return null

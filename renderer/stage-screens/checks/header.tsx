@@ -1,37 +1,14 @@
 /** The head of stage 07: its run in a line, who began it, what its gate waits for, and how its checks stand. */
-import { Clock, DollarSign, GitCommitHorizontal, Pause, ShieldCheck, User, Zap } from 'lucide-react'
+import { Clock, DollarSign, GitCommitHorizontal, ShieldCheck, User, Zap } from 'lucide-react'
 import type { Run, Stage } from '../../../main/session/records'
 import type { Stage07View } from '../../../main/stages/checks/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
 import { gateText } from '../../projects/pipeline/stages/rules'
 import { duration, formatCost } from '../../ui/format'
-import { Badge, type HeaderItem, StatusPill } from '../../ui/kit'
+import type { HeaderItem } from '../../ui/kit'
 import { approvalNote, approvalPhrase, Elapsed, StageHead, shortSha, unlockedPhrase } from '../common'
 import { GateSummary } from './panel/gate-summary'
 import styles from './stage07-screen.module.css'
-
-function Badge07({ state: { phase, stage, elsewhere, run, checks } }: { state: Stage07View }) {
-  switch (phase) {
-    case 'approved':
-      return <Badge variant="done" />
-    case 'locked':
-      return <Badge status={stage.status} />
-    case 'not_started':
-      return (
-        <Badge
-          variant="not_started"
-          label={run?.status === 'canceled' && checks.length > 0 ? 'Canceled' : undefined}
-        />
-      )
-    case 'running':
-      return <Badge variant="running" />
-    case 'interrupted':
-      if (elsewhere) return <Badge variant="running" />
-      return <StatusPill tone="warning" icon={Pause} label="Interrupted" />
-    default:
-      return <Badge variant="needs_review" />
-  }
-}
 
 /** How long the run takes, or took. */
 function timeOf({ phase, run, workedSince }: Stage07View): HeaderItem | null {
@@ -85,7 +62,6 @@ export function Header07({ state, next }: { state: Stage07View; next: Stage | nu
     <StageHead
       view={{ ...state, run: begun ? run : null, costUsd: 0 }}
       next={next}
-      badge={<Badge07 state={state} />}
       namesBranch
       facts={({ agent, approver }) =>
         begun

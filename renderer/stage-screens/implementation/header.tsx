@@ -1,27 +1,13 @@
 /** The head of stage 06: its run in a line, the phase’s branch and time, and what its gate waits for. */
-import { Clock, FileInput, GitBranch, Pause, Sparkles, Undo2 } from 'lucide-react'
+import { Clock, FileInput, GitBranch, Sparkles, Undo2 } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { duration, formatCost, relativeTime } from '../../ui/format'
-import { Badge, type HeaderItem, StatusPill } from '../../ui/kit'
+import { type HeaderItem, StatusPill } from '../../ui/kit'
 import { defaultModelLabel, Elapsed, StageHead, stageModel, useStageAgent } from '../common'
 import { gateOf } from './gate'
 import { useStageInput } from './input'
-import { currentPhase, isCutShort, phaseTitle } from './words'
-
-function Badge06({ state }: { state: Stage06View }) {
-  const { waiting, phase, working, elsewhere, error, interrupted, stage } = state
-  if (waiting) return <Badge variant="waiting_for_you" />
-  if (phase === 'approved') return <Badge variant="done" />
-  if (working || elsewhere) return <Badge variant="running" />
-  if (phase === 'review' && !isCutShort(state)) return <Badge variant="needs_review" />
-  if (phase !== 'locked' && phase !== 'not_started') {
-    if (error) return <Badge variant="failed" label="Stopped" />
-    if (phase === 'returned') return <StatusPill tone="warning" icon={Undo2} label="Returned" />
-    return <StatusPill tone="warning" icon={Pause} label={interrupted ? 'Interrupted' : 'Paused'} />
-  }
-  return <Badge variant={stage.status === 'queued' ? 'queued' : 'not_started'} />
-}
+import { currentPhase, phaseTitle } from './words'
 
 /** How long the phase took, or takes. */
 function timeOf(state: Stage06View): HeaderItem | null {
@@ -53,7 +39,7 @@ interface Header06Props {
 }
 
 export function Header06({ state, next, upstream }: Header06Props) {
-  const { projectId, stage, run, totalCostUsd, working, checkout, base } = state
+  const { projectId, stage, run, totalCostUsd, working, elsewhere, error, checkout, base } = state
   const agent = useStageAgent()
   const input = useStageInput(projectId, upstream, `${stage.status}:${run?.id}`)
   const model = stageModel(agent, state.model, working !== null) ?? defaultModelLabel(agent)
@@ -64,7 +50,11 @@ export function Header06({ state, next, upstream }: Header06Props) {
       view={{ ...state, costUsd: 0 }}
       next={next}
       runTitle={cost ? `${agent.product} cost of this stage so far: ${cost}` : undefined}
-      badge={<Badge06 state={state} />}
+      badge={
+        state.phase === 'returned' &&
+        !(working || elsewhere || error) && <StatusPill tone="warning" icon={Undo2} label="Returned" />
+      }
+      words={{ failed: 'Stopped', interrupted: state.interrupted ? 'Interrupted' : 'Paused' }}
       facts={({ tools }) => [
         {
           icon: Sparkles,

@@ -18,30 +18,19 @@ import {
 import type { Stage } from '../../../main/session/records'
 import type { Stage09View } from '../../../main/stages/validation/records'
 import { duration, pad2 } from '../../ui/format'
-import { Badge, type GateCardProps, type HeaderItem, StalePill } from '../../ui/kit'
-import { Ago, Elapsed, fixingGate, StageHead, TurnBadge, unlockedPhrase } from '../common'
+import { Badge, type GateCardProps, type HeaderItem } from '../../ui/kit'
+import { Ago, Elapsed, fixingGate, StageHead, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
 import { ignoredCount, isNew, wasCanceled } from './words'
 
 export function Header09({ state, next }: { state: Stage09View; next: Stage | null }) {
-  const { agent, target, planFrom, run, stage } = state
+  const { agent, target, planFrom, run } = state
   const shown = run !== null && !isNew(state)
   return (
     <StageHead
       view={{ ...state, run: shown ? run : null, costUsd: 0 }}
       next={next}
-      badge={
-        <>
-          {state.autoFix.active ? (
-            <Badge variant="running" label="Being fixed" />
-          ) : wasCanceled(state) ? (
-            <Badge variant="not_started" label="Canceled" />
-          ) : (
-            <TurnBadge view={state} />
-          )}
-          {stage.stale && <StalePill />}
-        </>
-      }
+      badge={state.autoFix.active && <Badge variant="running" label="Being fixed" />}
       namesBranch
       facts={() => [
         { icon: Sparkles, label: `Playwright + ${agent.name}` },

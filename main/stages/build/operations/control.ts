@@ -12,7 +12,7 @@ import { messageOf } from '../../common/work'
 import { drive, fixDrive, hasFixesToDo, maybeStartReturned, returnDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { saveOptions } from '../phases/options'
-import { currentRow, stagePhase, waitingOf } from '../phases/progress'
+import { currentRow, isUpForReview, stagePhase, waitingOf } from '../phases/progress'
 import type { Stage06View } from '../phases/records'
 import { currentReturn, refreshFixes, returnFromOf, returnTasks } from '../phases/returns'
 import { noteFixTask, syncTask } from '../phases/service'
@@ -68,8 +68,7 @@ function refuse(r: Stage06Memory): Result<never> | null {
   const waiting = waitingOf(r)
   const asking = waiting?.reason === 'question' && row?.tasks.find(({ vaskId }) => vaskId === waiting.task)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first: the agent goes on from there.`)
-  // The last task is done, and nobody has got the phase ready for its review yet.
-  if (phase !== 'review' || (row && !row.finishedAt)) return null
+  if (!isUpForReview(r)) return null
   return no(`${row ? `Phase ${row.api.number}` : r.stage.name} is waiting for your approval.`)
 }
 

@@ -38,6 +38,10 @@ export function stagePhase(r: Stage06Memory): Stage06Phase {
   return status === 'pending' && !r.working && isUntouched ? 'not_started' : 'building'
 }
 
+/** Its last task may be done, and the work have ended before the phase was ready for its review. */
+export const isUpForReview = (r: Stage06Memory): boolean =>
+  stagePhase(r) === 'review' && currentRow(r)?.finishedAt !== null
+
 export function phaseStatus(r: Stage06Memory, { api, startedAt, planned, tasks }: PhaseRow): PhaseStatus {
   if (api.status === 'merged') return 'merged'
   if (r.working?.planning && r.working.phase === api.number) return 'planning'

@@ -16,7 +16,7 @@ import { fold, rebuild } from './fold'
 import { blank, place, type Stage06Memory } from './memory'
 import { getOptions } from './options'
 import { plannedPhases } from './plan-file'
-import { currentRow, mergesIn, phaseTitle, stagePhase, stuckTask, waitingOf } from './progress'
+import { currentRow, isUpForReview, mergesIn, phaseTitle, stagePhase, stuckTask, waitingOf } from './progress'
 import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings } from './records'
 import { readFocus } from './terminal'
 import { view } from './view'
@@ -163,7 +163,7 @@ function waits(r: Stage06Memory): string | null {
   }
   if (waiting)
     return `${waiting.reason === 'question' ? 'Your answer to' : 'Your review of'} ${labelOf(waiting.task)}`
-  if (row && stagePhase(r) === 'review') return `Your approval of ${phaseTitle(row)}`
+  if (isUpForReview(r)) return `Your approval of ${row ? phaseTitle(row) : r.stage.name}`
   const stuck = row && stuckTask(row)
   return stuck ? `Your help with ${taskLabel(stuck)}` : null
 }

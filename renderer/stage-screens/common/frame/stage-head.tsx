@@ -14,7 +14,7 @@ import { useStageAgent } from '../agent/stage-agent'
 import { OwnCommits } from '../git/own-commits'
 import { StageBranch } from '../git/stage-branch'
 import { gateName } from '../words'
-import { TurnBadge } from './turn-badge'
+import { TurnBadge, type TurnBadgeProps } from './turn-badge'
 
 export interface GateContext {
   next: Pick<Stage, 'number' | 'name'> | null
@@ -35,8 +35,9 @@ interface StageHeadProps {
   facts: (c: { agent: StageAgent; tools: string; approver: string | null }) => (HeaderItem | false | null)[]
   /** Whom the run has paid, where that isn’t the stage’s coding agent. */
   worker?: string
-  /** Whose turn it is, without it. */
+  /** In place of whose turn it is. */
   badge?: ReactNode
+  words?: TurnBadgeProps['words']
   /** The facts name the branch already: its line tells only how its way to the base branch has ended. */
   namesBranch?: boolean
   /** What the gate waits for; null: nothing to say. */
@@ -53,6 +54,7 @@ export function StageHead({
   facts,
   worker,
   badge,
+  words,
   namesBranch = false,
   gate,
   children,
@@ -75,12 +77,10 @@ export function StageHead({
       number={stage.number}
       title={title ?? stage.name}
       badge={
-        badge ?? (
-          <>
-            <TurnBadge view={view} />
-            {stage.stale && <StalePill />}
-          </>
-        )
+        <>
+          {badge || <TurnBadge view={view} words={words} />}
+          {stage.stale && <StalePill />}
+        </>
       }
       meta={meta.filter(item => !!item)}
       gate={card && <GateCard {...card} />}

@@ -1,11 +1,17 @@
 /** Whose turn it is at a stage, in its head. */
 import { CalendarClock, Pause } from 'lucide-react'
-import { type StageShown, turnAt } from '../../../../common/whose-turn'
+import { type Halt, type StageShown, turnAt } from '../../../../common/whose-turn'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { Badge, StatusPill } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
 
-export function TurnBadge({ view }: { view: StageView & Partial<StageShown> }) {
+export interface TurnBadgeProps {
+  view: StageView & Partial<StageShown>
+  /** What this stage calls it when nothing goes on. */
+  words?: Partial<Record<Halt, string>>
+}
+
+export function TurnBadge({ view, words = {} }: TurnBadgeProps) {
   const { canApprove, canDeploy } = useStageAccess()
   const { status, kind } = view.stage
   const turn = turnAt(view)
@@ -17,9 +23,11 @@ export function TurnBadge({ view }: { view: StageView & Partial<StageShown> }) {
     case 'nobody':
       return <Badge status={status} />
   }
-  if (turn.halt === 'interrupted') return <StatusPill tone="warning" icon={Pause} label="Interrupted" />
+  if (turn.halt === 'interrupted')
+    return <StatusPill tone="warning" icon={Pause} label={words.interrupted ?? 'Interrupted'} />
   if (status === 'needs_review') return <Badge variant="needs_review" />
-  if (turn.halt === 'failed') return <Badge variant="failed" />
+  if (turn.halt === 'failed') return <Badge variant="failed" label={words.failed} />
+  if (status === 'running' && view.approves) return <Badge variant="needs_review" />
   if (!turn.does && status !== 'queued') return <Badge status={status} />
   const isYours = kind === 'deploy_production' ? canDeploy : canApprove
   return <Badge variant="waiting_for_you" label={isYours ? undefined : 'Waiting for a builder'} />
