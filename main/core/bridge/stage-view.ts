@@ -35,6 +35,8 @@ export interface StageView {
   elsewhere: Run['drive'] | null
   /** Somebody went on with the newest run on another computer, while this one worked on it. */
   takenOver?: TakenOver
+  /** The pipeline is, and the stage needs a new run to go on: the service refuses one until somebody resumes it. */
+  pipelinePaused?: true
   /** Where the user can mend what has gone wrong in the stage's work. */
   way: WayOn | null
   /** What the stage waits for from a person: "Your answers" */

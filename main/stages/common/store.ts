@@ -219,6 +219,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       working: r.working,
       elsewhere: elsewhereOf(r),
       ...(run && r.takenOver?.run === run.id && r.stage.status !== 'done' && { takenOver: r.takenOver }),
+      ...(r.project.paused && !(run && isOpen(run)) && { pipelinePaused: true as const }),
       way: wayOf(r.error),
       waits: spec.waits?.(r) ?? null,
       approves: approves(r),

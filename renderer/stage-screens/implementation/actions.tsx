@@ -93,7 +93,8 @@ function ReportButton({ state, onReport }: { state: Stage06View; onReport: () =>
 
 /** For what a later stage has sent back. */
 function FixRound({ s }: { s: LoadedStage06 }) {
-  const { working, fixes, loopReturn, error } = s.state
+  const { working, fixes, loopReturn, error, stage } = s.state
+  const lacks = useLacks(stage)
   const { product } = useStageAgent()
   if (working) {
     return (
@@ -109,11 +110,13 @@ function FixRound({ s }: { s: LoadedStage06 }) {
   }
   if (s.state.elsewhere) return null
   const stuck = fixes?.tasks.some(({ status }) => status === 'blocked' || status === 'failed')
+  const isByHand = stuck || !loopReturn?.fixTasks
   return (
     <OnlineButton
       // After a failure the way on is to try again.
       variant={error === null ? 'primary' : 'secondary'}
       icon={stuck ? Play : Wrench}
+      lacks={isByHand ? [] : lacks}
       disabled={s.held}
       title={
         stuck
@@ -122,7 +125,7 @@ function FixRound({ s }: { s: LoadedStage06 }) {
       }
       onClick={s.start}
     >
-      {stuck || !loopReturn?.fixTasks ? 'Continue' : 'Fix the findings'}
+      {isByHand ? 'Continue' : 'Fix the findings'}
     </OnlineButton>
   )
 }
@@ -175,8 +178,15 @@ function Control({ s }: { s: LoadedStage06 }): ReactNode {
       {label}
     </Button>
   )
-  const goOn = (label: string) => (
-    <OnlineButton variant="primary" icon={Play} disabled={busy} onClick={s.start}>
+  const lacks = useLacks(state.stage)
+  const goOn = (label: string, needsAgent = true) => (
+    <OnlineButton
+      variant="primary"
+      icon={Play}
+      lacks={needsAgent ? lacks : []}
+      disabled={busy}
+      onClick={s.start}
+    >
       {label}
     </OnlineButton>
   )
@@ -187,7 +197,7 @@ function Control({ s }: { s: LoadedStage06 }): ReactNode {
     return (
       <>
         {reply || pause('Pause run', 'Leaves the build paused here; Resume goes on later')}
-        {goOn(next ? `Continue to ${next.label}` : `Finish phase ${waiting.phase}`)}
+        {goOn(next ? `Continue to ${next.label}` : `Finish phase ${waiting.phase}`, next !== null)}
       </>
     )
   }

@@ -66,7 +66,12 @@ export async function readInstall(cliVersion: string | null): Promise<VaskInstal
   const files = Object.fromEntries(whole).claude?.length ?? 0
   const version = manifest?.version ?? null
   if (!manifest || !files) {
-    const detail = 'The /vask:* commands aren’t installed in Claude Code.'
+    const claude = manifest?.targets.claude ?? []
+    const missing = claude.filter(file => !existsSync(file)).length
+    const detail =
+      missing < claude.length
+        ? `${missing} of the ${claude.length} files of the /vask:* commands are missing in Claude Code. Install them again.`
+        : 'The /vask:* commands aren’t installed in Claude Code.'
     return { state: 'signed_out', label: null, detail, agents, files: 0, version }
   }
   const detail = describe(manifest, files, cliVersion)

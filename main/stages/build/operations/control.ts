@@ -5,6 +5,7 @@ import { fail, ok, type Result } from '../../../core/result'
 import { recordIntervention } from '../../../pipeline'
 import { pauseRun } from '../../../session'
 import type { PauseMode, PhaseTask, Run } from '../../../session/records'
+import { whoCanHere } from '../../common/ready'
 import { isBusy, newestRun, pad2 } from '../../common/record'
 import { put } from '../../common/runs'
 import { oneLine } from '../../common/text'
@@ -41,8 +42,10 @@ export const state = (projectId: string, reload = false): Answer =>
 /** Somebody clicks, or the pipeline goes on by itself. Then only a person can say that what has no fix tasks is mended. */
 const begins =
   (isAsked: boolean) =>
-  (projectId: string): Answer =>
-    store.change(
+  async (projectId: string): Answer => {
+    const can = await agentHere(projectId)
+    if (!can.ok) return can
+    return store.change(
       projectId,
       r => {
         const refused = refuse(r)
@@ -54,6 +57,16 @@ const begins =
       },
       !isAsked,
     )
+  }
+
+/** A run may be a colleague's: where this computer couldn't take it further, it stays as it is. */
+const agentHere = (projectId: string): Promise<Result<unknown>> =>
+  store.use(projectId, async r => {
+    const phase = stagePhase(r)
+    const isForAgent =
+      phase === 'returned' ? hasFixesToDo(r) : phase === 'building' || phase === 'not_started'
+    return isForAgent && !isBusy(r) ? whoCanHere(r.stage) : ok(null)
+  })
 
 export const start = begins(true)
 export const begin = begins(false)
@@ -72,8 +85,10 @@ function refuse(r: Stage06Memory): Result<never> | null {
   return no(`${row ? `Phase ${row.api.number}` : r.stage.name} is waiting for your approval.`)
 }
 
-export const retry = (projectId: string): Answer =>
-  store.change(projectId, r => {
+export async function retry(projectId: string): Answer {
+  const can = await agentHere(projectId)
+  if (!can.ok) return can
+  return store.change(projectId, r => {
     const row = currentRow(r)
     if (r.recovery?.kind === 'fix' && row) return fixDrive(r, row)
     // Somebody else may have got further.
@@ -90,6 +105,7 @@ export const retry = (projectId: string): Answer =>
     }
     return drive(r)
   })
+}
 
 function retryFindings(r: Stage06Memory): Result<Stage06View> {
   const run = newestRun(r)

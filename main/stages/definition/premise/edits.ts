@@ -1,8 +1,14 @@
 // The user's own edits of the documents of stage 01: a version is stored first, and then brought into the checkout.
 
 import { OS } from '../../../core/platform'
+import { exact } from '../../../core/process'
 import { about, fail, failureOf, ok, type Result } from '../../../core/result'
-import { createArtifactVersion, getArtifactContent, getArtifactContentTagged } from '../../../session'
+import {
+  createArtifactVersion,
+  getArtifactContent,
+  getArtifactContentTagged,
+  ownMemberId,
+} from '../../../session'
 import type { Artifact } from '../../../session/records'
 import { withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
@@ -88,7 +94,12 @@ async function newVersion(
   r.artifacts = withArtifact(r.artifacts, saved.data)
   r.edited = [...r.edited, file]
   const run = newestRun(r)
-  const event = { ...artifactEvent(saved.data, file, content), by: 'user' }
+  const member = await ownMemberId()
+  const event = {
+    ...artifactEvent(saved.data, file, content),
+    by: 'user',
+    ...(member && { member: exact(member) }),
+  }
   if (run) store.log(r, run, [line.event(event)])
   return saved
 }

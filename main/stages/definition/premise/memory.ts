@@ -20,6 +20,8 @@ export interface Stage01Memory extends Authored {
   /** This stage's own. */
   artifacts: Artifact[]
   entries: ConversationEntry[]
+  /** The member whose words come next in the log. */
+  speaker: string | null
   /** So many of them are known to the agent's session. */
   heard: number
   session: { id: string; model: string | null } | null
@@ -40,6 +42,7 @@ export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
   live: [],
   artifacts: [],
   entries: [],
+  speaker: null,
   heard: 0,
   session: null,
   lastTurnOk: undefined,
@@ -55,12 +58,17 @@ export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
 export function fold(r: Stage01Memory, line: LogLine): void {
   const event = eventOf(line)
   const entry = entryOf(line, event)
+  const isSaid = entry?.kind === 'user' || entry?.kind === 'answers'
+  const signed = isSaid && r.speaker ? { ...entry, member: r.speaker } : entry
   // The conversation may be long, and the window is told again only of what may have changed.
-  if (entry) r.entries.push(Object.freeze(entry))
+  if (signed) r.entries.push(Object.freeze(signed))
   if (event) EVENTS[event.type]?.(r, event, line.run)
 }
 
 const EVENTS: Record<string, (r: Stage01Memory, event: LogEvent, run: number) => void> = {
+  speaker(r, { member }) {
+    r.speaker = String(member)
+  },
   session(r, { sessionId, model }) {
     r.session = { id: String(sessionId), model: typeof model === 'string' ? model : null }
   },
@@ -92,13 +100,14 @@ function entryOf(
 const note = (text: string, tone: 'info' | 'error' = 'info') => ({ kind: 'note', tone, text }) as const
 
 const SHOWN: Record<string, (event: LogEvent) => EntryDetail | null> = {
-  artifact: ({ file, version, words, sections, by }) => ({
+  artifact: ({ file, version, words, sections, by, member }) => ({
     kind: 'artifact',
     fileName: String(file),
     version: Number(version),
     words: Number(words) || 0,
     sections: Number(sections) || 0,
     ...(by === 'user' && { by }),
+    ...(typeof member === 'string' && { member }),
   }),
   answers: ({ items }) => ({ kind: 'answers', items: Array.isArray(items) ? (items as AnswerItem[]) : [] }),
   checkout({ how, path }) {

@@ -1,11 +1,11 @@
 // What the user, or somebody for them, can ask of stage 01.
 
 import { OS } from '../../../core/platform'
-import { getShellEnv } from '../../../core/process'
+import { exact, getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { assertToolsReady, ensureOpenCodeCommands } from '../../../integrations'
 import { isStageDone, type StageDriver } from '../../../pipeline'
-import { startRun } from '../../../session'
+import { ownMemberId, startRun } from '../../../session'
 import type { Approval, Run, RunLogChunk, Stage } from '../../../session/records'
 import { approve, mustBeShown, notUpForApproval } from '../../common/approval'
 import { line } from '../../common/log'
@@ -50,10 +50,14 @@ async function ask(
   // A first step shows how the repository is cloned.
   const ready = checkout || phases.includes('not_started') ? ok(null) : await readyHere(projectId)
   if (!ready.ok) return ready
+  const member = await ownMemberId()
+  const speaker = member ? [line.event({ type: 'speaker', member: exact(member) })] : []
   return store.change(projectId, r => {
+    const said = lines(r)
     // An approved SPEC of an earlier iteration may be brought up to date.
     const phase = phaseOf(r) === 'approved' && (r.stage.carried || r.stage.stale) ? 'spec_review' : phaseOf(r)
-    return phases.includes(phase) ? takeStep(driver, r, newStep(r, lines(r), params)) : NOT_NOW
+    if (!phases.includes(phase)) return NOT_NOW
+    return takeStep(driver, r, newStep(r, said.length ? [...speaker, ...said] : [], params))
   })
 }
 

@@ -30,7 +30,13 @@ export type EntryDetail =
   | { kind: 'note'; tone: 'info' | 'error'; text: string }
   | { kind: 'answers'; items: AnswerItem[] }
 
-export type ConversationEntry = { id: string; at: string; runNumber: number } & EntryDetail
+export type ConversationEntry = {
+  id: string
+  at: string
+  runNumber: number
+  /** Whose words or changes they are. Missing: nobody has written it down. */
+  member?: string
+} & EntryDetail
 
 export interface Stage01View extends Omit<AuthoredView, 'projectName'> {
   runCount: number

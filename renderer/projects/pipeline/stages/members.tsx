@@ -37,3 +37,10 @@ export function useMemberName(id: string | null | undefined): string | null {
   }, [isMissing, want])
   return name || (isMissing ? null : (id ?? null))
 }
+
+/** Who wrote something, as it stands over it. What nobody has signed is the reader’s own. */
+export function useAuthorName(id: string | null | undefined): string {
+  const { me } = useWorkspace()
+  const name = useMemberName(id)
+  return !id || id === me?.membership?.id ? 'You' : (name ?? 'A colleague')
+}

@@ -17,6 +17,7 @@ interface FailedStep {
   failure: FailureKind | 'interrupted' | null
   way: Way | null
   missingRepository: string | null
+  pipelinePaused?: true
 }
 
 interface StepFailureProps {
@@ -44,7 +45,8 @@ export function StepFailure({
   actions: others,
   children,
 }: StepFailureProps) {
-  const { error, failure, way, missingRepository } = step
+  const { error, failure, missingRepository, pipelinePaused } = step
+  const way: Way | null = pipelinePaused ? { open: 'pipeline' } : step.way
   if (missingRepository) {
     return (
       <MissingRepository
@@ -62,17 +64,19 @@ export function StepFailure({
     <>
       <WayOn way={way} variant={leadsAway ? 'primary' : undefined} onMended={onRetry} />
       {others}
-      <StageActionsGuard>
-        <OnlineButton
-          size="sm"
-          variant={lead && !leadsAway ? 'primary' : undefined}
-          icon={RotateCcw}
-          disabled={pending}
-          onClick={onRetry}
-        >
-          Try again
-        </OnlineButton>
-      </StageActionsGuard>
+      {!pipelinePaused && (
+        <StageActionsGuard>
+          <OnlineButton
+            size="sm"
+            variant={lead && !leadsAway ? 'primary' : undefined}
+            icon={RotateCcw}
+            disabled={pending}
+            onClick={onRetry}
+          >
+            Try again
+          </OnlineButton>
+        </StageActionsGuard>
+      )}
     </>
   )
   return (
@@ -84,6 +88,7 @@ export function StepFailure({
       className={styles.failure}
     >
       {children || (title && failure === 'interrupted' ? interruptionReason(error ?? '') : error)}
+      {pipelinePaused && ' The pipeline is paused: resume it first.'}
       {stacked && <div className={styles.stacked}>{actions}</div>}
     </InlineAlert>
   )

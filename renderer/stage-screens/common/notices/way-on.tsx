@@ -8,7 +8,7 @@ import { RepositoryAddress } from '../../../projects/repository-address'
 import { useAction } from '../../../ui/data'
 import { toolName } from '../../../ui/format'
 import { Button, type ButtonProps } from '../../../ui/kit'
-import { useSelectedProject } from '../../../ui/session'
+import { useSelectedProject, useStageAccess } from '../../../ui/session'
 import styles from './notices.module.css'
 
 /** Whatever is opened elsewhere has its own button there. */
@@ -30,6 +30,9 @@ export function WayOn({ way, label, size = 'sm', variant, onMended }: WayOnProps
   const navigate = useNavigate()
   const openIntegrations = useOpenIntegrations()
   const { selected } = useSelectedProject()
+  const { canRun } = useStageAccess()
+  // Reviewers can mend none of it, nor go on behind it.
+  if (!canRun) return null
   if (way?.open === 'address' && selected) {
     return (
       <RepositoryAddress

@@ -1,9 +1,10 @@
 /** Why the build stopped, and the ways on. */
 import { OctagonAlert, RotateCcw, SkipForward } from 'lucide-react'
+import { mendOf } from '../../../../common/who-can'
 import type { Stage06View } from '../../../../main/stages/build/phases/records'
 import { InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { MissingRepository, OnlineButton, useStageAgent, WayOn } from '../../common'
+import { MissingRepository, OnlineButton, useLacks, useStageAgent, WayOn } from '../../common'
 import type { LoadedStage06 } from '../use-stage06'
 import { taskAt } from '../words'
 
@@ -20,6 +21,7 @@ export const hasStopped = ({ error, working, elsewhere }: Stage06View) =>
 export function BuildError({ s, onSkip, className }: BuildErrorProps) {
   const { state, held, retry } = s
   const { product } = useStageAgent()
+  const lacks = useLacks(state.stage)
   const { error, missingRepository, recovery, phase } = state
   if (!hasStopped(state)) return null
   if (missingRepository) {
@@ -47,7 +49,7 @@ export function BuildError({ s, onSkip, className }: BuildErrorProps) {
         title={what}
         actions={
           <>
-            <WayOn way={state.way} onMended={retry} />
+            <WayOn way={state.way ?? (lacks[0] ? mendOf(lacks[0]) : null)} onMended={retry} />
             <StageActionsGuard>
               {stuck && (
                 <OnlineButton
@@ -59,7 +61,14 @@ export function BuildError({ s, onSkip, className }: BuildErrorProps) {
                   Skip task
                 </OnlineButton>
               )}
-              <OnlineButton size="sm" variant="primary" icon={RotateCcw} disabled={held} onClick={retry}>
+              <OnlineButton
+                size="sm"
+                variant="primary"
+                icon={RotateCcw}
+                lacks={lacks}
+                disabled={held}
+                onClick={retry}
+              >
                 {recovery?.kind === 'fix' ? `Fix with ${product}` : 'Retry'}
               </OnlineButton>
             </StageActionsGuard>

@@ -6,9 +6,8 @@ import type {
   TaskView,
   ThreadEntry,
 } from '../../../../main/stages/build/phases/records'
-import { useMemberName } from '../../../projects/pipeline/stages/members'
+import { useAuthorName } from '../../../projects/pipeline/stages/members'
 import { TerminalMessage } from '../../../ui/kit'
-import { useWorkspace } from '../../../ui/session'
 import { Ago, useStageAgent } from '../../common'
 import { agentTag, USER_TAG } from './tags'
 import styles from './thread.module.css'
@@ -67,13 +66,10 @@ const Entry = memo(function Entry({ entry, product, busy, waits }: EntryProps) {
 
 function Written({ message, busy }: { message: TaskMessage; busy: boolean }) {
   const { by, mode, at, status, text } = message
-  const { me } = useWorkspace()
-  const name = useMemberName(by)
-  const isOwn = !by || by === me?.membership?.id
   const standing = standingOf(status, busy)
   return (
     <TerminalMessage
-      author={isOwn ? 'You' : (name ?? 'A colleague')}
+      author={useAuthorName(by)}
       from="you"
       tone="text"
       tag={

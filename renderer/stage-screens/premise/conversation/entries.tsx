@@ -3,6 +3,7 @@ import { ArrowUpRight, CircleAlert, CornerDownRight, FileText, Info, Wrench } fr
 import type { ReactNode } from 'react'
 import type { Question } from '../../../../common/question-cards'
 import type { AnswerItem, ConversationEntry } from '../../../../main/stages/definition/premise/records'
+import { useAuthorName } from '../../../projects/pipeline/stages/members'
 import { counted, relativeTime } from '../../../ui/format'
 import { Button, Icon } from '../../../ui/kit'
 import { Markdown } from '../../../ui/markdown'
@@ -18,19 +19,20 @@ interface EntryProps {
 
 export function Entry({ entry, onSelectDoc }: EntryProps) {
   const agent = useStageAgent()
+  const author = useAuthorName(entry.member)
   switch (entry.kind) {
     case 'user':
-      return <OwnWords>{entry.text}</OwnWords>
+      return <Words by={entry.member}>{entry.text}</Words>
     case 'answers':
       return (
-        <OwnWords>
+        <Words by={entry.member}>
           {entry.items.map(({ id, question, answer }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: an agent may give two questions one id
             <p key={`${index} ${id}`}>
               <strong>{question}</strong> — {answer ?? 'skipped'}
             </p>
           ))}
-        </OwnWords>
+        </Words>
       )
     case 'assistant':
       return (
@@ -52,7 +54,8 @@ export function Entry({ entry, onSelectDoc }: EntryProps) {
           <Icon icon={FileText} size={16} />
           <span className={styles.artifactWords}>
             <strong className={styles.cut}>
-              {entry.fileName} v{entry.version} {entry.by === 'user' ? 'edited by you' : 'generated'}
+              {entry.fileName} v{entry.version}{' '}
+              {entry.by === 'user' ? `edited by ${author === 'You' ? 'you' : author}` : 'generated'}
             </strong>
             <span className={styles.artifactFacts}>
               {counted(entry.words, 'word')} · {counted(entry.sections, 'section')} · {relativeTime(entry.at)}
@@ -73,9 +76,9 @@ export function Entry({ entry, onSelectDoc }: EntryProps) {
   }
 }
 
-const OwnWords = ({ children }: { children: ReactNode }) => (
+const Words = ({ by, children }: { by?: string; children: ReactNode }) => (
   <div className={styles.own}>
-    <div className={styles.you}>You</div>
+    <div className={styles.you}>{useAuthorName(by)}</div>
     <div className={styles.bubble}>{children}</div>
   </div>
 )
