@@ -62,6 +62,7 @@ export function Header07({ state, next }: { state: Stage07View; next: Stage | nu
     <StageHead
       view={{ ...state, run: begun ? run : null, costUsd: 0 }}
       next={next}
+      words={{ stopped: 'Canceled' }}
       namesBranch
       facts={({ agent, approver }) =>
         begun

@@ -59,8 +59,7 @@ function agentGate({ diagnosis, agent }: Stage08View, name: string): GateCardPro
   return {
     ...{ icon: LoaderCircle, spin: true, tone: 'accent' },
     title: isLooking ? `${name} is looking for the cause` : `${name} is working on your request`,
-    description:
-      (isLooking ? diagnosis.activity : agent.working?.activity) || 'You don’t have to do anything.',
+    description: 'You don’t have to do anything.',
   }
 }
 

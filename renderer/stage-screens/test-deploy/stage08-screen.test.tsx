@@ -96,7 +96,7 @@ test.each<[string, Stage08View, string[]]>([
 })
 
 test.each([
-  ['Claude is fixing this · attempt 2 of 3', fixing],
+  ['Claude is fixing this', fixing],
   ['Claude is looking for the cause', investigating],
   ['Claude is working on your request', talking],
 ])('the head says whose turn it is: “%s”', async (title, state) => {

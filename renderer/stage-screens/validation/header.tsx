@@ -30,6 +30,7 @@ export function Header09({ state, next }: { state: Stage09View; next: Stage | nu
     <StageHead
       view={{ ...state, run: shown ? run : null, costUsd: 0 }}
       next={next}
+      words={{ stopped: 'Canceled' }}
       badge={state.autoFix.active && <Badge variant="running" label="Being fixed" />}
       namesBranch
       facts={() => [

@@ -1,6 +1,6 @@
 /** Whose turn it is at a stage, in its head. */
 import { CalendarClock, Pause } from 'lucide-react'
-import { type Halt, type StageShown, turnAt } from '../../../../common/whose-turn'
+import { type Halt, haltOf, type StageShown, turnAt } from '../../../../common/whose-turn'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
 import { Badge, StatusPill } from '../../../ui/kit'
 import { useStageAccess } from '../../../ui/session'
@@ -15,6 +15,8 @@ export function TurnBadge({ view, words = {} }: TurnBadgeProps) {
   const { canApprove, canDeploy } = useStageAccess()
   const { status, kind } = view.stage
   const turn = turnAt(view)
+  if (words.stopped && status === 'not_started' && haltOf(view.run) === 'stopped')
+    return <Badge variant="not_started" label={words.stopped} />
   switch (turn.who) {
     case 'agent':
       return <Badge variant={status === 'queued' && !view.working ? 'queued' : 'running'} />

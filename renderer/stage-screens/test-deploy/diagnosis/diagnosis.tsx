@@ -80,7 +80,7 @@ function Investigation({ s, found }: { s: LoadedStage08; found: Findings }) {
           {running ? <Elapsed since={found.startedAt} /> : facts}
         </span>
         <StageActionsGuard allow="canDeploy">
-          {running ? (
+          {running && s.state.autoFix.active ? null : running ? (
             <Button
               size="sm"
               icon={Square}
