@@ -1,7 +1,7 @@
 // When a project and its pipeline file are compared: one comparison of a project at a time, and a little later after
 // work that may have changed either.
 
-import { activeWorkspaceId, inWorkspace } from '../../session'
+import { activeWorkspaceId, inDrive, inWorkspace } from '../../session'
 import type { PipelineFileState } from './records'
 import { publishChange } from './states'
 import { runSync, type SeenFile } from './sync'
@@ -36,7 +36,8 @@ export function syncNow(projectId: string, keep?: SeenFile): Promise<PipelineFil
     return before
   }
   const job: Promise<PipelineFileState> = Promise.resolve(before)
-    .then(() => runSync(projectId, keep))
+    // Often a stage's work has led to it, and may have been stopped since: that is no reason to fail here.
+    .then(() => inDrive(null, () => runSync(projectId, keep)))
     .catch((error: Error) => publishChange(projectId, { busy: null, error: error.message }))
     .finally(() => {
       if (running.get(projectId) === job) running.delete(projectId)

@@ -8,9 +8,16 @@ import { gitProject, workTree } from '../../git/for-tests'
 import { testGitHub } from '../../git/github/for-tests'
 import { registerReposHandlers } from '../../git/repositories/handlers'
 import { setCloneRoot } from '../../git/repositories/settings'
-import { approveStage, patchRun, registerWorkspaceHandlers, startRun } from '../../session'
+import {
+  approveStage,
+  driveMark,
+  inDrive,
+  patchRun,
+  registerWorkspaceHandlers,
+  startRun,
+} from '../../session'
 import { must, strangeService } from '../../session/for-tests'
-import type { ProjectSource, TemplateInput } from '../../session/records'
+import type { ProjectSource, Run, TemplateInput } from '../../session/records'
 import { shop, testScreens } from '../for-tests'
 import { registerPipelineHandlers } from '../handlers'
 import { registerTemplatesHandlers } from '../templates/templates'
@@ -62,6 +69,13 @@ async function versionedProject(mode?: ProjectSource) {
 }
 
 const renamed = (text: string) => text.replace('name: Features', 'name: Wishes')
+
+test('the file is compared also when the stage that led to it has been stopped since', async () => {
+  const { id, compare } = await versionedProject()
+  const run = must(await startRun(id, 1, { trigger: 'user' }))
+  const state = await inDrive(driveMark({ ...run, drive: { number: 7 } } as Run), () => compare())
+  expect(state).toMatchObject({ status: 'in_sync', error: null })
+})
 
 test('the project’s pipeline is written onto the base branch, past whatever the user is doing', async () => {
   const { id, repository, compare, told } = await versionedProject()

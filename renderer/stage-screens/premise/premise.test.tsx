@@ -23,6 +23,12 @@ import {
   view01,
 } from '../for-tests'
 
+function asReviewer() {
+  const { permissions, ...rest } = me()
+  const reviewer = { canApproveDocuments: false, canApproveCode: false, canDeploy: false }
+  return ok({ status: 'ready' as const, me: { ...rest, permissions: { ...permissions!, ...reviewer } } })
+}
+
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const field = (name: string | RegExp) => page.getByRole('textbox', { name, exact: true })
 const path = () => router.state.location.pathname
@@ -44,6 +50,7 @@ const answering = view01({
   runs: [run],
   phase: 'answering',
   waits: 'Your answers',
+  approves: null,
   conversation: conversationOf({ kind: 'user', text: 'Warn small harbours.' }, QUESTIONS),
 })
 const thinking = { ...answering, waits: null, working: { since: ago(0), activity: 'Claude is thinking…' } }
@@ -99,6 +106,18 @@ test('what is there is shown offline without an error: the window’s banner say
   await expect.poll(() => asked.mock.calls.length).toBeGreaterThan(1)
   await expect.element(page.getByText('No internet connection.')).toBeVisible()
   expect(page.getByRole('alert').elements()).toHaveLength(0)
+})
+
+test('what a colleague has written stands under their name', async () => {
+  const mine = answering.conversation[0]!
+  const theirs = { ...mine, id: 'theirs', member: 'mbr_jonas123' }
+  answer({
+    'pipeline:stage01-state': () => ok({ ...answering, conversation: [mine, theirs] }),
+    'workspace:members': () => ok([{ id: 'mbr_jonas123', displayName: 'Jonas Weber', email: '' }]) as never,
+  })
+  await render(<App />)
+  await expect.element(page.getByText('Jonas Weber', { exact: true })).toBeVisible()
+  await expect.element(page.getByText('You', { exact: true })).toBeVisible()
 })
 
 test('whoever comes to start the stage finds it started, once', async () => {
@@ -394,12 +413,7 @@ describe('a document', () => {
   })
 
   test('is read and commented on, but not changed, by a reviewer', async () => {
-    const { permissions, ...rest } = me()
-    const reviewer = { canApproveDocuments: false, canApproveCode: false, canDeploy: false }
-    answer({
-      'workspace:resolve': () =>
-        ok({ status: 'ready', me: { ...rest, permissions: { ...permissions!, ...reviewer } } }),
-    })
+    answer({ 'workspace:resolve': asReviewer })
     await render(<App />)
     await expect.element(page.getByText('View and comment')).toBeVisible()
     await expect.element(button('Approve SPEC.md')).toBeDisabled()
@@ -414,6 +428,20 @@ describe('a document', () => {
     await expect.element(button('Approve SPEC.md')).toBeEnabled()
     await expect.element(page.getByText('View and comment')).not.toBeInTheDocument()
   })
+})
+
+test('after a failure nobody is offered what they can’t do now', async () => {
+  const stage = stageOf(1, { status: 'failed' })
+  const failed = view01({ ...answering, stage, error: 'It didn’t work.', failure: 'error' })
+  answer({ 'pipeline:stage01-state': () => ok({ ...failed, pipelinePaused: true }) })
+  await render(<App />)
+  await expect.element(button('Open pipeline')).toBeVisible()
+  await expect.element(button('Try again')).not.toBeInTheDocument()
+  push('pipeline:stage01-event', { ...failed, way: inIntegrations('claude_code') })
+  await expect.element(button('Open Integrations')).toBeVisible()
+  answer({ 'workspace:resolve': asReviewer })
+  push('workspace:role-changed')
+  await expect.element(button('Open Integrations')).not.toBeInTheDocument()
 })
 
 test.each<[string, WayOn, RegExp]>([

@@ -17,7 +17,7 @@ import { Rail } from './rail/rail'
 import { SetupDialog } from './setup/setup-dialog'
 import styles from './stage10-screen.module.css'
 import { type LoadedStage10, useStage10 } from './use-stage10'
-import { isShowingRelease } from './words'
+import { hasNewer, isShowingRelease } from './words'
 
 interface Stage10ScreenProps {
   project: SelectedProject
@@ -108,5 +108,7 @@ function Plan({ s }: { s: LoadedStage10 }) {
   const nameWidth = NAME_WIDTH[isRelease ? 'release' : 'plan']
   const checklist = <Checklist key="checklist" s={s} nameWidth={nameWidth} />
   const steps = <ReleaseSteps key="steps" s={s} nameWidth={nameWidth} />
-  return isRelease ? [steps, checklist] : [checklist, steps]
+  // Once a newer version is there, what may hold it up is next.
+  const isOver = s.state.phase === 'live' && hasNewer(s.state)
+  return isRelease && !isOver ? [steps, checklist] : [checklist, steps]
 }

@@ -54,6 +54,9 @@ test('installs the program, then its commands, and Claude Code shows that it loa
       label: expect.stringMatching(/^Replace with v\d\S* from the CLI \(older than v99\.0\.0\)$/),
     },
   ])
+  const { targets } = JSON.parse(readFileSync(join(vaskFolder(), '.vask-manifest.json'), 'utf8'))
+  rmSync(targets.claude[0])
+  expect((await vask.detect(env)).auth.detail).toMatch(/^1 of the \d+ files .* missing in Claude Code/)
   // What else belongs to them may still be there.
   rmSync(join(home, '.claude/commands'), { recursive: true })
   expect((await vask.detect(env)).auth.state).toBe('signed_out')

@@ -121,12 +121,13 @@ test('a blocked task is answered, tried again or left out', async () => {
   expect(await refusal(stage06.skip(id, 1, '1'))).toBe('That task is already closed.')
 })
 
-test('an answer from a computer without an agent leaves the question open', async () => {
+test('a computer without an agent takes up nothing, and leaves the question open', async () => {
   const t = await toBuild('Basket')
   t.planTurn(/^Implement VASK task VASK-1 /m, [{ say: 'QUESTION: Red or blue?' }])
   await t.after(stage06.start(t.id))
   t.remove('claude')
   expect(await refusal(t.send('answer', 'Blue'))).toBe('Claude Code isn’t installed here yet.')
+  expect(await refusal(stage06.start(t.id))).toBe('Claude Code isn’t installed here yet.')
   expect(await t.view()).toMatchObject({ waiting: { reason: 'question' }, error: null })
 })
 
