@@ -7,7 +7,7 @@ import { pad2, uncapitalized } from './texts'
 import type { WayOn } from './way-on'
 
 /** Why a run has come to nothing. */
-type Halt = 'stopped' | 'not_begun' | 'interrupted' | 'replaced' | 'failed'
+export type Halt = 'stopped' | 'not_begun' | 'interrupted' | 'replaced' | 'failed'
 
 interface Ended {
   status: string
