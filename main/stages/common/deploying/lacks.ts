@@ -33,16 +33,19 @@ export function lacksOf({ env, extraHosts = [] }: Production, { given, services 
   }
 }
 
-/** Services are often called after their program, and so are users, databases and drivers: "DB_USER=postgres" leads nowhere. */
-const NAMES_NO_HOST =
-  /(?:user|(?<!host)name|password|_db|database|driver|connection|client|dialect|engine|type|adapter|store|provider|backend)$/i
+/**
+ * Services are often called after their program, and so are users, passwords and drivers: "DB_PASS=postgres" leads nowhere, and
+ * whoever releases would have to confirm it.
+ */
+const NAMES_HOST =
+  /(?:(?<!v)host|host_?name|server|broker|node|address|addr|endpoint|ur[il]|upstream|proxy|master|seed)(?:e?s)?$/i
 
 /** What stands before a host, or behind it: "postgres://database/shop", "a:9092,b:9092", "tcp(database:3306)", "Server=database;Port=5432" */
-const HOSTS = /(?<=:\/\/|,|\b(?:host|server|data source)\s*=\s*)[\w.-]+|(?<![\w.-])[\w.-]+(?=:\d)/gi
+const HOSTS = /(?<=:\/\/|,|\b(?:host|server|data source)\s*=\s*(?:tcp:)?)[\w.-]+|(?<![\w.-])[\w.-]+(?=:\d)/gi
 
 const leadsTo = (name: string, value: string, service: string): boolean =>
-  value.trim() === service
-    ? !NAMES_NO_HOST.test(name)
+  /^[\w.,;\s-]*$/.test(value)
+    ? NAMES_HOST.test(name) && value.split(/[,;\s]+/).includes(service)
     : value
         .replace(/:\/\/[^/@?]*@/g, '://')
         .match(HOSTS)
