@@ -281,5 +281,8 @@ def test_runs():
 `
     writeFileSync(join(root, 'tests/test_pay.py'), starts)
     expect(await check([])).toMatchObject({ status: 'passed', summary: '1 test passed in 1 file' })
+    const scripts = { test: 'pytest tests && pytest gone || true' }
+    writeFileSync(join(root, 'package.json'), JSON.stringify({ scripts }))
+    expect(await check([])).toMatchObject({ status: 'failed', summary: 'pytest couldn’t run' })
   },
 )

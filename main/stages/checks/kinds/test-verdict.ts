@@ -1,6 +1,7 @@
 // What the tests that a command has run say of the product. Reports tell which ran, failed and were left out, the exit code whether all
 // parts of the command ended well: green needs both. Words that were printed count only where nothing has reported.
 
+import { basename } from 'node:path'
 import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
@@ -149,7 +150,7 @@ async function brokenOff(
     return [
       finding({
         ...{ severity: 'high', title: `${plural(lost, 'test')} didn’t finish`, rule: 'test.unhandled' },
-        fixHint: 'The test runner ended before them: the log may say why.',
+        fixHint: `The test runner ended before them (${someOf(unfinishedIn(runs))}): the log may say why.`,
       }),
     ]
   const broken = runs.find(run => !run.isDone)
@@ -168,6 +169,12 @@ async function brokenOff(
   if (service) return [needsService([service])]
   return failed(passed ? 'All tests passed, but the test command failed' : 'The test command failed')
 }
+
+const unfinishedIn = (runs: readonly TestRun[]): string[] =>
+  runs
+    .flatMap(({ testResults }) => testResults)
+    .filter(({ assertionResults = [] }) => assertionResults.some(({ status }) => status === 'lost'))
+    .map(({ name }) => basename(name))
 
 // ── Neither red nor green ────────────────────────────────────────────────────────────────────────────────────────
 

@@ -251,6 +251,8 @@ test.each([
   ['exit 3', false, 'failed', 'The test command failed'],
   ['node --test hook.js', true, 'failed', 'hook.js failed outside its tests'],
   ['node --test pay.test.js suite.js', true, 'failed', 'suite.js couldn’t run'],
+  ['node --test pay.test.js exits.js', false, 'failed', '1 test didn’t finish'],
+  ['node --test pay.test.js helps.js', true, 'passed', '1 test passed in 1 file'],
   // Tests and other programs see this computer as they would without a check.
   ['NODE_OPTIONS=--test-reporter=dot node --test alone.js', true, 'passed', '1 test passed in 1 file'],
   ['node alone.js; node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
@@ -285,6 +287,10 @@ test.each([
     'hook.js': `const { after, describe, test } = require('node:test')
 describe('shop', () => { after(() => { throw new Error('Left open') }); test('pays', () => {}) })`,
     'suite.js': nodeTest(`throw new Error('No money')`, 'describe'),
+    'exits.js': `const { test } = require('node:test')
+test('starts', () => process.exit(0))
+test('ships', () => { throw new Error('No') })`,
+    'helps.js': `const { test } = require('node:test')\nexports.pays = name => {\n  test(name, () => {})\n}`,
     'alone.js': nodeTest(
       `const { PATH } = process.env
 require('node:child_process').execFileSync('node', ['--version'], { env: { PATH } })`,

@@ -5,6 +5,7 @@ import os
 import pytest
 from plovin_report import Report
 
+PASSED = 0
 FAILED = 1
 NO_TESTS = 5
 
@@ -55,4 +56,6 @@ class Listener:
         # What stands behind it in a script still runs: only tests that failed are failures.
         if is_below or exitstatus == NO_TESTS:
             session.exitstatus = 0
-        self.run.end(isBelow=is_below)
+        # A path that isn't there, or an error of its own, keeps it from its tests, whatever else has passed.
+        is_done = self.has_failed or exitstatus in (PASSED, FAILED, NO_TESTS)
+        self.run.end(isBelow=is_below, isDone=is_done)

@@ -35,7 +35,7 @@ class Report:
         self.file(file).update(status='failed', message=message)
 
     def end(self, **more):
-        self.content.update(more, isDone=True)
+        self.content.update({'isDone': True}, **more)
         self.write()
         os.environ['PLOVIN_REPORTS'] = self.folder
 
