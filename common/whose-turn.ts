@@ -106,6 +106,9 @@ export function turnAt(view: StageShown): WhoseTurn {
 /** What a person has to do there before anything can be reviewed: "Your answers" */
 export const askedIn = (turn: WhoseTurn): string | null => (turn.who === 'person' ? turn.does : null)
 
+/** What an interrupted stage waits for. */
+export const CUT_OFF = 'The run was cut off: resume it first.'
+
 /** How lists show it: what waits for a person needs a look, though its run goes on or hasn’t begun. */
 export const shownStatus = <Status extends StageSeen['status']>(
   stage: StageSeen & { status: Status },

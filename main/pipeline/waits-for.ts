@@ -1,6 +1,6 @@
 // What a stage needs of a person before it goes on, in one text for those who don't see its screen.
 
-import { askedIn, turnAt } from '../../common/whose-turn'
+import { askedIn, CUT_OFF, turnAt } from '../../common/whose-turn'
 import type { StageView } from '../core/bridge/stage-view'
 import { isStageDone } from './runs'
 
@@ -18,5 +18,7 @@ export function waitsFor(view: StageView): string | null {
   const turn = turnAt(view)
   if (turn.who === 'agent' || isStageDone(view.stage)) return null
   const { error, gateReasons = [], blockers = [] } = view as Said
+  // To its gate, what was cut off still runs.
+  if (turn.who === 'person' && turn.halt === 'interrupted') return error || CUT_OFF
   return error || [...gateReasons, ...blockers].join(' ') || askedIn(turn)
 }

@@ -1,5 +1,6 @@
 /** The head of stage 07: its run in a line, who began it, what its gate waits for, and how its checks stand. */
 import { Clock, DollarSign, GitCommitHorizontal, ShieldCheck, User, Zap } from 'lucide-react'
+import { CUT_OFF } from '../../../common/whose-turn'
 import type { Run, Stage } from '../../../main/session/records'
 import type { Stage07View } from '../../../main/stages/checks/records'
 import { useMemberName } from '../../projects/pipeline/stages/members'
@@ -47,7 +48,7 @@ export function gateNote(
       return 'The stage before has to be approved first.'
     // To the gate, what was cut off still runs.
     case 'interrupted':
-      return 'The run was cut off: resume it first.'
+      return CUT_OFF
     default:
       return gateReasons.join(' ')
   }
