@@ -75,10 +75,7 @@ const TURNS = [
   [/as the verifier of stage 09/, (_, prompt) => [answer(checks(prompt))]],
   // The verifier of an earlier review in stage 07.
   [/\bverifier\b/, (_, prompt) => [LOOK, answer(verdicts(prompt))]],
-  [
-    /as the release-notes writer of stage 10/,
-    () => [answer({ version: 'v1.0.0', notes: ['Guests can sign the book.'] })],
-  ],
+  [/as the release-notes writer of stage 10/, (_, prompt) => [answer(releaseNotes(prompt))]],
   [/## The human said/, () => [{ say: 'I look into it.' }]],
 ]
 
@@ -88,6 +85,12 @@ export function usualTurn(prompt, system) {
     if (found) return steps(found, prompt, system)
   }
   return [{ say: 'Done.' }]
+}
+
+function releaseNotes(prompt) {
+  const [, major, minor] = /<previous>v?(\d+)\.(\d+)/.exec(prompt) ?? []
+  const version = major ? `v${major}.${Number(minor) + 1}.0` : 'v1.0.0'
+  return { version, notes: ['Guests can sign the book.'] }
 }
 
 function changeSpec(text) {
