@@ -42,7 +42,7 @@ const HANDLERS: Handlers = {
   'check-start'(r, { key, attempt, ts }) {
     const row = rowOf(r, key)
     // Whatever it showed before, it says nothing of the code as it is now.
-    if (row) Object.assign(row, { attempt, startedAt: ts, code: null })
+    if (row) Object.assign(row, { attempt, startedAt: ts, code: null, output: null })
   },
   check(r, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, lost }) {
     const row = rowOf(r, key)

@@ -13,6 +13,7 @@ import { testStages } from '../../for-tests'
 import { finding } from '../findings/finding'
 import { lint } from '../kinds/lint'
 import { unitTests } from '../kinds/unit-tests'
+import { emptyOutput } from '../outcome'
 import type { Stage07View } from '../records'
 import { testShop } from '../run/for-tests'
 import { stage07 } from '.'
@@ -40,10 +41,21 @@ test('whoever looks on sees each check end, and what it has found', async () => 
     ]),
   )
   const status: RunCheck['status'] = 'failed'
-  const ended = { type: 'check', key: 'lint', checkId: check.id, attempt: 1, status, costUsd: 0 }
+  const stats = [{ label: 'Size', value: '41 MB' }]
+  const ended = {
+    ...{ type: 'check', key: 'lint', checkId: check.id, attempt: 1, status, costUsd: 0 },
+    output: { ...emptyOutput(), stats },
+  }
   must(await appendRunLogs(run.id, [line.event(ended)]))
   must(await updateCheck(check.id, { status }))
   expect(await seen()).toEqual(['running', 'failed, 1 found', 'queued, 0 found'])
+
+  // It runs again, and what came of it before stands no longer beside that.
+  const output = async () => must(await stage07.state(id)).checks[0]!.output
+  expect(await output()).toMatchObject({ stats: [{ value: '41 MB' }] })
+  must(await appendRunLogs(run.id, [line.event({ ...ended, type: 'check-start', attempt: 2 })]))
+  must(await updateCheck(check.id, { status: 'running', summary: 'Running…' }))
+  expect([(await seen())[1], await output()]).toEqual(['running, 1 found', null])
 })
 
 /** The service has done what it was asked for, and nobody hears so. Once. */
