@@ -4,6 +4,7 @@ import {
   Clock,
   ExternalLink,
   FileText,
+  Hourglass,
   LoaderCircle,
   Megaphone,
   Minus,
@@ -25,9 +26,11 @@ const STATUS: Readonly<Record<Teammate['status'], Standing>> = {
   waiting: { label: 'Waiting', tone: 'warning', icon: Clock },
   idle: { label: 'Idle', tone: 'ghost', icon: Minus },
 }
+const BEGINS: Standing = { label: 'Queued', tone: 'neutral', icon: Hourglass }
 
-export function standingOf({ status, paused }: Pick<Teammate, 'status' | 'paused'>) {
-  const standing = STATUS[status] ?? STATUS.idle
+/** `begins`: nothing is under way yet, but its work begins by itself. */
+export function standingOf({ status, paused }: Pick<Teammate, 'status' | 'paused'>, begins: boolean) {
+  const standing = begins ? BEGINS : (STATUS[status] ?? STATUS.idle)
   return paused
     ? { ...standing, label: 'Paused', tone: 'neutral' as const }
     : { ...standing, spin: status === 'working' }

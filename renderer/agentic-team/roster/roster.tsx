@@ -98,7 +98,7 @@ const TeammateCard = memo(function TeammateCard({
         </div>
       </div>
       <div className={styles.status}>
-        <StatusPill {...standingOf(teammate)} />
+        <StatusPill {...standingOf(teammate, beginning !== null)} />
       </div>
       <div className={styles.on}>
         <p title={assignment?.text} className={assignment ? styles.text : styles.idle}>
@@ -142,7 +142,7 @@ const TeammateCard = memo(function TeammateCard({
         >
           Talk
         </Button>
-        <Help teammate={teammate} mayAssign={mayAssign} onAction={onAction} />
+        <Help teammate={teammate} begins={beginning !== null} mayAssign={mayAssign} onAction={onAction} />
       </div>
     </li>
   )
@@ -153,16 +153,17 @@ const ASSIGNS: readonly Action[] = ['assign', 'pause', 'resume']
 
 function Help({
   teammate,
+  begins,
   mayAssign,
   onAction,
-}: Pick<TeammateCardProps, 'teammate' | 'mayAssign' | 'onAction'>) {
+}: Pick<TeammateCardProps, 'teammate' | 'mayAssign' | 'onAction'> & { begins: boolean }) {
   const [busy, setBusy] = useState(false)
   const action: Action = teammate.paused ? 'resume' : teammate.primaryAction
   if (!ACTION[action]) return null
   const isRefused = ASSIGNS.includes(action) && !mayAssign
   return (
     <Button
-      variant={action === 'resume' || action === 'assign' ? 'primary' : 'secondary'}
+      variant={action === 'resume' || (action === 'assign' && !begins) ? 'primary' : 'secondary'}
       icon={ACTION[action].icon}
       loading={busy}
       disabled={isRefused}
