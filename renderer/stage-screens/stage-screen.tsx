@@ -9,7 +9,7 @@ import { hasStageScreen, pad2 } from '../ui/format'
 import { type SelectedProject, useSelectedProject } from '../ui/session'
 import { Stage05Screen } from './build-plan/stage05-screen'
 import { Stage07Screen } from './checks/stage07-screen'
-import { Missing, StageAgentProvider, StageLoading, TopBar, useActiveTime } from './common'
+import { KnownStage, Missing, StageAgentProvider, StageLoading, TopBar, useActiveTime } from './common'
 import { Stage02Screen } from './features/stage02-screen'
 import { Stage03Screen } from './identity/stage03-screen'
 import { Stage06Screen } from './implementation/stage06-screen'
@@ -91,7 +91,9 @@ function StageByKind({ project }: { project: SelectedProject }) {
   useActiveTime(project.id, stage?.number ?? null)
   return (
     <StageAgentProvider tools={stage?.tools ?? []}>
-      <StageScreenOf project={project} n={n} detail={detail} stage={stage} />
+      <KnownStage value={stage}>
+        <StageScreenOf project={project} n={n} detail={detail} stage={stage} />
+      </KnownStage>
     </StageAgentProvider>
   )
 }

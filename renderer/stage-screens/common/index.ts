@@ -44,7 +44,7 @@ export {
   type StageHandle,
   useStageView,
 } from './frame/stage-view'
-export { Missing, StageLoading, TopBar } from './frame/top-bar'
+export { KnownStage, Missing, StageLoading, TopBar } from './frame/top-bar'
 export { TurnBadge } from './frame/turn-badge'
 export { CarriedBanner } from './notices/carried-banner'
 export { ChangePipeline } from './notices/change-pipeline'

@@ -1,10 +1,23 @@
 /** The top of every stage’s screen, and what stands in the screen’s place while there is nothing of the stage to show. */
 import { ArrowLeft, Layers } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { createContext, type ReactNode, useContext } from 'react'
 import { Link } from 'react-router'
-import { Button, EmptyState, Icon, InlineAlert, Loading, Topbar } from '../../../ui/kit'
+import { shownStatus } from '../../../../common/whose-turn'
+import type { Stage } from '../../../../main/session/records'
+import {
+  Badge,
+  Button,
+  EmptyState,
+  Icon,
+  InlineAlert,
+  Loading,
+  StageRunHeader,
+  StalePill,
+  Topbar,
+} from '../../../ui/kit'
 import { type SelectedProject, useSelectedProject } from '../../../ui/session'
 import styles from './frame.module.css'
+import page from './stage-page.module.css'
 import type { StageHandle } from './stage-view'
 
 export interface TopBarProps {
@@ -47,6 +60,9 @@ export function Missing({ title, body }: { title: string; body: string }) {
   )
 }
 
+/** The stage as its project's pipeline shows it, whose own screen may still be loading. */
+export const KnownStage = createContext<Stage | null>(null)
+
 interface StageLoadingProps extends Omit<TopBarProps, 'children'> {
   s: Pick<StageHandle, 'loading' | 'error'> & { reload: () => unknown }
 }
@@ -54,6 +70,7 @@ interface StageLoadingProps extends Omit<TopBarProps, 'children'> {
 export const StageLoading = ({ s: { loading, error, reload }, ...bar }: StageLoadingProps) => (
   <>
     <TopBar {...bar} />
+    {loading && <KnownHead />}
     <div className={styles.middle}>
       {loading ? (
         <Loading>Loading the stage…</Loading>
@@ -73,3 +90,20 @@ export const StageLoading = ({ s: { loading, error, reload }, ...bar }: StageLoa
     </div>
   </>
 )
+
+/** Whose turn it is, while the rest loads. Only the whole head is read out. */
+function KnownHead() {
+  const stage = useContext(KnownStage)
+  if (!stage) return null
+  const badge = (
+    <>
+      <Badge status={shownStatus(stage)} />
+      {stage.stale && <StalePill />}
+    </>
+  )
+  return (
+    <div aria-hidden className={page.head}>
+      <StageRunHeader number={stage.number} title={stage.name} badge={badge} />
+    </div>
+  )
+}
