@@ -18,6 +18,7 @@ import { mergeStage } from '../stage-branches/merge'
 import { noteOf } from '../stage-branches/notes'
 import { readStageFile } from '../stage-branches/read-file'
 import { hold } from './hold'
+import { writeInside } from './write-inside'
 
 const SPEC = '.vask/specs/SPEC.md'
 const wording = { subject: 'docs: the spec' }
@@ -221,6 +222,21 @@ test.each(losses)('an agent that %s loses nothing of the user’s unfinished wor
     expect(shop.read('.env')).toBe('KEY=1\n')
   })
   expect(shop.git('stash', 'list').split('\n')).toHaveLength(1)
+})
+
+test('the user’s unfinished work stays theirs when the application adds to it, or puts it back', async () => {
+  const shop = gitProject()
+  shop.write('README.md', 'Mine\n')
+  await hold(shop.stage(6), {}, async ({ path, guard }) => {
+    const lose = () => guard('build', async () => shop.write('README.md', 'Rewritten\n'))
+    await writeInside(path, 'README.md', 'Mine\nbuilt\n')
+    await lose()
+    await writeInside(path, 'README.md', 'Mine\n', { isBack: true })
+    await lose()
+    await writeInside(path, 'README.md', 'A document\n')
+    expect((await lose()).stashed).toBeNull()
+  })
+  expect(['stash@{1}', 'stash'].map(entry => shop.at(entry, 'README.md'))).toEqual(['Mine\nbuilt', 'Mine'])
 })
 
 test('what git ignores is back when an agent has deleted it, unless programs make it anew', async () => {

@@ -3,6 +3,9 @@
 
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
+import { dirty } from '../commands/dirty'
+import { open } from './open'
+import { readBytesInside } from './read-inside'
 
 const written = new Map<string, Map<string, string>>()
 
@@ -12,9 +15,18 @@ export function writtenIn(gitDir: string): Map<string, string> {
   return known
 }
 
-/** Under the name that git would give it. */
-export function noteDocument(checkout: string, path: string, content: string | Uint8Array): void {
+export const noteDocument = (checkout: string, path: string, content: string | Uint8Array): void =>
+  void writtenIn(join(checkout, '.git')).set(path, nameOf(content))
+
+/** The user has changed the file. What the application adds to it, as a task's status, doesn't make that its own. */
+export async function isUnfinished(checkout: string, path: string): Promise<boolean> {
+  const content = await readBytesInside(checkout, path)
+  if (!content || writtenIn(join(checkout, '.git')).get(path) === nameOf(content)) return false
+  return dirty(await open({ path: checkout, display: checkout }), [path]).catch(() => false)
+}
+
+/** As git lists it. */
+function nameOf(content: string | Uint8Array): string {
   const bytes = Buffer.from(content)
-  const blob = createHash('sha1').update(`blob ${bytes.length}\0`).update(bytes).digest('hex')
-  writtenIn(join(checkout, '.git')).set(path, `100644 ${blob}`)
+  return `100644 ${createHash('sha1').update(`blob ${bytes.length}\0`).update(bytes).digest('hex')}`
 }

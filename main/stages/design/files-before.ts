@@ -18,7 +18,7 @@ export async function filesBefore(checkout: string, paths: readonly string[]): P
     async putBack() {
       for (const [path, content] of contents) {
         const isSame = content && (await readBytesInside(checkout, path))?.equals(content)
-        if (!isSame) await writeInside(checkout, path, content)
+        if (!isSame) await writeInside(checkout, path, content, { isBack: true })
       }
     },
   }
