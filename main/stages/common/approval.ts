@@ -73,13 +73,15 @@ export async function approve<K extends StageKind, R extends StageRecord>(
       const approval = await body()
       if (!approval.ok || !approval.data) return approval
       const approved = await approveSurely(r, approval.data)
+      // It may have arrived without an answer, and what it names is merged later then.
+      if (checkout && (approved.ok || mayHaveArrived(approved.error)))
+        await noteApproved(checkout, ownCommits).catch(() => {})
       if (!approved.ok) {
         // Somebody has made a newer version: the user must see that one before they approve.
         if (approved.error.code === 'conflict') await store.refresh(r)
         return isStageDone(r.stage) && !wasDone ? notUpForApproval(r, what) : approved
       }
       r.stage = approved.data
-      if (checkout) await noteApproved(checkout, ownCommits).catch(() => {})
       // What had failed before isn't wanted any more: doing it now would open the stage again.
       r.error = null
       dropStep(r)

@@ -260,6 +260,18 @@ test('what somebody has committed on the stage’s branch themselves holds an au
   expect(await stage02.approve(t.id, approves!.mark)).toMatchObject({ error: { code: 'conflict' } })
   const named = stage02.peek(t.id)?.approves?.ownCommits?.map(({ subject }) => subject)
   expect(named).toEqual(['Another one', own.subject, 'On the base branch'])
-  must(await approve(t))
+  // The approval arrives, and nobody here learns of it before the line is back.
+  const { fetch } = globalThis
+  let isCut = false
+  const line = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    const answer = isCut ? null : await fetch(...request)
+    isCut ||= String(request[0]).endsWith('/approve')
+    if (isCut || !answer) throw new TypeError('terminated')
+    return answer
+  })
+  expect(await approve(t)).toMatchObject({ error: { code: 'network_error' } })
+  line.mockRestore()
+  restart(t)
+  must(await stage02.state(t.id))
   await vi.waitFor(() => expect(t.remote.subjects('main')).toEqual(expect.arrayContaining(named!)))
 })
