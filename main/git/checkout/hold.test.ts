@@ -242,9 +242,16 @@ test('the user’s unfinished work stays theirs when the application adds to it,
 test('what git ignores is back when an agent has deleted it, unless programs make it anew', async () => {
   const shop = gitProject()
   const kept = ['config/master.key', 'dev.db', 'dev.db-wal', 'uploads/a/photo.jpg']
-  const made = ['dist/app.js', 'old.db-wal', 'server.pid', 'uploads/.cache/a', 'web/node_modules/a/index.js']
+  const made = [
+    'dist/app.js',
+    'old.db-wal',
+    'server.pid',
+    'src/cart.test.js',
+    'uploads/.cache/a',
+    'web/node_modules/a/index.js',
+  ]
   const large = ['many/1.txt', 'movie.mp4']
-  const others = ['*.db*', '*.key', '*.pid', '*.mp4', 'uploads', 'dist', 'node_modules', 'many']
+  const others = ['*.db*', '*.js', '*.key', '*.pid', '*.mp4', 'uploads', 'dist', 'node_modules', 'many']
   shop.commit('.gitignore', others.join('\n'))
   for (const file of [...kept, ...made, ...large, 'old.db', 'test.db']) shop.write(file, 'before')
   for (let number = 0; number <= 1000; number++) shop.write(`many/${number}.txt`, '')

@@ -18,9 +18,12 @@ const LARGEST = 16 * 2 ** 20
 const MOST_FILES = 1000
 const SUM = 64 * 2 ** 20
 
-/** The application or others' programs make these anew, and some are misled when an old one is back: a server that finds its ".pid" doesn't start. */
+/**
+ * The application or others' programs make these anew, and some are misled when an old one is back: a server that finds its ".pid" doesn't
+ * start, and a test that was compiled or generated would run for code that is gone.
+ */
 const PASSING =
-  /(?:^|\/)(?:\.git|\.vask|te?mp|logs?|[\w.-]*cache|test-results|[\w-]+-report)\/|(?:\.(?:log|pid|lock|te?mp|tsbuildinfo)|cache|-shm)$/i
+  /(?:^|\/)(?:\.git|\.vask|te?mp|logs?|[\w.-]*cache|test-results|[\w-]+-report)\/|(?:\.(?:log|pid|lock|te?mp|tsbuildinfo|[cm]?[jt]sx?|map|py[co]?|class|java|kt|cs|go|rs|dart|o)|cache|-shm)$/i
 
 /** What a database hasn't taken in yet. Beside a newer one, it would spoil that. */
 const BESIDE_DATABASE = /^(.+)-(?:wal|journal)$/
