@@ -36,7 +36,9 @@ export async function notApproved(handle: CheckoutHandle, base: string, branch =
 async function unpublished(handle: CheckoutHandle, base: string, branch: string): Promise<string[]> {
   const [own, below] = await branchTips(handle, [branch, base])
   const known = [own?.remote, below?.remote, branch === base ? null : below?.local]
-  return [localRef(branch), '--not', ...known.filter(tip => typeof tip === 'string')]
+  // Somebody may have renamed it there.
+  const others = below?.remote ? [] : ['--remotes=origin']
+  return [localRef(branch), '--not', ...others, ...known.filter(tip => typeof tip === 'string')]
 }
 
 /** From now on these commits may be published with the rest of the base branch. */

@@ -156,9 +156,22 @@ test('a deployment has what was approved, and nothing that somebody has committe
   const approved = shop.git('rev-parse', 'main')
   shop.commit('wip.txt', 'not for anybody yet')
   expect(await newest()).toBe(approved)
+
+  // Nor does a fix wait for that.
+  await enterStage(shop.stage(9))
+  shop.write('page.html', 'Mended')
+  await commitStage(shop.stage(9), { subject: 'fix: the page' })
+  const fixed = await landCommitOnBase(shop.stage(9), shop.git('rev-parse', 'HEAD'))
+  expect([await newest(), shop.remote.git('rev-parse', 'main')]).toEqual([fixed, fixed])
+  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'page.html'])
+  expect([shop.at('main', 'page.html'), shop.at('main', 'wip.txt')]).toEqual([
+    'Mended',
+    'not for anybody yet',
+  ])
+
   const [own] = await ownWork(shop.stage(1))
   await noteApproved(shop.checkout, [own!])
-  expect(await newest()).toBe(own?.sha)
+  expect(shop.git('merge-base', own!.sha, await newest())).toBe(own?.sha)
 })
 
 test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wait for', async method => {

@@ -1,18 +1,22 @@
 // Copies a fix from a stage's branch onto the base branch, for a deployment that is built from there.
 
+import type { OwnCommit } from '../../../common/repositories'
 import type { Env } from '../../core/platform'
 import { resolveBase, syncBase } from '../checkout/base-branch'
 import { copyHere } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
+import { notApproved, wholeWithout } from '../checkout/not-approved'
 import { publicationOf, pushBase } from '../checkout/publish-base'
-import { inSpareWorkTree } from '../checkout/spare-work-tree'
+import { inSpareWorkTree, isSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import type { CheckoutHandle } from '../commands/git'
+import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
-import { localRef } from '../commands/refs'
+import { tryPush } from '../commands/push'
+import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
@@ -61,6 +65,14 @@ async function landThere(
   await fetch(handle)
   const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
   await syncBase(handle, base)
+  const own = await notApproved(handle, base)
+  if (own.length && (await hasRef(handle, remoteRef(base)))) {
+    const tip = await landWithout(handle, own, fix, base)
+    await record(run?.id, { action: 'push', branch: base })
+    await record(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
+    await syncBase(handle, base)
+    return tip
+  }
   let copied = false
   if (!(await isAncestor(handle, fix, localRef(base)))) {
     await goTo(handle, base)
@@ -73,6 +85,28 @@ async function landThere(
     onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
   if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
   return headOfBase()
+}
+
+/** Past what somebody has committed on the base branch themselves: a release needn't wait until that may be published. */
+async function landWithout(
+  handle: CheckoutHandle,
+  own: readonly OwnCommit[],
+  fix: string,
+  base: string,
+): Promise<string> {
+  const approved = await wholeWithout(handle, own, base)
+  const isNewer = approved && (await isAncestor(handle, remoteRef(base), approved))
+  const land = async (place: CheckoutHandle) => {
+    await must(place, ['switch', '--quiet', '--detach', isNewer ? approved : remoteRef(base)])
+    await copyToBase(place, fix, base)
+    const tip = (await sha(place, 'HEAD')) ?? fix
+    const refused = await tryPush(place, base, { tip })
+    // Tells what the way by a pull request has to wait for.
+    if (refused?.isProtected) await pushBase(place, base)
+    if (refused) throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
+    return tip
+  }
+  return isSpareWorkTree(handle) ? land(handle) : inSpareWorkTree(handle, land)
 }
 
 /** Onto the base branch, which is checked out, and stays as it is when this throws. False: it has the change already. */

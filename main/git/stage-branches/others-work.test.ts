@@ -504,6 +504,13 @@ test('a remote that is empty gets nothing that somebody has committed themselves
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a spec'])
 })
 
+test('what everybody has under another branch’s name is nobody’s own', async () => {
+  const shop = gitProject()
+  shop.remote.git('branch', '--move', 'main', 'trunk')
+  await workOn(shop, 'a spec\n')
+  expect([noteOf('p1', 1).error, await ownWork(shop.stage(1))]).toEqual([null, []])
+})
+
 test('what was approved without a network reaches the remote after the next start, and the user’s own commits stay', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')

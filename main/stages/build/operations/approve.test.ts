@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
-import { github } from '../../../git'
+import { github, ownWork } from '../../../git'
 import { getDefaults, saveDefaults } from '../../../git/repositories/settings'
 import { moveProject } from '../../../pipeline/operations'
 import { getProject, listPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { resolve } from '../../../session/workspace/access'
+import { targetOf } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { testPhases } from '../for-tests'
 import { phaseStatus } from '../phases/progress'
@@ -134,6 +135,22 @@ test('only what the user has seen is merged, with green checks, by who may do it
   repository.pullRequests[0]!.state = 'open'
   must(await approve(t))
   expect(await repository.git('show', 'main:theirs.txt')).toBe('x')
+})
+
+test('what was approved with a phase isn’t asked for again when GitHub has made one commit of it', async () => {
+  const t = await testPhases({ phases: ['Cart'] })
+  const { repository } = t.github!
+  repository.mergeMethods = ['squash']
+  t.checkout.git('config', 'user.email', 'ines@example.com')
+  t.checkout.commit('own.txt', 'x')
+  repository.checks.push([{ name: 'test' }])
+  const row = await inReview(t)
+  for (let looks = 0; looks < 3; looks++) await refreshReport(t.r, row)
+  await store.seeOwnCommits(t.r)
+  expect(store.approves(t.r)?.ownCommits).toMatchObject([{ subject: 'Change own.txt' }])
+  must(await approve(t))
+  expect(await repository.git('show', 'main:own.txt')).toBe('x')
+  expect(await ownWork(targetOf(t.r))).toEqual([])
 })
 
 test('in another repository, the number of a pull request belongs to somebody else’s', async () => {

@@ -46,8 +46,15 @@ export async function mergePhase(
   r: Stage06Memory,
   run: Run,
   row: PhaseRow,
-  merging: Merging,
+  asked: Merging,
 ): Promise<Result<Merged>> {
+  const announce = async (sha: string | null) => {
+    const allowed = await asked.announce(sha)
+    // A squash brings them under another commit: without a note, the next approval would name them again.
+    if (allowed.ok && r.checkout) await noteApproved(r.checkout, r.ownCommits).catch(() => {})
+    return allowed
+  }
+  const merging = { ...asked, announce }
   try {
     await store.seeOwnCommits(r, false)
     const shown = merging.seen()
@@ -203,7 +210,6 @@ async function mergeHere(
   const { head } = await phaseUnpushed(phaseTarget(r, row))
   const allowed = await announce(head)
   if (!allowed.ok) return allowed
-  await noteApproved(r.checkout, r.ownCommits)
   const sha = await mergePhaseLocally(phaseTarget(r, row), { runId: run.id })
   return ok({ how: 'local', sha: sha || null })
 }
