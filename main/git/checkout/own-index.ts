@@ -1,6 +1,6 @@
 // Looks at a checkout's folder through a copy of git's index, so that the user's own isn't touched.
 
-import { copyFile, mkdir, rm, writeFile } from 'node:fs/promises'
+import { cp, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { addUnfinished, isUnwanted, LINK, leaveOut, stage } from '../commands/add'
 import { type CheckoutHandle, must } from '../commands/git'
@@ -12,7 +12,8 @@ export async function inOwnIndex<T>(
   const folder = join(handle.gitDir, 'plovin')
   const index = join(folder, 'guard.index')
   await mkdir(folder, { recursive: true })
-  await copyFile(join(handle.gitDir, 'index'), index).catch(() => {})
+  // Git reads the files that are as new as its index. Of a younger copy it would believe that they haven't changed since.
+  await cp(join(handle.gitDir, 'index'), index, { preserveTimestamps: true }).catch(() => {})
   try {
     return await work({ ...handle, env: { ...handle.env, GIT_INDEX_FILE: index } })
   } finally {

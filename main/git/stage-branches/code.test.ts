@@ -1,6 +1,6 @@
 // The state of the code, with real git: what changes it, what doesn't, and what an approval commits.
 
-import { rmSync } from 'node:fs'
+import { rmSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hold } from '../checkout/hold'
@@ -75,6 +75,21 @@ test('a commit of what was there already changes nothing, nor does another branc
   shop.git('switch', '--quiet', 'main')
   shop.write('README.md', 'Mine\n')
   expect(await nameOfCode(target)).toBe(code)
+})
+
+test('an edit right after the checkout is seen, though the file is as long and as old as before', async () => {
+  const { shop, target } = await product()
+  const code = await nameOfCode(target)
+  const then = new Date('2026-03-05T14:00:00Z')
+  const date = (path: string) => utimesSync(join(shop.path, path), then, then)
+  // Otherwise only the time of a file's change, which nobody can set, would tell.
+  shop.git('config', 'core.trustctime', 'false')
+  date('README.md')
+  shop.git('update-index', '--refresh')
+  date('.git/index')
+  shop.write('README.md', 'B shop\n')
+  date('README.md')
+  expect(await nameOfCode(target)).not.toBe(code)
 })
 
 test('an approval merges what was checked, and leaves what the checks wrote', async () => {
