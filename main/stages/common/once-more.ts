@@ -27,17 +27,25 @@ export const promptsOf = (whole: string, again: Again | null): Pick<Ask, 'prompt
 
 const HOW = 'Write it again, whole, in the form that was asked for, and change nothing else about it.'
 
-/** `ask` runs the turn: the first one with null. */
+/** `ask` runs the turn: the first one with null. Where it calls `onAnswer`, the answer is read there. */
 export async function orOnceMore<Said extends Pick<Answer, 'sessionId' | 'model'>, T>(
-  ask: (again: Again | null) => Promise<Said>,
+  ask: (again: Again | null, onAnswer: (answer: Said) => Promise<void>) => Promise<Said>,
   read: (answer: Said) => Promise<T>,
 ): Promise<T> {
-  const answer = await ask(null)
+  const attempt = async (again: Again | null) => {
+    const early: Promise<T>[] = []
+    const answer = await ask(again, async said => {
+      early[0] = read(said)
+      await early[0].catch(() => {})
+    })
+    return { answer, made: early[0] ?? read(answer) }
+  }
+  const { answer, made } = await attempt(null)
   try {
-    return await read(answer)
+    return await made
   } catch (error) {
     const { sessionId: id, model } = answer
     if (!(error instanceof Unreadable) || !id) throw error
-    return read(await ask({ prompt: `${error.message} ${HOW}`, conversation: { id, model } }))
+    return (await attempt({ prompt: `${error.message} ${HOW}`, conversation: { id, model } })).made
   }
 }

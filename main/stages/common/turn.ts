@@ -114,7 +114,7 @@ export interface Ask {
   onBlock?(block: TurnBlock): void
   onEvent?(event: TurnEvent): void
   /** Before the folder is looked after, which takes its time: whoever keeps the answer here doesn't lose it to a kill. */
-  onAnswer?(answer: AgentTurnResult): void
+  onAnswer?(answer: AgentTurnResult): void | Promise<void>
   onSay?(say: ((text: string) => boolean) | null): void
 }
 
@@ -198,7 +198,7 @@ export async function askAgent(
     let answer: AgentTurnResult | null = null
     const turn = async () => {
       answer = await (runner?.turn ?? runAgentTurn)(options)
-      onAnswer?.(answer)
+      await onAnswer?.(answer)
     }
     const left = await tree
       .guard(purpose, turn, writes && (() => (onlyLooks ? null : writes)))
@@ -221,6 +221,8 @@ interface ConverseOptions {
   /** What the log keeps of an attempt that is made again. Without it, a failed turn is not repeated. */
   retried?(notice: RetryNotice): RunLogChunk
   runner?: Runner
+  /** Of a turn that has gone well, once the log has its words and before the folder is looked after. */
+  onAnswer?: Ask['onAnswer']
 }
 
 /** The same for a stage that shows what its agent says, and keeps it in the log. Throws when the turn fails. */
@@ -236,12 +238,24 @@ export async function converse<K extends StageKind, R extends Authored>(
     writing = 'is writing',
     runner,
     retried,
+    onAnswer,
   }: ConverseOptions = {},
 ): Promise<Answer> {
   const notes: RunLogChunk[] = []
   let costUsd = 0
-  const attempt = async () => {
-    const answer = await askAgent(
+  const keep = ({ ok, error, code, durationMs, sessionId, model }: AgentTurnResult) => {
+    store.log(r, drive.run, [
+      ...r.live,
+      ...(sessionId && sessionId !== conversation?.id
+        ? [line.event({ type: 'session', sessionId, model })]
+        : []),
+      line.event({ type: 'turn', ok, costUsd, durationMs, error, code }),
+    ])
+    r.live = []
+    costUsd = 0
+  }
+  const attempt = () =>
+    askAgent(
       r,
       drive,
       tree,
@@ -257,13 +271,16 @@ export async function converse<K extends StageKind, R extends Authored>(
             drive.say(summary)
           }
         },
+        async onAnswer(answer) {
+          costUsd += answer.costUsd
+          if (!answer.ok) return
+          keep(answer)
+          await onAnswer?.(answer)
+        },
       }),
       conversation,
       runner,
     )
-    costUsd += answer.costUsd
-    return answer
-  }
   const answer = retried
     ? await withRetries(attempt, {
         signal: drive.signal,
@@ -275,18 +292,12 @@ export async function converse<K extends StageKind, R extends Authored>(
       })
     : await attempt()
   if (drive.signal.reason === QUITTING) throw new Error(QUITTING)
-  const { ok, error, code, way, durationMs, sessionId, model, stashed } = answer
-  store.log(r, drive.run, [
-    ...r.live,
-    ...(stashed
-      ? [line.tool(`What changed beside the agent’s own files is kept in git stash: ${stashed}`)]
-      : []),
-    ...(sessionId && sessionId !== conversation?.id
-      ? [line.event({ type: 'session', sessionId, model })]
-      : []),
-    line.event({ type: 'turn', ok, costUsd, durationMs, error, code }),
-  ])
-  r.live = []
-  if (!ok) throw new Failed(newFailure(code ?? 'error', error || 'The agent’s turn failed.', way))
-  return answer
+  const { ok, error, code, way, stashed } = answer
+  if (stashed)
+    store.log(r, drive.run, [
+      line.tool(`What changed beside the agent’s own files is kept in git stash: ${stashed}`),
+    ])
+  if (ok) return answer
+  keep(answer)
+  throw new Failed(newFailure(code ?? 'error', error || 'The agent’s turn failed.', way))
 }

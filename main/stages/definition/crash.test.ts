@@ -94,6 +94,9 @@ test.each([
   const product = await artifact('PRODUCT.md')
   expect(product).toMatchObject({ approval: 'approved', content: expect.stringContaining('- **Refunds**') })
 
+  // An agent that has answered isn't asked again. A request may also come while it still works.
+  if (by === GIT_WRITES) expect(t.turns()).toHaveLength(4)
+
   // What was approved is on the base branch, at the latest when somebody looks at the stage again.
   const app = await startApplication(t)
   const { conversation } = await app.view('premise')

@@ -46,6 +46,9 @@ test.each([
   for (const run of runs.slice(0, -1))
     expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
 
+  // An agent that has answered isn't asked again. A request may also come while it still works.
+  if (by === GIT_WRITES) expect(t.turns()).toHaveLength(1)
+
   // What the next stage needs is there, at the latest when somebody looks at the stage again.
   const app = await startApplication(t)
   const { buildPlan, preview } = await app.view('phase_breakdown')

@@ -3,7 +3,7 @@
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
+import { AGENT_PRODUCT, type AgentTurnResult, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree, writeInside } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
@@ -22,7 +22,7 @@ import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { plural } from '../../common/text'
-import { converse } from '../../common/turn'
+import { type Ask, converse } from '../../common/turn'
 import { parseFeatureTexts } from '../../definition'
 import { keepBegun } from './begun'
 import { changesOf, isGranted, textsAt, withChanges } from './changes'
@@ -46,7 +46,7 @@ import { parsePlan } from './parse'
 import { begunPhases, handOn, tooLate } from './phases'
 import { PLAN_FILE, renderPlanJson } from './plan-file'
 import { generatePrompt, type Planning, planIteration, planProtocol } from './prompts'
-import type { BasePlan, BegunPhase, Change, CuratedPlan } from './records'
+import type { BegunPhase, Change, CuratedPlan } from './records'
 import { parseScope } from './scope'
 
 const SPECS = '.vask/specs'
@@ -92,12 +92,7 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   async work(r, drive, tree) {
     const { run, say, signal } = drive
     await settle(r)
-    if (r.isDue) {
-      store.log(r, run, [line.event({ type: 'plan', plan: await generate(r, drive, tree) })])
-      // What the agent has written there is nobody's edit of the plan.
-      for (const { path, content } of planFiles(r))
-        if (path === PLAN_FILE) await writeInside(tree.path, path, content)
-    }
+    if (r.isDue) await generate(r, drive, tree)
     say(`Saving ${DOCUMENT}…`)
     await savePlan(r, run, `Run #${run.number}`)
     say('Committing…')
@@ -144,7 +139,7 @@ export function handOnLate(r: Stage05Memory): Promise<void> {
 
 // ── The agent’s plan ─────────────────────────────────────────────────────────────────────────────────────────────
 
-async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<BasePlan> {
+async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<void> {
   const spec = r.product ? null : r.spec
   const name = featuresDoc(r)
   const names = [r.product ? name : spec && 'SPEC.md', r.design && 'DESIGN.md'].filter(Boolean)
@@ -162,25 +157,29 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<Bas
   const builtFrom = r.handedOn?.designVersion
   const isRedesigned = Boolean(changes.length && design && builtFrom && design.version > builtFrom)
   const scope = [...r.scope, ...changes]
-  const plan = await orOnceMore(
-    again =>
+  await orOnceMore(
+    (again, onAnswer) =>
       askForPlan(
         r,
         drive,
         tree,
         { product, design, spec: specText, begun, changes, isRedesigned, ...basis },
         again,
+        onAnswer,
       ),
-    async ({ engine }) => {
+    async ({ engine }: AgentTurnResult) => {
       const isWritten = (await stampOf(path)) !== before
       const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
       if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
       const read = parsePlan(text, scope, begun.length)
       if (!read) throw unreadable(PLAN_FILE, text, 'a build plan')
-      return read
+      const plan = withChanges(keepBegun(read, begun, scope, r.handedOn?.extra), changes, isRedesigned)
+      store.log(r, drive.run, [line.event({ type: 'plan', plan })])
+      // What the agent has written there is nobody's edit of the plan.
+      for (const { path, content } of planFiles(r))
+        if (path === PLAN_FILE) await writeInside(tree.path, path, content)
     },
   )
-  return withChanges(keepBegun(plan, begun, scope, r.handedOn?.extra), changes, isRedesigned)
 }
 
 /** The next stage builds what it was handed on: what has another text since, and is begun, isn't built as it reads now. */
@@ -212,6 +211,7 @@ function askForPlan(
     'product' | 'design' | 'spec' | 'begun' | 'changes' | 'isRedesigned' | 'iteration' | 'isUnreleased'
   >,
   again: Again | null,
+  onAnswer: Ask['onAnswer'],
 ) {
   const screens = known.product || known.spec ? [] : ['.vask/design/screens.json']
   const readable = [`${SPECS}/SPEC.md`, `${SPECS}/architecture.md`, ...screens]
@@ -235,6 +235,7 @@ function askForPlan(
   } as const
   return converse(store, r, drive, tree, () => ask, {
     conversation: again?.conversation,
+    onAnswer,
     retried: notice => line.tool(retryNote(notice)),
   })
 }

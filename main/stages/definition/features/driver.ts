@@ -2,12 +2,12 @@
 // features document says what came out.
 
 import { join } from 'node:path'
-import { AGENT_PRODUCT, FILE_TOOLS } from '../../../agents'
+import { AGENT_PRODUCT, type AgentTurnResult, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import { listBacklog, listIterations } from '../../../session'
-import type { BacklogItem, FeatureChoice, Run, RunLogChunk } from '../../../session/records'
+import type { BacklogItem, FeatureChoice, Run } from '../../../session/records'
 import { settle } from '../../common/decisions'
 import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
@@ -21,7 +21,7 @@ import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { plural } from '../../common/text'
-import { converse } from '../../common/turn'
+import { type Ask, converse } from '../../common/turn'
 import { parseFeatures } from './fields'
 import { deltaOf } from './list'
 import {
@@ -105,7 +105,7 @@ export const driver: StepDriver<'features', Stage02Memory> = {
     const shipped = shippedIn(run.inputs?.shipped)
     if (shipped.length) r.shipped = shipped
     await settle(r)
-    if (r.isDue) store.log(r, run, await generate(r, drive, tree))
+    if (r.isDue) await generate(r, drive, tree)
     say(`Saving ${docName(r)}…`)
     await saveProduct(r, run, `Run #${run.number}`)
     say('Committing…')
@@ -132,32 +132,37 @@ export const selectionOf = (r: Stage02Memory): FeatureChoice[] =>
     ...(answers && { answers }),
   }))
 
-/** Gives the lines that make the agent's list the new one. */
-async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<RunLogChunk[]> {
+async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<void> {
   if (!r.spec) throw new Error('Stage 01 has no SPEC.md yet.')
   drive.say(`Reading SPEC.md v${r.spec.currentVersion}…`)
   const { content: spec } = await readDocument(r.spec)
   const path = join(tree.path, FEATURES_FILE)
   const before = await stampOf(path)
-  const list = await orOnceMore(
-    again => askForFeatures(r, drive, tree, spec, again),
-    async ({ engine }) => {
+  await orOnceMore(
+    (again, onAnswer) => askForFeatures(r, drive, tree, spec, again, onAnswer),
+    async ({ engine }: AgentTurnResult) => {
       const isWritten = (await stampOf(path)) !== before
       const text = isWritten ? await readStageFile(targetOf(r), FEATURES_FILE) : null
       if (text === null)
         throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
-      const read = parseFeatures(text, reservedOf(r))
-      if (!read) throw unreadable(FEATURES_FILE, text, 'a feature list')
-      return read
+      const list = parseFeatures(text, reservedOf(r))
+      if (!list) throw unreadable(FEATURES_FILE, text, 'a feature list')
+      store.log(r, drive.run, [
+        line.event({ type: 'generated', summary: list.summary, count: list.features.length }),
+        ...list.features.map(item => line.event({ type: 'feature', item })),
+      ])
     },
   )
-  return [
-    line.event({ type: 'generated', summary: list.summary, count: list.features.length }),
-    ...list.features.map(item => line.event({ type: 'feature', item })),
-  ]
 }
 
-function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string, again: Again | null) {
+function askForFeatures(
+  r: Stage02Memory,
+  drive: Drive,
+  tree: Tree,
+  spec: string,
+  again: Again | null,
+  onAnswer: Ask['onAnswer'],
+) {
   const rows = rowsOf(r)
   const iteration = r.isFirstRelease ? null : iterationOf(r)
   const whole = generatePrompt({
@@ -179,6 +184,7 @@ function askForFeatures(r: Stage02Memory, drive: Drive, tree: Tree, spec: string
   } as const
   return converse(store, r, drive, tree, () => ask, {
     conversation: again?.conversation,
+    onAnswer,
     retried: notice => line.tool(retryNote(notice)),
   })
 }

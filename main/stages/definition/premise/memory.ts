@@ -74,7 +74,8 @@ const EVENTS: Record<string, (r: Stage01Memory, event: LogEvent, run: number) =>
   },
   turn(r, { ok, costUsd }, run) {
     r.lastTurnOk = ok === true
-    if (r.lastTurnOk) r.heard = r.entries.length
+    // What a turn was told is lost with it, also when it only fails as its folder is looked after.
+    r.heard = r.lastTurnOk ? r.entries.length : 0
     r.costs[run] = (r.costs[run] ?? 0) + (Number(costUsd) || 0)
   },
   artifact(r, { file, sha256 }) {

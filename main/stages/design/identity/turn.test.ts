@@ -91,9 +91,9 @@ test('ChatGPT proposes and draws, and what it leaves elsewhere is kept apart', a
     expect.stringContaining('identity.json'),
     expect.stringContaining('mark.png'),
     expect.stringContaining('notes.md'),
-    expect.stringMatching(/^plovin:tool What changed beside/),
     expect.stringContaining('"session"'),
     expect.stringContaining('"turn"'),
+    expect.stringMatching(/^plovin:tool What changed beside/),
   ])
   expect(t.turns()[0]).toMatchObject({ double: 'codex', prompt: expect.stringMatching(/^You are running/) })
 })
