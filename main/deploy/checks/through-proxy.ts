@@ -30,7 +30,8 @@ export function probeThroughProxy(
   { tls, path = '/', timeoutMs = TIMEOUT_MS, signal }: Options,
 ): Promise<ProxyProbe> {
   const { testMode, testProxyPort } = config()
-  const port = tls ? 443 : (testMode && testProxyPort) || 80
+  // A test's proxy speaks no TLS, but port 443 of this machine may be anybody's.
+  const port = (testMode && testProxyPort) || (tls ? 443 : 80)
   return new Promise(resolve => {
     let isConnected = false
     const request = (tls ? https : http).get({
