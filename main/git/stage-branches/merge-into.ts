@@ -7,6 +7,7 @@ import { repositories } from '../checkout-types'
 import { currentBranch } from '../commands/current-branch'
 import { deleteMerged } from '../commands/delete-merged'
 import { ask, type CheckoutHandle, must } from '../commands/git'
+import { GitError } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
 import { only } from '../commands/pathspec'
 import { localRef } from '../commands/refs'
@@ -24,6 +25,11 @@ interface MergeOptions {
   isApproved?: boolean
 }
 
+/** Branches with a conflict that somebody was asked to resolve: what they commit there since then belongs to what was approved. */
+const inConflict = new Set<string>()
+
+const keyOf = ({ commonDir }: CheckoutHandle, branch: string) => `${commonDir}:${branch}`
+
 /**
  * Before a stage's branch is merged that may have been approved on another computer: what somebody has committed there themselves, and no
  * approval has named, gets a branch of its own. The folder goes along with it. Says so when there was something.
@@ -33,6 +39,7 @@ export async function leaveOwnWork(
   branch: string,
   base: string,
 ): Promise<string | null> {
+  if (inConflict.has(keyOf(handle, branch))) return null
   const own = await notApproved(handle, base, branch)
   if (!own[0]) return null
   // What the application has added since then is no reason to stop: approved texts are merged as such.
@@ -60,7 +67,11 @@ export async function mergeInto(
   const landing = isMissing ? null : found
   if (!landing) {
     const paragraphs = mergeMessage(target, branch, base)
-    const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' })
+    const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' }).catch(error => {
+      if (error instanceof GitError && error.isConflict) inConflict.add(keyOf(handle, branch))
+      throw error
+    })
+    inConflict.delete(keyOf(handle, branch))
     await record(runId, { action: 'merge', branch, base, sha })
   }
   if (local) return

@@ -83,6 +83,12 @@ test('a conflict is told, and the base branch is as before', async () => {
     theirs,
   ])
   expect(shop.remote.git('rev-parse', 'main')).toBe(theirs)
+
+  // Resolved without a merge.
+  for (const file of files) shop.write(file, 'theirs\n')
+  shop.commit('e.txt', 'as theirs\n')
+  await mergeStage(shop.stage(7))
+  expect([noteOf('p1', 7).error, shop.remote.at('main', 'e.txt')]).toEqual([null, 'as theirs'])
 })
 
 test('what somebody has committed on the base branch themselves waits for an approval that names it', async () => {
