@@ -145,7 +145,7 @@ async function notArrived(
   phases: readonly MergedPhase[],
 ): Promise<string | null> {
   for (const phase of phases) {
-    if (await sha(handle, phase.commit)) continue
+    if (phase.isPublished || (await sha(handle, phase.commit))) continue
     const label = phaseLabel(phase)
     const marks = [...stageMarks(project, stage), `Plovin-Phase: ${label}`].map(mark => `--grep=${mark}`)
     const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks]

@@ -23,6 +23,8 @@ export interface MergedPhase {
   name: string
   /** The commit that brought it onto the base branch. */
   commit: string
+  /** By a pull request, which may have made another commit of it: the remote has it. */
+  isPublished?: boolean
 }
 
 export interface PhaseCommitMessage extends CommitMessage {

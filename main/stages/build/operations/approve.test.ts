@@ -1,6 +1,9 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { mergePullRequest as mergeOnPage } from '../../../../test/doubles/github/pull-requests'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
-import { github, ownWork } from '../../../git'
+import { github, ownWork, phasesNotHere } from '../../../git'
 import { getDefaults, saveDefaults } from '../../../git/repositories/settings'
 import { moveProject } from '../../../pipeline/operations'
 import { getProject, listPhases } from '../../../session'
@@ -9,7 +12,7 @@ import { resolve } from '../../../session/workspace/access'
 import { targetOf } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { testPhases } from '../for-tests'
-import { phaseStatus } from '../phases/progress'
+import { mergesIn, phaseStatus } from '../phases/progress'
 import type { PhaseRow } from '../phases/records'
 import { store } from '../phases/store'
 import { ensurePullRequest, updatePrBody } from '../pull-request/open'
@@ -151,6 +154,21 @@ test('what was approved with a phase isn’t asked for again when GitHub has mad
   must(await approve(t))
   expect(await repository.git('show', 'main:own.txt')).toBe('x')
   expect(await ownWork(targetOf(t.r))).toEqual([])
+})
+
+test('a phase that was merged on GitHub isn’t missed where only its one commit has arrived', async () => {
+  const t = await testPhases()
+  const { repository } = t.github!
+  repository.mergeMethods = ['squash']
+  const row = await inReview(t)
+  const [pull] = repository.pullRequests
+  await mergeOnPage(repository, Object.assign(pull!, { draft: false }), { method: 'squash', title: 'Cart' })
+  must(await approve(t))
+  await repository.git('branch', '--delete', '--force', row.branch!)
+  const path = join(t.folder, 'colleague')
+  execFileSync('git', ['clone', '--quiet', `file://${repository.path}`, path])
+  const theirs = { ...targetOf(t.r), checkout: { path, display: path } }
+  expect(await phasesNotHere(theirs, mergesIn(t.r))).toBeNull()
 })
 
 test('in another repository, the number of a pull request belongs to somebody else’s', async () => {

@@ -17,9 +17,9 @@ export const currentRow = ({ phases }: Pick<Stage06Memory, 'phases'>): PhaseRow 
 export const phaseTitle = ({ api }: Pick<PhaseRow, 'api'>): string => `Phase ${api.number} · ${api.name}`
 
 export const mergesIn = ({ phases }: Pick<Stage06Memory, 'phases'>): MergedPhase[] =>
-  phases.flatMap(({ api: { number, name, status }, mergeSha, commits }) => {
+  phases.flatMap(({ api: { number, name, status }, mergeSha, commits, pr }) => {
     const commit = mergeSha ?? commits.at(-1)?.sha
-    return status === 'merged' && commit ? { number, name, commit } : []
+    return status === 'merged' && commit ? { number, name, commit, isPublished: pr?.state === 'merged' } : []
   })
 
 export const closed = (status: TaskStatus): boolean => status === 'done' || status === 'canceled'
