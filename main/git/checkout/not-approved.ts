@@ -32,6 +32,18 @@ export async function notApproved(handle: CheckoutHandle, base: string, branch =
   return own.filter(({ sha }) => !shown.has(sha))
 }
 
+/** Whether somebody has made all themselves that these tips have and the base branch lacks, and no approval has named any of it. */
+export async function isOwnAlone(
+  handle: CheckoutHandle,
+  tips: readonly string[],
+  base: string,
+): Promise<boolean> {
+  const range = [...tips, '--not', localRef(base)]
+  const own = await ownCommits(handle, [...range, ...SHOWN])
+  const all = await must(handle, ['rev-list', '--count', '--no-merges', ...range, '--'])
+  return own.length > 0 && own.length === Number(all)
+}
+
 /** What the remote lacks of a branch, also when it has no such branch. */
 async function unpublished(handle: CheckoutHandle, base: string, branch: string): Promise<string[]> {
   const [own, below] = await branchTips(handle, [branch, base])

@@ -1,4 +1,5 @@
 import { mergedTips } from '../checkout/merged-tips'
+import { isOwnAlone } from '../checkout/not-approved'
 import type { BranchTips } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
@@ -69,6 +70,20 @@ export const wasMerged = async (
   base: string,
 ): Promise<boolean> =>
   (await marked(handle, target, localRef(base))).some(({ isMerge, tips }) => isMerge || tips.length > 0)
+
+/** What somebody has added to a stage's branch since that was merged wasn't approved with it: it waits for the next approval. */
+export const isLate = async (
+  handle: CheckoutHandle,
+  target: Pick<StageTarget, 'project' | 'stage'>,
+  { local, remote }: Pick<BranchTips, 'local' | 'remote'>,
+  base: string,
+): Promise<boolean> =>
+  (await wasMerged(handle, target, base)) &&
+  isOwnAlone(
+    handle,
+    [local, remote].filter(tip => tip !== null),
+    base,
+  )
 
 /** Whether any of the commits says that it is this stage's. */
 export const isMarked = async (

@@ -16,7 +16,7 @@ import { commitSeen } from './code'
 import { commitAlone, type StageFile } from './commit'
 import { commitTree } from './commit-tree'
 import { joinRemote } from './join-remote'
-import { isSettled } from './landed'
+import { isLate, isSettled } from './landed'
 import { afterBaseWork } from './listeners'
 import { leaveOwnWork, mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
@@ -53,6 +53,7 @@ export async function mergeStage(
     const tips = await tipsOf(handle, branch)
     // Its branch may be gone since it was merged.
     if (!tips.local && !tips.remote) return publish(handle, target, base)
+    if (!files.length && (await isLate(handle, target, tips, base))) return publish(handle, target, base)
     await mustBeIdle(handle)
     const apart = await leaveOwnWork(handle, branch, base)
     if (apart) {

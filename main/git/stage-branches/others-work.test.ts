@@ -145,6 +145,29 @@ test.each([
   expect((await stateOf(shop.project, shop.stage(1).stage)).merged).toBe(true)
 })
 
+test.each([
+  ['here', (shop: GitProject) => shop],
+  ['by a colleague', (shop: GitProject) => shop.colleague()],
+])('what is committed on a stage’s branch once that was merged isn’t approved by that: %s', async (_, of) => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  shop.approve(1)
+  await mergeStage(shop.stage(1))
+  const place = of(shop)
+  place.git('switch', '--quiet', FIRST)
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
+  place.commit('late.txt', 'not for anybody yet\n')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  place.git('push', '--quiet')
+  await mergeStage(shop.stage(1))
+  expect(await stateOf(shop.project, shop.stage(1).stage)).toMatchObject({ merged: true, error: null })
+  await enterStage(shop.stage(2))
+  expect([shop.remote.subjects('main')[0], existsSync(join(shop.path, 'late.txt'))]).toEqual([
+    'Merge stage 01 · premise into main',
+    false,
+  ])
+})
+
 test('what somebody has added to a stage’s own commit is named before an approval, too', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')

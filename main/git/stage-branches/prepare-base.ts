@@ -23,7 +23,7 @@ import { approved, isReadOnly } from './approved'
 import { asItIsNow } from './as-it-is-now'
 import { commitTree, isBelow } from './commit-tree'
 import { joinRemote } from './join-remote'
-import { isSettled, wasMerged } from './landed'
+import { isLate, isSettled, wasMerged } from './landed'
 import { leaveOwnWork, mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
@@ -99,7 +99,8 @@ export async function findUnsettled(
     const branch = branches[at] ?? ''
     const found = tips[at]
     if (found?.local || found?.remote) {
-      const settled = await isSettled(handle, target, found, base)
+      const settled =
+        (await isSettled(handle, target, found, base)) || (await isLate(handle, target, found, base))
       return settled ? [] : [{ target, branch, found: found.local ? 'local' : 'remote' }]
     }
     const waits = changed.some(isBelow(documents[at] ?? [])) && !(await wasMerged(handle, target, base))

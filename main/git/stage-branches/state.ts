@@ -16,7 +16,7 @@ import { only } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { isAboutAddress } from '../commands/why'
 import { approved, isReadOnly } from './approved'
-import { landed } from './landed'
+import { isLate, landed } from './landed'
 import { isListening, pushState } from './listeners'
 import { branchName, branchOf, patternOf } from './names'
 import { noteOf } from './notes'
@@ -55,8 +55,10 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
   const tips = await tipsOf(handle, branch)
   // When a stage was approved elsewhere, only the remote has its branch.
   const tip = tips.local ?? tips.remote
-  const landing = tip && approved(stage) && (await landed(handle, { project, stage }, tip, base))
-  const merged = approved(stage) && (!tip || !!landing)
+  const target = { project, stage }
+  const merged =
+    approved(stage) &&
+    (!tip || !!(await landed(handle, target, tip, base)) || (await isLate(handle, target, tips, base)))
   const lacks = merged && !tip && (await lacksDocuments(handle, stage, base))
   const shown = merged ? base : branch
   const [head, work, remote] = await Promise.all([
