@@ -53,10 +53,15 @@ async function unpublished(handle: CheckoutHandle, base: string, branch: string)
   return [localRef(branch), '--not', ...others, ...known.filter(tip => typeof tip === 'string')]
 }
 
-/** From now on these commits may be published with the rest of the base branch. */
-export async function noteApproved(checkout: Checkout, commits: readonly OwnCommit[]): Promise<void> {
+/** From now on these commits may be published with the rest of the base branch. False: not, since the approval was refused. */
+export async function noteApproved(
+  checkout: Checkout,
+  commits: readonly OwnCommit[],
+  areApproved = true,
+): Promise<void> {
   if (!commits.length) return
-  const input = commits.map(({ sha }) => `update ${APPROVED}${sha} ${sha}\n`).join('')
+  const change = areApproved ? 'update' : 'delete'
+  const input = commits.map(({ sha }) => `${change} ${APPROVED}${sha} ${sha}\n`).join('')
   await must(await open(checkout), ['update-ref', '--stdin'], { input })
 }
 

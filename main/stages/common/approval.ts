@@ -72,11 +72,12 @@ export async function approve<K extends StageKind, R extends StageRecord>(
     async () => {
       const approval = await body()
       if (!approval.ok || !approval.data) return approval
+      // First: it may arrive without an answer, or before a kill, and what it names is merged later then.
+      if (checkout) await noteApproved(checkout, ownCommits).catch(() => {})
       const approved = await approveSurely(r, approval.data)
-      // It may have arrived without an answer, and what it names is merged later then.
-      if (checkout && (approved.ok || mayHaveArrived(approved.error)))
-        await noteApproved(checkout, ownCommits).catch(() => {})
       if (!approved.ok) {
+        if (checkout && !mayHaveArrived(approved.error))
+          await noteApproved(checkout, ownCommits, false).catch(() => {})
         // Somebody has made a newer version: the user must see that one before they approve.
         if (approved.error.code === 'conflict') await store.refresh(r)
         return isStageDone(r.stage) && !wasDone ? notUpForApproval(r, what) : approved
