@@ -42,12 +42,18 @@ test.each([
   expect(stageAgent(tools, known)).toBe(agent)
 })
 
+const LIMITED = new Map([
+  ['chatgpt', { status: 'connected', limitedUntil: '2030-07-01T03:00:00Z' } as const],
+  ['claude_code', { status: 'connected' } as const],
+])
+
 test.each([
   ['testing', ['claude_code', 'semgrep', 'sonarqube'], null, ['semgrep', 'sonarqube', 'claude_code']],
   ['premise', ['vask', 'claude_code'], null, ['claude_code', 'vask']],
   ['deploy_test', ['docker', 'claude_code'], null, ['docker', 'claude_code']],
   ['visual_identity', ['chatgpt', 'figma'], null, ['chatgpt']],
   ['visual_identity', ['chatgpt'], statuses({ chatgpt: 'unreachable' }), ['claude_code', 'plovin_platform']],
+  ['visual_identity', ['chatgpt'], LIMITED, ['claude_code', 'plovin_platform']],
 ] as const)('the tools of a %s stage with %j', (kind, tools, known, used) => {
   expect(stageTools(stage({ kind, tools: [...tools] }), known)).toEqual(used)
 })

@@ -2,7 +2,7 @@
 
 import { kindOf, makes, traitsOf } from '../../../../common/stage-kinds'
 import { uncapitalized } from '../../../../common/texts'
-import { lackText, type ToolsHere, whoCan, workerOf } from '../../../../common/who-can'
+import { lackOfChatGpt, lackText, type ToolsHere, whoCan, workerOf } from '../../../../common/who-can'
 import { askedAt, shownStatus } from '../../../../common/whose-turn'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
 import { heldTool } from '../../../integrations/catalog/wording'
@@ -17,7 +17,6 @@ import {
   pad2,
   RUN_STATUS_PHRASE,
   STATUS_PHRASE,
-  usable,
 } from '../../../ui/format'
 
 /** Null until they are known, and then no tool is held against a stage. */
@@ -39,8 +38,8 @@ export function stageTools(
   const kind = kindOf(stage)
   if (!kind || makes(kind, 'deployment')) return tools
   if (kind === 'visual_identity') {
-    const chatgpt = tools.includes('chatgpt') && (!statuses || usable(statuses.get('chatgpt')?.status))
-    return chatgpt ? ['chatgpt'] : [agent, 'plovin_platform']
+    const designs = tools.includes('chatgpt') && !lackOfChatGpt(statuses ?? UNKNOWN)
+    return designs ? ['chatgpt'] : [agent, 'plovin_platform']
   }
   const others = tools.filter(tool => !CODING_AGENTS.includes(tool))
   return kind === 'testing' ? [...others, agent] : [agent, ...others]
