@@ -112,12 +112,15 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
 const NAMES_VARIABLE =
   /[Ee]nvironment variable|\b[A-Z][A-Z\d]*_[A-Z\d_]+\b.{0,20}\b(?:not (?:set|defined|found)|required|missing|undefined)|[Mm]issing .{0,20}\b[A-Z][A-Z\d]*_[A-Z\d_]+/
 const COMPLAINS = /\b(?:\w*error|\w*exception|cannot|can’t|can't|could not|denied|refused|fatal|panic)\b/i
+/** "}", "error: {", "at open (db.js:3:1)" */
+const TELLS_NOTHING = /^(?:\P{L}*|\W*\w+\W*[[{(]|at .*)$/u
 const LONGEST_WORDS = 200
 
 /** Why it has ended, as it says itself: below the reason, most programs print where in the code they were. */
-function lastWords(log: string): string {
+export function lastWords(log: string): string {
   const lines = log.split('\n').flatMap(line => line.trim() || [])
-  const said = lines.findLast(line => COMPLAINS.test(line) && !/^at /.test(line)) ?? lines.at(-1)
+  const telling = lines.filter(line => !TELLS_NOTHING.test(line))
+  const said = telling.findLast(line => COMPLAINS.test(line)) ?? telling.at(-1) ?? lines.at(-1)
   return said ? `Its log says: ${said.slice(0, LONGEST_WORDS)}` : 'It has printed nothing before its end.'
 }
 
