@@ -16,6 +16,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { loadUpdateConfig } from './config'
 import { signedPayload } from './download/verify'
+import { UpdateFailure } from './failures'
 import { sleep } from './http'
 import { UpdateService, type UpdateServices } from './service'
 import { createReleaseSource } from './sources'
@@ -130,6 +131,17 @@ test.each([
   expect(await updates.download()).toMatchObject({ status: 'failed', error: { code } })
   expect(left()).toEqual(['state.json'])
   expect(server.asked.filter(name => name === '1.4.0.zip')).toHaveLength(fetched)
+})
+
+test('nothing is fetched for an installation that can’t be replaced, and the log doesn’t say so either', async () => {
+  const { start, server, logged } = await testUpdates()
+  const problem = new UpdateFailure('unavailable', 'The folder is read-only.')
+  const updates = start('1.3.0', { mayInstall: async () => problem })
+  await updates.check()
+  expect(await updates.download()).toMatchObject({ status: 'failed', error: { code: 'unavailable' } })
+  expect(server.asked).toEqual(['latest.json'])
+  expect(logged.join('\n')).toContain('The folder is read-only.')
+  expect(logged.join('\n')).not.toContain('downloading')
 })
 
 test('a download that stalls is begun again, and one that is canceled is gone', async () => {

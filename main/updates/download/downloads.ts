@@ -118,11 +118,11 @@ export class Downloads {
     if (this.state.status !== 'idle') this.#dispatch({ type: 'reset' })
     this.#dispatch({ type: 'start', version, totalBytes: size, at: this.#core.time() })
     this.#core.changed()
-    log.info(`downloading ${fileName} (${version}${size === null ? '' : `, ${size} bytes`}) from ${url}`)
     try {
       const problem = await this.#mayInstall?.()
       if (problem) throw problem
       if (config.publicKey !== null) requireSignature(config.publicKey, artifact.signature)
+      log.info(`downloading ${fileName} (${version}${size === null ? '' : `, ${size} bytes`}) from ${url}`)
       const install = await this.#fetchInto(folder, release, signal)
       // Ready means that it is written down.
       this.#core.persist({ download: install })

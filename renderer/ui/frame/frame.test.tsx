@@ -126,6 +126,21 @@ describe('the frame', () => {
     await new Promise(resolve => setTimeout(resolve, 50))
     expect(callsOf('updates:download')).toHaveLength(1)
     expect(callsOf('updates:install')).toEqual([])
+
+    // An installer that is there isn't an update that went well.
+    const error = {
+      code: 'unavailable',
+      message: 'The folder is read-only.',
+      retryable: false,
+      at: '2026-03-05',
+    }
+    push('updates:changed', {
+      ...update,
+      download: { status: 'ready', version: '1.5.0' },
+      apply: { status: 'failed', version: '1.5.0', error },
+    })
+    await expect.element(page.getByText('Couldn’t install 1.5.0')).toBeVisible()
+    expect(page.getByRole('progressbar').elements()).toEqual([])
     push('updates:changed', { ...update, enabled: false })
   })
 

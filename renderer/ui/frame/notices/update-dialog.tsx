@@ -33,7 +33,8 @@ function UpdateDialog({ state, onClose }: { state: UpdateSnapshot; onClose: () =
   const installing = apply.status === 'installing'
   const downloading = download.status === 'downloading'
   const loading = downloading || download.status === 'verifying'
-  const percent = percentOf(download)
+  // A full bar would say that all went well.
+  const percent = failed ? null : percentOf(download)
 
   async function install() {
     const updates = window.plovin?.updates
