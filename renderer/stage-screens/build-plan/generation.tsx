@@ -79,16 +79,7 @@ function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }
 /** `stacked`: in the place of the plan, with the actions under the text. */
 export function PlanError({ s, stacked }: { s: LoadedStage05; stacked?: boolean }) {
   const { run, failure } = s.state
-  return (
-    <StepFailure
-      step={s.state}
-      title={failureTitle(run, failure)}
-      pending={s.held}
-      onRetry={s.retry}
-      stacked={stacked}
-      lead={stacked}
-    />
-  )
+  return <StepFailure s={s} title={failureTitle(run, failure)} stacked={stacked} lead={stacked} />
 }
 
 function failureTitle(run: Stage05View['run'], failure: Stage05View['failure']): string {

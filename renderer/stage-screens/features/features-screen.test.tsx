@@ -100,6 +100,15 @@ test('a run that failed on another computer says why, beside the way to begin an
   push('pipeline:stage02-event', { ...state, error: error.message, failure: 'error' })
   await expect.element(button('Try again')).toBeVisible()
   expect(page.getByText('The repository can’t be read.').elements()).toHaveLength(1)
+  let refuse = () => {}
+  const refusal = new Promise<ReturnType<typeof refused>>(resolve => {
+    refuse = () => resolve(refused('It took too long.', 'timeout'))
+  })
+  answer({ 'pipeline:stage02-retry': () => refusal })
+  await button('Try again').click()
+  await expect.element(button('Try again')).not.toBeInTheDocument()
+  refuse()
+  await expect.element(button('Try again')).toBeEnabled()
   // Nor is it said of the new run, which has no number yet.
   push('pipeline:stage02-event', { ...state, working })
   await expect.element(button('Stop')).toBeVisible()

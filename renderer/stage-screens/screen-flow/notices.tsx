@@ -20,7 +20,7 @@ interface FlowErrorProps {
 }
 
 export function FlowError({ s, lead, stacked }: FlowErrorProps) {
-  const { state, held, retry } = s
+  const { state, retry } = s
   const { error, failedTool, missingRepository, way } = state
   if (failedTool && !missingRepository) {
     return (
@@ -40,10 +40,8 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
   const inDesign = way?.open === 'design'
   return (
     <StepFailure
-      step={state}
+      s={s}
       title={titleOf(state)}
-      pending={held}
-      onRetry={retry}
       stacked={stacked}
       lead={lead && !inDesign}
       actions={inDesign && <OpenDesign s={s} size="sm" variant={lead ? 'primary' : undefined} />}

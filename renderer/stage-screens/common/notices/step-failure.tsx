@@ -21,10 +21,8 @@ interface FailedStep {
 }
 
 interface StepFailureProps {
-  step: FailedStep
+  s: { state: FailedStep; pending: boolean; held: boolean; retry: () => void }
   title?: string
-  pending: boolean
-  onRetry: () => void
   /** The actions stand under the text. */
   stacked?: boolean
   /** Going on here is what the whole screen waits for. */
@@ -36,24 +34,24 @@ interface StepFailureProps {
 }
 
 export function StepFailure({
-  step,
+  s,
   title,
-  pending,
-  onRetry,
   stacked = false,
   lead = false,
   actions: others,
   children,
 }: StepFailureProps) {
-  const { error, failure, missingRepository, pipelinePaused } = step
-  const way: Way | null = pipelinePaused ? { open: 'pipeline' } : step.way
+  const { error, failure, missingRepository, pipelinePaused } = s.state
+  const way: Way | null = pipelinePaused ? { open: 'pipeline' } : s.state.way
+  // While it is tried again, perhaps from the pipeline, the old failure would stand there with a button that does nothing.
+  if (s.pending) return null
   if (missingRepository) {
     return (
       <MissingRepository
         repository={missingRepository}
         message={error ?? ''}
-        pending={pending}
-        onRetry={onRetry}
+        pending={s.held}
+        onRetry={s.retry}
       />
     )
   }
@@ -62,7 +60,7 @@ export function StepFailure({
   const leadsAway = lead && way !== null
   const actions = (
     <>
-      <WayOn way={way} variant={leadsAway ? 'primary' : undefined} onMended={onRetry} />
+      <WayOn way={way} variant={leadsAway ? 'primary' : undefined} onMended={s.retry} />
       {others}
       {!pipelinePaused && (
         <StageActionsGuard>
@@ -70,8 +68,8 @@ export function StepFailure({
             size="sm"
             variant={lead && !leadsAway ? 'primary' : undefined}
             icon={RotateCcw}
-            disabled={pending}
-            onClick={onRetry}
+            disabled={s.held}
+            onClick={s.retry}
           >
             Try again
           </OnlineButton>

@@ -101,10 +101,8 @@ export function GenerationError({ s, stacked }: { s: LoadedStage02; stacked?: bo
   const kept = features.length ? ' The list stays as it was.' : ''
   return (
     <StepFailure
-      step={s.state}
+      s={s}
       title={failure && failure !== 'error' ? FAILURE_TITLE[failure] : undefined}
-      pending={s.held}
-      onRetry={s.retry}
       stacked={stacked}
       lead={stacked}
     >

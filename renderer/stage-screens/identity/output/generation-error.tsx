@@ -34,14 +34,7 @@ interface GenerationErrorProps {
 }
 
 export const GenerationError = ({ s, leads, stacked }: GenerationErrorProps) => (
-  <StepFailure
-    step={s.state}
-    title={failureTitle(s.state)}
-    pending={s.held}
-    onRetry={s.retry}
-    lead={leads}
-    stacked={stacked}
-  >
+  <StepFailure s={s} title={failureTitle(s.state)} lead={leads} stacked={stacked}>
     {s.state.noImages
       ? 'The logos can be drawn now. “Try again” goes on from where it stopped.'
       : s.state.failure === 'canceled' &&

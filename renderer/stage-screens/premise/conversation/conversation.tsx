@@ -110,14 +110,8 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
             })}
             {phase === 'not_started' && !working && !error && !state.elsewhere && <StartCard s={s} />}
             {working && <WorkingLine s={s} />}
-            {/* While it is tried again, perhaps from the pipeline, the old failure would stand there with a button that does nothing. */}
-            {error !== null && !working && !pending && (
-              <StepFailure
-                step={state}
-                title={FAILURE_TITLE[state.failure ?? 'error']}
-                pending={s.held}
-                onRetry={s.retry}
-              >
+            {error !== null && !working && (
+              <StepFailure s={s} title={FAILURE_TITLE[state.failure ?? 'error']}>
                 {state.failure === 'canceled' && `You stopped ${agent.name} before it finished.`}
               </StepFailure>
             )}
