@@ -1,6 +1,7 @@
 // Puts the checkout on a stage's branch, with everything that earlier stages were approved with below it.
 
 import type { Env } from '../../core/platform'
+import { mergeHere } from '../checkout/merge-here'
 import { mustBeFinished, mustBeResolved } from '../checkout/must-be-idle'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { switchTo } from '../checkout/switch-to'
@@ -9,6 +10,7 @@ import { type ChangedFile, changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
+import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -16,7 +18,7 @@ import { record } from '../run-log'
 import { approved } from './approved'
 import { asItIsNow } from './as-it-is-now'
 import { joinRemote } from './join-remote'
-import { landed } from './landed'
+import { isLate, landed } from './landed'
 import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
 import { branchOf, isOfStages } from './names'
@@ -93,7 +95,12 @@ export async function enterLocked(
   try {
     const prepared = await prepareBase(handle, target, baseTips)
     warning = prepared.warning
-    await switchToStage(handle, target, { branch, tips, base: prepared.base, onLine })
+    const { base } = prepared
+    const late = tips && (tips.local || tips.remote) && (await isLate(handle, target, tips, base))
+    await switchToStage(handle, target, { branch, tips, base, onLine })
+    // The branch goes on from where it was merged, and would lack all that was approved since.
+    if (late && !(await isAncestor(handle, localRef(base), 'HEAD')))
+      await mergeHere(handle, localRef(base), base, [`Merge ${base} into ${branch}`])
   } finally {
     await putBack()
   }

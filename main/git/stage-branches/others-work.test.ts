@@ -166,6 +166,19 @@ test.each([
     'Merge stage 01 · premise into main',
     false,
   ])
+
+  // The stage's next round goes on with it, and with what was approved since.
+  shop.write('.vask/specs/features.json', '[]')
+  await commitStage(shop.stage(2), wording)
+  shop.approve(2)
+  await mergeStage(shop.stage(2))
+  Object.assign(shop.stage(1).stage, { status: 'running' })
+  await enterStage(shop.stage(1))
+  expect([shop.read('late.txt'), shop.read('.vask/specs/features.json')]).toEqual([
+    'not for anybody yet\n',
+    '[]',
+  ])
+  expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change late.txt' }])
 })
 
 test('what somebody has added to a stage’s own commit is named before an approval, too', async () => {
