@@ -1,6 +1,6 @@
 // Two people at one stage: what one of them sees of the other's work, and how they go on with it.
 
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -33,22 +33,23 @@ test('a run that another computer works on is left alone, until somebody continu
     elsewhere: null,
     error: expect.stringMatching(/^Interrupted: /),
   })
-  t.planTurn(/Small clubs/, [BRAINSTORM, { say: 'Read it.' }])
+  t.planTurn(/Small clubs/, [
+    BRAINSTORM,
+    { run: 'until test -e ../known; do sleep 0.1; done' },
+    { say: 'Read it.' },
+  ])
   await ines.ask('premise.retry', t.id)
+  // Ben's agent ends, and his computer tells why, while she has the run.
+  const takenOver = { run: expect.any(String), by: expect.stringMatching(/^mbr_/), at: expect.any(String) }
+  await expect.poll(async () => (await ben.view('premise')).takenOver).toEqual(takenOver)
+  writeFileSync(join(t.home, 'Plovin/known'), '')
   expect(await ines.idle('premise')).toMatchObject({
     phase: 'brainstorm_review',
     error: null,
     run: { number: 1, status: 'running' },
   })
-  // Ben's agent ends, and his computer tells why, and shows what has come of the run meanwhile.
-  const theirs = async () => {
-    const { phase, error, working, takenOver } = await ben.view('premise')
-    return { phase, error, working, takenOver }
-  }
-  await expect.poll(theirs).toEqual({
-    ...{ phase: 'brainstorm_review', error: null, working: null },
-    takenOver: { run: expect.any(String), by: expect.stringMatching(/^mbr_/), at: expect.any(String) },
-  })
+  const done = { phase: 'brainstorm_review', error: null, working: null, takenOver }
+  expect(await ben.view('premise', true)).toMatchObject(done)
 })
 
 test('what failed on one computer is no trouble there anymore once it went well on another', async () => {
