@@ -23,6 +23,7 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
   const { state, retry } = s
   const { error, failedTool, missingRepository, way } = state
   if (failedTool && !missingRepository) {
+    if (s.pending) return null
     return (
       <ToolProblem
         s={s}
