@@ -17,7 +17,7 @@ const clicks: Clicks<'screen_flow'> = ({ error, phase, approves }) => {
 
 test.each([
   ['a request to the services', 'request', 9],
-  ['a command of git that writes', GIT_WRITES, 7],
+  ['a command of git that writes', GIT_WRITES, 5],
 ] as const)(
   'the screens get designed and approved however often the application dies around %s',
   async (_, by, every) => {
@@ -32,6 +32,8 @@ test.each([
     expect(deaths).toBeGreaterThan(1)
     const runs = must(await listStageRuns(t.id, 4))
     expect(runs.at(-1)?.status).toBe('done')
+    // An agent that has answered isn't asked again. A request may also come while it still works.
+    if (by === GIT_WRITES) expect(t.turns()).toHaveLength(1)
 
     const app = await startApplication(t, { settings: { PLOVIN_APPS_DIR: t.apps } })
     const { screens } = await app.view('screen_flow')

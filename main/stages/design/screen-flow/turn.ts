@@ -1,12 +1,20 @@
 // The turn of stage 04's agent: it draws the screens in Pen.dev, or reads a design that exists, and lists what is there.
 
 import { join } from 'node:path'
-import { AGENT_NAME, AGENT_PRODUCT, FILE_TOOLS, fieldsOf, type TurnBlock } from '../../../agents'
+import {
+  AGENT_NAME,
+  AGENT_PRODUCT,
+  type AgentTurnResult,
+  FILE_TOOLS,
+  fieldsOf,
+  type TurnBlock,
+} from '../../../agents'
 import { firstLine, shortened } from '../../../core/process'
 import type { Tree } from '../../../git'
 import { readDocument, stampOf } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
+import { orOnceMore } from '../../common/once-more'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import { type Frame, PEN_FILE, PenError, penFileDigest, penServer } from '../pen-dev'
@@ -180,21 +188,24 @@ async function listScreens(
     writes: OWN_PATHS,
     activity: ({ name }) => `${name} is ${isImport ? 'opening the design' : 'reading the brief'}…`,
   }
-  const { engine, text } = await converse(store, r, drive, tree, () => ask, {
+  const read = async ({ engine, text }: AgentTurnResult) => {
+    if (tool === 'figma' && text.includes(FIGMA_NOT_READY)) throw new FigmaError(notShown(text))
+    const missing = (file: string) => new Error(`${AGENT_PRODUCT[engine]} finished without writing ${file}.`)
+    const isWritten = (await stampOf(path)) !== before
+    const written = isWritten ? await readFileOf(tree, SCREENS_FILE) : null
+    if (written === null) throw missing(SCREENS_FILE)
+    const inventory = parseInventory(written, new Set(r.features.map(({ id }) => id)))
+    if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
+    const description = await readFileOf(tree, DESIGN_MD)
+    if (!description?.trim()) throw missing(DESIGN_MD)
+    store.log(r, drive.run, [drawnLine(inventory, design)])
+    return AGENT_NAME[engine]
+  }
+  const how = {
     describe: describeCall,
     writing: isImport ? `is reading the design in ${where}` : `is designing in ${where}`,
-  })
-  if (tool === 'figma' && text.includes(FIGMA_NOT_READY)) throw new FigmaError(notShown(text))
-  const missing = (file: string) => new Error(`${AGENT_PRODUCT[engine]} finished without writing ${file}.`)
-  const isWritten = (await stampOf(path)) !== before
-  const written = isWritten ? await readFileOf(tree, SCREENS_FILE) : null
-  if (written === null) throw missing(SCREENS_FILE)
-  const inventory = parseInventory(written, new Set(r.features.map(({ id }) => id)))
-  if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
-  const description = await readFileOf(tree, DESIGN_MD)
-  if (!description?.trim()) throw missing(DESIGN_MD)
-  store.log(r, drive.run, [drawnLine(inventory, design)])
-  return AGENT_NAME[engine]
+  }
+  return orOnceMore((_, onAnswer) => converse(store, r, drive, tree, () => ask, { ...how, onAnswer }), read)
 }
 
 function notShown(text: string): string {
