@@ -22,7 +22,8 @@ export const noteDocument = (checkout: string, path: string, content: string | U
 export async function isUnfinished(checkout: string, path: string): Promise<boolean> {
   const content = await readBytesInside(checkout, path)
   if (!content || writtenIn(join(checkout, '.git')).get(path) === nameOf(content)) return false
-  return dirty(await open({ path: checkout, display: checkout }), [path]).catch(() => false)
+  const handle = open({ path: checkout, display: checkout })
+  return handle.then(found => dirty(found, [path])).catch(() => false)
 }
 
 /** As git lists it. */
