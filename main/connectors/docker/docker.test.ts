@@ -65,7 +65,9 @@ describe.runIf(host)('with a real engine, here and behind a real ssh server', ()
     const failed = await configure({ ...remote, port: '1' })
     expect(failed).toMatchObject({
       error: {
-        message: expect.stringMatching(/^ssh: connect to 127\.0\.0\.1:1: connection refused\. sshd isn’t/),
+        message: expect.stringMatching(
+          /^ssh: connect to 127\.0\.0\.1:1: connection refused\. Likely causes: sshd isn’t/,
+        ),
       },
     })
     const status = await dockerConnector.status()
