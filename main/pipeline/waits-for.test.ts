@@ -21,6 +21,7 @@ test.each<[string, string, object, string | null]>([
     '1 open finding.',
   ],
   ['failed within its run', 'running', { error: 'No space left.' }, 'No space left.'],
+  ['has more than one result', 'needs_review', { waits: 'Your choice of a logo' }, 'Your choice of a logo'],
   ['is done', 'done', { waits: 'Your answers' }, null],
 ])('a stage that %s', (_, status, more, waits) =>
   expect(waitsFor({ ...AT_REST, stage: { status }, ...more } as unknown as StageView)).toBe(waits),

@@ -20,5 +20,6 @@ export function waitsFor(view: StageView): string | null {
   const { error, gateReasons = [], blockers = [] } = view as Said
   // To its gate, what was cut off still runs.
   if (turn.who === 'person' && turn.halt === 'interrupted') return error || CUT_OFF
-  return error || [...gateReasons, ...blockers].join(' ') || askedIn(turn)
+  // A result may want more than a look before it can be approved, as the choice of a logo.
+  return error || [...gateReasons, ...blockers].join(' ') || askedIn(turn) || view.waits
 }
