@@ -48,7 +48,7 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
         </span>
       </PaneHead>
       {preflight.length > 0 ? (
-        <List aria-label="Pre-flight items" inset={24} nameWidth={nameWidth} className={styles.list}>
+        <List aria-label="Pre-flight items" inset={24} nameWidth={nameWidth} className={styles.checks}>
           {preflight.map(row => (
             <ListRow
               key={row.key}
