@@ -281,6 +281,11 @@ def test_runs():
 `
     writeFileSync(join(root, 'tests/test_pay.py'), starts)
     expect(await check([])).toMatchObject({ status: 'passed', summary: '1 test passed in 1 file' })
+    const ends =
+      'import pytest\ndef test_a(): pytest.exit("Enough", returncode=0)\ndef test_b(): assert False'
+    writeFileSync(join(root, 'tests/test_pay.py'), ends)
+    expect(await check([])).toMatchObject({ status: 'failed', summary: '2 tests didn’t finish' })
+    writeFileSync(join(root, 'tests/test_pay.py'), starts)
     const scripts = { test: 'pytest tests && pytest gone || true' }
     writeFileSync(join(root, 'package.json'), JSON.stringify({ scripts }))
     expect(await check([])).toMatchObject({ status: 'failed', summary: 'pytest couldn’t run' })

@@ -253,6 +253,7 @@ test.each([
   ['node --test pay.test.js suite.js', true, 'failed', 'suite.js couldn’t run'],
   ['node --test pay.test.js exits.js', false, 'failed', '1 test didn’t finish'],
   ['node --test pay.test.js helps.js', true, 'passed', '1 test passed in 1 file'],
+  ['node --test pay.test.js leaves.js', true, 'passed', '1 test passed in 1 file'],
   // Tests and other programs see this computer as they would without a check.
   ['NODE_OPTIONS=--test-reporter=dot node --test alone.js', true, 'passed', '1 test passed in 1 file'],
   ['node alone.js; node --test pay.test.js', true, 'passed', '1 test passed in 1 file'],
@@ -291,6 +292,7 @@ describe('shop', () => { after(() => { throw new Error('Left open') }); test('pa
 test('starts', () => process.exit(0))
 test('ships', () => { throw new Error('No') })`,
     'helps.js': `const { test } = require('node:test')\nexports.pays = name => {\n  test(name, () => {})\n}`,
+    'leaves.js': `require('node:fs').unlinkSync(__filename)`,
     'alone.js': nodeTest(
       `const { PATH } = process.env
 require('node:child_process').execFileSync('node', ['--version'], { env: { PATH } })`,

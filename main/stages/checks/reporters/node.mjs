@@ -1,6 +1,6 @@
 // A reporter for `node --test` that prints nothing.
 
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import { save, textOf } from './save.cjs'
 
@@ -16,8 +16,9 @@ const LAST_PRINTED = 4000
 // Where the run is forced to end, nobody waits for the last events.
 process.on('exit', () => {
   const picks = process.execArgv.some(arg => /^--test-(?:only|name-pattern|skip-pattern)/.test(arg))
-  for (const file of ended) {
-    const status = !told.has(file) && !picks && statusOf(readFileSync(file, 'utf8'))
+  for (const file of picks ? [] : ended) {
+    // A test may have made its own files, and removed them again.
+    const status = !told.has(file) && existsSync(file) && statusOf(readFileSync(file, 'utf8'))
     if (status) tests.push({ file, fullName: basename(file), status, failureMessages: [] })
   }
   save(tests, errors, {

@@ -19,11 +19,16 @@ def pytest_configure(config):
         config.pluginmanager.register(Listener(str(config.rootdir)), 'plovin_listener')
 
 
+def name_of(test):
+    return ' › '.join(test.nodeid.split('::')[1:])
+
+
 class Listener:
     def __init__(self, root):
         self.root = root
         self.run = Report('pytest', pytest.__version__)
         self.has_failed = False
+        self.finished = set()
 
     def place(self, node):
         return os.path.join(self.root, node.split('::')[0])
@@ -35,7 +40,7 @@ class Listener:
         file = self.place(report.nodeid)
         status = 'pending' if report.outcome == 'skipped' else report.outcome
         self.has_failed = self.has_failed or status == 'failed'
-        name = ' › '.join(report.nodeid.split('::')[1:])
+        name = name_of(report)
         message, line = None, None
         if status == 'failed':
             crash = getattr(report.longrepr, 'reprcrash', None)
@@ -43,6 +48,9 @@ class Listener:
             is_there = crash and os.path.abspath(crash.path) == os.path.abspath(file)
             line = crash.lineno if is_there else (report.location[1] or 0) + 1
         self.run.add(file, name, status, message, line)
+
+    def pytest_runtest_logfinish(self, nodeid):
+        self.finished.add(nodeid)
 
     def pytest_collectreport(self, report):
         if report.failed:
@@ -58,4 +66,8 @@ class Listener:
             session.exitstatus = 0
         # A path that isn't there, or an error of its own, keeps it from its tests, whatever else has passed.
         is_done = self.has_failed or exitstatus in (PASSED, FAILED, NO_TESTS)
+        # What is tested may end the run, as if all were well.
+        for item in [] if self.has_failed else session.items:
+            if item.nodeid not in self.finished:
+                self.run.add(self.place(item.nodeid), name_of(item), 'lost')
         self.run.end(isBelow=is_below, isDone=is_done)
