@@ -3,7 +3,7 @@
 
 export type Form = (...args: never[]) => unknown
 
-/** For the compiler alone: at run time, a channel is nothing but its name. */
+/** For the compiler alone: at run time, a channel is its name, by which `kindOf` knows it. */
 interface Operation<Kind, F, Name> {
   readonly kind: Kind
   readonly form: F
@@ -14,13 +14,17 @@ export type Told<F, Name = string> = Operation<'told', F, Name>
 export type Heard<F, Name = string> = Operation<'heard', F, Name>
 
 /** What a screen asks for, and gets an answer to. */
-export const ask = <F extends Form>() => null as unknown as Asked<F>
+export const ask = <F extends Form>() => 'asked' as unknown as Asked<F>
 
 /** What a screen only says. */
-export const tell = <F extends Form>() => null as unknown as Told<F>
+export const tell = <F extends Form>() => 'told' as unknown as Told<F>
 
 /** What the main process tells the screens; the form is that of a screen's listener. */
-export const news = <F extends Form>() => null as unknown as Heard<F>
+export const news = <F extends Form>() => 'heard' as unknown as Heard<F>
+
+type Kind = 'asked' | 'told' | 'heard'
+const kinds = new Map<string, Kind>()
+export const kindOf = (channel: string): Kind => kinds.get(channel)!
 
 type Kebab<Key extends string> = Key extends `${infer First}${infer Rest}`
   ? `${First extends Lowercase<First> ? First : `-${Lowercase<First>}`}${Kebab<Rest>}`
@@ -47,8 +51,9 @@ export const channels = <
   others?: Others,
 ) => {
   const kebab = (key: string) => key.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)
-  const names = Object.keys(table).map(key => [key, start + kebab(key)])
-  return { ...Object.fromEntries(names), ...others } as Channels<Start, Table, Others>
+  const names = { ...Object.fromEntries(Object.keys(table).map(key => [key, start + kebab(key)])), ...others }
+  for (const [key, kind] of Object.entries(table)) kinds.set(names[key], kind)
+  return names as Channels<Start, Table, Others>
 }
 
 /** The same table with a name before each key: `state` becomes `stage01State`. */

@@ -65,13 +65,9 @@ const NAMED_OTHERWISE: Record<string, string> = {
   'auth.twoFactorResend': 'auth:2fa-resend',
   'workspace.remove': 'workspace:remove-member',
   'workspace.resend': 'workspace:resend-invite',
-  'workspace.onAccessLost': 'workspace:access-lost',
-  'workspace.onRoleChanged': 'workspace:role-changed',
   'connectivity.onChange': 'connectivity:changed',
   'deepLinks.takePendingInvite': 'deep-links:take-invite',
   'deepLinks.takePendingRun': 'deep-links:take-run',
-  'deepLinks.onInvite': 'deep-links:invite',
-  'deepLinks.onRun': 'deep-links:run',
   'pipeline.onStageGit': 'pipeline:stage-git-event',
   'pipeline.onPipelineFile': 'pipeline:pipeline-file-event',
   'stage01.editDocument': 'pipeline:stage01-edit',
@@ -79,16 +75,11 @@ const NAMED_OTHERWISE: Record<string, string> = {
   'templates.exportYaml': 'templates:exportYaml',
   'templates.importYaml': 'templates:importYaml',
   'comments.onChanged': 'comments:event',
-  'integrations.onTerminalEvent': 'integrations:terminal-event',
   'team.reportPresence': 'team:presence',
   'team.markRead': 'team:read',
   'agenticTeam.onTalkActivity': 'agentic-team:activity',
   'notifications.prefs': 'notifications:get-prefs',
   'notifications.inbox': 'notifications:get-inbox',
-  'notifications.onOpenStage': 'notifications:open-stage',
-  'notifications.onTeamMessage': 'notifications:team-message',
-  'notifications.onOpenConversation': 'notifications:open-conversation',
-  'notifications.onHarnessFallback': 'notifications:harness-fallback',
   'notifications.onInboxChange': 'notifications:inbox-changed',
   'mcpServer.status': 'mcp-server:get',
   'remoteSupport.onChange': 'remote-support:changed',
@@ -97,19 +88,19 @@ const NAMED_OTHERWISE: Record<string, string> = {
 
 function channelByRule(operation: string): string {
   const [area = '', action = ''] = operation.split('.')
-  const name = action === 'onState' ? 'event' : kebab(action)
+  const name = action === 'onState' ? 'event' : kebab(action).replace(/^on-/, '')
   return /^stage0[1-6]$/.test(area) ? `pipeline:${area}-${name}` : `${kebab(area)}:${name}`
 }
 
 test('every operation reaches the channel that its name says, and every channel is reached once', () => {
   const wires = wiring()
-  for (const { name, channel } of wires)
+  for (const { name, kind, channel } of wires) {
     expect(channel, name).toBe(NAMED_OTHERWISE[name] ?? channelByRule(name))
+    expect(kind === 'on', name).toBe(/\.on[A-Z]/.test(name))
+  }
 
   const channels = Object.values(channelTables).flatMap(table => Object.values(table))
   expect(wires.map(wire => wire.channel).sort()).toEqual([...channels].sort())
-  const kinds = wires.map(wire => wire.kind)
-  expect(['invoke', 'send', 'on'].map(kind => kinds.filter(k => k === kind).length)).toEqual([324, 4, 27])
 })
 
 test('arguments travel in order, absent ones absent, four of them with a default', async () => {
@@ -144,5 +135,5 @@ test('each subscription stands alone, even of the same listener, and hears the v
   const lost = vi.fn()
   plovin.workspace.onAccessLost(lost)
   push('workspace:access-lost')
-  expect(lost.mock.calls).toEqual([[]])
+  expect(lost.mock.calls).toEqual([[undefined]])
 })
