@@ -51,9 +51,13 @@ export const channels = <
   others?: Others,
 ) => {
   const kebab = (key: string) => key.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)
-  const names = { ...Object.fromEntries(Object.keys(table).map(key => [key, start + kebab(key)])), ...others }
-  for (const [key, kind] of Object.entries(table)) kinds.set(names[key], kind)
-  return names as Channels<Start, Table, Others>
+  const written: { [key: string]: string | undefined } = { ...others }
+  const names = Object.entries(table).map(([key, kind]) => {
+    const name = written[key] ?? start + kebab(key)
+    kinds.set(name, kind)
+    return [key, name]
+  })
+  return Object.fromEntries(names) as Channels<Start, Table, Others>
 }
 
 /** The same table with a name before each key: `state` becomes `stage01State`. */

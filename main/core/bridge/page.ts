@@ -37,7 +37,10 @@ export default function bridge(port: BridgePort, platform: string) {
   }
 
   /** Every operation of the table, under its own key (news as "on…") or under the name that `others` has for it. */
-  const all = <Table extends object, const Others extends { readonly [Key in keyof Table]?: string } = object>(
+  const all = <
+    Table extends object,
+    const Others extends { readonly [Key in keyof Table]?: string } = object,
+  >(
     table: Table,
     others?: Others,
   ) => {

@@ -11,7 +11,6 @@ export { leakReason, leaksIn } from './agent/leaks'
 export { parseOutcome, replyText } from './agent/outcome'
 export { ALWAYS, NO_GIT } from './agent/sections'
 export { GIT_GUARDS, READS_ONLY, REVIEW_TURN } from './agent/tools'
-export { CHECK_NAME } from './findings/check-names'
 export {
   createCheck,
   createFindings,

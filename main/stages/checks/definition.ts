@@ -1,9 +1,9 @@
 // What a check is, and what it works with.
 
+import type { CheckKey } from '../../../common/checks'
 import type { Env } from '../../core/platform'
 import type { ChildRunResult } from '../../core/process'
 import type { Project, RunCheck } from '../../session/records'
-import type { CheckKey } from '../build/findings/check-names'
 import type { FindingRecord, NewFinding } from '../common/records'
 import type { Answer, Ask, ChosenAgent } from '../common/turn'
 import type {

@@ -1,10 +1,10 @@
 // What the testing stage knows of its checks and what they found, what its log tells of them, and what its screen is shown.
 
+import type { CheckKey } from '../../../common/checks'
 import type { AuthoredView, Work } from '../../core/bridge/stage-view'
 import type { LlmReviewMode, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
 import type { WayOn } from '../../core/result'
 import type { RunCheck } from '../../session/records'
-import type { CheckKey } from '../build/findings/check-names'
 import type { FindingRecord, Found, NewFinding, Severity } from '../common/records'
 
 export type { CheckKey, FindingRecord, NewFinding, Severity }

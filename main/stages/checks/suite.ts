@@ -1,5 +1,6 @@
 // Which checks there are, in the order in which they run and are shown, and which of them a stage runs.
 
+import type { CheckKey } from '../../../common/checks'
 import type { Stage } from '../../session/records'
 import type { CheckDefinition } from './definition'
 import { build } from './kinds/docker/check'
@@ -11,16 +12,17 @@ import { sonarqube } from './kinds/sonar/check'
 import { typecheck } from './kinds/typecheck'
 import { unitTests } from './kinds/unit-tests'
 
-export const ALL_DEFS: readonly CheckDefinition[] = [
+const DEFS: Record<CheckKey, CheckDefinition> = {
   lint,
   typecheck,
-  unitTests,
+  unit: unitTests,
   build,
   semgrep,
   sonarqube,
   playwright,
-  llmReview,
-]
+  llm_review: llmReview,
+}
+export const ALL_DEFS: readonly CheckDefinition[] = Object.values(DEFS)
 
 /** Only where the stage has that tool. */
 const OPTIONAL: readonly CheckDefinition[] = [semgrep, sonarqube, playwright]

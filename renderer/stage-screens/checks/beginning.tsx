@@ -1,23 +1,13 @@
 /** In the place of results while there are none: which checks will run, and the button that runs them. */
 import { Play, TestTubeDiagonal } from 'lucide-react'
+import { CHECKS } from '../../../common/checks'
 import { policyLine } from '../../../main/core/bridge/testing-policy'
 import type { Stage } from '../../../main/session/records'
-import type { CheckKey } from '../../../main/stages/checks/records'
 import { OS, pad2 } from '../../ui/format'
 import { StageActionsGuard } from '../../ui/session'
 import { OnlineButton, PlannedWork, useStageAgent } from '../common'
 import styles from './stage07-screen.module.css'
 import type { LoadedStage07 } from './use-stage07'
-
-const WHAT: Record<Exclude<CheckKey, 'llm_review'>, string> = {
-  lint: 'The repository’s linter and its config',
-  typecheck: 'tsc on every tsconfig project',
-  unit: 'The unit tests, each failure a finding',
-  build: 'Builds the image and checks the container answers',
-  semgrep: 'Security and correctness rules (p/default or yours)',
-  sonarqube: 'Quality gate, issues and security hotspots',
-  playwright: 'The UI tests in playwright.config',
-}
 
 interface TestingEmptyProps {
   s: LoadedStage07
@@ -59,7 +49,7 @@ export function TestingEmpty({ s, upstream }: TestingEmptyProps) {
       rowsLabel="Checks to run"
       rows={planned.map(({ key, name, tool }) => ({
         ...{ name, state: tool },
-        detail: key === 'llm_review' ? `${product} compares the code with ${featuresDoc}` : WHAT[key],
+        detail: key === 'llm_review' ? `${product} compares the code with ${featuresDoc}` : CHECKS[key].what,
       }))}
       waitsFor={locked ? upstream : undefined}
     >

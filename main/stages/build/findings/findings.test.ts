@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { checkKeyOf } from '../../../../common/checks'
 import type { Env } from '../../../core/platform'
 import { hold, MARKS_AGENT, type Tree } from '../../../git'
 import { type GitProject, gitProject } from '../../../git/for-tests'
@@ -9,7 +10,6 @@ import { create } from '../../../session/vault/vault'
 import type { FindingRecord, NewFinding } from '../../common/records'
 import type { Answer } from '../../common/turn'
 import { STOPPED } from '../../common/work'
-import { checkKeyOf } from './check-names'
 import {
   createCheck,
   createFindings,

@@ -1,10 +1,10 @@
 // What an agent is told that mends one finding of a check.
 
+import { CHECKS, type CheckKey } from '../../../../common/checks'
 import { placeOf } from '../../common/findings'
 import type { FindingRecord } from '../../common/records'
 import { codeBlock } from '../../common/text'
 import { ALWAYS, NO_GIT, NOTHING_LOST } from '../agent/sections'
-import { CHECK_NAME, type CheckKey } from './check-names'
 
 export const FIX_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and fix one finding of stage 07 (Testing) in the project checkout, on the stage’s branch. Nobody answers questions.',
@@ -60,7 +60,7 @@ export function fixPrompt({ project, finding, check, tool, command, featuresDoc 
   const own = rule.startsWith(OWN_RULE) ? rule.slice(OWN_RULE.length) : null
   const assignment = own && Object.hasOwn(ASSIGNMENTS, own) ? ASSIGNMENTS[own] : null
   return [
-    `Fix this finding in “${project}”, reported by stage 07’s ${CHECK_NAME[check]} check (${tool}).\n`,
+    `Fix this finding in “${project}”, reported by stage 07’s ${CHECKS[check].name} check (${tool}).\n`,
     `- Severity: ${severity}`,
     `- Finding: ${title}`,
     file && `- Where: ${placeOf({ file, line })}`,

@@ -1,5 +1,6 @@
 // Mends what a later stage has found: one turn for each fix task, committed on the stage's own branch.
 
+import { checkKeyOf } from '../../../../common/checks'
 import { isSetup } from '../../../../common/finding-rules'
 import { stashPhaseWork, type Tree } from '../../../git'
 import type { PhaseTask } from '../../../session/records'
@@ -8,7 +9,6 @@ import { type Found, findingsOfRun } from '../../common/findings'
 import { pad2, targetOf } from '../../common/record'
 import { oneLine, plural } from '../../common/text'
 import { isStopped } from '../../common/work'
-import { checkKeyOf } from '../findings/check-names'
 import { commitFix, fixFinding } from '../findings/fix'
 import type { Stage06Memory } from '../phases/memory'
 import type { FixOutcome } from '../phases/records'

@@ -1,8 +1,8 @@
 // Lints the product with the project's own linter: ESLint, Biome, or whatever its "lint" script calls.
 
 import { posix } from 'node:path'
+import { CHECKS } from '../../../../common/checks'
 import { stageCalled } from '../../../../common/stage-kinds'
-import { CHECK_NAME } from '../../build'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
 import { MISSING_RULE } from '../findings/rules'
@@ -23,7 +23,7 @@ import { judge, runScript, type ScriptCheck } from './script'
 
 export const lint: CheckDefinition = {
   key: 'lint',
-  name: CHECK_NAME.lint,
+  name: CHECKS.lint.name,
   toolId: 'lint_typecheck',
   tool: repo =>
     languageOf(repo, { python: 'Ruff', go: 'go vet' }) ??

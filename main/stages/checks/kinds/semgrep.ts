@@ -2,9 +2,9 @@
 
 import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { CHECKS } from '../../../../common/checks'
 import { OS } from '../../../core/platform'
 import { firstLine, redact } from '../../../core/process'
-import { CHECK_NAME } from '../../build'
 import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
 import type { CheckContext, CheckDefinition } from '../definition'
@@ -29,7 +29,7 @@ const LINKS = 6
 
 export const semgrep: CheckDefinition = {
   key: 'semgrep',
-  name: CHECK_NAME.semgrep,
+  name: CHECKS.semgrep.name,
   toolId: 'semgrep',
   tool: () => 'Semgrep',
   run,

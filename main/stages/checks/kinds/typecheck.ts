@@ -1,7 +1,7 @@
 // What the compiler says of the project's own TypeScript projects.
 
 import { basename, extname, posix, resolve } from 'node:path'
-import { CHECK_NAME } from '../../build'
+import { CHECKS } from '../../../../common/checks'
 import { plural } from '../../common/text'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
@@ -29,7 +29,7 @@ const COMPONENT_CHECK = /^(?:svelte-kit sync && )?(?:svelte-check|astro check)(?
 
 export const typecheck: CheckDefinition = {
   key: 'typecheck',
-  name: CHECK_NAME.typecheck,
+  name: CHECKS.typecheck.name,
   toolId: 'lint_typecheck',
   tool: ({ node, python }) => (!node && python?.mypy ? 'mypy' : TOOL),
   async run(context) {

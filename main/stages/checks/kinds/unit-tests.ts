@@ -1,7 +1,7 @@
 // The product's own unit tests, by its own command for them. A package none of whose tests have run in that way has them run by itself:
 // twice is better than never.
 
-import { CHECK_NAME } from '../../build'
+import { CHECKS } from '../../../../common/checks'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { someOf } from '../findings/words'
 import { configOf } from '../outcome'
@@ -27,7 +27,7 @@ const TESTS: Tests = { files: /\.(?!py$)\w+$/, owns: ({ node }) => node !== null
 
 export const unitTests: CheckDefinition = {
   key: 'unit',
-  name: CHECK_NAME.unit,
+  name: CHECKS.unit.name,
   toolId: 'lint_typecheck',
   tool: repo =>
     languageOf(repo, { python: 'pytest', go: 'go test' }) ??

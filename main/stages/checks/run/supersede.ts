@@ -2,10 +2,11 @@
 // goes on where the last one has ended. What they left open is closed once the new run has checks of its own: until then they
 // are the last good results.
 
+import { CHECKS } from '../../../../common/checks'
 import { isSupersededInWords } from '../../../../common/older-words'
 import { getRunLogsAfter } from '../../../session'
 import type { Run, RunCheck } from '../../../session/records'
-import { CHECK_NAME, listChecks, listFindings, updateCheck } from '../../build'
+import { listChecks, listFindings, updateCheck } from '../../build'
 import type { Drive } from '../../common/drive'
 import { eventOf, parseLine } from '../../common/log'
 import { fingerprint } from '../findings/fingerprint'
@@ -72,7 +73,7 @@ async function lastReview(
   earlier: readonly EarlierCheck[],
 ): Promise<(ReviewCarry & { fromRun: number }) | null> {
   const last = earlier.find(
-    ({ check }) => check.name === CHECK_NAME.llm_review && !isUnfinished(check) && !wasCanceled(check),
+    ({ check }) => check.name === CHECKS.llm_review.name && !isUnfinished(check) && !wasCanceled(check),
   )
   const meta = last && (await reviewMetaOf(last.run.id))
   if (!meta) return null

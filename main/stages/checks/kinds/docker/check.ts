@@ -1,10 +1,10 @@
 // Builds the product's image, and sees whether its container answers: the way in which it will be deployed.
 
+import { CHECKS } from '../../../../../common/checks'
 import { stageCalled } from '../../../../../common/stage-kinds'
 import { capitalized } from '../../../../../common/texts'
 import { composeServices } from '../../../../agents'
 import { readInside } from '../../../../git'
-import { CHECK_NAME } from '../../../build'
 import type { Found } from '../../../common/records'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { finding, setupFinding } from '../../findings/finding'
@@ -24,7 +24,7 @@ import { tryContainer } from './try-container'
 
 export const build: CheckDefinition = {
   key: 'build',
-  name: CHECK_NAME.build,
+  name: CHECKS.build.name,
   toolId: 'docker',
   tool: ({ dockerfile, node }) => (dockerfile || !node?.scripts.build ? 'Docker' : `${node.pm} run build`),
   async run(context) {

@@ -2,11 +2,12 @@
 
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { CHECKS } from '../../../../../common/checks'
 import { stageCalled, stageOfKind } from '../../../../../common/stage-kinds'
 import { capitalized } from '../../../../../common/texts'
 import type { Env } from '../../../../core/platform'
 import { readInside } from '../../../../git'
-import { CHECK_NAME, readable } from '../../../build'
+import { readable } from '../../../build'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { configOf, emptyOutput } from '../../outcome'
 import type { CheckOutcome } from '../../records'
@@ -20,7 +21,7 @@ import { missingBrowsers, strangerIn } from './setup'
 
 export const playwright: CheckDefinition = {
   key: 'playwright',
-  name: CHECK_NAME.playwright,
+  name: CHECKS.playwright.name,
   toolId: 'playwright',
   tool: () => 'Playwright',
   queued: () => 'UI tests',

@@ -3,9 +3,10 @@
 
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { CHECKS } from '../../../../../common/checks'
 import { replaceFile } from '../../../../../common/node/replace-file'
 import { AGENT_PRODUCT, resolveAgent, TurnTracker } from '../../../../agents'
-import { CHECK_NAME, REVIEW_TURN, readable } from '../../../build'
+import { REVIEW_TURN, readable } from '../../../build'
 import { plural } from '../../../common/text'
 import type { Answer } from '../../../common/turn'
 import type { CheckContext, CheckDefinition } from '../../definition'
@@ -42,7 +43,7 @@ const FIRST: LlmReviewContext = { mode: 'balanced', maxRounds: 3, round: 1, prev
 
 export const llmReview: CheckDefinition = {
   key: 'llm_review',
-  name: CHECK_NAME.llm_review,
+  name: CHECKS.llm_review.name,
   toolId: 'claude_code',
   tool: (_, agent) => agent,
   onlyReads: true,

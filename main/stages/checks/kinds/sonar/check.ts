@@ -1,9 +1,9 @@
 // Has the product analysed by the user's SonarQube, and reports what it says of it.
 
+import { CHECKS } from '../../../../../common/checks'
 import { type ScannerAccess, scannerAccess } from '../../../../connectors'
 import { OS } from '../../../../core/platform'
 import { redact } from '../../../../core/process'
-import { CHECK_NAME } from '../../../build'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { finding, setupFinding } from '../../findings/finding'
 import { MISSING_RULE, SETUP_RULE } from '../../findings/rules'
@@ -20,7 +20,7 @@ import { readReportTask, SCANNER, scan, WORK_DIR } from './scan'
 
 export const sonarqube: CheckDefinition = {
   key: 'sonarqube',
-  name: CHECK_NAME.sonarqube,
+  name: CHECKS.sonarqube.name,
   toolId: 'sonarqube',
   tool: () => 'SonarQube',
   queued: () => 'Quality gate',
