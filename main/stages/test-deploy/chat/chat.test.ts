@@ -12,6 +12,7 @@ import { resolve } from '../../../session/workspace/access'
 import { viewSetup } from '../../common/deploying/setup/fields'
 import { isIdle } from '../../common/work'
 import { testStages } from '../../for-tests'
+import { Died, startApplication } from '../../whole-applications'
 import { failedShop } from '../diagnosis/for-tests'
 import { deployment, logged, memory } from '../for-tests'
 import { CHAT } from '../memory'
@@ -242,10 +243,17 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   mkdirSync(join(t.userData, 'stage08'), { recursive: true })
   writeFileSync(
     join(t.userData, 'stage08/other.agent.json'),
-    JSON.stringify({ messages: [question], undeployed: null, unfinished: commit }),
+    JSON.stringify({
+      messages: [question],
+      undeployed: null,
+      said: { text: 'It was this.', change: { setup: [], commit } },
+    }),
   )
   expect(viewConversation({ ...t.r, project: { ...t.r.project, id: 'other' } })).toMatchObject({
-    messages: [question, { kind: 'stopped', change: { commit } }],
+    messages: [
+      question,
+      { kind: 'stopped', text: expect.stringMatching(/^It was this\.\n\nStopped\./), change: { commit } },
+    ],
     undeployed: { sha: t.sha },
   })
 
@@ -266,6 +274,27 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Again.'))
   store.driver.cancelAll()
   expect(await fix).toMatchObject({ ok: false, reply: 'Stopped.' })
+})
+
+const CUT_OFF = /^Mended\.\n\nStopped\. .* Nothing was changed\.$/
+const KEPT = /^Mended\.\n\nStopped\. .* Its change is kept on plovin\/stage-08-agent-\d+\.$/
+test.each<[moment: string, calls: RegExp, reply: object]>([
+  ['before its change is committed', /(^| )commit( |$)/, { text: expect.stringMatching(CUT_OFF) }],
+  ['before it is pushed', /(^| )push( |$)/, { text: expect.stringMatching(KEPT), commands: ['ls'] }],
+  [
+    'once all is done',
+    /worktree remove .*\.copies/,
+    { text: 'Mended.', change: { commit: { pushed: true } } },
+  ],
+])('an answer outlives a kill %s', async (_, calls, reply) => {
+  const t = await failedShop({ step: 'build_image' })
+  t.planTurn(/Mend it/, [{ write: 'a.js', content: 'a' }, says({ reply: 'Mended.', commands: ['ls'] })])
+  const settings = { PLOVIN_SSH_COMMAND: '/bin/false' }
+  const dying = await startApplication(t, { settings, by: { program: 'git', calls }, dies: 1 })
+  await dying.ask('deploy_test.agentSend', t.id, 'Mend it.')
+  await vi.waitFor(() => expect(dying.view('deploy_test')).rejects.toThrow(Died))
+  const { agent } = await (await startApplication(t, { settings })).view('deploy_test')
+  expect(agent.messages.at(-1)).toMatchObject(reply)
 })
 
 test('an agent that may run commands reads nothing that the product or its own log has said', () => {

@@ -9,12 +9,15 @@ import type { AgentCommit, DeployChatMessage, DeployChatView, DriveMode, Undeplo
 
 const MOST_MESSAGES = 100
 
+/** A reply as far as it is known. */
+export type Said = Omit<DeployChatMessage, 'id' | 'at' | 'from'>
+
 interface Conversation {
   /** Oldest first. */
   messages: DeployChatMessage[]
   undeployed: UndeployedChange | null
-  /** Made in the turn under way: whoever quits in the middle of it finds it in the answer. */
-  unfinished: AgentCommit | null
+  /** By the agent of the turn under way, before that was carried out: whoever quits in the middle of it finds it in the answer. */
+  said: Said | null
   /** The agent's latest lines in the turn under way. */
   trail: string[]
 }
@@ -33,28 +36,33 @@ export function conversationOf(projectId: string): Conversation {
 }
 
 /** Anything may stand in a file. */
-const conversationIn = ({ messages, undeployed, unfinished }: Partial<Kept>): Conversation => ({
+const conversationIn = ({ messages, undeployed, said }: Partial<Kept>): Conversation => ({
   messages: Array.isArray(messages) ? messages.filter(isObject).map(message => message as never) : [],
   undeployed: isObject(undeployed) ? undeployed : null,
-  unfinished: isObject(unfinished) ? unfinished : null,
+  said: isObject(said) ? said : null,
   trail: [],
 })
 
 /** The application has ended in the middle of a turn, or the user had left it. */
 function endCutOff(projectId: string): void {
   const conversation = conversationOf(projectId)
-  const { unfinished: commit, undeployed, messages } = conversation
+  const { said, undeployed, messages } = conversation
   if (messages.at(-1)?.from !== 'user') return
-  const what = commit ? `Its change is kept on ${commit.keptOn}.` : 'Nothing was changed.'
-  conversation.messages.push({
-    ...newMessage('agent', `Stopped. Plovin ended before the agent did. ${what}`),
-    kind: 'stopped',
-    ...(commit && { change: { setup: [], commit } }),
-  })
-  if (commit) {
-    conversation.undeployed = { setup: false, ...undeployed, sha: commit.sha, rebuild: true }
-  }
-  conversation.unfinished = null
+  const { setup = [], commit = null } = said?.change ?? {}
+  const place = commit && (commit.keptOn ? `kept on ${commit.keptOn}` : `on ${commit.branch}`)
+  const what = place
+    ? `Its change is ${place}.`
+    : `${setup.length ? 'Only the setup' : 'Nothing'} was changed.`
+  const why = `Stopped. Plovin ended before ${said ? 'this was carried out' : 'the agent did'}. ${what}`
+  const text = [said?.text, why].filter(Boolean).join('\n\n')
+  conversation.messages.push({ ...newMessage('agent', text), ...said, text, kind: 'stopped' })
+  if (commit || setup.length)
+    conversation.undeployed = {
+      sha: commit?.sha ?? undeployed?.sha ?? null,
+      setup: setup.length > 0 || undeployed?.setup === true,
+      rebuild: true,
+    }
+  conversation.said = null
   save(projectId)
 }
 
@@ -71,9 +79,9 @@ export function hideSecrets({ project, setup }: Pick<Stage08Memory, 'project' | 
 export function save(projectId: string): void {
   const conversation = conversationOf(projectId)
   conversation.messages = conversation.messages.slice(-MOST_MESSAGES)
-  const { messages, undeployed, unfinished } = conversation
+  const { messages, undeployed, said } = conversation
   try {
-    fileOf(projectId).write({ messages, undeployed, unfinished })
+    fileOf(projectId).write({ messages, undeployed, said })
   } catch (error) {
     console.warn('[plovin] The conversation about the deployment can’t be kept:', error)
   }

@@ -21,7 +21,7 @@ import { isEarly } from '../record/deployments'
 import type { DeployChatMessage, Stage08View } from '../records'
 import { store } from '../store'
 import { dropBranch, publish } from './commit'
-import { conversationOf, heldBack, hideSecrets, newMessage, save } from './conversation'
+import { conversationOf, heldBack, hideSecrets, newMessage, type Said, save } from './conversation'
 import { deployChanges } from './deploy-changes'
 import { saveVariables } from './setup'
 import { type Request, takeTurn, undeployedAfter } from './turn'
@@ -129,10 +129,10 @@ function begin(
   conversation.trail = []
   save(projectId)
   let reply: DeployChatMessage
-  const answer = (said: Omit<DeployChatMessage, 'id' | 'at' | 'from'>) => {
+  const answer = (said: Said) => {
     reply = { ...newMessage('agent', ''), ...said }
     conversation.messages.push(reply)
-    conversation.unfinished = null
+    conversation.said = null
     save(projectId)
   }
   return start(
@@ -142,14 +142,15 @@ function begin(
     {
       async run(job) {
         whenQuitting(job.signal, () => over(null))
-        answer(await takeTurn(r, request, job))
+        await takeTurn(r, request, job, answer)
       },
       async failed({ message, stopped }) {
-        const commit = conversation.unfinished
-        const change = commit && { change: { setup: [], commit } }
+        const { said } = conversation
+        const commit = said?.change?.commit
         if (commit) conversation.undeployed = undeployedAfter(conversation.undeployed, commit, false, false)
-        if (stopped && !commit) answer({ kind: 'stopped', text: 'Stopped. Nothing was changed.' })
-        else answer({ kind: 'failed', text: message, ...change })
+        const why = stopped && !commit ? 'Stopped. Nothing was changed.' : message
+        const text = [said?.text, why].filter(Boolean).join('\n\n')
+        answer({ ...said, text, kind: stopped && !commit ? 'stopped' : 'failed' })
       },
       ended: () => over(reply),
     },

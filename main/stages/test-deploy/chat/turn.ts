@@ -12,9 +12,9 @@ import type { Job } from '../../common/work'
 import { trailOf } from '../diagnosis/investigate'
 import type { Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
-import type { AgentCommit, DeployChatMessage, SetupChangeRow, UndeployedChange } from '../records'
+import type { AgentCommit, UndeployedChange } from '../records'
 import { type Copy, commitChanges, dropBranch, isBuiltOn, openCopy, publish } from './commit'
-import { conversationOf, heldBack, save } from './conversation'
+import { conversationOf, heldBack, type Said, save } from './conversation'
 import { chatPrompt, chatProtocol, hearsProduct } from './prompt'
 import { changesOf, needsBuild, shown, sortOut } from './proposal'
 import { type Reply, replyIn, usualSubject } from './reply'
@@ -48,10 +48,13 @@ export interface Request {
   offered: readonly string[]
 }
 
-type Turned = Omit<DeployChatMessage, 'id' | 'at' | 'from'>
-
-/** Throws when nothing was changed but the reason is to be told. */
-export async function takeTurn(r: Stage08Memory, request: Request, { signal, say }: Job): Promise<Turned> {
+/** `answer` hears the reply as soon as all is done, while its folder is still cleared away. Throws when the reason is to be told instead. */
+export async function takeTurn(
+  r: Stage08Memory,
+  request: Request,
+  { signal, say }: Job,
+  answer: (said: Said) => void,
+): Promise<void> {
   await refuseReviewers()
   const conversation = conversationOf(r.project.id)
   const mask = masker(r.setup ? secretsOf(r.setup) : [])
@@ -69,7 +72,7 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
   const isOnTop = held !== undefined && (await isBuiltOn(checkout, held, newest))
   const sha = isOnTop ? held : newest
   signal.throwIfAborted()
-  return inWorkTree(checkout, sha, async cwd => {
+  await inWorkTree(checkout, sha, async cwd => {
     const copy = await openCopy(checkout, cwd, sha, r.project.facts.branch)
     // Gemini CLI writes no Dockerfile without a shell.
     const tools = hears ? r.stage.tools.filter(tool => tool !== 'gemini') : r.stage.tools
@@ -96,15 +99,17 @@ export async function takeTurn(r: Stage08Memory, request: Request, { signal, say
     signal.throwIfAborted()
     if (!turn.ok) throw new Error(mask(turn.error || 'The agent stopped without an answer.'))
     const reply = replyIn(mask(turn.text), new Set(Object.keys(r.setup?.env ?? {})))
-    say('Committing the changes…')
-    const changed = await change(r, copy, { request, reply, hears, publishes, mask })
-    return {
-      ...changed,
-      ...{ model: tracker.model ?? turn.model, costUsd: turn.costUsd },
-      ...(hears && { heard: true as const }),
+    const said: Said = {
+      ...{ text: reply.text, model: tracker.model ?? turn.model, costUsd: turn.costUsd },
+      ...(hears && { heard: true }),
       variables: variablesOf(reply, request.offered),
       commands: reply.commands,
     }
+    // Whatever happens from here on, it is told of.
+    conversation.said = said
+    save(r.project.id)
+    say('Committing the changes…')
+    answer({ ...said, ...(await change(r, copy, { request, reply, hears, publishes, mask })) })
   })
 }
 
@@ -123,32 +128,33 @@ interface Wanted {
   mask(text: string): string
 }
 
+type Change = NonNullable<Said['change']>
+
 /** What the agent wants to have changed, as far as it may. */
 async function change(
   r: Stage08Memory,
   copy: Copy,
   { request, reply, hears, publishes, mask }: Wanted,
-): Promise<Pick<Turned, 'text' | 'kind' | 'change' | 'suggested'>> {
+): Promise<Pick<Said, 'text' | 'kind' | 'change' | 'suggested'>> {
   const conversation = conversationOf(r.project.id)
   const wording = {
     subject: mask(reply.subject ?? usualSubject(request.text)),
     request: mask(request.text),
   }
-  let commit = await commitChanges(copy, r, wording)
-  if (commit) {
-    // Whatever happens from here on, it is told of.
-    conversation.unfinished = commit
+  const done: Change = { setup: [], commit: null }
+  const note = (part: Partial<Change>) => {
+    conversation.said = { text: reply.text, ...conversation.said, change: Object.assign(done, part) }
     save(r.project.id)
   }
+  const commit = await commitChanges(copy, r, wording)
+  if (commit) note({ commit })
   const said = [reply.text]
   const { own, suggested, left } = sortOut(reply.proposal, request.byPlovin ? '' : request.text, hears)
-  let rows: SetupChangeRow[] = changesOf(own, r.setup && viewSetup(r.setup))
-  if (rows.length) {
+  const setup = changesOf(own, r.setup && viewSetup(r.setup))
+  if (setup.length) {
     const saved = await patchSetup(r, own)
-    if (!saved.ok) {
-      said.push(`Plovin couldn’t apply the setup change: ${saved.error.message}`)
-      rows = []
-    }
+    if (saved.ok) note({ setup })
+    else said.push(`Plovin couldn’t apply the setup change: ${saved.error.message}`)
   }
   const ports = left.ports ?? left.hostPorts
   if (ports)
@@ -157,17 +163,16 @@ async function change(
     )
 
   if (commit && publishes) {
-    const { keptOn } = commit
-    commit = await publish(r, commit, r.checkout ? await getShellEnv() : {})
-    if (commit.pushed) await dropBranch(r, keptOn)
+    note({ commit: await publish(r, commit, r.checkout ? await getShellEnv() : {}) })
+    if (done.commit?.pushed) await dropBranch(r, commit.keptOn)
   }
-  conversation.undeployed = undeployedAfter(conversation.undeployed, commit, rows.length > 0, needsBuild(own))
-  conversation.unfinished = null
-  const isChanged = rows.length > 0 || commit !== null
+  const isSetUp = done.setup.length > 0
+  conversation.undeployed = undeployedAfter(conversation.undeployed, done.commit, isSetUp, needsBuild(own))
+  const isChanged = isSetUp || done.commit !== null
   return {
     text: said.join('\n\n'),
     kind: reply.kind === 'answer' && isChanged ? 'changed' : reply.kind,
-    ...(isChanged && { change: { setup: rows, commit } }),
+    ...(isChanged && { change: done }),
     ...(suggested && { suggested }),
   }
 }
