@@ -41,6 +41,9 @@ const env = Object.fromEntries(Object.entries(process.env).filter(([key]) => TOL
 const entry = { double: name, call, args, cwd: process.cwd(), env }
 appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(entry)}\n`)
 
+// An application that was killed has left it behind, and its test is over.
+setInterval(() => existsSync(folder) || process.exit(), 1000).unref()
+
 const planned = takePlan()
 if (planned) await give(planned)
 else {

@@ -16,7 +16,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { mcpServers } from './mcp.mjs'
 import { usualTurn } from './usual-turns.mjs'
 
-/** Longer than any test waits. One that is left behind, as by an application that was killed, ends at last. */
+/** Longer than any test waits. */
 const FOREVER_MS = 30 * 60_000
 
 /**
