@@ -6,8 +6,8 @@ import { shell } from '../core/shell'
 import { getProject } from './service/projects'
 import { activeUser, activeWorkspaceId, inWorkspace } from './workspace/active'
 
-/** What the service hasn't heard, and what is left to do. The first line of each file names the workspace. */
-const FOLDERS = { outbox: 'jsonl', steps: 'json' }
+/** What the service hasn't heard, what is left to do, and what agents have answered for it. The first line of each file names the workspace. */
+const FOLDERS = { outbox: 'jsonl', steps: 'json', answers: 'json' }
 
 type Place = [folder: keyof typeof FOLDERS, projectId: string, stageNumber: number]
 

@@ -1,6 +1,6 @@
 // Writes down what other agents do in the form in which Claude Code streams it, for all who follow a turn.
 
-import type { TurnEvent } from '../turn'
+import type { TurnEvent, TurnOptions, TurnResult } from '../turn'
 import type { Fields } from './json'
 
 export const initEvent = (sessionId: string | null, model: string | null): TurnEvent => ({
@@ -14,6 +14,16 @@ export const textEvent = (id: string | null, text: string): TurnEvent => ({
   type: 'assistant',
   message: { id, content: [{ type: 'text', text }] },
 })
+
+/** To whoever follows a turn whose answer is known already. */
+export function sayAgain(
+  { sessionId, model, text }: TurnResult,
+  { onEvent, onBlock }: Pick<TurnOptions, 'onEvent' | 'onBlock'>,
+): void {
+  onEvent?.(initEvent(sessionId, model))
+  onEvent?.(textEvent(null, text))
+  onBlock?.({ kind: 'text', text })
+}
 
 export const toolUseEvent = (
   messageId: string | null,

@@ -1,10 +1,7 @@
-// What a stage was asked for and hasn't done yet, on this computer: so it outlives whatever ends the application.
+// What a stage was asked for and hasn't done yet.
 
-import { mkdirSync, readFileSync, rmSync } from 'node:fs'
-import { dirname } from 'node:path'
-import { replaceFile } from '../../../common/node/replace-file'
 import { failureInWords } from '../../pipeline'
-import { stageFile } from '../../session'
+import { keptFile } from './kept'
 import type { StageRecord, Step } from './record'
 
 interface KeptStep extends Step {
@@ -13,28 +10,18 @@ interface KeptStep extends Step {
 
 type WithStep = StageRecord & { step?: Step | null }
 
-const fileOf = ({ project, stage }: StageRecord) => stageFile('steps', project.id, stage.number)
+const fileOf = (r: StageRecord) => keptFile<KeptStep>('steps', r)
 
 export function keepStep(r: WithStep): void {
-  try {
-    mkdirSync(dirname(fileOf(r)), { recursive: true, mode: 0o700 })
-    const { workspaceId, project } = r
-    replaceFile(fileOf(r), JSON.stringify({ ...r.step, iteration: project.iteration, workspaceId }), 0o600)
-  } catch (error) {
-    console.error('[plovin] A step can’t be kept:', error)
-  }
+  if (r.step) fileOf(r).write({ ...r.step, iteration: r.project.iteration })
 }
 
 export function dropStep(r: WithStep): void {
   r.step = null
-  rmSync(fileOf(r), { force: true })
+  fileOf(r).remove()
 }
 
 export function readStep(r: StageRecord): KeptStep | null {
-  try {
-    const kept = JSON.parse(readFileSync(fileOf(r), 'utf8'))
-    return typeof kept?.error === 'string' ? { ...kept, error: failureInWords(kept.error) } : kept
-  } catch {
-    return null
-  }
+  const kept = fileOf(r).read()
+  return typeof kept?.error === 'string' ? { ...kept, error: failureInWords(kept.error) } : kept
 }

@@ -11,6 +11,7 @@ import {
   type IntegrationKit,
   NO_INTEGRATIONS,
   runAgentTurn,
+  sayAgain,
   stageIntegrations,
   type TurnBlock,
   type TurnEvent,
@@ -23,6 +24,7 @@ import type { RunLogChunk, StageKind } from '../../session/records'
 import type { Drive } from './drive'
 import { line } from './log'
 import { doesMoreThanLook } from './more-than-look'
+import { askOnce } from './paid'
 import { type Authored, repositoryOf, type StageRecord, targetOf } from './record'
 import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store-types'
@@ -116,6 +118,8 @@ export interface Ask {
   /** Before the folder is looked after, which takes its time: whoever keeps the answer here doesn't lose it to a kill. */
   onAnswer?(answer: AgentTurnResult): void | Promise<void>
   onSay?(say: ((text: string) => boolean) | null): void
+  /** What the answer depends on. With it, nobody pays for the answer twice when the application is killed before it was of use. */
+  question?: unknown
 }
 
 /** An agent's session that the turn goes on with. */
@@ -165,6 +169,7 @@ export async function askAgent(
     activity,
     onEvent,
     onAnswer,
+    question,
     ...ask
   } = await askOf(chosen)
   let onlyLooks = writes?.length === 0
@@ -196,8 +201,10 @@ export async function askAgent(
       record: { runId: run.id, purpose, taskId, agent: teammate },
     })
     let answer: AgentTurnResult | null = null
+    const begun = () => (runner?.turn ?? runAgentTurn)(options)
+    const about = question !== undefined && [purpose, conversation?.id, await tree.head(), question]
     const turn = async () => {
-      answer = await (runner?.turn ?? runAgentTurn)(options)
+      answer = about ? await askOnce(r, about, begun, known => sayAgain(known, options)) : await begun()
       await onAnswer?.(answer)
     }
     const left = await tree

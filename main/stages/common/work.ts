@@ -7,6 +7,7 @@ import { type Failure, fail, failureOf, newFailure, type Result } from '../../co
 import { noteWork } from '../../core/work-guard'
 import { inDrive } from '../../session'
 import type { StageKind } from '../../session/records'
+import { settleAnswers } from './paid'
 import { elsewhereOf, isBusy, type StageRecord } from './record'
 import type { StageStore } from './store-types'
 
@@ -125,6 +126,7 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   const { driving } = r
   // What the work itself has changed must not look like a change that somebody else has made.
   if (signal.reason !== QUITTING) {
+    settleAnswers(r)
     for (const last of lasts) await last(store.waits(r))
     // All is done and told, and the rest is only read: nobody who quits now is asked about it.
     change({ harmless: true })

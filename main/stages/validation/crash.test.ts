@@ -22,6 +22,8 @@ test.each<[what: string, by: Death, every: number]>([
     t.planScenarios(planOf(['/', 'Tickets']))
     expect(await survives(t, { stage: 'validation', clicks, by, every })).toBeGreaterThan(1)
 
+    // An agent that has answered isn't asked again. A request may also come while it still works.
+    if (by === GIT_WRITES) expect(t.turns()).toHaveLength(2)
     const runs = must(await listStageRuns(t.id, 9))
     expect(runs.at(-1)?.status).toBe('done')
     for (const run of runs.slice(0, -1))

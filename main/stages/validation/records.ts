@@ -169,16 +169,6 @@ interface Asked {
   costUsd?: number
 }
 
-/** What an agent has answered, and isn't asked again for when the run is cut off. */
-export interface PaidAnswer extends Asked {
-  type: 'answer'
-  /** A digest of all that it depends on. */
-  question: string
-  text: string
-  sessionId: string | null
-  costUsd: number
-}
-
 export type Stage09Event =
   | { type: 'target'; url: string; version: string | null; deploymentId: string | null }
   | { type: 'policy'; override: TestingOverrides | null; effective: TestingFields }
@@ -199,7 +189,7 @@ export type Stage09Event =
       ScenarioResult,
       'key' | 'status' | 'passedOnRetry' | 'durationMs' | 'error' | 'screenshot' | 'trace'
     >)
-  | PaidAnswer
+  | ({ type: 'answer' } & Asked)
   | ({ type: 'verify' } & Verdict & Asked)
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }
   | { type: 'canceled' }

@@ -26,7 +26,8 @@ export async function toTheEnd(work: { signal: AbortSignal }, ask: RunTurn, askO
   const again = async (agent: ChosenAgent): Promise<Ask> => {
     const { onEvent: _, onSay: __, ...first } = await askOf(agent)
     // Another agent that takes over knows nothing of the work, and can't say how it ended.
-    return { ...first, prompt: HOW_IT_ENDED, anew: first.anew ?? first.prompt }
+    const question = first.question && [first.question, HOW_IT_ENDED]
+    return { ...first, prompt: HOW_IT_ENDED, anew: first.anew ?? first.prompt, question }
   }
   const last = await ask(again, { id: sessionId, model })
   const spent = { costUsd: costUsd + last.costUsd, stashed: last.stashed ?? answer.stashed }

@@ -71,6 +71,7 @@ export async function mend(
     taskId,
     integrations: 'fix',
     prompt,
+    question: prompt,
     appendSystemPrompt: protocol,
   })).catch(brokenOff)
   const { engine, costUsd, model, text } = answer

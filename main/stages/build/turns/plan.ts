@@ -115,6 +115,7 @@ async function askForTasks(
       ...PLAN_TURN,
       purpose: 'plan',
       integrations: 'plan',
+      question: row.api.id,
       prompt: kit => planPrompt({ ...request, template, design: designOf(documents, kit) }),
       appendSystemPrompt: PLAN_PROTOCOL,
       activity: ({ name }) => `${name} is writing the VASK tasks for ${phaseTitle(row)}…`,

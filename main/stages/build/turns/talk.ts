@@ -130,6 +130,7 @@ async function askAbout(
       purpose: reworks ? 'rework' : 'talk',
       taskId: task.apiId,
       integrations: reworks ? 'task' : 'plan',
+      question: messages.map(({ id }) => id),
       prompt: promptFor(sessionId !== null),
       anew: promptFor(false),
       appendSystemPrompt: reworks ? REWORK_PROTOCOL : TALK_PROTOCOL,

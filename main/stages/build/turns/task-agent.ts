@@ -83,6 +83,7 @@ export async function askForTask(
           integrations: 'task',
           ...promptOf(messages, conversation),
           ...(leaked && { prompt: leakPrompt(leaked) }),
+          question: [row.api.id, task.vaskId, task.finishedAt, messages.map(({ id }) => id), leaked],
           appendSystemPrompt: TASK_PROTOCOL,
           activity: ({ name }) => `${label} · ${name} is ${doing}…`,
           onEvent: said.feed,

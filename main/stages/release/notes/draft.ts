@@ -11,6 +11,7 @@ import { READS_ONLY } from '../../build'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
 import { passed } from '../../common/deploying/deployments'
 import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
+import { askOnce } from '../../common/paid'
 import { newestRun, workNow } from '../../common/record'
 import { type Job, start } from '../../common/work'
 import { readFeaturesDocument } from '../../definition'
@@ -84,14 +85,16 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const agent = await chooseAgent(null, env, r.stage.tools)
   signal.throwIfAborted()
   const runId = newestRun(r)?.id
+  const prompt = notesPrompt({ name: r.project.name, previous, document, commits })
   const turn = await inWorkTree(checkout, commit, cwd =>
-    runAgentTurn({
-      ...{ ...READS_ONLY, agent, cwd, sessionId: null, env, signal },
-      prompt: notesPrompt({ name: r.project.name, previous, document, commits }),
-      appendSystemPrompt: notesProtocol(previous),
-      timeoutMs: LONGEST_TURN_MS,
-      ...(runId && { record: { runId, purpose: 'release-notes' } }),
-    }),
+    askOnce(r, prompt, () =>
+      runAgentTurn({
+        ...{ ...READS_ONLY, agent, cwd, sessionId: null, env, signal, prompt },
+        appendSystemPrompt: notesProtocol(previous),
+        timeoutMs: LONGEST_TURN_MS,
+        ...(runId && { record: { runId, purpose: 'release-notes' } }),
+      }),
+    ),
   )
   signal.throwIfAborted()
   const product = AGENT_PRODUCT[turn.engine]

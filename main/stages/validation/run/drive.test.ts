@@ -1,15 +1,7 @@
 import { existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import {
-  appendRunLogs,
-  call,
-  getAllRunLogs,
-  getProject,
-  listStageRuns,
-  patchRun,
-  startRun,
-} from '../../../session'
+import { call, getProject, listStageRuns } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { answer, deployedShop, planOf } from '../for-tests'
 import { stage09 } from '../operations'
@@ -208,30 +200,4 @@ test('what the repository leads to outside of it is no document, and without a b
   const missing = await t.validate()
   expect(missing).toMatchObject({ phase: 'failed', run: { error: { code: 'tool_missing' } } })
   must(await call('PATCH', `/projects/${t.id}/environments/test`, { url: null }))
-})
-
-test('a run that is cut off after the requirement check costs no second one', async () => {
-  const t = await deployedShop()
-  t.planScenarios(planOf(['/', 'Tickets']))
-  const checks = () =>
-    t.turns().filter(({ prompt }) => String(prompt).includes('Check each requirement')).length
-  expect(await t.validate()).toMatchObject({ phase: 'ready', error: null })
-  const [whole] = must(await listStageRuns(t.id, 9))
-  const lines = must(await getAllRunLogs(whole!.id))
-  const cutOff = must(await startRun(t.id, 9, { trigger: 'user' }))
-  const written = lines.slice(0, lines.findLastIndex(({ text }) => text.includes('"type":"verify"')) + 1)
-  must(
-    await appendRunLogs(
-      cutOff.id,
-      written.map(({ ts, stream, text }) => ({ ts, stream, text })),
-    ),
-  )
-  const error = { code: 'interrupted', message: 'The power went.' }
-  must(await patchRun(cutOff.id, { status: 'failed', finishedAt: new Date().toISOString(), error }))
-
-  expect(await t.validate()).toMatchObject({ phase: 'ready', error: null, costUsd: 0 })
-  expect(checks()).toBe(1)
-  // A user who runs the validation once more wants to know anew.
-  expect(await t.validate()).toMatchObject({ phase: 'ready', error: null })
-  expect(checks()).toBe(2)
 })

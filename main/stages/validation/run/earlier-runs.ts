@@ -1,6 +1,5 @@
-// What an earlier run has worked out, from its log: the plan, and what an agent had answered before it was cut off.
+// What an earlier run has worked out, from its log.
 
-import { createHash } from 'node:crypto'
 import { resultIn } from '../../../../common/iterations'
 import { getRunLogsAfter, listIterations, listStageRuns } from '../../../session'
 import type { Run } from '../../../session/records'
@@ -8,7 +7,7 @@ import { eventOf, parseLine } from '../../common/log'
 import type { Stage09Memory } from '../memory'
 import type { Released } from '../plan/live'
 import { isHidden, type PriorPlan } from '../plan/reuse'
-import type { PaidAnswer, Stage09Event } from '../records'
+import type { Stage09Event } from '../records'
 
 const MOST_RUNS = 10
 
@@ -23,25 +22,6 @@ export async function priorPlan(runs: readonly Run[], current: Run): Promise<Pri
     return isHidden(event.plan) ? null : { run: run.number, event }
   }
   return null
-}
-
-export const questionOf = (...parts: unknown[]): string =>
-  createHash('sha256').update(JSON.stringify(parts)).digest('hex')
-
-/** The answer to the same question, for which a run has paid that never came to its end. */
-export async function paidAnswer(
-  runs: readonly Run[],
-  current: Run,
-  question: string,
-): Promise<PaidAnswer | null> {
-  const [last] = earlier(runs, current)
-  const events = last?.status === 'failed' ? ((await eventsOf(last)) ?? []) : []
-  const at = events.findIndex(event => event.type === 'answer' && event.question === question)
-  const answer = events[at] as PaidAnswer | undefined
-  if (!answer || isHidden(answer)) return null
-  // The run may have failed because nobody could read it.
-  const isRead = events.slice(at).some(({ type }) => type === 'plan' || type === 'verify')
-  return isRead || last?.error?.code === 'interrupted' ? answer : null
 }
 
 const earlier = (runs: readonly Run[], current: Run): Run[] =>

@@ -71,7 +71,7 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
       if (line) tell(r, run, line)
       if (!reuse || !prior)
         return {
-          ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released), replan })),
+          ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released) })),
           productHash: hash,
         }
       const { plan, agent, model, reusedFrom = prior.run } = prior.event
@@ -101,7 +101,11 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
 
   await inCheckout(store, r, drive, async tree => {
     const mode = r.policy.llmReview
-    const { agent, model, text } = await ask(r, drive, tree, VERIFIER, {
+    const {
+      engine: agent,
+      model,
+      text,
+    } = await ask(r, drive, tree, VERIFIER, {
       prompt: verifyPrompt(plan, r.scenarios),
       protocol: verifyProtocol(mode),
       about: [r.target.version, r.target.deploymentId],
@@ -148,19 +152,18 @@ async function makePlan(
   drive: Drive,
   tree: Tree,
   { text, name, label, source }: FeaturesText,
-  { url: target, locale, replan }: { url: string; locale: string | undefined; replan: boolean },
+  { url: target, locale }: { url: string; locale: string | undefined },
 ): Promise<Omit<Planned, 'productHash'>> {
   const screens = await readStageFile(targetOf(r), SCREENS_PATH).catch(() => null)
   const subject = {
     ...{ projectName: r.project.name, target, screens, locale },
     ...{ product: text, productSource: source },
   }
-  // Whoever asks for a new plan gets one.
-  const how = { protocol: planProtocol(name), about: replan && drive.run.id }
+  const protocol = planProtocol(name)
   const context = { document: name, features: parseProductFeatures(text) }
   const first = await orOnceMore(
-    again => ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), ...how }, again),
-    async ({ text, agent, model }) => ({ ...parsePlan(text, context), agent, model }),
+    again => ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), protocol }, again),
+    async ({ text, engine: agent, model }) => ({ ...parsePlan(text, context), agent, model }),
   )
   const { agent, model } = first
   let { plan, notes } = first
@@ -169,7 +172,7 @@ async function makePlan(
     tell(r, drive.run, `No scenario tries ${open.map(({ id }) => id).join(', ')}: asking once more.`)
     const prompt = morePrompt(subject, plan, open)
     // The first plan holds without it.
-    const more = await ask(r, drive, tree, PLANNER, { prompt, ...how }).catch(error => {
+    const more = await ask(r, drive, tree, PLANNER, { prompt, protocol }).catch(error => {
       drive.signal.throwIfAborted()
       tell(r, drive.run, messageOf(error), 'error')
     })
