@@ -1,6 +1,5 @@
 /** What can be done with stage 05 as a whole, in the top bar. */
 import { RefreshCw, Sparkles } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import {
   ApproveButton,
@@ -36,7 +35,6 @@ interface Actions05Props {
   unsent: string
   approving: boolean
   onApprove: ApproveButtonProps['onApprove']
-  next: Stage | null
 }
 
 export function Actions05({
@@ -47,7 +45,6 @@ export function Actions05({
   unsent,
   approving,
   onApprove,
-  next,
 }: Actions05Props) {
   const { state, busy } = s
   const lacks = useLacks(state.stage)
@@ -81,6 +78,6 @@ export function Actions05({
         </>
       )
     case 'approved':
-      return <ApprovedActions next={next} again={regenerate} />
+      return <ApprovedActions again={regenerate} />
   }
 }

@@ -1,10 +1,9 @@
 /** Stage 05: from the approved features to the phases in which they are built, proposed by an agent, arranged by the user. */
 import { useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import type { Stage } from '../../../main/session/records'
 import type { CuratedPhase, PlanApproval } from '../../../main/stages/build/plan/records'
 import type { ChangeRequest } from '../../library/comments'
-import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
+import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
   FailedElsewhere,
@@ -32,33 +31,24 @@ import { openAssumptions, phaseTitle } from './plan'
 import styles from './stage05-screen.module.css'
 import { type LoadedStage05, useStage05 } from './use-stage05'
 
-interface Stage05ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-  /** Whose result the plan is made from. */
-  upstream: Stage | null
-}
-
-export function Stage05Screen(props: Stage05ScreenProps) {
-  const { project, title } = props
-  const s = useStage05(project.id)
+export function Stage05Screen({ projectId }: { projectId: string }) {
+  const s = useStage05(projectId)
   useAutoStart(
     s,
     ({ phase }) => phase === 'not_started',
     () => s.generate(),
   )
-  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
 type Open =
   { dialog: 'preview' } | { dialog: 'approve'; shown?: MarkShown } | { dialog: 'phase'; phase: CuratedPhase }
 
-function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s: LoadedStage05 }) {
+function Loaded({ s }: { s: LoadedStage05 }) {
   const { state, busy, remembered } = s
-  const { phase, working, plan, stage, run, error } = state
+  const { projectId, phase, working, plan, stage, run, error } = state
   const { canRun } = useStageAccess()
-  const [feedback, setFeedback] = useFeedbackDraft(`stage05:${project.id}`, remembered ? null : run, working)
+  const [feedback, setFeedback] = useFeedbackDraft(`stage05:${projectId}`, remembered ? null : run, working)
   const feedbackField = useRef<HTMLTextAreaElement>(null)
   const [open, setOpen] = useState<Open | null>(null)
   const close = () => setOpen(null)
@@ -92,10 +82,10 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
     } else if (refusal) s.tell(refusal)
     return refusal === null
   }
-  const approval = useApprove(s, next, mark => approve({}, mark))
+  const approval = useApprove(s, mark => approve({}, mark))
 
   const changeRequest: ChangeRequest = {
-    projectId: project.id,
+    projectId,
     stageNumber: stage.number,
     afterRun: run?.number ?? null,
     send: s.generate,
@@ -109,8 +99,6 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
         s={s}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
@@ -126,16 +114,15 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
                   ? shown => setOpen({ dialog: 'approve', shown })
                   : approval.approve
               }
-              next={next}
             />
           </StageActionsGuard>
         }
-        head={<Header05 state={state} next={next} upstream={upstream} />}
+        head={<Header05 state={state} />}
         goOn={s.retry}
         notices={
           <>
             <FailedElsewhere state={state} />
-            <SentBack state={state} next={next} />
+            <SentBack state={state} />
             <CarriedBanner
               stage={stage}
               artifactName="Build-plan.md"
@@ -181,13 +168,13 @@ function Loaded({ s, project, title, next, upstream }: Stage05ScreenProps & { s:
       </StagePage>
       {open?.dialog === 'phase' && (
         <EditPhaseDialog
-          draftKey={project.id}
+          draftKey={projectId}
           phase={plan?.phases.find(({ number }) => number === open.phase.number) ?? open.phase}
           onSave={s.save}
           onClose={close}
         />
       )}
-      {open?.dialog === 'approve' && <ApproveDialog s={s} shown={open.shown} next={next} onClose={close} />}
+      {open?.dialog === 'approve' && <ApproveDialog s={s} shown={open.shown} onClose={close} />}
       {open?.dialog === 'preview' && (
         <PreviewDialog state={state} changeRequest={changeRequest} onClose={close} />
       )}

@@ -1,6 +1,5 @@
 /** What can be done with stage 07 as a whole, in the top bar. */
 import { Check, Play, RefreshCw, Share2, Square } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import { useCopied } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
@@ -10,12 +9,11 @@ import { CHANGED_SINCE, canStart07, needsRerun } from './words'
 
 interface Actions07Props {
   s: LoadedStage07
-  next: Stage | null
   onApprove: () => void
   onSettings: () => void
 }
 
-export function Actions07({ s, next, onApprove, onSettings }: Actions07Props) {
+export function Actions07({ s, onApprove, onSettings }: Actions07Props) {
   const { phase, checks } = s.state
   if (phase === 'locked') return null
   const settings = <TestSettingsButton onClick={onSettings} />
@@ -24,7 +22,6 @@ export function Actions07({ s, next, onApprove, onSettings }: Actions07Props) {
       <>
         {settings}
         <ApprovedActions
-          next={next}
           again={
             canStart07(s.state) && (
               <OnlineButton icon={RefreshCw} disabled={s.busy} title={CHANGED_SINCE} onClick={s.start}>

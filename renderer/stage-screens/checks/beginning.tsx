@@ -2,20 +2,14 @@
 import { Play, TestTubeDiagonal } from 'lucide-react'
 import { CHECKS } from '../../../common/checks'
 import { policyLine } from '../../../main/core/bridge/testing-policy'
-import type { Stage } from '../../../main/session/records'
 import { OS, pad2 } from '../../ui/format'
 import { StageActionsGuard } from '../../ui/session'
-import { OnlineButton, PlannedWork, useStageAgent } from '../common'
+import { OnlineButton, PlannedWork, useNeighbours, useStageAgent } from '../common'
 import styles from './stage07-screen.module.css'
 import type { LoadedStage07 } from './use-stage07'
 
-interface TestingEmptyProps {
-  s: LoadedStage07
-  /** The stage whose result is tested. */
-  upstream: Stage | null
-}
-
-export function TestingEmpty({ s, upstream }: TestingEmptyProps) {
+export function TestingEmpty({ s }: { s: LoadedStage07 }) {
+  const { upstream } = useNeighbours()
   const { phase, run, checkout, base, planned, featuresDoc, testing, elsewhere, missingRepository } = s.state
   const { product } = useStageAgent()
   const locked = phase === 'locked'

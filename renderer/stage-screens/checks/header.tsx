@@ -54,7 +54,7 @@ export function gateNote(
   }
 }
 
-export function Header07({ state, next }: { state: Stage07View; next: Stage | null }) {
+export function Header07({ state }: { state: Stage07View }) {
   const { stage, phase, run, checks, counts, commit, costUsd } = state
   const begun = run !== null && (phase !== 'not_started' || checks.length > 0)
   const starter = useStarter(run)
@@ -62,7 +62,6 @@ export function Header07({ state, next }: { state: Stage07View; next: Stage | nu
   return (
     <StageHead
       view={{ ...state, run: begun ? run : null, costUsd: 0 }}
-      next={next}
       words={{ stopped: 'Canceled' }}
       namesBranch
       facts={({ agent, approver }) =>
@@ -92,7 +91,7 @@ export function Header07({ state, next }: { state: Stage07View; next: Stage | nu
             ]
           : []
       }
-      gate={({ canApprove }) =>
+      gate={({ next, canApprove }) =>
         checks.length > 0
           ? {
               role: 'group',

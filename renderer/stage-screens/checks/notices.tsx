@@ -1,6 +1,5 @@
 /** What has to be said over the panes of stage 07. */
 import { Pause, RotateCcw } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage07View } from '../../../main/stages/checks/records'
 import { counted } from '../../ui/format'
 import { InlineAlert } from '../../ui/kit'
@@ -9,16 +8,11 @@ import { interruptionReason, MissingRepository, OnlineButton, SentBack, WayOn } 
 import type { LoadedStage07 } from './use-stage07'
 import { CHANGED_SINCE, countOf, needsRerun } from './words'
 
-interface Notices07Props {
-  s: LoadedStage07
-  next: Stage | null
-}
-
-export function Notices07({ s, next }: Notices07Props) {
+export function Notices07({ s }: { s: LoadedStage07 }) {
   const { gitError } = s.state
   return (
     <>
-      <SentBack state={s.state} next={next} />
+      <SentBack state={s.state} />
       <RunError s={s} />
       {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
       <Stopped state={s.state} />

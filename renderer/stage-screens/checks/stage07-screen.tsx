@@ -1,9 +1,8 @@
 /** Stage 07: the product’s checks run, and what they find is mended or dismissed until the result can be approved. */
 import { useState } from 'react'
 import { useSearchParams } from 'react-router'
-import type { Stage } from '../../../main/session/records'
 import type { CheckKey, CheckView, Stage07View } from '../../../main/stages/checks/records'
-import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { useStageAccess } from '../../ui/session'
 import { isShown, Panes, StageLoading, StagePage, TestSettingsDialog, useAutoStart } from '../common'
 import { Actions07 } from './actions'
 import { TestingEmpty } from './beginning'
@@ -18,25 +17,15 @@ import styles from './stage07-screen.module.css'
 import { type LoadedStage07, useStage07 } from './use-stage07'
 import { canStart07 } from './words'
 
-interface Stage07ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-  /** The stage whose result is tested. */
-  upstream: Stage | null
-}
-
-export function Stage07Screen(props: Stage07ScreenProps) {
-  const { project, title } = props
-  const s = useStage07(project.id)
+export function Stage07Screen({ projectId }: { projectId: string }) {
+  const s = useStage07(projectId)
   useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
-  if (!isShown(s)) return <StageLoading project={project} title={title} plainProject s={s} />
-  return <Loaded s={s} {...props} />
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
 type Open = { dialog: 'dismiss'; findings: readonly string[] } | { dialog: 'approve' | 'settings' }
 
-function Loaded({ s, project, title, next, upstream }: Stage07ScreenProps & { s: LoadedStage07 }) {
+function Loaded({ s }: { s: LoadedStage07 }) {
   const { state } = s
   const { phase, checks } = state
   const { canRun } = useStageAccess()
@@ -59,22 +48,18 @@ function Loaded({ s, project, title, next, upstream }: Stage07ScreenProps & { s:
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
-        plainProject
         s={s}
         withoutRuns
         actions={
           <Actions07
             s={s}
-            next={next}
             onApprove={() => setOpen({ dialog: 'approve' })}
             onSettings={() => setOpen({ dialog: 'settings' })}
           />
         }
-        head={<Header07 state={state} next={next} />}
+        head={<Header07 state={state} />}
         goOn={s.resume}
-        notices={<Notices07 s={s} next={next} />}
+        notices={<Notices07 s={s} />}
       >
         {check && phase !== 'locked' ? (
           <Panes className={styles.panes}>
@@ -90,15 +75,15 @@ function Loaded({ s, project, title, next, upstream }: Stage07ScreenProps & { s:
           </Panes>
         ) : (
           <div className={styles.middle}>
-            <TestingEmpty s={s} upstream={upstream} />
+            <TestingEmpty s={s} />
           </div>
         )}
       </StagePage>
       {toDismiss.length > 0 && <DismissDialog s={s} findings={toDismiss} onClose={close} />}
-      {open?.dialog === 'approve' && <ApproveDialog s={s} next={next} onClose={close} />}
+      {open?.dialog === 'approve' && <ApproveDialog s={s} onClose={close} />}
       {open?.dialog === 'settings' && (
         <TestSettingsDialog
-          projectId={project.id}
+          projectId={state.projectId}
           onRunOnce={canRun && canStart07(state) ? testing => s.startWith({ testing }) : undefined}
           onSaved={() => void s.reload()}
           onClose={close}

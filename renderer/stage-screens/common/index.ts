@@ -32,6 +32,7 @@ export {
 } from './frame/approved-actions'
 export { useAutoStart } from './frame/auto-start'
 export { NOT_SENT, useFeedbackDraft } from './frame/feedback-draft'
+export { type Neighbours, neighboursOf, OpenStageContext, useNeighbours } from './frame/neighbours'
 export { OnlineButton } from './frame/online-button'
 export { openTab } from './frame/open-tab'
 export { type GateContext, StageHead } from './frame/stage-head'
@@ -44,7 +45,7 @@ export {
   type StageHandle,
   useStageView,
 } from './frame/stage-view'
-export { KnownStage, Missing, StageLoading, TopBar } from './frame/top-bar'
+export { Missing, StageLoading, TopBar } from './frame/top-bar'
 export { TurnBadge } from './frame/turn-badge'
 export { CarriedBanner } from './notices/carried-banner'
 export { ChangePipeline } from './notices/change-pipeline'

@@ -1,6 +1,5 @@
 /** What can be done with stage 02 as a whole, in the top bar. */
 import { RefreshCw, Sparkles } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
 import {
@@ -10,6 +9,7 @@ import {
   OnlineButton,
   useApprove,
   useLacks,
+  useNeighbours,
 } from '../common'
 import type { LoadedStage02 } from './use-stage02'
 
@@ -42,23 +42,14 @@ interface Actions02Props {
   onRegenerate: () => void
   /** What the user has written for the next run. */
   unsent: string
-  next: Stage | null
-  premise: number | null
 }
 
-export function Actions02({
-  s,
-  canRegenerate,
-  onGenerate,
-  onRegenerate,
-  unsent,
-  next,
-  premise,
-}: Actions02Props) {
+export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, unsent }: Actions02Props) {
   const { busy } = s
   const { stage, phase, productName } = s.state
+  const { premise } = useNeighbours()
   const lacks = useLacks(stage)
-  const { approve, approving } = useApprove(s, next, s.approve)
+  const { approve, approving } = useApprove(s, s.approve)
   const label = `Approve ${productName}`
   const unavailable = (
     <ApproveUnavailable
@@ -103,6 +94,6 @@ export function Actions02({
         </>
       )
     case 'approved':
-      return <ApprovedActions next={next} again={regenerate} />
+      return <ApprovedActions again={regenerate} />
   }
 }

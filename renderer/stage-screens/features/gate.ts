@@ -8,16 +8,12 @@ import {
   approvalPhrase,
   failedGate,
   type GateContext,
+  type Neighbours,
   reviewTitle,
   unlockedPhrase,
 } from '../common'
 
-interface GateContext02 extends GateContext {
-  /** The number of the premise stage. */
-  premise: number | null
-  /** What the included features decide about. */
-  scope: readonly string[]
-}
+type GateContext02 = GateContext & Pick<Neighbours, 'premise' | 'scope'>
 
 /** "a", "a and b", "a, b and c" */
 export const listed = (items: readonly string[]) =>

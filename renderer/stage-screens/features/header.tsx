@@ -1,24 +1,15 @@
 /** The head of stage 02: its latest run in a line, its branch, and what its gate waits for. */
 import { Clock, FileInput, Sparkles } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { relativeTime } from '../../ui/format'
 import { StageHead } from '../common'
 import { gateOf } from './gate'
 
-interface Header02Props {
-  state: Stage02View
-  next: Stage | null
-  scope: readonly string[]
-  premise: number | null
-}
-
-export function Header02({ state, next, scope, premise }: Header02Props) {
+export function Header02({ state }: { state: Stage02View }) {
   const { stage, phase, iteration, spec, product, checkout } = state
   return (
     <StageHead
       view={state}
-      next={next}
       title={iteration === null ? stage.name : `${stage.name} for iteration ${iteration}`}
       facts={({ tools }) => [
         { icon: Sparkles, label: tools, title: checkout ? `Runs in ${checkout}` : undefined },
@@ -30,7 +21,7 @@ export function Header02({ state, next, scope, premise }: Header02Props) {
         product &&
           phase !== 'not_started' && { icon: Clock, label: `Generated ${relativeTime(product.updatedAt)}` },
       ]}
-      gate={context => gateOf(state, { ...context, premise, scope })}
+      gate={context => gateOf(state, context)}
     />
   )
 }

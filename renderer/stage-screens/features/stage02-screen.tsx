@@ -1,10 +1,9 @@
 /** Stage 02: from the approved SPEC to the features of a release, which an agent proposes and the user decides on. */
 import { useRef, useState } from 'react'
-import type { Stage } from '../../../main/session/records'
 import type { DecidedFeature, Stage02Inputs } from '../../../main/stages/definition/features/records'
 import type { ChangeRequest } from '../../library/comments'
 import { useDraft } from '../../ui/data'
-import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
+import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
   FailedElsewhere,
@@ -24,25 +23,14 @@ import { FeaturesPanel } from './list/features-panel'
 import styles from './stage02-screen.module.css'
 import { type LoadedStage02, useStage02 } from './use-stage02'
 
-interface Stage02ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-  /** The number of the premise stage. */
-  premise: number | null
-  /** What the included features decide about, in words. */
-  scope?: readonly string[]
-}
-
-export function Stage02Screen(props: Stage02ScreenProps) {
-  const { project, title } = props
-  const s = useStage02(project.id)
+export function Stage02Screen({ projectId }: { projectId: string }) {
+  const s = useStage02(projectId)
   useAutoStart(
     s,
     ({ phase }) => phase === 'not_started',
     ({ inputs }) => s.generate(inputs),
   )
-  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
 /** The inputs as the user is changing them; what the stage itself takes for its inputs later wins over them. */
@@ -56,12 +44,12 @@ function useInputsDraft(projectId: string, inputs: Stage02Inputs) {
   return [draft, (next: Stage02Inputs) => setTyped({ from, inputs: next })] as const
 }
 
-function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenProps & { s: LoadedStage02 }) {
+function Loaded({ s }: { s: LoadedStage02 }) {
   const { state, busy, remembered } = s
-  const { phase, working, features, stage, run, product, productName } = state
+  const { projectId, phase, working, features, stage, run, product, productName } = state
   const { canRun } = useStageAccess()
-  const [draft, setDraft] = useInputsDraft(project.id, state.inputs)
-  const [feedback, setFeedback] = useFeedbackDraft(`stage02:${project.id}`, remembered ? null : run, working)
+  const [draft, setDraft] = useInputsDraft(projectId, state.inputs)
+  const [feedback, setFeedback] = useFeedbackDraft(`stage02:${projectId}`, remembered ? null : run, working)
   const feedbackField = useRef<HTMLTextAreaElement>(null)
   /** Null in it: a new feature. */
   const [dialog, setDialog] = useState<{ row: DecidedFeature | null } | null>(null)
@@ -81,7 +69,7 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
   }
 
   const changeRequest: ChangeRequest | null = product && {
-    projectId: project.id,
+    projectId,
     stageNumber: stage.number,
     afterRun: run?.number ?? null,
     send: text => s.generate(draft, text),
@@ -95,8 +83,6 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
         s={s}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
@@ -106,17 +92,15 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
               onGenerate={generate}
               onRegenerate={regenerate}
               unsent={unsent}
-              next={next}
-              premise={premise}
             />
           </StageActionsGuard>
         }
-        head={<Header02 state={state} next={next} scope={scope} premise={premise} />}
+        head={<Header02 state={state} />}
         goOn={s.retry}
         notices={
           <>
             <FailedElsewhere state={state} />
-            <SentBack state={state} next={next} />
+            <SentBack state={state} />
             <CarriedBanner
               stage={stage}
               artifactName={productName}
@@ -136,11 +120,9 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
             feedbackField={feedbackField}
             editable={inputsEditable}
             canRegenerate={canRegenerate}
-            premise={premise}
           />
           <FeaturesPanel
             s={s}
-            premise={premise}
             editable={listEditable}
             onGenerate={generate}
             onOpen={row => setDialog({ row })}
@@ -151,7 +133,7 @@ function Loaded({ s, project, title, next, premise, scope = [] }: Stage02ScreenP
       </StagePage>
       {dialog && (
         <FeatureDialog
-          draftKey={project.id}
+          draftKey={projectId}
           row={dialog.row}
           rows={features}
           editable={listEditable}

@@ -1,7 +1,6 @@
 /** What can be done with stage 03 as a whole, in the top bar. */
 import { Check, RotateCcw, Sparkles } from 'lucide-react'
 import type { Lack } from '../../../common/who-can'
-import type { Stage } from '../../../main/session/records'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
 import { ApproveButton, ApprovedActions, OnlineButton, unfinished, useApprove } from '../common'
 import { GENERATE_LABEL, regenerateLabel } from './engines'
@@ -31,7 +30,6 @@ interface Actions03Props {
   onRegenerate: () => void
   /** What the user has written for the next run. */
   unsent: string
-  next: Stage | null
 }
 
 export function Actions03({
@@ -43,10 +41,9 @@ export function Actions03({
   onGenerate,
   onRegenerate,
   unsent,
-  next,
 }: Actions03Props) {
   const { state, busy } = s
-  const { approve, approving } = useApprove(s, next, s.approve)
+  const { approve, approving } = useApprove(s, s.approve)
   const regenerate = canRegenerate && (
     <OnlineButton icon={RotateCcw} disabled={busy} onClick={onRegenerate}>
       {regenerateLabel(state)}
@@ -83,6 +80,6 @@ export function Actions03({
         </>
       )
     case 'approved':
-      return <ApprovedActions next={next} again={regenerate} />
+      return <ApprovedActions again={regenerate} />
   }
 }

@@ -1,6 +1,5 @@
 /** The head of stage 03: its latest run in a line, its branch, and what its gate waits for. */
 import { Clock, FileInput, SquareTerminal } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage03View } from '../../../main/stages/design/identity/records'
 import { relativeTime } from '../../ui/format'
 import type { HeaderItem } from '../../ui/kit'
@@ -14,18 +13,16 @@ interface Header03Props {
   state: Stage03View
   /** Who has worked on the newest run. */
   engine: Engine
-  next: Stage | null
 }
 
-export function Header03({ state, engine, next }: Header03Props) {
+export function Header03({ state, engine }: Header03Props) {
   const draws = usePlatformDraws()
   return (
     <StageHead
       view={state}
-      next={next}
       worker={engineName(engine)}
       facts={() => meta03(state, engine, draws)}
-      gate={context => gateOf(state, { ...context, next })}
+      gate={context => gateOf(state, context)}
     />
   )
 }

@@ -1,10 +1,9 @@
 /** Stage 03: from a brief, and whatever there is of a brand, to a logo and the tokens that all screens follow. */
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
-import type { Stage } from '../../../main/session/records'
 import type { Deliverable, DirectionId, IdentityRequest } from '../../../main/stages/design/identity/records'
 import type { ChangeRequest } from '../../library/comments'
-import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
+import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
   FailedElsewhere,
@@ -30,16 +29,9 @@ import { shownDirection } from './output/styleguide'
 import styles from './stage03-screen.module.css'
 import { type LoadedStage03, useStage03 } from './use-stage03'
 
-interface Stage03ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-}
-
-export function Stage03Screen(props: Stage03ScreenProps) {
-  const { project, title } = props
-  const s = useStage03(project.id)
-  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
+export function Stage03Screen({ projectId }: { projectId: string }) {
+  const s = useStage03(projectId)
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
 type Open =
@@ -47,13 +39,13 @@ type Open =
   | { dialog: 'regenerate' }
   | { dialog: 'file'; file: Deliverable }
 
-function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedStage03 }) {
+function Loaded({ s }: { s: LoadedStage03 }) {
   const { state, busy, remembered } = s
-  const { phase, working, stage, run, directions, mode } = state
+  const { projectId, phase, working, stage, run, directions, mode } = state
   const { canRun } = useStageAccess()
   const brief = useBriefDraft(state)
   const kit = useKitDraft(state)
-  const [feedback, setFeedback] = useFeedbackDraft(`stage03:${project.id}`, remembered ? null : run, working)
+  const [feedback, setFeedback] = useFeedbackDraft(`stage03:${projectId}`, remembered ? null : run, working)
   const [kitAsked, setKitAsked] = useState(false)
   const [editing, setEditing] = useState(false)
   const [open, setOpen] = useState<Open | null>(null)
@@ -105,7 +97,7 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
   }
 
   const changeRequest: ChangeRequest = {
-    projectId: project.id,
+    projectId,
     stageNumber: stage.number,
     afterRun: run?.number ?? null,
     async send(text) {
@@ -125,8 +117,6 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
         // The notice says it, with what helps.
         s={undrawable && s.errorCode === 'no_images' ? { ...s, error: null } : s}
         actions={
@@ -140,16 +130,15 @@ function Loaded({ s, project, title, next }: Stage03ScreenProps & { s: LoadedSta
               onGenerate={generate}
               onRegenerate={() => setOpen({ dialog: 'regenerate' })}
               unsent={feedback.trim() || (edited ? 'The changes to the brief' : '')}
-              next={next}
             />
           </StageActionsGuard>
         }
-        head={<Header03 state={state} engine={engines.current} next={next} />}
+        head={<Header03 state={state} engine={engines.current} />}
         goOn={s.retry}
         notices={
           <>
             <FailedElsewhere state={state} />
-            <SentBack state={state} next={next} />
+            <SentBack state={state} />
             <CarriedBanner stage={stage} artifactName="styleguide.md" />
           </>
         }

@@ -1,7 +1,6 @@
 /** What can be done with stage 06 as a whole, in the top bar: one way on at every stop. */
 import { Check, GitPullRequest, Pause, Play, Square, Wrench } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { ToolBrandIcon } from '../../integrations/catalog'
 import { pad2 } from '../../ui/format'
@@ -18,12 +17,11 @@ const GitHubMark: KitIcon = ({ size, className }) => (
 
 interface Actions06Props {
   s: LoadedStage06
-  next: Stage | null
   onApprove: (phase: number) => void
   onReport: () => void
 }
 
-export function Actions06({ s, next, onApprove, onReport }: Actions06Props) {
+export function Actions06({ s, onApprove, onReport }: Actions06Props) {
   const { repositoryUrl, phase, unplanned } = s.state
   const locked = phase === 'locked' || (phase === 'not_started' && unplanned !== null)
   return (
@@ -33,7 +31,7 @@ export function Actions06({ s, next, onApprove, onReport }: Actions06Props) {
           View repository
         </ButtonLink>
       )}
-      {phase === 'approved' && <ApprovedActions next={next} />}
+      {phase === 'approved' && <ApprovedActions />}
       {!locked && phase !== 'approved' && (
         <>
           <ReportButton state={s.state} onReport={onReport} />

@@ -1,10 +1,9 @@
 /** The head of stage 06: its run in a line, the phase’s branch and time, and what its gate waits for. */
 import { Clock, FileInput, GitBranch, Sparkles, Undo2 } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { duration, formatCost, relativeTime } from '../../ui/format'
 import { type HeaderItem, StatusPill } from '../../ui/kit'
-import { defaultModelLabel, Elapsed, StageHead, stageModel, useStageAgent } from '../common'
+import { defaultModelLabel, Elapsed, StageHead, stageModel, useNeighbours, useStageAgent } from '../common'
 import { gateOf } from './gate'
 import { useStageInput } from './input'
 import { currentPhase, phaseTitle } from './words'
@@ -31,16 +30,10 @@ function timeOf(state: Stage06View): HeaderItem | null {
   }
 }
 
-interface Header06Props {
-  state: Stage06View
-  next: Stage | null
-  /** The stage that this one builds from. */
-  upstream: Stage | null
-}
-
-export function Header06({ state, next, upstream }: Header06Props) {
+export function Header06({ state }: { state: Stage06View }) {
   const { projectId, stage, run, totalCostUsd, working, elsewhere, error, checkout, base } = state
   const agent = useStageAgent()
+  const { upstream } = useNeighbours()
   const input = useStageInput(projectId, upstream, `${stage.status}:${run?.id}`)
   const model = stageModel(agent, state.model, working !== null) ?? defaultModelLabel(agent)
   const cost = formatCost(totalCostUsd)
@@ -48,7 +41,6 @@ export function Header06({ state, next, upstream }: Header06Props) {
   return (
     <StageHead
       view={{ ...state, costUsd: 0 }}
-      next={next}
       runTitle={cost ? `${agent.product} cost of this stage so far: ${cost}` : undefined}
       badge={
         state.phase === 'returned' &&

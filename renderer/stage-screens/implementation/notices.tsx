@@ -1,24 +1,22 @@
 /** What has to be said over the panes of stage 06. */
 import { Pause } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
-import { interruptionReason, ReturnedBanner } from '../common'
+import { interruptionReason, ReturnedBanner, useNeighbours } from '../common'
 
 interface Notices06Props {
   state: Stage06View
-  next: Stage | null
   onReport: () => void
   /** Why a merged phase couldn’t be deployed. */
   deploys: { error: string | null; clearError: () => void }
 }
 
-export const Notices06 = ({ state, next, onReport, deploys }: Notices06Props) => {
+export const Notices06 = ({ state, onReport, deploys }: Notices06Props) => {
   const { report, working, gitError, interrupted, error } = state
   return (
     <>
-      <Returned state={state} next={next} />
+      <Returned state={state} />
       {report && report.problems.length > 0 && !working?.fixing && (
         <InlineAlert
           tone="danger"
@@ -53,7 +51,8 @@ export const Notices06 = ({ state, next, onReport, deploys }: Notices06Props) =>
   )
 }
 
-function Returned({ state, next }: Pick<Notices06Props, 'state' | 'next'>) {
+function Returned({ state }: { state: Stage06View }) {
+  const { next } = useNeighbours()
   const { stage, loopReturn, phase, working, error } = state
   if (!loopReturn || !stage.loopReturn || phase === 'approved') return null
   const onward =

@@ -1,7 +1,6 @@
 /** Stage 06: the product is built phase by phase. The user reads along, answers, and approves each phase’s pull request. */
 import { useState } from 'react'
-import type { Stage } from '../../../main/session/records'
-import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { useStageAccess } from '../../ui/session'
 import { isShown, StageLoading, StagePage, useAutoStart } from '../common'
 import { Actions06 } from './actions'
 import { ApprovePhaseDialog } from './approval/approve-phase-dialog'
@@ -24,33 +23,15 @@ import { type LoadedStage06, useStage06 } from './use-stage06'
 import { useViewed } from './use-viewed'
 import { canOpen, phaseNumbered } from './words'
 
-interface Stage06ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-  /** The stage that this one builds from. */
-  upstream: Stage | null
-  /** The number of the one that can deploy merged phases. */
-  deployStage: number | null
-}
-
-export function Stage06Screen(props: Stage06ScreenProps) {
-  const { project, title } = props
-  const s = useStage06(project.id)
+export function Stage06Screen({ projectId }: { projectId: string }) {
+  const s = useStage06(projectId)
   useAutoStart(s, ({ phase, unplanned }) => phase === 'not_started' && !unplanned, s.start)
-  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
 type Question = { about: 'approval'; phase: number } | { about: 'skip'; phase: number; task: string }
 
-function Loaded({
-  s,
-  project,
-  title,
-  next,
-  upstream,
-  deployStage,
-}: Stage06ScreenProps & { s: LoadedStage06 }) {
+function Loaded({ s }: { s: LoadedStage06 }) {
   const { state } = s
   const { phases, phase: standing, working, repositoryUrl } = state
   const { canRun } = useStageAccess()
@@ -59,7 +40,7 @@ function Loaded({
   const { phase, home, homeMerged, fixTask } = viewed
   const [question, setQuestion] = useState<Question | null>(null)
   const report = useReport(s, question !== null)
-  const deploys = useDeployControls(project.id, deployStage)
+  const deploys = useDeployControls(state.projectId)
   const [maximized, setMaximized] = useState(false)
 
   const returned = standing === 'returned'
@@ -75,13 +56,11 @@ function Loaded({
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
         s={s}
-        actions={<Actions06 s={s} next={next} onApprove={approve} onReport={report.open} />}
-        head={<Header06 state={state} next={next} upstream={upstream} />}
+        actions={<Actions06 s={s} onApprove={approve} onReport={report.open} />}
+        head={<Header06 state={state} />}
         goOn={s.start}
-        notices={<Notices06 state={state} next={next} onReport={report.open} deploys={deploys} />}
+        notices={<Notices06 state={state} onReport={report.open} deploys={deploys} />}
       >
         {!zoomed && (
           <>
@@ -125,7 +104,7 @@ function Loaded({
           </>
         ) : (
           <div className={styles.middle}>
-            <Beginning s={s} upstream={upstream} onSkip={skip} />
+            <Beginning s={s} onSkip={skip} />
           </div>
         )}
       </StagePage>

@@ -1,6 +1,5 @@
 /** What can be done with stage 01 as a whole, in the top bar. */
 import { MessageSquare } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
 import { useDraft } from '../../ui/data'
 import { Button } from '../../ui/kit'
@@ -14,12 +13,11 @@ interface ActionsProps {
   s: LoadedStage01
   /** The user wants to write what should be different. */
   onChange: () => void
-  next: Stage | null
 }
 
-export function Actions({ s, onChange, next }: ActionsProps) {
-  const brainstorm = useApprove(s, null, s.approveBrainstorm)
-  const spec = useApprove(s, next, s.approve)
+export function Actions({ s, onChange }: ActionsProps) {
+  const brainstorm = useApprove(s, s.approveBrainstorm, { stays: true })
+  const spec = useApprove(s, s.approve)
   const { projectId, stage, phase } = s.state
   const unsaved = useHasUnsavedEdit(projectId, phase)
   const [message] = useDraft(messageKey(projectId), '')
@@ -63,7 +61,7 @@ export function Actions({ s, onChange, next }: ActionsProps) {
       )
     }
     case 'approved':
-      return <ApprovedActions next={next} />
+      return <ApprovedActions />
     default:
       return (
         <ApproveUnavailable

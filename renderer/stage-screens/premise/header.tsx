@@ -1,18 +1,16 @@
 /** The head of stage 01: its latest run in a line, its branch, and what its gate waits for. */
 import { Clock, FileInput, Repeat, SquareTerminal } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage01View } from '../../../main/stages/definition/premise/records'
 import { counted, relativeTime } from '../../ui/format'
 import { StageHead, stageModel } from '../common'
 import { gateOf } from './gate'
 
-export function Header({ state, next }: { state: Stage01View; next: Stage | null }) {
+export function Header({ state }: { state: Stage01View }) {
   const { spec, brainstorm, model, working, checkout } = state
   const document = spec ?? brainstorm
   return (
     <StageHead
       view={state}
-      next={next}
       facts={({ agent, tools }) => [
         {
           icon: SquareTerminal,

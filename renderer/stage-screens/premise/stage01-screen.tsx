@@ -1,8 +1,7 @@
 /** Stage 01: from the project’s premise, in a conversation with an agent, to the brainstorm and the SPEC. */
 import { useRef, useState } from 'react'
-import type { Stage } from '../../../main/session/records'
 import type { DocumentName } from '../../../main/stages/definition/premise/records'
-import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
   FailedElsewhere,
@@ -23,27 +22,20 @@ import { Header } from './header'
 import styles from './stage01-screen.module.css'
 import { type LoadedStage01, useStage01 } from './use-stage01'
 
-interface Stage01ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-}
-
-export function Stage01Screen(props: Stage01ScreenProps) {
-  const { project, title } = props
-  const s = useStage01(project.id)
+export function Stage01Screen({ projectId }: { projectId: string }) {
+  const s = useStage01(projectId)
   useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
-  if (!isShown(s)) return <StageLoading project={project} title={title} s={s} />
+  if (!isShown(s)) return <StageLoading s={s} />
   return (
     <SessionAgentProvider model={s.state.model}>
-      <Loaded s={s} {...props} />
+      <Loaded s={s} />
     </SessionAgentProvider>
   )
 }
 
 const LACKING = ['agent_missing', 'vask_missing']
 
-function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedStage01 }) {
+function Loaded({ s }: { s: LoadedStage01 }) {
   const { state, busy } = s
   const { stage, phase, working, spec, brainstorm } = state
   const { canRun } = useStageAccess()
@@ -60,17 +52,15 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
 
   return (
     <StagePage
-      project={project}
-      title={title}
       // What is missing stands where the stage would be started.
       s={lacks.length && LACKING.includes(s.errorCode ?? '') ? { ...s, error: null } : s}
-      actions={<Actions s={s} onChange={() => composer.current?.focus()} next={next} />}
-      head={<Header state={state} next={next} />}
+      actions={<Actions s={s} onChange={() => composer.current?.focus()} />}
+      head={<Header state={state} />}
       goOn={s.retry}
       notices={
         <>
           <FailedElsewhere state={state} />
-          <SentBack state={state} next={next} />
+          <SentBack state={state} />
           <CarriedBanner
             stage={stage}
             artifactName="SPEC.md"
@@ -83,7 +73,7 @@ function Loaded({ s, project, title, next }: Stage01ScreenProps & { s: LoadedSta
       <Panes className={styles.panes}>
         <Conversation s={s} composer={composer} onSelectDoc={setDoc} />
         <DocumentPanel
-          projectId={project.id}
+          projectId={state.projectId}
           brainstorm={brainstorm}
           spec={spec}
           remembered={s.remembered}

@@ -1,6 +1,5 @@
 /** Stage 10: the version that has passed every test goes to production, once somebody has typed that it shall. */
 import { useState } from 'react'
-import type { SelectedProject } from '../../ui/session'
 import { isShown, Pane, PaneBody, Panes, StageLoading, StagePage } from '../common'
 import { Actions10, type Dialog10 } from './actions'
 import { DeployDialog } from './dialogs/deploy-dialog'
@@ -19,11 +18,6 @@ import styles from './stage10-screen.module.css'
 import { type LoadedStage10, useStage10 } from './use-stage10'
 import { hasNewer, isShowingRelease } from './words'
 
-interface Stage10ScreenProps {
-  project: SelectedProject
-  title: string
-}
-
 const DIALOGS: Record<Dialog10, typeof DeployDialog> = {
   confirm: DeployDialog,
   schedule: ScheduleDialog,
@@ -33,13 +27,12 @@ const DIALOGS: Record<Dialog10, typeof DeployDialog> = {
   notes: NotesDialog,
 }
 
-export function Stage10Screen({ project, title }: Stage10ScreenProps) {
-  const s = useStage10(project.id)
-  if (!isShown(s)) return <StageLoading project={project} title={title} s={s} />
-  return <Loaded s={s} project={project} title={title} />
+export function Stage10Screen({ projectId }: { projectId: string }) {
+  const s = useStage10(projectId)
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
-function Loaded({ s, project, title }: Stage10ScreenProps & { s: LoadedStage10 }) {
+function Loaded({ s }: { s: LoadedStage10 }) {
   const [dialog, setDialog] = useState<Dialog10 | null>(null)
   const Dialog = dialog && DIALOGS[dialog]
   const { phase, production } = s.state
@@ -54,8 +47,6 @@ function Loaded({ s, project, title }: Stage10ScreenProps & { s: LoadedStage10 }
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
         s={s}
         withoutRuns
         actions={<Actions10 s={s} onDialog={setDialog} />}

@@ -1,6 +1,5 @@
 /** What can be done with stage 04 as a whole, in the top bar. */
 import { ExternalLink, Import, RefreshCw, Sparkles } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import { Button, type ButtonProps } from '../../ui/kit'
 import { ApproveButton, type ApproveButtonProps, ApprovedActions, OnlineButton, unfinished } from '../common'
 import type { LoadedStage04 } from './use-stage04'
@@ -15,7 +14,6 @@ interface Actions04Props {
   unsent: string
   approving: boolean
   onApprove: ApproveButtonProps['onApprove']
-  next: Stage | null
 }
 
 export function Actions04({
@@ -26,7 +24,6 @@ export function Actions04({
   unsent,
   approving,
   onApprove,
-  next,
 }: Actions04Props) {
   const { state, busy } = s
   const { phase, mode, screens, pen } = state
@@ -62,7 +59,6 @@ export function Actions04({
         <>
           <OpenDesign s={s} variant="ghost" />
           <ApprovedActions
-            next={next}
             again={
               stale && (
                 <OnlineButton

@@ -8,15 +8,13 @@ import {
   approvalPhrase,
   failedGate,
   type GateContext,
+  type Neighbours,
   reviewTitle,
   unlockedPhrase,
 } from '../common'
 import { isInFigma, unitOf } from './words'
 
-interface GateContext04 extends GateContext {
-  /** The number of the testing stage, when there is one later. */
-  testing: number | null
-}
+type GateContext04 = GateContext & Pick<Neighbours, 'testing'>
 
 /** Null: there is nothing to say. */
 export function gateOf(state: Stage04View, context: GateContext04): GateCardProps | null {

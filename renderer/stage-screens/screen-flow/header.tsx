@@ -1,19 +1,12 @@
 /** The head of stage 04: its latest run in a line, its branch, and what its gate waits for. */
 import { FileInput, Frame, Import, SquareTerminal } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { counted } from '../../ui/format'
 import { defaultModelLabel, type StageAgent, StageHead, stageModel } from '../common'
 import { gateOf } from './gate'
 import { designToolOf, inputsOf, unitOf } from './words'
 
-interface Header04Props {
-  state: Stage04View
-  next: Stage | null
-  testing: number | null
-}
-
-export function Header04({ state, next, testing }: Header04Props) {
+export function Header04({ state }: { state: Stage04View }) {
   const { mode, source, screens, flows } = state
   const tool = designToolOf(state)
   const { one, many } = unitOf(state)
@@ -21,7 +14,6 @@ export function Header04({ state, next, testing }: Header04Props) {
   return (
     <StageHead
       view={state}
-      next={next}
       facts={({ agent }) => [
         { icon: SquareTerminal, label: `${tool} via MCP`, title: howItWorks(state, tool, agent) },
         inputs.length > 0 && { icon: FileInput, label: `Inputs: ${inputs.join(' · ')}` },
@@ -31,7 +23,7 @@ export function Header04({ state, next, testing }: Header04Props) {
           label: `${counted(screens.length, one, many)} · ${counted(flows.length, 'flow')}`,
         },
       ]}
-      gate={context => gateOf(state, { ...context, testing })}
+      gate={context => gateOf(state, context)}
     />
   )
 }

@@ -1,10 +1,9 @@
 /** Stage 04: every screen of the product, drawn by an agent in a design tool or read from there, until it is approved. */
 import { useState } from 'react'
-import type { Stage } from '../../../main/session/records'
 import type { ScreenScope, ShownScreen } from '../../../main/stages/design/screen-flow/records'
 import type { ChangeRequest } from '../../library/comments'
 import { useDraft } from '../../ui/data'
-import { type SelectedProject, StageActionsGuard, useStageAccess } from '../../ui/session'
+import { StageActionsGuard, useStageAccess } from '../../ui/session'
 import {
   CarriedBanner,
   FailedElsewhere,
@@ -33,21 +32,10 @@ import { Beginning } from './start/beginning'
 import { type LoadedStage04, useStage04 } from './use-stage04'
 import { useThumbnails } from './use-thumbnails'
 
-interface Stage04ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-  /** Whose result the designs are made from. */
-  upstream: Stage | null
-  /** The number of the testing stage, when there is one later. */
-  testing: number | null
-}
-
 const ALL: ScreenScope = { kind: 'all', feedback: null }
 
-export function Stage04Screen(props: Stage04ScreenProps) {
-  const { project, title } = props
-  const s = useStage04(project.id)
+export function Stage04Screen({ projectId }: { projectId: string }) {
+  const s = useStage04(projectId)
   useAutoStart(
     s,
     // Only a person has the design that is imported.
@@ -57,21 +45,21 @@ export function Stage04Screen(props: Stage04ScreenProps) {
       if (refusal) s.tell(refusal)
     },
   )
-  return isShown(s) ? <Loaded s={s} {...props} /> : <StageLoading project={project} title={title} s={s} />
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
 type Open = 'add' | 'reimport' | 'regenerate' | { approve: MarkShown | null } | ShownScreen
 
-function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenProps & { s: LoadedStage04 }) {
+function Loaded({ s }: { s: LoadedStage04 }) {
   const { state, busy } = s
-  const { phase, stage, mode, screens, gaps, working, run, error, pendingStage } = state
+  const { projectId, phase, stage, mode, screens, gaps, working, run, error, pendingStage } = state
   const { canRun } = useStageAccess()
-  const thumbnails = useThumbnails(project.id, state.thumbsVersion)
+  const thumbnails = useThumbnails(projectId, state.thumbsVersion)
   const [tab, setTab] = useState<Tab>('screens')
   const [picked, setPicked] = useState<string[]>([])
   const [dialog, setDialog] = useState<Open | null>(null)
   // The feedback outlives a dialog that a slip has closed.
-  const [feedback, setFeedback] = useDraft(`feedback:stage04:${project.id}`, '')
+  const [feedback, setFeedback] = useDraft(`feedback:stage04:${projectId}`, '')
   const close = () => setDialog(null)
   const isApproval = dialog !== null && typeof dialog === 'object' && 'approve' in dialog
 
@@ -97,7 +85,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
   const generate = () => void start(ALL)
   const generateGaps = () => void start({ kind: 'gaps' })
 
-  const approval = useApprove(s, next, async mark => {
+  const approval = useApprove(s, async mark => {
     const refusal = await s.approve(false, mark)
     // The design was read again for the approval, and lacks something that nobody has seen yet.
     if (refusal?.code === 'gaps_unacknowledged') setDialog({ approve: null })
@@ -110,7 +98,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
     mode === 'import'
       ? null
       : {
-          projectId: project.id,
+          projectId,
           stageNumber: stage.number,
           afterRun: run?.number ?? null,
           send: text => start({ kind: 'all', feedback: text }),
@@ -126,8 +114,6 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
         s={s}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
@@ -139,16 +125,15 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
               unsent={feedback}
               approving={approval.approving}
               onApprove={gaps.length ? approve => setDialog({ approve }) : approval.approve}
-              next={next}
             />
           </StageActionsGuard>
         }
-        head={<Header04 state={state} next={next} testing={testing} />}
+        head={<Header04 state={state} />}
         goOn={s.retry}
         notices={
           <>
             <FailedElsewhere state={state} />
-            <SentBack state={state} next={next} />
+            <SentBack state={state} />
             <CarriedBanner stage={stage} artifactName="design.pen" />
             {isDesigned && phase === 'locked' && pendingStage && <LockedNotice stage={pendingStage} />}
             {isDesigned && phase !== 'locked' && error !== null && !working && (
@@ -175,7 +160,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
               changeRequest={changeRequest}
             />
           ) : (
-            <Beginning s={s} upstream={upstream} onGenerate={generate} />
+            <Beginning s={s} onGenerate={generate} />
           )}
           {phase !== 'locked' && (
             <DesignRail
@@ -201,13 +186,7 @@ function Loaded({ s, project, title, next, upstream, testing }: Stage04ScreenPro
       )}
       {/* A colleague may close the gaps meanwhile. */}
       {isApproval && gaps.length > 0 && (
-        <ApproveDialog
-          s={s}
-          shown={dialog.approve}
-          next={next}
-          onGenerateGaps={generateGaps}
-          onClose={close}
-        />
+        <ApproveDialog s={s} shown={dialog.approve} onGenerateGaps={generateGaps} onClose={close} />
       )}
       {dialog && typeof dialog === 'object' && !isApproval && (
         <ScreenDialog

@@ -1,6 +1,5 @@
 /** What can be done with stage 08 as a whole, in the top bar. */
 import { Check, Download, Play, Rocket, RotateCcw, Settings, Square, Undo2 } from 'lucide-react'
-import type { Stage } from '../../../main/session/records'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
 import { ApprovedActions, OnlineButton } from '../common'
@@ -11,7 +10,6 @@ export type Dialog08 = 'setup' | 'rollback' | 'approve'
 
 interface Actions08Props {
   s: LoadedStage08
-  next: Stage | null
   onDialog: (dialog: Dialog08) => void
 }
 
@@ -22,7 +20,7 @@ export const isHeld = (s: LoadedStage08) =>
   s.state.agent.working !== null ||
   s.state.autoFix.active !== null
 
-export function Actions08({ s, next, onDialog }: Actions08Props) {
+export function Actions08({ s, onDialog }: Actions08Props) {
   const { phase, deployment, run, elsewhere } = s.state
   if (phase === 'locked') return null
   const hasLogs = !['setup', 'idle', 'waiting', 'approved'].includes(phase)
@@ -39,7 +37,7 @@ export function Actions08({ s, next, onDialog }: Actions08Props) {
           <Control s={s} onDialog={onDialog} />
         </StageActionsGuard>
       )}
-      {phase === 'approved' && <ApprovedActions next={next} />}
+      {phase === 'approved' && <ApprovedActions />}
     </>
   )
 }

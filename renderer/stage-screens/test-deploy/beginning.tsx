@@ -2,12 +2,11 @@
 import { Server, Settings } from 'lucide-react'
 import { deployRouteOf } from '../../../common/deployments'
 import type { DeployRoute } from '../../../main/deploy/records'
-import type { Stage } from '../../../main/session/records'
 import type { Stage08View } from '../../../main/stages/test-deploy/records'
 import { OS, pad2 } from '../../ui/format'
 import { Button, ToolChip } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { PlannedWork } from '../common'
+import { PlannedWork, useNeighbours } from '../common'
 import type { LoadedStage08 } from './use-stage08'
 
 type Step = [name: string, tool: string, what: string]
@@ -96,12 +95,11 @@ function introOf({
 
 interface DeployEmptyProps {
   s: LoadedStage08
-  /** The stage whose result is deployed. */
-  upstream: Stage | null
   onSetup: () => void
 }
 
-export function DeployEmpty({ s, upstream, onSetup }: DeployEmptyProps) {
+export function DeployEmpty({ s, onSetup }: DeployEmptyProps) {
+  const { upstream } = useNeighbours()
   const { state } = s
   const locked = state.phase === 'locked'
   const route = deployRouteOf(state.stage.tools)

@@ -2,24 +2,22 @@
 import { Activity, Plug } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { deployRouteOf } from '../../../common/deployments'
-import type { Stage } from '../../../main/session/records'
 import type { Stage08View } from '../../../main/stages/test-deploy/records'
 import { integrationPath } from '../../integrations/catalog'
 import { OS, pad2 } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { SetupProblem, WayOn } from '../common'
+import { SetupProblem, useNeighbours, WayOn } from '../common'
 import type { LoadedStage08 } from './use-stage08'
 import { isNew } from './words'
 
 interface Notices08Props {
   s: LoadedStage08
-  /** The stage whose result is deployed. */
-  upstream: Stage | null
   onSetup: () => void
 }
 
-export function Notices08({ s, upstream, onSetup }: Notices08Props) {
+export function Notices08({ s, onSetup }: Notices08Props) {
+  const { upstream } = useNeighbours()
   const { phase, working, error, configProblem, early, problem, gateReasons, outcome, production } = s.state
   const tested = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'Testing'
   return (

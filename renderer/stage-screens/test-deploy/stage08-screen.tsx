@@ -1,7 +1,6 @@
 /** Stage 08: the tested code is deployed to a test environment, and approved there. */
 import { useState } from 'react'
-import type { Stage } from '../../../main/session/records'
-import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { useStageAccess } from '../../ui/session'
 import { isShown, Panes, StageLoading, StagePage, useAutoStart } from '../common'
 import { Actions08, type Dialog08 } from './actions'
 import { DeployEmpty } from './beginning'
@@ -16,23 +15,13 @@ import { StepsPanel } from './steps/steps-panel'
 import { type LoadedStage08, useStage08 } from './use-stage08'
 import { isNew } from './words'
 
-interface Stage08ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-  /** The stage whose result is deployed. */
-  upstream: Stage | null
-}
-
-export function Stage08Screen(props: Stage08ScreenProps) {
-  const { project, title } = props
-  const s = useStage08(project.id)
+export function Stage08Screen({ projectId }: { projectId: string }) {
+  const s = useStage08(projectId)
   useAutoStart(s, ({ phase }) => ['waiting', 'idle', 'failed'].includes(phase), s.start)
-  if (!isShown(s)) return <StageLoading project={project} title={title} plainProject s={s} />
-  return <Loaded s={s} {...props} />
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
-function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s: LoadedStage08 }) {
+function Loaded({ s }: { s: LoadedStage08 }) {
   const { phase } = s.state
   const [dialog, setDialog] = useState<Dialog08 | null>(null)
   const [wanted, setWanted] = useState(false)
@@ -48,19 +37,16 @@ function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s:
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
-        plainProject
         s={isSaid ? { ...s, error: null } : s}
         withoutRuns
-        actions={<Actions08 s={s} next={next} onDialog={setDialog} />}
+        actions={<Actions08 s={s} onDialog={setDialog} />}
         head={<Header08 state={s.state} />}
         goOn={s.goOn}
-        notices={<Notices08 s={s} upstream={upstream} onSetup={setUp} />}
+        notices={<Notices08 s={s} onSetup={setUp} />}
       >
         {phase === 'locked' || isNew(s.state) ? (
           <div className={styles.middle}>
-            <DeployEmpty s={s} upstream={upstream} onSetup={setUp} />
+            <DeployEmpty s={s} onSetup={setUp} />
           </div>
         ) : (
           <Panes className={styles.panes}>
@@ -71,7 +57,7 @@ function Loaded({ s, project, title, next, upstream }: Stage08ScreenProps & { s:
       </StagePage>
       {dialog === 'setup' && <SetupDialog s={s} onClose={close} />}
       {dialog === 'rollback' && <RollbackDialog s={s} onClose={close} />}
-      {dialog === 'approve' && <ApproveDialog s={s} next={next} onClose={close} />}
+      {dialog === 'approve' && <ApproveDialog s={s} onClose={close} />}
     </>
   )
 }

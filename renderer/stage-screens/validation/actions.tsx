@@ -1,21 +1,20 @@
 /** What can be done with stage 09 as a whole, in the top bar. */
 import { Download, RefreshCw, Rocket, Sparkles, Square } from 'lucide-react'
 import { useNavigate } from 'react-router'
-import type { Stage } from '../../../main/session/records'
 import { pad2 } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApproveButton, OnlineButton, TestSettingsButton, useApprove } from '../common'
+import { ApproveButton, OnlineButton, TestSettingsButton, useApprove, useNeighbours } from '../common'
 import type { LoadedStage09 } from './use-stage09'
 import { canStart09, isNew, wayOn } from './words'
 
 interface Actions09Props {
   s: LoadedStage09
-  next: Stage | null
   onSettings: () => void
 }
 
-export function Actions09({ s, next, onSettings }: Actions09Props) {
+export function Actions09({ s, onSettings }: Actions09Props) {
+  const { next } = useNeighbours()
   const navigate = useNavigate()
   const { phase, report } = s.state
   if (phase === 'locked') return null
@@ -26,7 +25,7 @@ export function Actions09({ s, next, onSettings }: Actions09Props) {
     return (
       <>
         {settings}
-        <Approve s={s} next={next} />
+        <Approve s={s} />
       </>
     )
   }
@@ -41,7 +40,7 @@ export function Actions09({ s, next, onSettings }: Actions09Props) {
           <StageActionsGuard badge>
             <Control s={s} />
           </StageActionsGuard>
-          <Approve s={s} next={next} />
+          <Approve s={s} />
         </>
       ) : (
         <>
@@ -106,9 +105,9 @@ const Rerun = ({ s }: { s: LoadedStage09 }) => (
   </OnlineButton>
 )
 
-function Approve({ s, next }: Pick<Actions09Props, 's' | 'next'>) {
+function Approve({ s }: { s: LoadedStage09 }) {
   const { phase, gateReasons, autoFix } = s.state
-  const { approving, approve } = useApprove(s, next, s.approve)
+  const { approving, approve } = useApprove(s, s.approve)
   return (
     <StageActionsGuard allow="canApprove">
       <ApproveButton

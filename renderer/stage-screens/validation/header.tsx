@@ -23,13 +23,12 @@ import { Ago, Elapsed, fixingGate, StageHead, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
 import { ignoredCount, isNew, wasCanceled } from './words'
 
-export function Header09({ state, next }: { state: Stage09View; next: Stage | null }) {
+export function Header09({ state }: { state: Stage09View }) {
   const { agent, target, planFrom, run } = state
   const shown = run !== null && !isNew(state)
   return (
     <StageHead
       view={{ ...state, run: shown ? run : null, costUsd: 0 }}
-      next={next}
       words={{ stopped: 'Canceled' }}
       badge={state.autoFix.active && <Badge variant="running" label="Being fixed" />}
       namesBranch
@@ -39,7 +38,7 @@ export function Header09({ state, next }: { state: Stage09View; next: Stage | nu
         shown && planFrom !== null && { icon: Repeat, label: `Plan from run #${planFrom}` },
         shown && timeOf(state),
       ]}
-      gate={({ canApprove, agentName }) =>
+      gate={({ next, canApprove, agentName }) =>
         fixingGate(state.autoFix, agentName) ?? gateOf(state, next, canApprove)
       }
     >

@@ -1,8 +1,7 @@
 /** Stage 09: a browser tries on the test address what the features document promises, until the result can be approved. */
 import { useState } from 'react'
-import type { Stage } from '../../../main/session/records'
 import type { ChangeRequest } from '../../library/comments'
-import { type SelectedProject, useStageAccess } from '../../ui/session'
+import { useStageAccess } from '../../ui/session'
 import { isShown, Panes, StageLoading, StagePage, TestSettingsDialog, useAutoStart } from '../common'
 import { Actions09 } from './actions'
 import { ValidationEmpty } from './beginning'
@@ -16,21 +15,13 @@ import styles from './stage09-screen.module.css'
 import { type LoadedStage09, useStage09 } from './use-stage09'
 import { canStart09, isNew } from './words'
 
-interface Stage09ScreenProps {
-  project: SelectedProject
-  title: string
-  next: Stage | null
-}
-
-export function Stage09Screen(props: Stage09ScreenProps) {
-  const { project, title } = props
-  const s = useStage09(project.id)
+export function Stage09Screen({ projectId }: { projectId: string }) {
+  const s = useStage09(projectId)
   useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
-  if (!isShown(s)) return <StageLoading project={project} title={title} s={s} />
-  return <Loaded s={s} {...props} />
+  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
 }
 
-function Loaded({ s, project, title, next }: Stage09ScreenProps & { s: LoadedStage09 }) {
+function Loaded({ s }: { s: LoadedStage09 }) {
   const { state } = s
   const { canRun } = useStageAccess()
   const [dialog, setDialog] = useState<'settings' | 'account' | Ignorable | null>(null)
@@ -39,12 +30,10 @@ function Loaded({ s, project, title, next }: Stage09ScreenProps & { s: LoadedSta
   return (
     <>
       <StagePage
-        project={project}
-        title={title}
         s={s}
         withoutRuns
-        actions={<Actions09 s={s} next={next} onSettings={() => setDialog('settings')} />}
-        head={<Header09 state={state} next={next} />}
+        actions={<Actions09 s={s} onSettings={() => setDialog('settings')} />}
+        head={<Header09 state={state} />}
         goOn={s.start}
         notices={<Notices09 s={s} onAccount={askAccount} />}
       >
@@ -73,7 +62,7 @@ function Loaded({ s, project, title, next }: Stage09ScreenProps & { s: LoadedSta
       </StagePage>
       {dialog === 'settings' && (
         <TestSettingsDialog
-          projectId={project.id}
+          projectId={state.projectId}
           onRunOnce={canRun && canStart09(state) ? testing => s.startWith({ testing }) : undefined}
           onSaved={() => void s.reload()}
           onClose={close}

@@ -2,11 +2,10 @@
 import { Check, TriangleAlert, X } from 'lucide-react'
 import { useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
-import type { Stage } from '../../../../main/session/records'
 import { useDraft } from '../../../ui/data'
 import { counted, pad2 } from '../../../ui/format'
 import { Dialog, Field, FormButtons, InlineAlert, Textarea } from '../../../ui/kit'
-import { type MarkShown, useApprove } from '../../common'
+import { type MarkShown, useApprove, useNeighbours } from '../../common'
 import { openAssumptions } from '../plan'
 import type { LoadedStage05 } from '../use-stage05'
 import styles from './dialogs.module.css'
@@ -15,16 +14,16 @@ interface ApproveDialogProps {
   s: LoadedStage05
   /** What was on the screen when the user began to approve it; else it is what is there now. */
   shown?: MarkShown
-  next: Stage | null
   onClose: () => void
 }
 
-export function ApproveDialog({ s, shown: before, next, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ s, shown: before, onClose }: ApproveDialogProps) {
+  const { next } = useNeighbours()
   const [shown] = useState(() => before ?? s.markShown())
   const open = openAssumptions(s.state.plan)
   const [note, setNote] = useDraft(`approval:stage05:${s.state.projectId}`, '')
   const [refusal, setRefusal] = useState<string | null>(null)
-  const { approve, approving } = useApprove(s, next, async mark => {
+  const { approve, approving } = useApprove(s, async mark => {
     setRefusal(null)
     const refused = await s.approve({ acknowledge: true, note: note.trim() || null }, mark)
     if (refused) setRefusal(refused.message)

@@ -5,18 +5,18 @@ import type { Stage } from '../../../../main/session/records'
 import type { Stage07View } from '../../../../main/stages/checks/records'
 import { counted, pad2 } from '../../../ui/format'
 import { Icon, InlineAlert } from '../../../ui/kit'
-import { ApprovalDialog } from '../../common'
+import { ApprovalDialog, useNeighbours } from '../../common'
 import type { LoadedStage07 } from '../use-stage07'
 import { gateLines } from '../words'
 import styles from './dialogs.module.css'
 
 interface ApproveDialogProps {
   s: LoadedStage07
-  next: Stage | null
   onClose: () => void
 }
 
-export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ s, onClose }: ApproveDialogProps) {
+  const { next } = useNeighbours()
   const { state } = s
   const unchecked = state.checks.filter(isUnchecked).map(({ name }) => name)
   return (

@@ -1,20 +1,21 @@
 /** The user’s approval of a stage: of what they see and nothing newer. It leads on to the next stage. */
 import { useNavigate } from 'react-router'
-import type { Stage } from '../../../../main/session/records'
 import { hasStageScreen, stagePath } from '../../../ui/format'
+import { useNeighbours } from './neighbours'
 import type { MarkShown, StageHandle } from './stage-view'
 import { useUnderWay } from './under-way'
 
 /** The address without what a screen remembers in it. */
 const place = () => window.location.hash.split('?')[0]
 
-/** `approve` sends the mark of what is shown, and tells whether it was taken. */
+/** `approve` sends the mark of what is shown, and tells whether it was taken. `stays`: the stage goes on after it. */
 export function useApprove(
   { state }: Pick<StageHandle, 'state'>,
-  next: Stage | null,
   approve: (mark: string) => Promise<boolean>,
+  { stays = false } = {},
 ) {
   const navigate = useNavigate()
+  const { next } = useNeighbours()
   const [approving, during] = useUnderWay(`approval:${state?.projectId}:${state?.stage.number}`)
   async function approveShown(shown: MarkShown) {
     const mark = await shown
@@ -26,7 +27,8 @@ export function useApprove(
       const from = place()
       const approved = await during(approveShown(shown))
       // Approving takes seconds, and who has gone elsewhere meanwhile isn’t fetched back.
-      if (approved && place() === from && next && hasStageScreen(next)) await navigate(stagePath(next))
+      if (approved && !stays && place() === from && next && hasStageScreen(next))
+        await navigate(stagePath(next))
     },
   }
 }

@@ -4,7 +4,6 @@ import { type ReactNode, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { Result } from '../../../../main/core/result'
 import type { OpenComment } from '../../../../main/pipeline/records'
-import type { Stage } from '../../../../main/session/records'
 import { ask } from '../../../ui/data'
 import { hasStageScreen, pad2, stagePath } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
@@ -12,12 +11,14 @@ import { StageActionsGuard } from '../../../ui/session'
 import { ApprovalQuestion } from '../dialogs/approval-question'
 import { isSettled } from '../dialogs/open-comments'
 import styles from './frame.module.css'
+import { useNeighbours } from './neighbours'
 import { OnlineButton } from './online-button'
 import type { MarkShown, Shown, StageHandle } from './stage-view'
 
 /** `again`: what makes an outdated result anew. */
-export function ApprovedActions({ next, again }: { next: Stage | null; again?: ReactNode }) {
+export function ApprovedActions({ again }: { again?: ReactNode }) {
   const navigate = useNavigate()
+  const { next } = useNeighbours()
   const onward = next && hasStageScreen(next) ? next : null
   return (
     <>

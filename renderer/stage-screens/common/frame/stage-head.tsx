@@ -14,6 +14,7 @@ import { useStageAgent } from '../agent/stage-agent'
 import { OwnCommits } from '../git/own-commits'
 import { StageBranch } from '../git/stage-branch'
 import { gateName } from '../words'
+import { type Neighbours, useNeighbours } from './neighbours'
 import { TurnBadge, type TurnBadgeProps } from './turn-badge'
 
 export interface GateContext {
@@ -26,7 +27,6 @@ export interface GateContext {
 
 interface StageHeadProps {
   view: StageView & { costUsd?: number }
-  next: Stage | null
   /** The stage’s own name without it. */
   title?: string
   /** What else is to be known of the run. */
@@ -41,14 +41,13 @@ interface StageHeadProps {
   /** The facts name the branch already: its line tells only how its way to the base branch has ended. */
   namesBranch?: boolean
   /** What the gate waits for; null: nothing to say. */
-  gate: (c: GateContext) => GateCardProps | null
+  gate: (c: GateContext & Neighbours) => GateCardProps | null
   /** More lines under the facts. */
   children?: ReactNode
 }
 
 export function StageHead({
   view,
-  next,
   title,
   runTitle,
   facts,
@@ -60,12 +59,13 @@ export function StageHead({
   children,
 }: StageHeadProps) {
   const { stage, projectId, run, costUsd } = view
+  const neighbours = useNeighbours()
   const agent = useStageAgent()
   const tools = toolsLabel(stageTools(stage, useToolStatuses(), agent.id))
   const { canApprove } = useStageAccess()
   const member = useMemberName(stage.gate.approvedBy)
   const approver = stage.gate.approvedBy ? member : gateName(stage)
-  const card = gate({ next, canApprove, agentName: agent.name, approver })
+  const card = gate({ ...neighbours, canApprove, agentName: agent.name, approver })
   const cost = formatCost(costUsd)
   const meta = [
     run && { icon: Hash, label: `Run #${run.number}`, title: runTitle },

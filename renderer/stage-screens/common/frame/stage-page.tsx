@@ -9,11 +9,11 @@ import { WayOn } from '../notices/way-on'
 import { RunHistory } from './run-history'
 import styles from './stage-page.module.css'
 import type { Shown, StageHandle } from './stage-view'
-import { TopBar, type TopBarProps } from './top-bar'
+import { TopBar } from './top-bar'
 
 type Handle = Shown<StageHandle<StageView & { runs: readonly Run[] }>>
 
-interface StagePageProps extends Omit<TopBarProps, 'children'> {
+interface StagePageProps {
   s: Handle
   /** Without the stage’s runs in the top bar. */
   withoutRuns?: boolean
@@ -39,10 +39,9 @@ export const StagePage = ({
   notices,
   afterRefusal,
   children,
-  ...bar
 }: StagePageProps) => (
   <>
-    <TopBar {...bar}>
+    <TopBar>
       {!withoutRuns && <RunHistory runs={s.state.runs} />}
       {actions}
     </TopBar>

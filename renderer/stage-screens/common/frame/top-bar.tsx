@@ -1,9 +1,10 @@
 /** The top of every stage’s screen, and what stands in the screen’s place while there is nothing of the stage to show. */
 import { ArrowLeft, Layers } from 'lucide-react'
-import { createContext, type ReactNode, useContext } from 'react'
+import { type ReactNode, useContext } from 'react'
 import { Link } from 'react-router'
+import { kindOf } from '../../../../common/stage-kinds'
 import { shownStatus } from '../../../../common/whose-turn'
-import type { Stage } from '../../../../main/session/records'
+import { pad2 } from '../../../ui/format'
 import {
   Badge,
   Button,
@@ -15,61 +16,61 @@ import {
   StalePill,
   Topbar,
 } from '../../../ui/kit'
-import { type SelectedProject, useSelectedProject } from '../../../ui/session'
+import { useSelectedProject } from '../../../ui/session'
 import styles from './frame.module.css'
+import { OpenStageContext } from './neighbours'
 import page from './stage-page.module.css'
 import type { StageHandle } from './stage-view'
 
-export interface TopBarProps {
-  project?: Pick<SelectedProject, 'name'> | null
-  title: string
-  /** The project’s name leads nowhere. */
-  plainProject?: boolean
+/** Under these, the project’s name leads nowhere. */
+const PLAIN: ReadonlySet<unknown> = new Set(['testing', 'deploy_test'])
+
+interface TopBarProps {
+  /** In the place of the stage’s own. */
+  title?: string
   /** The actions. */
   children?: ReactNode
 }
 
-export function TopBar({ project, title, plainProject = false, children }: TopBarProps) {
+export function TopBar({ title, children }: TopBarProps) {
+  const { selected } = useSelectedProject()
+  const stage = useContext(OpenStageContext)?.stage
   const crumbs = [
-    ...(project ? [{ label: project.name, to: plainProject ? undefined : '/pipeline' }] : []),
+    ...(selected
+      ? [{ label: selected.name, to: stage && PLAIN.has(kindOf(stage)) ? undefined : '/pipeline' }]
+      : []),
     { label: 'Pipeline', to: '/pipeline' },
-    { label: title },
+    { label: title ?? (stage ? `${pad2(stage.number)} · ${stage.name}` : '') },
   ]
   return <Topbar crumbs={crumbs} actions={children} />
 }
 
-export function Missing({ title, body }: { title: string; body: string }) {
-  const { selected } = useSelectedProject()
-  return (
-    <>
-      <TopBar project={selected} title={title} />
-      <div className={styles.middle}>
-        <EmptyState
-          icon={Layers}
-          title={title}
-          description={body}
-          actions={
-            <Link to="/pipeline" className={styles.back}>
-              <Icon icon={ArrowLeft} />
-              Back to the pipeline
-            </Link>
-          }
-        />
-      </div>
-    </>
-  )
-}
+export const Missing = ({ title, body }: { title: string; body: string }) => (
+  <>
+    <TopBar title={title} />
+    <div className={styles.middle}>
+      <EmptyState
+        icon={Layers}
+        title={title}
+        description={body}
+        actions={
+          <Link to="/pipeline" className={styles.back}>
+            <Icon icon={ArrowLeft} />
+            Back to the pipeline
+          </Link>
+        }
+      />
+    </div>
+  </>
+)
 
-/** The stage as its project's pipeline shows it, whose own screen may still be loading. */
-export const KnownStage = createContext<Stage | null>(null)
-
-interface StageLoadingProps extends Omit<TopBarProps, 'children'> {
+interface StageLoadingProps extends Pick<TopBarProps, 'title'> {
   s: Pick<StageHandle, 'loading' | 'error'> & { reload: () => unknown }
 }
 
-export const StageLoading = ({ s: { loading, error, reload }, ...bar }: StageLoadingProps) => (
+export const StageLoading = ({ s: { loading, error, reload }, title }: StageLoadingProps) => (
   <>
-    <TopBar {...bar} />
+    <TopBar title={title} />
     {loading && <KnownHead />}
     <div className={styles.middle}>
       {loading ? (
@@ -93,7 +94,7 @@ export const StageLoading = ({ s: { loading, error, reload }, ...bar }: StageLoa
 
 /** Whose turn it is, while the rest loads. Only the whole head is read out. */
 function KnownHead() {
-  const stage = useContext(KnownStage)
+  const stage = useContext(OpenStageContext)?.stage
   if (!stage) return null
   const badge = (
     <>

@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import type { LoopReturn, Run, Stage } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format'
 import { InlineAlert } from '../../../ui/kit'
+import { useNeighbours } from '../frame/neighbours'
 
 interface Returned extends Pick<LoopReturn, 'attempts' | 'maxAttempts'> {
   from: { stageNumber: number | null; reasons: readonly string[] }
@@ -29,13 +30,9 @@ export const ReturnedBanner = ({ loopReturn, fromName = null, children }: Return
   </InlineAlert>
 )
 
-interface SentBackProps {
-  state: { stage: Stage; run: Run | null }
-  next: Stage | null
-}
-
 /** The same until the stage is approved once more. */
-export function SentBack({ state: { stage, run }, next }: SentBackProps) {
+export function SentBack({ state: { stage, run } }: { state: { stage: Stage; run: Run | null } }) {
+  const { next } = useNeighbours()
   const { loopReturn, status } = stage
   if (!loopReturn || status === 'done') return null
   if (run?.iteration && run.iteration !== loopReturn.iteration) return null

@@ -15,6 +15,7 @@ import {
   PaneBody,
   PaneHead,
   stageModel,
+  useNeighbours,
   useStageAgent,
 } from '../../common'
 import styles from './inputs-panel.module.css'
@@ -37,7 +38,6 @@ interface InputsPanelProps {
   feedbackField: RefObject<HTMLTextAreaElement | null>
   editable: boolean
   canRegenerate: boolean
-  premise: number | null
 }
 
 export function InputsPanel({
@@ -49,7 +49,6 @@ export function InputsPanel({
   feedbackField,
   editable,
   canRegenerate,
-  premise,
 }: InputsPanelProps) {
   const { iteration, shipped, backlog, working, checkout } = state
   const agent = useStageAgent()
@@ -62,7 +61,7 @@ export function InputsPanel({
     <Pane aria-label="Inputs">
       <PaneHead title="Inputs" />
       <PaneBody className={styles.body}>
-        <SpecCard state={state} premise={premise} />
+        <SpecCard state={state} />
         <KVList
           items={[
             { key: 'Prioritization', value: draft.prioritization },
@@ -146,14 +145,9 @@ export function InputsPanel({
 }
 
 /** The document that the features come from, and the way to it. */
-function SpecCard({
-  state: { spec, specApproval },
-  premise,
-}: {
-  state: Stage02View
-  premise: number | null
-}) {
+function SpecCard({ state: { spec, specApproval } }: { state: Stage02View }) {
   const navigate = useNavigate()
+  const { premise } = useNeighbours()
   const approver = useMemberName(specApproval?.by)
   if (!spec) return null
   const approvedAt = spec.approval === 'approved' ? specApproval?.at : null

@@ -16,7 +16,6 @@ type View = 'features' | 'preview' | 'backlog'
 
 interface FeaturesPanelProps {
   s: LoadedStage02
-  premise: number | null
   editable: boolean
   onGenerate: () => void
   onOpen: (row: DecidedFeature) => void
@@ -24,15 +23,7 @@ interface FeaturesPanelProps {
   changeRequest: ChangeRequest | null
 }
 
-export function FeaturesPanel({
-  s,
-  premise,
-  editable,
-  onGenerate,
-  onOpen,
-  onAdd,
-  changeRequest,
-}: FeaturesPanelProps) {
+export function FeaturesPanel({ s, editable, onGenerate, onOpen, onAdd, changeRequest }: FeaturesPanelProps) {
   const { features, working, error, preview, productName } = s.state
   const [chosen, setChosen] = useState<View>('features')
   const [sorted, setSorted] = useState(false)
@@ -111,7 +102,7 @@ export function FeaturesPanel({
         </Freezable>
       ) : (
         <div className={styles.middle}>
-          <Empty s={s} premise={premise} onGenerate={onGenerate} />
+          <Empty s={s} onGenerate={onGenerate} />
         </div>
       )}
     </Pane>

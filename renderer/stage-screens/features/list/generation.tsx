@@ -9,6 +9,7 @@ import {
   LockedStage,
   StepFailure,
   useLacks,
+  useNeighbours,
   useStageAgent,
 } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
@@ -37,15 +38,14 @@ export function Progress({ s }: { s: LoadedStage02 }) {
 
 interface EmptyProps {
   s: LoadedStage02
-  premise: number | null
   onGenerate: () => void
 }
 
-export function Empty({ s, premise, onGenerate }: EmptyProps) {
+export function Empty({ s, onGenerate }: EmptyProps) {
   const { stage, working, phase, error } = s.state
   const lacks = useLacks(stage)
   if (working) return <Progress s={s} />
-  if (phase === 'locked') return <Locked premise={premise} />
+  if (phase === 'locked') return <Locked />
   return (
     <FirstRun
       s={s}
@@ -64,7 +64,8 @@ export function Empty({ s, premise, onGenerate }: EmptyProps) {
   )
 }
 
-function Locked({ premise }: { premise: number | null }) {
+function Locked() {
+  const { premise } = useNeighbours()
   if (premise === null) {
     return (
       <EmptyState

@@ -2,11 +2,13 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
 import { useStageAccess } from '../../../ui/session'
+import { useNeighbours } from '../../common'
 import { usePhaseDeploys } from '../../test-deploy/use-phase-deploys'
 import type { DeployControls } from './deploy-button'
 
-/** `stage` is the number of the one that deploys; without it there is nothing to control. */
-export function useDeployControls(projectId: string, stage: number | null) {
+export function useDeployControls(projectId: string) {
+  /** Without a stage that deploys there is nothing to control. */
+  const { deployTest: stage } = useNeighbours()
   const { canDeploy } = useStageAccess()
   const enabled = stage !== null && canDeploy
   const { deploy, ...deploys } = usePhaseDeploys(projectId, enabled)

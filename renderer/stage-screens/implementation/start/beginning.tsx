@@ -1,13 +1,12 @@
 /** What stands in the screen’s middle before anything is built: what will happen, or what it waits for. */
 import { Hammer, Lock } from 'lucide-react'
-import type { Stage } from '../../../../main/session/records'
 import type { Stage06View } from '../../../../main/stages/build/phases/records'
 import { stageAgent, stageTools } from '../../../projects/pipeline/stages/rules'
 import { useToolStatuses } from '../../../projects/pipeline/stages/tool-statuses'
 import { counted, pad2, toolName, toolsLabel } from '../../../ui/format'
 import { EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { Lacks, LockedStage, OpenStage, useLacks } from '../../common'
+import { Lacks, LockedStage, OpenStage, useLacks, useNeighbours } from '../../common'
 import { StartButton } from '../actions'
 import type { LoadedStage06 } from '../use-stage06'
 import { phaseTitle } from '../words'
@@ -16,15 +15,13 @@ import styles from './start.module.css'
 
 interface BeginningProps extends Pick<BuildErrorProps, 'onSkip'> {
   s: LoadedStage06
-  /** The stage that this one builds from. */
-  upstream: Pick<Stage, 'number' | 'name'> | null
 }
 
-export function Beginning({ s, upstream, onSkip }: BeginningProps) {
+export function Beginning({ s, onSkip }: BeginningProps) {
   const { stage, phase, unplanned, singlePhase, elsewhere, error } = s.state
   const lacks = useLacks(stage)
   if (unplanned && phase === 'not_started') return <Unplanned {...unplanned} />
-  if (phase === 'locked') return <Locked upstream={upstream} singlePhase={singlePhase} />
+  if (phase === 'locked') return <Locked singlePhase={singlePhase} />
   if (phase === 'approved') {
     return (
       <EmptyState
@@ -66,7 +63,8 @@ function Unplanned({ iteration, plan }: NonNullable<Stage06View['unplanned']>) {
   )
 }
 
-function Locked({ upstream, singlePhase }: Pick<BeginningProps, 'upstream'> & { singlePhase: boolean }) {
+function Locked({ singlePhase }: { singlePhase: boolean }) {
+  const { upstream } = useNeighbours()
   if (!upstream) {
     return (
       <EmptyState

@@ -3,7 +3,6 @@ import { Check, Plus, TriangleAlert } from 'lucide-react'
 import { useState } from 'react'
 import { wayOf } from '../../../../common/way-on'
 import type { Failure } from '../../../../main/core/result'
-import type { Stage } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { Button, Checkbox, Dialog, InlineAlert, reveal } from '../../../ui/kit'
 import { type MarkShown, useApprove } from '../../common'
@@ -17,12 +16,11 @@ interface ApproveDialogProps {
   s: LoadedStage04
   /** What was on the screen when the user began to approve it; null: what is there now. */
   shown: MarkShown | null
-  next: Stage | null
   onGenerateGaps: () => void
   onClose: () => void
 }
 
-export function ApproveDialog({ s, shown: before, next, onGenerateGaps, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ s, shown: before, onGenerateGaps, onClose }: ApproveDialogProps) {
   const { gaps, mode } = s.state
   /** The gaps that were acknowledged: others are news. */
   const [known, setKnown] = useState<string | null>(null)
@@ -33,7 +31,7 @@ export function ApproveDialog({ s, shown: before, next, onGenerateGaps, onClose 
   /** Other gaps are seen here, and acknowledged with the design that has them. Another run’s design nobody has looked at. */
   const [seen, setSeen] = useState(() => ({ run, gaps: shown, mark: before ?? s.markShown() }))
   if (seen.gaps !== shown && seen.run === run) setSeen({ run, gaps: shown, mark: s.markShown() })
-  const { approve, approving } = useApprove(s, next, async mark => {
+  const { approve, approving } = useApprove(s, async mark => {
     setError(null)
     const refusal = await s.approve(true, mark)
     if (refusal) setError(refusal)

@@ -1,11 +1,19 @@
 /** In the place of screens while there are none: what the stage waits for, what it will do, and what it is doing. */
 import { LayoutTemplate, Sparkles } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { Stage } from '../../../../main/session/records'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { EmptyState } from '../../../ui/kit'
 import { StageActionsGuard } from '../../../ui/session'
-import { Lacks, LockedStage, OnlineButton, Pane, PaneBody, useLacks, useStageAgent } from '../../common'
+import {
+  Lacks,
+  LockedStage,
+  OnlineButton,
+  Pane,
+  PaneBody,
+  useLacks,
+  useNeighbours,
+  useStageAgent,
+} from '../../common'
 import { FlowError, PenMissing } from '../notices'
 import type { LoadedStage04 } from '../use-stage04'
 import { inputsOf } from '../words'
@@ -15,8 +23,6 @@ import styles from './start.module.css'
 
 interface BeginningProps {
   s: LoadedStage04
-  /** Whose result the designs are made from. */
-  upstream: Stage | null
   onGenerate: () => void
 }
 
@@ -28,7 +34,8 @@ export const Beginning = (props: BeginningProps) => (
   </Pane>
 )
 
-function State({ s, upstream, onGenerate }: BeginningProps) {
+function State({ s, onGenerate }: BeginningProps) {
+  const { upstream } = useNeighbours()
   const { working, phase, pendingStage, mode } = s.state
   if (working) return <FirstWork s={s} />
   const waitsFor = pendingStage ?? upstream

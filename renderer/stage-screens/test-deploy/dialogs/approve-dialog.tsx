@@ -1,17 +1,16 @@
 /** Approves what answers at the test address, as it is shown. The validation then runs against it. */
 import { Check } from 'lucide-react'
-import type { Stage } from '../../../../main/session/records'
 import { pad2 } from '../../../ui/format'
-import { ApprovalDialog } from '../../common'
+import { ApprovalDialog, useNeighbours } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'
 
 interface ApproveDialogProps {
   s: LoadedStage08
-  next: Stage | null
   onClose: () => void
 }
 
-export function ApproveDialog({ s, next, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ s, onClose }: ApproveDialogProps) {
+  const { next } = useNeighbours()
   const { environment } = s.state
   return (
     <ApprovalDialog

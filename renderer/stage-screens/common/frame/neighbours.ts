@@ -1,11 +1,43 @@
-/** The other stages of a project that a stage’s screen speaks of. */
-import { kindOf, stageOfKind } from '../../common/stage-kinds'
-import type { Stage, StageKind } from '../../main/session/records'
+/** The stage whose screen is open, and the others of its project that the screen speaks of. */
+import { createContext, useContext } from 'react'
+import { stageAfter as comesAfter } from '../../../../common/iterations'
+import { kindOf, stageOfKind } from '../../../../common/stage-kinds'
+import type { Stage, StageKind } from '../../../../main/session/records'
 
 type Stages = readonly Stage[]
 
-/** The number of the stage of that kind, when it comes later. */
-export function stageAfter(stages: Stages, { number }: Stage, kind: StageKind): number | null {
+export interface Neighbours {
+  /** As the project's pipeline shows it. */
+  stage: Stage
+  /** Where the work goes on. */
+  next: Stage | null
+  /** Whose result the stage works from. */
+  upstream: Stage | null
+  /** The number of the premise stage. */
+  premise: number | null
+  /** The numbers of the testing stage and of the one that deploys to test, when they come later. */
+  testing: number | null
+  deployTest: number | null
+  /** What the features of the stage decide about, in words. */
+  scope: readonly string[]
+}
+
+export const neighboursOf = (stages: Stages, stage: Stage): Neighbours => ({
+  stage,
+  next: comesAfter(stages, stage.number),
+  upstream: upstreamOf(stages, stage),
+  premise: stageOfKind(stages, 'premise')?.number ?? null,
+  testing: laterOf(stages, stage, 'testing'),
+  deployTest: laterOf(stages, stage, 'deploy_test'),
+  scope: scopeOf(stages, stage),
+})
+
+/** Null until the pipeline is known. */
+export const OpenStageContext = createContext<Neighbours | null>(null)
+
+export const useNeighbours = () => useContext(OpenStageContext)!
+
+function laterOf(stages: Stages, { number }: Stage, kind: StageKind): number | null {
   const found = stageOfKind(stages, kind)
   return found && found.number > number ? found.number : null
 }
