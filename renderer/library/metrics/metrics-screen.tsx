@@ -3,10 +3,10 @@ import { ChartColumn, Download, FileChartColumn, TriangleAlert } from 'lucide-re
 import { useState } from 'react'
 import { METRICS_PERIODS, USUAL_PERIOD } from '../../../common/metrics'
 import { NoProjectSelected } from '../../projects/pipeline/no-project/no-project-selected'
-import { NEEDS_CONNECTION, useApi, useConnectivity, useRemembered } from '../../ui/data'
+import { useApi, useRemembered } from '../../ui/data'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, SegmentedControl, Toast } from '../../ui/kit'
-import { type SelectedProject, useSelectedProject } from '../../ui/session'
+import { OnlineButton, type SelectedProject, useSelectedProject } from '../../ui/session'
 import { AgentPicker } from './agents/agent-picker'
 import { AgentsTable } from './agents/agents-table'
 import { DeliveryCard } from './cards/delivery-card'
@@ -42,7 +42,6 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
   const period = METRICS_PERIODS.find(each => each === chosen) ?? USUAL_PERIOD
   const [agent, setAgent] = useState<string | null>(null)
   const [showsAll, setShowsAll] = useState(false)
-  const { online } = useConnectivity()
   const project = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(projectId), [
     projectId,
   ])
@@ -51,13 +50,7 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
 
   const unsupported = shown?.supported === false
   const metrics = shown?.supported ? shown.metrics : emptyMetrics(period, project.data?.stages ?? [])
-  const off = !online
-    ? NEEDS_CONNECTION
-    : unsupported
-      ? UNSUPPORTED_NOTE
-      : current
-        ? undefined
-        : 'The metrics are still loading.'
+  const off = unsupported ? UNSUPPORTED_NOTE : current ? undefined : 'The metrics are still loading.'
   const action = (key: string) => ({ loading: files.busy === key, disabled: off !== undefined, title: off })
 
   return (
@@ -65,12 +58,17 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
       crumbs={[{ label: project.data?.name ?? selected.name, to: '/pipeline' }, { label: NAME }]}
       actions={
         <>
-          <Button icon={Download} {...action('csv')} onClick={files.exportCsv}>
+          <OnlineButton icon={Download} {...action('csv')} onClick={files.exportCsv}>
             Export CSV
-          </Button>
-          <Button variant="primary" icon={FileChartColumn} {...action('generate')} onClick={files.generate}>
+          </OnlineButton>
+          <OnlineButton
+            variant="primary"
+            icon={FileChartColumn}
+            {...action('generate')}
+            onClick={files.generate}
+          >
             Generate report
-          </Button>
+          </OnlineButton>
         </>
       }
     >

@@ -2,7 +2,6 @@
 import { History } from 'lucide-react'
 import type { Run } from '../../../main/session/records'
 import { RunLog } from '../../projects/pipeline/stages/run-log'
-import { useConnectivity } from '../../ui/data'
 import { formatDateTime } from '../../ui/format'
 import { Dialog } from '../../ui/kit'
 
@@ -14,7 +13,6 @@ interface EarlierRunProps {
 }
 
 export function EarlierRun({ run, stage, onClose }: EarlierRunProps) {
-  const { online } = useConnectivity()
   const facts = [stage, `Iteration ${run.iteration}`, run.startedAt && formatDateTime(run.startedAt)]
   return (
     <Dialog
@@ -24,7 +22,7 @@ export function EarlierRun({ run, stage, onClose }: EarlierRunProps) {
       subtitle={facts.filter(Boolean).join(' · ')}
       onClose={onClose}
     >
-      <RunLog runId={run.id} live={false} online={online} />
+      <RunLog runId={run.id} live={false} />
     </Dialog>
   )
 }

@@ -5,7 +5,6 @@ import { useNavigate, useSearchParams } from 'react-router'
 import { runsIteration } from '../../../common/iterations'
 import type { Run } from '../../../main/session/records'
 import {
-  NEEDS_CONNECTION,
   publishEcosystem,
   recentFromRuns,
   recentRuns,
@@ -20,7 +19,7 @@ import {
 import { stagePath } from '../../ui/format'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, Loading, PageHeader, SegmentedControl } from '../../ui/kit'
-import { useAuth, useSelectedProject, useWorkspace } from '../../ui/session'
+import { OnlineButton, useAuth, useSelectedProject, useWorkspace } from '../../ui/session'
 import { EarlierRun } from './earlier-run'
 import { PlaceFilters } from './place-filters'
 import { STATUS_FILTER, type StatusChoice } from './run-words'
@@ -80,15 +79,13 @@ export function RunsScreen() {
         <>
           <RunsTable runs={runs} details={details} onOpen={open} />
           {list.hasMore && (
-            <Button
+            <OnlineButton
               loading={list.loadingMore}
-              disabled={!online}
-              title={online ? undefined : NEEDS_CONNECTION}
               className={styles.more}
               onClick={() => void list.loadMore()}
             >
               Load more
-            </Button>
+            </OnlineButton>
           )}
         </>
       ) : loading ? (

@@ -2,10 +2,9 @@
 import { FileDiff, RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import type { Project, TemplatePlan } from '../../../main/session/records'
-import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
 import { counted } from '../../ui/format'
 import { Button, Dialog, InlineAlert, Pill } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
+import { OnlineButton, StageActionsGuard } from '../../ui/session'
 import { BlockedAlert, ChangeRow, StageChanges } from './change-blocks'
 import styles from './changes.module.css'
 import { NoticeCard, NoticeHint } from './notice-card'
@@ -29,13 +28,11 @@ interface TemplateUpdateCardProps {
 }
 
 export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateCardProps) {
-  const { online } = useConnectivity()
   const [open, setOpen] = useState(false)
   const { busy, error, resync } = useTemplateResync(project, sync, onChanged)
   const changes = visibleChanges(sync)
   const more = changes.length - CARD_ROWS
   const blocked = sync.blocked[0]?.reason
-  const disabledReason = online ? blocked : NEEDS_CONNECTION
   return (
     <NoticeCard
       tone="warning"
@@ -51,17 +48,17 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
       actions={
         <>
           <StageActionsGuard>
-            <Button
+            <OnlineButton
               size="sm"
               icon={RefreshCw}
               loading={busy}
-              disabled={Boolean(disabledReason)}
-              title={disabledReason}
+              disabled={Boolean(blocked)}
+              title={blocked}
               // What starts over is confirmed beside the changes.
               onClick={() => (sync.restarts.length ? setOpen(true) : void resync())}
             >
               Resync pipeline
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
           <Button size="sm" variant="ghost" icon={FileDiff} onClick={() => setOpen(true)}>
             See changes
@@ -88,7 +85,6 @@ export function TemplateUpdateCard({ project, sync, onChanged }: TemplateUpdateC
           sync={sync}
           busy={busy}
           error={error}
-          disabledReason={disabledReason}
           onClose={() => setOpen(false)}
           onResync={async () => {
             if (await resync()) setOpen(false)
@@ -104,7 +100,6 @@ interface TemplateChangesDialogProps {
   sync: TemplatePlan
   busy: boolean
   error: string | null
-  disabledReason: string | undefined
   onClose: () => void
   onResync: () => void
 }
@@ -114,7 +109,6 @@ function TemplateChangesDialog({
   sync,
   busy,
   error,
-  disabledReason,
   onClose,
   onResync,
 }: TemplateChangesDialogProps) {
@@ -133,16 +127,16 @@ function TemplateChangesDialog({
             Close
           </Button>
           <StageActionsGuard>
-            <Button
+            <OnlineButton
               variant="primary"
               icon={RefreshCw}
               loading={busy}
-              disabled={Boolean(disabledReason)}
-              title={disabledReason}
+              disabled={sync.blocked.length > 0}
+              title={sync.blocked[0]?.reason}
               onClick={onResync}
             >
               {sync.restarts.length ? `Resync and restart ${restartNumbers(sync)}` : 'Resync pipeline'}
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
         </>
       }

@@ -3,10 +3,10 @@ import { CircleAlert, FolderPlus, GitBranch, Plus } from 'lucide-react'
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ProjectCard } from '../../../main/session/records'
-import { NEEDS_CONNECTION, useConnectivity, useProjects } from '../../ui/data'
+import { useConnectivity, useProjects } from '../../ui/data'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, Loading } from '../../ui/kit'
-import { StageActionsGuard, useSelectedProject, useStageAccess } from '../../ui/session'
+import { OnlineButton, StageActionsGuard, useSelectedProject, useStageAccess } from '../../ui/session'
 import { ImportRepositoryDialog } from '../import/import-dialog'
 import { wantsNewProject } from '../navigation'
 import { NewProjectDialog } from '../new-project/new-project-dialog'
@@ -67,20 +67,16 @@ export function ProjectsScreen() {
   )
 }
 
-function AddButtons({ badge, onAdd }: { badge?: boolean; onAdd: (kind: 'new' | 'import') => void }) {
-  const { online } = useConnectivity()
-  const offline = online ? {} : { disabled: true, title: NEEDS_CONNECTION }
-  return (
-    <StageActionsGuard badge={badge}>
-      <Button icon={GitBranch} {...offline} onClick={() => onAdd('import')}>
-        Import repository
-      </Button>
-      <Button variant="primary" icon={Plus} {...offline} onClick={() => onAdd('new')}>
-        New project
-      </Button>
-    </StageActionsGuard>
-  )
-}
+const AddButtons = ({ badge, onAdd }: { badge?: boolean; onAdd: (kind: 'new' | 'import') => void }) => (
+  <StageActionsGuard badge={badge}>
+    <OnlineButton icon={GitBranch} onClick={() => onAdd('import')}>
+      Import repository
+    </OnlineButton>
+    <OnlineButton variant="primary" icon={Plus} onClick={() => onAdd('new')}>
+      New project
+    </OnlineButton>
+  </StageActionsGuard>
+)
 
 interface LayersProps {
   layer: Layer | null

@@ -4,9 +4,9 @@ import { useState } from 'react'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
 import type { Project } from '../../../main/session/records'
-import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
+import { useConnectivity } from '../../ui/data'
 import { Button, InlineAlert, StatusDot } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
+import { OnlineButton, StageActionsGuard } from '../../ui/session'
 import { NoticeCard, NoticeHint } from '../changes'
 import { useFileActions } from './actions'
 import { PipelineFileDialog } from './file-dialog'
@@ -67,7 +67,6 @@ interface FileNoticeCardProps extends PipelineFileCardProps {
 }
 
 function FileNoticeCard({ project, state, notice, onChanged, refresh }: FileNoticeCardProps) {
-  const { online } = useConnectivity()
   const [open, setOpen] = useState(false)
   const actions = useFileActions(project, state, onChanged, refresh)
   const invalid = notice.kind === 'invalid'
@@ -87,16 +86,15 @@ function FileNoticeCard({ project, state, notice, onChanged, refresh }: FileNoti
             </Button>
           )}
           <StageActionsGuard>
-            <Button
+            <OnlineButton
               variant={invalid ? 'secondary' : 'ghost'}
               size="sm"
               loading={actions.busy === 'keep'}
-              disabled={!online || actions.busy === 'apply' || Boolean(state.busy && !actions.busy)}
-              title={online ? undefined : NEEDS_CONNECTION}
+              disabled={actions.busy === 'apply' || Boolean(state.busy && !actions.busy)}
               onClick={actions.keep}
             >
               {invalid ? 'Overwrite with Plovin’s pipeline' : 'Keep Plovin’s pipeline'}
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
         </>
       }

@@ -3,9 +3,9 @@ import { FileWarning } from 'lucide-react'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { PipelineFileState } from '../../../main/pipeline/pipeline-file/records'
 import type { ChangePlan, Project } from '../../../main/session/records'
-import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
+import { useConnectivity } from '../../ui/data'
 import { Button, Dialog, InlineAlert } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
+import { OnlineButton, StageActionsGuard } from '../../ui/session'
 import { BlockedAlert, effectNote, StageChanges } from '../changes'
 import type { FileActions } from './actions'
 import styles from './pipeline-file.module.css'
@@ -45,14 +45,13 @@ export function PipelineFileDialog({ project, state, plan, actions, onClose }: P
             Close
           </Button>
           <StageActionsGuard>
-            <Button
+            <OnlineButton
               loading={busy === 'keep'}
-              disabled={!online || syncing || busy === 'apply'}
-              title={online ? undefined : NEEDS_CONNECTION}
+              disabled={syncing || busy === 'apply'}
               onClick={closing(actions.keep)}
             >
               Keep Plovin’s pipeline
-            </Button>
+            </OnlineButton>
             <Button
               variant="primary"
               loading={busy === 'apply'}

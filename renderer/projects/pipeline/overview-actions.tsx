@@ -2,9 +2,8 @@
 import { Eye, GitBranch, Pause, Play } from 'lucide-react'
 import { askedAt, shownStatus } from '../../../common/whose-turn'
 import type { Project } from '../../../main/session/records'
-import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
-import { Button, EnvChip, StatusDot } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
+import { EnvChip, StatusDot } from '../../ui/kit'
+import { OnlineButton, StageActionsGuard } from '../../ui/session'
 import { currentIteration, isLoopProject, iterationPhrase } from './loop/loop'
 import styles from './overview.module.css'
 import { defaultSelectedStage } from './waiting-stage'
@@ -19,8 +18,6 @@ interface OverviewActionsProps {
 }
 
 export function OverviewActions({ project, toggling, onTogglePause, onReview, quiet }: OverviewActionsProps) {
-  const { online } = useConnectivity()
-  const offline = { disabled: !online, title: online ? undefined : NEEDS_CONNECTION }
   const { branch, commit } = project.facts
   const base = commit ? `${branch} · ${commit.slice(0, 7)}` : branch
   const phrase = iterationPhrase(project)
@@ -41,19 +38,18 @@ export function OverviewActions({ project, toggling, onTogglePause, onReview, qu
         {base}
       </EnvChip>
       <StageActionsGuard>
-        <Button icon={project.paused ? Play : Pause} loading={toggling} {...offline} onClick={onTogglePause}>
+        <OnlineButton icon={project.paused ? Play : Pause} loading={toggling} onClick={onTogglePause}>
           {project.paused ? 'Resume pipeline' : 'Pause pipeline'}
-        </Button>
+        </OnlineButton>
       </StageActionsGuard>
       {waiting > 0 && (
-        <Button
+        <OnlineButton
           variant={isDone || quiet ? 'secondary' : 'primary'}
           icon={Eye}
-          {...offline}
           onClick={() => onReview(waiting)}
         >
           {isReviewable ? 'Review' : 'Go to'} stage {waiting}
-        </Button>
+        </OnlineButton>
       )}
     </>
   )

@@ -1,9 +1,8 @@
 /** The head of the pipeline: what it is, how far it has come, and what holds all of it. */
 import { Play } from 'lucide-react'
 import type { Project } from '../../../main/session/records'
-import { NEEDS_CONNECTION, useConnectivity } from '../../ui/data'
-import { Button, InlineAlert, PageHeader, SegmentedControl, SegmentedProgress, segmentOf } from '../../ui/kit'
-import { StageActionsGuard } from '../../ui/session'
+import { InlineAlert, PageHeader, SegmentedControl, SegmentedProgress, segmentOf } from '../../ui/kit'
+import { OnlineButton, StageActionsGuard } from '../../ui/session'
 import { isLoopProject } from './loop/loop'
 import { templateOf } from './loop/loop-phases-card'
 import styles from './overview.module.css'
@@ -27,7 +26,6 @@ interface OverviewHeaderProps {
 }
 
 export function OverviewHeader({ project, view, onView, toggling, onResume, error }: OverviewHeaderProps) {
-  const { online } = useConnectivity()
   return (
     <>
       <PageHeader
@@ -46,16 +44,9 @@ export function OverviewHeader({ project, view, onView, toggling, onResume, erro
           title="The pipeline is paused."
           actions={
             <StageActionsGuard>
-              <Button
-                size="sm"
-                icon={Play}
-                loading={toggling}
-                disabled={!online}
-                title={online ? undefined : NEEDS_CONNECTION}
-                onClick={onResume}
-              >
+              <OnlineButton size="sm" icon={Play} loading={toggling} onClick={onResume}>
                 Resume
-              </Button>
+              </OnlineButton>
             </StageActionsGuard>
           }
         >

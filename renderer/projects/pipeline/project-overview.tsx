@@ -114,7 +114,6 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
           {...shared}
           project={project}
           data={loop}
-          online={online}
           selected={selectedNode}
           onSelect={setSelectedNode}
         >
@@ -129,7 +128,6 @@ export function ProjectOverview({ selected }: { selected: SelectedProject }) {
                 project={project}
                 artifacts={artifacts.data ?? []}
                 statuses={statuses}
-                online={online}
                 expanded={expanded}
                 onExpand={setExpanded}
                 onChanged={reload}

@@ -1,5 +1,6 @@
 /** What every stage’s screen is made of. */
 export { Pane, PaneBody, PaneHead, Panes } from '../../ui/kit'
+export { OnlineButton } from '../../ui/session'
 export {
   defaultModelLabel,
   modelName,
@@ -33,7 +34,6 @@ export {
 export { useAutoStart } from './frame/auto-start'
 export { NOT_SENT, useFeedbackDraft } from './frame/feedback-draft'
 export { type Neighbours, neighboursOf, OpenStageContext, useNeighbours } from './frame/neighbours'
-export { OnlineButton } from './frame/online-button'
 export { openTab } from './frame/open-tab'
 export { type GateContext, StageHead } from './frame/stage-head'
 export { StagePage } from './frame/stage-page'

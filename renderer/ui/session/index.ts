@@ -1,5 +1,6 @@
 /** Who works here, where, on which project, and what they may do. */
 export { AuthProvider, useAuth } from './auth'
+export { OnlineButton } from './online-button'
 export {
   forgetSelectedProject,
   hasOpenedProject,

@@ -5,9 +5,10 @@ import type { StageGitState } from '../../../../main/git'
 import type { Stage } from '../../../../main/session/records'
 import { fileUrl } from '../../../projects/pipeline/artifacts/files'
 import { ARTIFACT_STATUS } from '../../../projects/pipeline/artifacts/rows'
-import { type Loaded, NEEDS_CONNECTION, useApi, useConnectivity } from '../../../ui/data'
+import { type Loaded, useApi } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 import { Button, Drawer } from '../../../ui/kit'
+import { OnlineButton } from '../../../ui/session'
 import type { ArtifactActions } from '../actions'
 import type { FileRow, ProjectRow, PullRow } from '../rows'
 import type { BuildRun } from '../sources'
@@ -55,7 +56,6 @@ function FileDrawer({ row, projectId, ...props }: ArtifactDrawerProps & { row: F
 function PullDrawer({ row, ...props }: Omit<ArtifactDrawerProps, 'row'> & { row: PullRow }) {
   const { stages, run, actions, extra } = props
   const { id, pullRequest } = row.phase
-  const { online } = useConnectivity()
   const url = pullRequest!.url
   return (
     <Frame
@@ -63,15 +63,13 @@ function PullDrawer({ row, ...props }: Omit<ArtifactDrawerProps, 'row'> & { row:
       row={row}
       footer={
         <>
-          <Button
+          <OnlineButton
             icon={Download}
             loading={actions.busy === `pull:${id}`}
-            disabled={!online}
-            title={online ? undefined : NEEDS_CONNECTION}
             onClick={() => actions.downloadPull(row.phase)}
           >
             Download diff
-          </Button>
+          </OnlineButton>
           <Button variant="ghost" icon={Link2} title={url} onClick={() => actions.copyLink(url)}>
             Copy link
           </Button>
@@ -114,19 +112,16 @@ interface FileFooterProps {
 }
 
 function FileFooter({ row: { artifact }, git, actions }: FileFooterProps) {
-  const { online } = useConnectivity()
   const link = fileUrl(git.data, artifact.fileName)
   return (
     <>
-      <Button
+      <OnlineButton
         icon={Download}
         loading={actions.busy === `download:${artifact.id}`}
-        disabled={!online}
-        title={online ? undefined : NEEDS_CONNECTION}
         onClick={() => actions.download(artifact)}
       >
         Download
-      </Button>
+      </OnlineButton>
       <Button
         variant="ghost"
         icon={Link2}

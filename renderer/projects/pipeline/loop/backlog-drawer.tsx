@@ -4,19 +4,9 @@ import { type ComponentProps, type FormEvent, useState } from 'react'
 import { LONGEST } from '../../../../common/limits'
 import type { Result } from '../../../../main/core/result'
 import type { BacklogItem, BacklogKind } from '../../../../main/session/records'
-import { NEEDS_CONNECTION, useAction, useDraft } from '../../../ui/data'
-import {
-  Button,
-  Drawer,
-  Field,
-  InlineAlert,
-  Input,
-  Loading,
-  Pill,
-  SegmentedControl,
-  Textarea,
-} from '../../../ui/kit'
-import { StageActionsGuard } from '../../../ui/session'
+import { useAction, useDraft } from '../../../ui/data'
+import { Drawer, Field, InlineAlert, Input, Loading, Pill, SegmentedControl, Textarea } from '../../../ui/kit'
+import { OnlineButton, StageActionsGuard } from '../../../ui/session'
 import styles from './backlog-drawer.module.css'
 
 interface Word {
@@ -54,21 +44,12 @@ interface BacklogDrawerProps {
   items: readonly BacklogItem[]
   loading: boolean
   error: string | null
-  online: boolean
   onClose: () => void
   /** The backlog is out of date. */
   onChanged: () => void
 }
 
-export function BacklogDrawer({
-  projectId,
-  items,
-  loading,
-  error,
-  online,
-  onClose,
-  onChanged,
-}: BacklogDrawerProps) {
+export function BacklogDrawer({ projectId, items, loading, error, onClose, onChanged }: BacklogDrawerProps) {
   const { open, scheduled } = backlogCounts(items)
   /** Busy with one item, told by its id. */
   const changing = useAction<string>()
@@ -118,7 +99,6 @@ export function BacklogDrawer({
               key={item.id}
               item={item}
               busy={changing.busy === item.id}
-              online={online}
               onStatus={status => setStatus(item.id, status)}
               onDelete={() => remove(item.id)}
             />
@@ -134,7 +114,7 @@ export function BacklogDrawer({
           for the next iteration.
         </p>
       )}
-      <AddForm projectId={projectId} online={online} busy={adding.busy !== null} onAdd={add} />
+      <AddForm projectId={projectId} busy={adding.busy !== null} onAdd={add} />
     </Drawer>
   )
 }
@@ -142,27 +122,17 @@ export function BacklogDrawer({
 interface ItemProps {
   item: BacklogItem
   busy: boolean
-  online: boolean
   onStatus: (status: BacklogItem['status']) => void
   onDelete: () => void
 }
 
-function Item({ item, busy, online, onStatus, onDelete }: ItemProps) {
+function Item({ item, busy, onStatus, onDelete }: ItemProps) {
   const { title, description, status, source, createdIteration } = item
   const active = status === 'open' || status === 'scheduled'
   const action = (label: string, name: string, icon: LucideIcon, act: () => void) => (
-    <Button
-      variant="ghost"
-      size="sm"
-      icon={icon}
-      aria-label={name}
-      loading={busy}
-      disabled={!online}
-      title={online ? undefined : NEEDS_CONNECTION}
-      onClick={act}
-    >
+    <OnlineButton variant="ghost" size="sm" icon={icon} aria-label={name} loading={busy} onClick={act}>
       {label}
-    </Button>
+    </OnlineButton>
   )
   return (
     <li aria-label={title} data-status={status} className={styles.item}>
@@ -197,13 +167,12 @@ type NewItem = Pick<BacklogItem, 'kind' | 'title' | 'description'>
 
 interface AddFormProps {
   projectId: string
-  online: boolean
   busy: boolean
   /** Tells whether it was added. */
   onAdd: (input: NewItem) => Promise<boolean>
 }
 
-function AddForm({ projectId, online, busy, onAdd }: AddFormProps) {
+function AddForm({ projectId, busy, onAdd }: AddFormProps) {
   const [kind, setKind] = useState<BacklogKind>('feature')
   const [title, setTitle] = useDraft(`backlog:${projectId}:title`, '')
   const [description, setDescription] = useDraft(`backlog:${projectId}:description`, '')
@@ -236,16 +205,9 @@ function AddForm({ projectId, online, busy, onAdd }: AddFormProps) {
             onChange={event => setDescription(event.target.value)}
           />
         </Field>
-        <Button
-          type="submit"
-          variant="primary"
-          icon={Plus}
-          loading={busy}
-          disabled={!online || !title.trim()}
-          title={online ? undefined : NEEDS_CONNECTION}
-        >
+        <OnlineButton type="submit" variant="primary" icon={Plus} loading={busy} disabled={!title.trim()}>
           Add to backlog
-        </Button>
+        </OnlineButton>
       </StageActionsGuard>
     </form>
   )

@@ -2,10 +2,10 @@
 import { CircleCheck, CircleSlash, Clock, LoaderCircle, Play } from 'lucide-react'
 import type { Ref } from 'react'
 import type { Iteration, Project } from '../../../../main/session/records'
-import { NEEDS_CONNECTION, useAction } from '../../../ui/data'
+import { useAction } from '../../../ui/data'
 import { counted, formatDate, pad2 } from '../../../ui/format'
-import { Button, cx, Icon, InlineAlert, ProgressBar } from '../../../ui/kit'
-import { StageActionsGuard } from '../../../ui/session'
+import { cx, Icon, InlineAlert, ProgressBar } from '../../../ui/kit'
+import { OnlineButton, StageActionsGuard } from '../../../ui/session'
 import styles from './iterations.module.css'
 import {
   canStartNextIteration,
@@ -116,12 +116,11 @@ const STALE: ReadonlySet<string> = new Set(['iteration_not_shipped', 'conflict']
 interface NextIterationBannerProps {
   project: Project
   openBacklog: number
-  online: boolean
   /** The project and its lists are out of date. */
   onStarted: () => void
 }
 
-export function NextIterationBanner({ project, openBacklog, online, onStarted }: NextIterationBannerProps) {
+export function NextIterationBanner({ project, openBacklog, onStarted }: NextIterationBannerProps) {
   const { busy, error, run } = useAction<'start'>()
   const { title, body } = nextIterationNote(project, openBacklog)
   const next = nextIteration(project)
@@ -141,16 +140,9 @@ export function NextIterationBanner({ project, openBacklog, online, onStarted }:
         title={title}
         actions={
           <StageActionsGuard>
-            <Button
-              variant="primary"
-              icon={Play}
-              loading={busy !== null}
-              disabled={!online}
-              title={online ? undefined : NEEDS_CONNECTION}
-              onClick={start}
-            >
+            <OnlineButton variant="primary" icon={Play} loading={busy !== null} onClick={start}>
               Start iteration {next}
-            </Button>
+            </OnlineButton>
           </StageActionsGuard>
         }
       >

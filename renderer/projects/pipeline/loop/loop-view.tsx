@@ -19,7 +19,6 @@ interface LoopViewProps {
   project: Project & { loop: ProjectLoop }
   data: LoopData
   statuses: ToolStatuses
-  online: boolean
   /** The stage that the user has chosen. */
   selected: number | null
   onSelect: (stageNumber: number) => void
@@ -35,7 +34,6 @@ export function LoopView({
   project,
   data,
   statuses,
-  online,
   selected,
   onSelect,
   onChanged,
@@ -64,7 +62,6 @@ export function LoopView({
           <NextIterationBanner
             project={project}
             openBacklog={openBacklog}
-            online={online}
             onStarted={() => {
               onChanged()
               data.reload()
@@ -96,7 +93,6 @@ export function LoopView({
           items={backlog}
           loading={data.backlog.loading}
           error={data.backlog.error}
-          online={online}
           onClose={() => {
             setBacklogOpen(false)
             nextIteration.current?.focus()

@@ -1,6 +1,6 @@
 /** What the project’s stages have produced so far, in a few lines. */
 import type { Artifact, Project } from '../../../../main/session/records'
-import { type Loaded, useConnectivity } from '../../../ui/data'
+import type { Loaded } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 import { Button, Card, CardTitle } from '../../../ui/kit'
 import { NotLoaded } from '../not-loaded'
@@ -20,7 +20,6 @@ interface ArtifactsCardProps {
 }
 
 export function ArtifactsCard({ project, artifacts, onViewAll }: ArtifactsCardProps) {
-  const { online } = useConnectivity()
   const rows = artifacts.data && railArtifacts(project.stages, artifacts.data)
   return (
     <Card role="group" aria-label="Artifacts" className={styles.card}>
@@ -34,9 +33,7 @@ export function ArtifactsCard({ project, artifacts, onViewAll }: ArtifactsCardPr
         Artifacts
       </CardTitle>
       {!rows ? (
-        <NotLoaded {...artifacts} online={online}>
-          Loading…
-        </NotLoaded>
+        <NotLoaded {...artifacts}>Loading…</NotLoaded>
       ) : rows.length ? (
         <ul>
           {rows.map(({ stage, files, status }) => (

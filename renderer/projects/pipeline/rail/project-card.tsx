@@ -2,9 +2,9 @@
 import { ArrowLeftRight } from 'lucide-react'
 import { PIPELINE_FILE_PATH } from '../../../../common/pipelines'
 import type { Project, TemplatePlan } from '../../../../main/session/records'
-import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
 import { formatDate, shortRepo } from '../../../ui/format'
-import { Button, Card, CardTitle, type KVItem, KVList } from '../../../ui/kit'
+import { Card, CardTitle, type KVItem, KVList } from '../../../ui/kit'
+import { OnlineButton } from '../../../ui/session'
 import { versionStep } from '../../changes'
 import {
   FileLink,
@@ -49,20 +49,11 @@ export function ProjectCard({
   )
 }
 
-export function ChangePipeline({ onClick }: { onClick: () => void }) {
-  const { online } = useConnectivity()
-  return (
-    <Button
-      variant="link"
-      icon={ArrowLeftRight}
-      disabled={!online}
-      title={online ? undefined : NEEDS_CONNECTION}
-      onClick={onClick}
-    >
-      Change pipeline
-    </Button>
-  )
-}
+export const ChangePipeline = ({ onClick }: { onClick: () => void }) => (
+  <OnlineButton variant="link" icon={ArrowLeftRight} onClick={onClick}>
+    Change pipeline
+  </OnlineButton>
+)
 
 function projectFacts(
   project: Project,

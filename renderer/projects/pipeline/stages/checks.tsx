@@ -35,17 +35,11 @@ export function CheckLine({ status, name, summary, durationMs, action }: CheckLi
 
 interface ChecksListProps {
   checks: Loaded<RunCheck[]>
-  online: boolean
   onOpenFindings?: () => void
 }
 
-export function ChecksList({ checks, online, onOpenFindings }: ChecksListProps) {
-  if (!checks.data)
-    return (
-      <NotLoaded {...checks} online={online}>
-        Loading checks…
-      </NotLoaded>
-    )
+export function ChecksList({ checks, onOpenFindings }: ChecksListProps) {
+  if (!checks.data) return <NotLoaded {...checks}>Loading checks…</NotLoaded>
   if (!checks.data.length) return <p className={styles.none}>No checks reported for this run yet.</p>
   return (
     <ul>

@@ -1,7 +1,7 @@
 /** What a run has written, as it writes it. */
 import { RefreshCw } from 'lucide-react'
 import type { RunLogLine } from '../../../../main/session/records'
-import { useApi } from '../../../ui/data'
+import { useApi, useConnectivity } from '../../../ui/data'
 import { counted } from '../../../ui/format'
 import { Button, Terminal, TerminalLine, type TermTone, useStickToEnd } from '../../../ui/kit'
 import { WAITING } from '../not-loaded'
@@ -19,10 +19,10 @@ interface RunLogProps {
   runId: string
   /** Lines are still coming. */
   live: boolean
-  online: boolean
 }
 
-export function RunLog({ runId, live, online }: RunLogProps) {
+export function RunLog({ runId, live }: RunLogProps) {
+  const { online } = useConnectivity()
   const { data, loading, refreshing, error, reload } = useApi(
     'pipeline.getRunLogs',
     () => window.plovin!.pipeline.getRunLogs(runId),

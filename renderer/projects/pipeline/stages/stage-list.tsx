@@ -12,7 +12,6 @@ interface StageListProps {
   project: Project
   artifacts: readonly Artifact[]
   statuses: ToolStatuses
-  online: boolean
   /** The number of the open stage. */
   expanded: number | null
   onExpand: (stageNumber: number | null) => void
@@ -20,15 +19,7 @@ interface StageListProps {
   onChanged: () => void
 }
 
-export function StageList({
-  project,
-  artifacts,
-  statuses,
-  online,
-  expanded,
-  onExpand,
-  onChanged,
-}: StageListProps) {
+export function StageList({ project, artifacts, statuses, expanded, onExpand, onChanged }: StageListProps) {
   const navigate = useNavigate()
   return (
     <div className={styles.list}>
@@ -48,7 +39,6 @@ export function StageList({
               project={project}
               stage={stage}
               refreshKey={[project.lastActivity, stage.status, stage.currentRunId, stage.lastRunAt].join('|')}
-              online={online}
               onChanged={onChanged}
               statuses={statuses}
             />

@@ -8,7 +8,7 @@ import { wayOf } from '../../../../common/way-on'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { Project, Run, RunCheck, Stage } from '../../../../main/session/records'
 import { integrationPath } from '../../../integrations/catalog'
-import { type Loaded, useAction, useApi, useNow } from '../../../ui/data'
+import { type Loaded, useAction, useApi, useConnectivity, useNow } from '../../../ui/data'
 import {
   AUTO_START,
   hasStageScreen,
@@ -36,13 +36,13 @@ interface StagePanelProps {
   stage: Stage
   /** Another one when there may be news of the stage. */
   refreshKey: string
-  online: boolean
   /** The project is out of date. */
   onChanged: () => void
   statuses: ToolStatuses
 }
 
-export function StagePanel({ project, stage, refreshKey, online, onChanged, statuses }: StagePanelProps) {
+export function StagePanel({ project, stage, refreshKey, onChanged, statuses }: StagePanelProps) {
+  const { online } = useConnectivity()
   const loaded = useApi('pipeline.latestRun', () => latestRun(project, stage), [project.id, stage.number], {
     asOf: refreshKey,
     everyMs: run => (run?.status === 'running' ? RUN_POLL_MS : null),
@@ -81,13 +81,12 @@ export function StagePanel({ project, stage, refreshKey, online, onChanged, stat
           <RunChecks
             run={run}
             refreshKey={refreshKey}
-            online={online}
             onOpenFindings={screen ? () => navigate(`${screen}?tab=findings`) : undefined}
           />
         ) : (
           <RunSteps run={run} />
         ))}
-      {run && logOpen && <RunLog runId={run.id} live={runIsActive(run)} online={online} />}
+      {run && logOpen && <RunLog runId={run.id} live={runIsActive(run)} />}
       {refusal && (
         <InlineAlert
           tone="danger"
@@ -188,7 +187,6 @@ function useStartBlock(...stage: Parameters<typeof startBlock>): StartBlock | nu
 interface RunChecksProps {
   run: Run
   refreshKey: string
-  online: boolean
   onOpenFindings?: () => void
 }
 

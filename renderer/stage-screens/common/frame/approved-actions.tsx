@@ -7,12 +7,11 @@ import type { OpenComment } from '../../../../main/pipeline/records'
 import { ask } from '../../../ui/data'
 import { hasStageScreen, pad2, stagePath } from '../../../ui/format'
 import { Button } from '../../../ui/kit'
-import { StageActionsGuard } from '../../../ui/session'
+import { OnlineButton, StageActionsGuard } from '../../../ui/session'
 import { ApprovalQuestion } from '../dialogs/approval-question'
 import { isSettled } from '../dialogs/open-comments'
 import styles from './frame.module.css'
 import { useNeighbours } from './neighbours'
-import { OnlineButton } from './online-button'
 import type { MarkShown, Shown, StageHandle } from './stage-view'
 
 /** `again`: what makes an outdated result anew. */

@@ -1,7 +1,7 @@
 /** For what the services have to take at once: without them it would only fail. */
-import { type Lack, lackText } from '../../../../common/who-can'
-import { NEEDS_CONNECTION, useConnectivity } from '../../../ui/data'
-import { Button, type ButtonProps } from '../../../ui/kit'
+import { type Lack, lackText } from '../../../common/who-can'
+import { NEEDS_CONNECTION, useConnectivity } from '../data'
+import { Button, type ButtonProps } from '../kit'
 
 interface OnlineButtonProps extends ButtonProps {
   /** What is missing here for the work that the button starts. */
