@@ -27,9 +27,8 @@ import {
   SummaryTile,
 } from '../../ui/kit'
 import { Row, Spec, Stack } from '../layout'
-import { Findings } from './findings'
+import { Lists } from './lists'
 import styles from './samples.module.css'
-import { Deployment } from './steps'
 
 const times = (count: number, state: SegmentState) => Array<SegmentState>(count).fill(state)
 
@@ -106,11 +105,8 @@ export function Stage() {
           />
         </Spec>
       </div>
-      <Spec id="list-steps" stretch>
-        <Deployment />
-      </Spec>
-      <Spec id="list-findings" stretch>
-        <Findings />
+      <Spec id="lists" stretch>
+        <Lists />
       </Spec>
       <Row label="Pipeline (design)">
         <Spec id="segmented-progress-design" caption="Stage 7 of 10 · Testing in progress">
