@@ -1,11 +1,18 @@
 /** What the gate of stage 05 waits for. */
-import { ShieldAlert, ShieldCheck } from 'lucide-react'
+import { ShieldCheck } from 'lucide-react'
 import { kindOf } from '../../../common/stage-kinds'
 import type { Stage } from '../../../main/session/records'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { counted, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
-import { approvalNote, approvalPhrase, type GateContext, reviewTitle, unlockedPhrase } from '../common'
+import {
+  approvalNote,
+  approvalPhrase,
+  type GateContext,
+  outdatedGate,
+  reviewTitle,
+  unlockedPhrase,
+} from '../common'
 import { openAssumptions } from './plan'
 
 interface GateContext05 extends Omit<GateContext, 'next'> {
@@ -17,15 +24,7 @@ export function gateOf(
   { stage, phase, plan }: Pick<Stage05View, 'stage' | 'phase' | 'plan'>,
   { next, canApprove, agentName, approver }: GateContext05,
 ): GateCardProps | null {
-  if (phase === 'approved' && stage.stale) {
-    return {
-      tone: 'warning',
-      icon: ShieldAlert,
-      title: 'An earlier artifact changed after approval',
-      description:
-        'Regenerate with feedback to bring the plan up to date. Later stages stay stale until you approve again.',
-    }
-  }
+  if (phase === 'approved' && stage.stale) return outdatedGate('Regenerate with feedback', 'plan')
   const card = (title: string, description: string) => ({ icon: ShieldCheck, title, description })
   const note = phase === 'approved' ? approvalNote(stage, approver) : null
   if (note) {

@@ -2,7 +2,15 @@
 import { CalendarRange, Lock } from 'lucide-react'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
 import { EmptyState } from '../../ui/kit'
-import { AgentProgress, FirstRun, LockedStage, StepFailure, useLacks, useStageAgent } from '../common'
+import {
+  AgentProgress,
+  FirstRun,
+  LockedStage,
+  runEnded,
+  StepFailure,
+  useLacks,
+  useStageAgent,
+} from '../common'
 import { inputNames } from './plan'
 import type { LoadedStage05 } from './use-stage05'
 
@@ -78,13 +86,5 @@ function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }
 
 /** `stacked`: in the place of the plan, with the actions under the text. */
 export function PlanError({ s, stacked }: { s: LoadedStage05; stacked?: boolean }) {
-  const { run, failure } = s.state
-  return <StepFailure s={s} title={failureTitle(run, failure)} stacked={stacked} lead={stacked} />
-}
-
-function failureTitle(run: Stage05View['run'], failure: Stage05View['failure']): string {
-  if (run && failure === 'interrupted') return `Run #${run.number} was interrupted`
-  if (run?.status === 'canceled') return `Run #${run.number} was stopped`
-  if (run?.status === 'failed') return `Run #${run.number} failed`
-  return 'The run stopped'
+  return <StepFailure s={s} title={runEnded(s.state)} stacked={stacked} lead={stacked} />
 }

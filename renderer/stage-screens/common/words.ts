@@ -1,6 +1,7 @@
 /** What the stage screens say of approvals and of failed steps. */
-import { OctagonAlert } from 'lucide-react'
+import { OctagonAlert, ShieldAlert } from 'lucide-react'
 import type { FailureKind } from '../../../common/runs'
+import type { AuthoredView } from '../../../main/core/bridge/stage-view'
 import type { Run, Stage } from '../../../main/session/records'
 import { capitalized, formatDate, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
@@ -20,6 +21,13 @@ export const FAILURE_TITLE: Record<FailureKind | 'interrupted', string> = {
   interrupted: 'Interrupted',
   quota: 'The step failed',
   error: 'The step failed',
+}
+
+/** Over a failure that its run is named with. */
+export function runEnded({ run, failure }: Pick<AuthoredView, 'run' | 'failure'>): string {
+  if (run && failure === 'interrupted') return `Run #${run.number} was interrupted`
+  if (run?.status === 'canceled') return `Run #${run.number} was stopped`
+  return run?.status === 'failed' ? `Run #${run.number} failed` : 'The run stopped'
 }
 
 /** Why a run was cut off, where a title says already that it was. */
@@ -53,6 +61,14 @@ export const failedGate = (number: number, phrase: string, way = 'Try again'): G
   icon: OctagonAlert,
   title: `Stage ${pad2(number)} failed`,
   description: `${way}: a new run picks up from here. ${phrase}`,
+})
+
+/** The gate of an approved result whose sources have changed since. `again` brings it up to date. */
+export const outdatedGate = (again: string, what: string): GateCardProps => ({
+  tone: 'warning',
+  icon: ShieldAlert,
+  title: 'An earlier artifact changed after approval',
+  description: `${again} to bring the ${what} up to date. Later stages stay stale until you approve again.`,
 })
 
 /** Who has approved the stage, and when; null until it is done. */

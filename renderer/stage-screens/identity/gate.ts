@@ -1,5 +1,5 @@
 /** What the gate of stage 03 waits for. */
-import { ShieldAlert, ShieldCheck } from 'lucide-react'
+import { ShieldCheck } from 'lucide-react'
 import type { Stage } from '../../../main/session/records'
 import type { ShownDirection, Stage03View } from '../../../main/stages/design/identity/records'
 import { pad2, uncapitalized } from '../../ui/format'
@@ -9,6 +9,7 @@ import {
   approvalPhrase,
   failedGate,
   type GateContext,
+  outdatedGate,
   reviewTitle,
   unlockedPhrase,
 } from '../common'
@@ -51,14 +52,7 @@ export function gateOf(
       )
     }
     case 'approved': {
-      if (stage.stale) {
-        return {
-          tone: 'warning',
-          icon: ShieldAlert,
-          title: 'An earlier artifact changed after approval',
-          description: `${regenerateLabel({ kit })} to bring the identity up to date. Later stages stay stale until you approve again.`,
-        }
-      }
+      if (stage.stale) return outdatedGate(regenerateLabel({ kit }), 'identity')
       const withLogo = picked
         ? picked.imageBy === 'upload'
           ? ' with your logo'

@@ -1,5 +1,5 @@
 /** What the gate of stage 04 waits for. */
-import { ShieldAlert, ShieldCheck } from 'lucide-react'
+import { ShieldCheck } from 'lucide-react'
 import type { Stage04View } from '../../../main/stages/design/screen-flow/records'
 import { formatDate, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
@@ -9,6 +9,7 @@ import {
   failedGate,
   type GateContext,
   type Neighbours,
+  outdatedGate,
   reviewTitle,
   unlockedPhrase,
 } from '../common'
@@ -20,12 +21,7 @@ type GateContext04 = GateContext & Pick<Neighbours, 'testing'>
 export function gateOf(state: Stage04View, context: GateContext04): GateCardProps | null {
   if (state.phase === 'approved' && state.stage.stale) {
     const again = state.mode === 'import' ? 'Import the design again' : 'Regenerate with feedback'
-    return {
-      tone: 'warning',
-      icon: ShieldAlert,
-      title: 'An earlier artifact changed after approval',
-      description: `${again} to bring the screens up to date. Later stages stay stale until you approve again.`,
-    }
+    return outdatedGate(again, 'screens')
   }
   if (state.phase === 'not_started' && state.stage.status === 'failed')
     return failedGate(state.stage.number, approvalPhrase(context.next, context.canApprove))

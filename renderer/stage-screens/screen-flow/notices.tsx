@@ -1,12 +1,12 @@
 /** Why the last run of stage 04 stopped, or can’t begin, and the ways on. */
 import { Lock, Plug, RotateCcw, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { DesignTool, Stage04View } from '../../../main/stages/design/screen-flow/records'
+import type { DesignTool } from '../../../main/stages/design/screen-flow/records'
 import { useOpenIntegrations } from '../../integrations/catalog'
 import { OS } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ChangePipeline, notApproved, OpenStage, StepFailure } from '../common'
+import { ChangePipeline, notApproved, OpenStage, runEnded, StepFailure } from '../common'
 import { OpenDesign } from './actions'
 import styles from './stage04-screen.module.css'
 import type { LoadedStage04 } from './use-stage04'
@@ -42,7 +42,7 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
   return (
     <StepFailure
       s={s}
-      title={titleOf(state)}
+      title={runEnded(state)}
       stacked={stacked}
       lead={lead && !inDesign}
       actions={inDesign && <OpenDesign s={s} size="sm" variant={lead ? 'primary' : undefined} />}
@@ -50,13 +50,6 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
       {state.failure === 'canceled' && '“Try again” goes on from where it stopped, in a new run.'}
     </StepFailure>
   )
-}
-
-function titleOf({ run, failure }: Stage04View): string {
-  if (run && failure === 'interrupted') return `Run #${run.number} was interrupted`
-  if (run?.status === 'canceled') return `Run #${run.number} was stopped`
-  if (run?.status === 'failed') return `Run #${run.number} failed`
-  return 'The run stopped'
 }
 
 /** Nothing can be drawn, and nothing was begun. */

@@ -2,7 +2,6 @@
 import type { Stage05View } from '../../../../main/stages/build/plan/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { Dialog } from '../../../ui/kit'
-import { Markdown } from '../../../ui/markdown'
 import { CommentableMarkdown } from '../../common'
 import styles from './dialogs.module.css'
 
@@ -15,20 +14,15 @@ interface PreviewDialogProps {
 export function PreviewDialog({ state, changeRequest, onClose }: PreviewDialogProps) {
   const { buildPlan } = state
   const comments = useComments(buildPlan)
-  const source = state.preview ?? ''
   return (
     <Dialog title="Build-plan.md" subtitle={savedWords(state)} size="lg" flush onClose={onClose}>
       <div className={styles.preview}>
-        {buildPlan ? (
-          <CommentableMarkdown
-            artifact={buildPlan}
-            source={source}
-            comments={comments}
-            changeRequest={changeRequest}
-          />
-        ) : (
-          <Markdown source={source} />
-        )}
+        <CommentableMarkdown
+          artifact={buildPlan}
+          source={state.preview ?? ''}
+          comments={comments}
+          changeRequest={changeRequest}
+        />
       </div>
     </Dialog>
   )

@@ -23,11 +23,16 @@ interface Commented {
   changeRequest: ChangeRequest | null
 }
 
-interface CommentableMarkdownProps extends Commented {
+interface CommentableMarkdownProps extends Omit<Commented, 'artifact'> {
+  /** Null: nothing of it is saved yet, so that it can only be read. */
+  artifact: CommentedArtifact | null
   source: string
 }
 
-export function CommentableMarkdown({ source, ...commented }: CommentableMarkdownProps) {
+export const CommentableMarkdown = ({ source, artifact, ...commented }: CommentableMarkdownProps) =>
+  artifact ? <Sections source={source} artifact={artifact} {...commented} /> : <Markdown source={source} />
+
+function Sections({ source, ...commented }: Commented & { source: string }) {
   const { comments } = commented
   const sections = useMemo(() => splitSections(source), [source])
   const { visible, resolvedButton } = useThreads(comments)

@@ -5,7 +5,6 @@ import type { Deliverable, ShownDirection } from '../../../../main/stages/design
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { kb } from '../../../ui/format'
 import { Button, Dialog } from '../../../ui/kit'
-import { Markdown } from '../../../ui/markdown'
 import { CommentableMarkdown } from '../../common'
 import { stageOf, type VariantId } from '../brand/grounds'
 import { directionTitle } from '../output/direction-card'
@@ -31,6 +30,7 @@ interface FileDialogProps {
 export function FileDialog({ file, direction, artifact, changeRequest, onClose }: FileDialogProps) {
   const { fileName, content, bytes } = file
   const variant = VARIANT[fileName]
+  const comments = useComments(variant ? null : artifact)
   const [source, setSource] = useState(false)
   return (
     <Dialog
@@ -61,23 +61,14 @@ export function FileDialog({ file, direction, artifact, changeRequest, onClose }
         </div>
       ) : (
         <div className={styles.document}>
-          {artifact ? (
-            <Commented artifact={artifact} source={content} changeRequest={changeRequest} />
-          ) : (
-            <Markdown source={content} />
-          )}
+          <CommentableMarkdown
+            artifact={artifact}
+            source={content}
+            comments={comments}
+            changeRequest={changeRequest}
+          />
         </div>
       )}
     </Dialog>
   )
 }
-
-interface CommentedProps {
-  artifact: Artifact
-  source: string
-  changeRequest: ChangeRequest
-}
-
-const Commented = (props: CommentedProps) => (
-  <CommentableMarkdown {...props} comments={useComments(props.artifact)} />
-)

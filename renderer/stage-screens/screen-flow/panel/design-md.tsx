@@ -3,7 +3,6 @@ import { useState } from 'react'
 import type { Stage04View } from '../../../../main/stages/design/screen-flow/records'
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { Button } from '../../../ui/kit'
-import { Markdown } from '../../../ui/markdown'
 import { CommentableMarkdown } from '../../common'
 import shared from '../stage04-screen.module.css'
 import styles from './design-md.module.css'
@@ -42,16 +41,12 @@ export function DesignMd({ view: { designMd, artifacts }, changeRequest }: Desig
               <pre className={styles.source}>{frontMatter}</pre>
             </details>
           )}
-          {artifact ? (
-            <CommentableMarkdown
-              artifact={artifact}
-              source={body}
-              comments={comments}
-              changeRequest={changeRequest}
-            />
-          ) : (
-            <Markdown source={body} />
-          )}
+          <CommentableMarkdown
+            artifact={artifact}
+            source={body}
+            comments={comments}
+            changeRequest={changeRequest}
+          />
         </>
       )}
     </div>
