@@ -26,33 +26,26 @@ export function ConnectToolMenu({ rows, leads, onPick }: ConnectToolMenuProps) {
       align="right"
       menu={{ className: styles.menu }}
     >
-      {close => (
-        <>
-          {missing.length === 0 && <p className={styles.none}>Every tool is connected.</p>}
-          {offered.map(({ toolId, name, connectionType }) => (
-            <MenuItem
-              key={toolId}
-              icon={toolIconComponent(toolId)}
-              label={name}
-              aside={<span className={styles.connection}>{CONNECTION_LABEL[connectionType]}</span>}
-              onClick={() => {
-                close()
-                onPick(toolId)
-              }}
-            />
-          ))}
-          {later.length > 0 && <MenuLabel>Coming soon</MenuLabel>}
-          {later.map(({ toolId, name }) => (
-            <MenuItem
-              key={toolId}
-              disabled
-              icon={toolIconComponent(toolId)}
-              label={name}
-              title={`Plovin can’t set it up from ${OS.thisDevice} yet.`}
-            />
-          ))}
-        </>
-      )}
+      {missing.length === 0 && <p className={styles.none}>Every tool is connected.</p>}
+      {offered.map(({ toolId, name, connectionType }) => (
+        <MenuItem
+          key={toolId}
+          icon={toolIconComponent(toolId)}
+          label={name}
+          aside={<span className={styles.connection}>{CONNECTION_LABEL[connectionType]}</span>}
+          onClick={() => onPick(toolId)}
+        />
+      ))}
+      {later.length > 0 && <MenuLabel>Coming soon</MenuLabel>}
+      {later.map(({ toolId, name }) => (
+        <MenuItem
+          key={toolId}
+          disabled
+          icon={toolIconComponent(toolId)}
+          label={name}
+          title={`Plovin can’t set it up from ${OS.thisDevice} yet.`}
+        />
+      ))}
     </MenuButton>
   )
 }

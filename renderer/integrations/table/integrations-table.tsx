@@ -145,28 +145,14 @@ function ToolMenu({ row: { name, setup, status }, testing, onSelect, onTest }: O
   const reason = setup ? 'Connect it first.' : `Plovin can’t set it up from ${OS.thisDevice} yet.`
   return (
     <RowMenu label={`More for ${name}`} className={styles.menu}>
-      {close => (
-        <>
-          <MenuItem
-            icon={PanelRight}
-            label="Details"
-            onClick={() => {
-              close()
-              onSelect()
-            }}
-          />
-          <MenuItem
-            icon={Activity}
-            label={testing ? 'Testing…' : 'Test connection'}
-            disabled={!testable || testing}
-            title={testable ? undefined : reason}
-            onClick={() => {
-              close()
-              onTest()
-            }}
-          />
-        </>
-      )}
+      <MenuItem icon={PanelRight} label="Details" onClick={onSelect} />
+      <MenuItem
+        icon={Activity}
+        label={testing ? 'Testing…' : 'Test connection'}
+        disabled={!testable || testing}
+        title={testable ? undefined : reason}
+        onClick={onTest}
+      />
     </RowMenu>
   )
 }

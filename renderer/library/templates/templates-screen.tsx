@@ -262,27 +262,17 @@ const NewTemplate = ({ primary, disabled, onLinear, onLoop }: NewTemplateProps) 
     label="New template"
     align="right"
   >
-    {close => (
-      <>
-        <MenuItem
-          icon={Workflow}
-          label="Linear pipeline"
-          note="Runs once, premise to production"
-          onClick={() => {
-            close()
-            onLinear()
-          }}
-        />
-        <MenuItem
-          icon={Repeat}
-          label="Loop pipeline"
-          note="Re-enters at Plan after every release"
-          onClick={() => {
-            close()
-            onLoop()
-          }}
-        />
-      </>
-    )}
+    <MenuItem
+      icon={Workflow}
+      label="Linear pipeline"
+      note="Runs once, premise to production"
+      onClick={onLinear}
+    />
+    <MenuItem
+      icon={Repeat}
+      label="Loop pipeline"
+      note="Re-enters at Plan after every release"
+      onClick={onLoop}
+    />
   </MenuButton>
 )

@@ -17,33 +17,23 @@ export function AddProvider({ status, repos, onSsh }: AddProviderProps) {
   const ssh = Boolean(status?.ssh.configured)
   return (
     <MenuButton variant="primary" icon={Plus} label="Add provider" align="right">
-      {close => {
-        const choose = (act: () => unknown) => () => {
-          close()
-          act()
-        }
-        return (
-          <>
-            <MenuItem
-              icon={GitHubIcon}
-              label="GitHub"
-              aside={github && 'Connected'}
-              disabled={!status || github || repos.busy !== null}
-              onClick={choose(repos.connectGithub)}
-            />
-            <MenuItem
-              icon={SquareTerminal}
-              label="Custom (SSH)"
-              aside={ssh && 'Set up'}
-              disabled={!status || ssh}
-              onClick={choose(onSsh)}
-            />
-            {SOON.map(({ name, icon }) => (
-              <MenuItem key={name} icon={icon} label={name} aside="Coming soon" disabled />
-            ))}
-          </>
-        )
-      }}
+      <MenuItem
+        icon={GitHubIcon}
+        label="GitHub"
+        aside={github && 'Connected'}
+        disabled={!status || github || repos.busy !== null}
+        onClick={repos.connectGithub}
+      />
+      <MenuItem
+        icon={SquareTerminal}
+        label="Custom (SSH)"
+        aside={ssh && 'Set up'}
+        disabled={!status || ssh}
+        onClick={onSsh}
+      />
+      {SOON.map(({ name, icon }) => (
+        <MenuItem key={name} icon={icon} label={name} aside="Coming soon" disabled />
+      ))}
     </MenuButton>
   )
 }

@@ -119,20 +119,15 @@ const RoleMenu = ({ member, busy, onRole }: { member: WorkspaceMember } & Action
     loading={busy === `role:${member.id}`}
     label={ROLE_LABEL[member.role]}
   >
-    {close =>
-      ROLES.map(role => (
-        <MenuItem
-          key={role}
-          label={ROLE_LABEL[role]}
-          aside={role === member.role && <Check size={14} aria-label="Current" />}
-          disabled={role === member.role}
-          onClick={() => {
-            close()
-            onRole(member, role)
-          }}
-        />
-      ))
-    }
+    {ROLES.map(role => (
+      <MenuItem
+        key={role}
+        label={ROLE_LABEL[role]}
+        aside={role === member.role && <Check size={14} aria-label="Current" />}
+        disabled={role === member.role}
+        onClick={() => onRole(member, role)}
+      />
+    ))}
   </MenuButton>
 )
 
@@ -165,17 +160,7 @@ function MemberActions({ member, busy, onResend, onCopy, onRemove }: { member: W
   }
   return (
     <RowMenu label={`Actions for ${member.email}`}>
-      {close => (
-        <MenuItem
-          danger
-          icon={Trash2}
-          label="Remove from workspace"
-          onClick={() => {
-            close()
-            onRemove(member)
-          }}
-        />
-      )}
+      <MenuItem danger icon={Trash2} label="Remove from workspace" onClick={() => onRemove(member)} />
     </RowMenu>
   )
 }

@@ -59,29 +59,16 @@ export function ThreadHeader(props: ThreadHeaderProps) {
         </Button>
       )}
       <RowMenu label="More">
-        {close => {
-          const then = (act: () => void) => () => {
-            close()
-            act()
-          }
-          return (
-            <>
-              <MenuItem icon={Users} label="Show on Team" onClick={then(props.onShowTeam)} />
-              {kind === 'direct' && member && (
-                <MenuItem
-                  icon={Copy}
-                  label="Copy e-mail address"
-                  note={member.email}
-                  onClick={then(
-                    () =>
-                      void copy(member.email).then(copied => props.onCopied(copied ? member.email : null)),
-                  )}
-                />
-              )}
-              <MenuItem icon={RotateCw} label="Refresh" onClick={then(props.onRefresh)} />
-            </>
-          )
-        }}
+        <MenuItem icon={Users} label="Show on Team" onClick={props.onShowTeam} />
+        {kind === 'direct' && member && (
+          <MenuItem
+            icon={Copy}
+            label="Copy e-mail address"
+            note={member.email}
+            onClick={async () => props.onCopied((await copy(member.email)) ? member.email : null)}
+          />
+        )}
+        <MenuItem icon={RotateCw} label="Refresh" onClick={props.onRefresh} />
       </RowMenu>
     </header>
   )

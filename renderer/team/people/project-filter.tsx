@@ -20,28 +20,18 @@ export const ProjectFilter = ({ projects, chosen, onChoose }: ProjectFilterProps
     align="right"
     menu={{ className: styles.filter }}
   >
-    {close => {
-      const choose = (id: string | null) => () => {
-        onChoose(id)
-        close()
-      }
-      return (
-        <>
-          <MenuLabel>Show</MenuLabel>
-          <MenuItem label="All projects" aside={!chosen && <Chosen />} onClick={choose(null)} />
-          {projects && projects.length > 0 && <MenuSeparator />}
-          {projects?.map(({ id, name, repository }) => (
-            <MenuItem
-              key={id}
-              label={name}
-              note={repository}
-              aside={id === chosen?.id && <Chosen />}
-              onClick={choose(id)}
-            />
-          ))}
-        </>
-      )
-    }}
+    <MenuLabel>Show</MenuLabel>
+    <MenuItem label="All projects" aside={!chosen && <Chosen />} onClick={() => onChoose(null)} />
+    {projects && projects.length > 0 && <MenuSeparator />}
+    {projects?.map(({ id, name, repository }) => (
+      <MenuItem
+        key={id}
+        label={name}
+        note={repository}
+        aside={id === chosen?.id && <Chosen />}
+        onClick={() => onChoose(id)}
+      />
+    ))}
   </MenuButton>
 )
 

@@ -29,6 +29,18 @@ export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerPr
   const current = options.find(({ agent }) => agent === value)
   const label = current ? agentName(current.agent, current.name) : ALL
 
+  const choice = (text: string, option: Agents[number] | null) => (
+    <MenuItem
+      key={option?.agent ?? ''}
+      label={text}
+      aria-current={option === (current ?? null) || undefined}
+      aside={option === (current ?? null) && <Icon icon={Check} />}
+      onClick={() => {
+        setChosen(option)
+        onChange(option?.agent ?? null)
+      }}
+    />
+  )
   return (
     <MenuButton
       icon={Bot}
@@ -39,28 +51,9 @@ export function AgentPicker({ value, agents, onChange, disabled }: AgentPickerPr
       align="right"
       menu={{ 'aria-label': 'Agent' }}
     >
-      {close => {
-        const choice = (text: string, option: Agents[number] | null) => (
-          <MenuItem
-            key={option?.agent ?? ''}
-            label={text}
-            aria-current={option === (current ?? null) || undefined}
-            aside={option === (current ?? null) && <Icon icon={Check} />}
-            onClick={() => {
-              close()
-              setChosen(option)
-              onChange(option?.agent ?? null)
-            }}
-          />
-        )
-        return (
-          <>
-            {choice(ALL, null)}
-            {options.map(option => choice(agentName(option.agent, option.name), option))}
-            {agents?.length === 0 && <p className={styles.note}>No agent ran in this period.</p>}
-          </>
-        )
-      }}
+      {choice(ALL, null)}
+      {options.map(option => choice(agentName(option.agent, option.name), option))}
+      {agents?.length === 0 && <p className={styles.note}>No agent ran in this period.</p>}
     </MenuButton>
   )
 }

@@ -106,14 +106,7 @@ export function StageTable({ draft, editable, toolStatus, others, onChange }: St
           lead={
             <>
               <MenuButton size="sm" icon={Plus} label="Add stage">
-                {close => (
-                  <KindItems
-                    onPick={kind => {
-                      close()
-                      add(newStage(kind))
-                    }}
-                  />
-                )}
+                <KindItems onPick={kind => add(newStage(kind))} />
               </MenuButton>
               <CopyStage
                 others={others}
@@ -143,24 +136,19 @@ function CopyStage({ others, onPick }: CopyStageProps) {
       title={filled.length ? undefined : 'No other template has stages yet'}
       label="Copy a stage from another pipeline"
     >
-      {close =>
-        filled.map(({ id, name, stages }) => (
-          <div key={id}>
-            <MenuLabel>{name}</MenuLabel>
-            {stages.map(stage => (
-              <MenuItem
-                key={stage.id}
-                label={stageLabel(stages, stage.id)}
-                note={stage.artifactName}
-                onClick={() => {
-                  close()
-                  onPick(stage)
-                }}
-              />
-            ))}
-          </div>
-        ))
-      }
+      {filled.map(({ id, name, stages }) => (
+        <div key={id}>
+          <MenuLabel>{name}</MenuLabel>
+          {stages.map(stage => (
+            <MenuItem
+              key={stage.id}
+              label={stageLabel(stages, stage.id)}
+              note={stage.artifactName}
+              onClick={() => onPick(stage)}
+            />
+          ))}
+        </div>
+      ))}
     </MenuButton>
   )
 }

@@ -87,14 +87,7 @@ function Stages({
         <h4 className={styles.heading}>Stages in this phase</h4>
         {editable && (
           <MenuButton variant="ghost" size="sm" icon={Plus} label="Add stage here" align="right">
-            {close => (
-              <KindItems
-                onPick={kind => {
-                  close()
-                  onAddStage(kind)
-                }}
-              />
-            )}
+            <KindItems onPick={onAddStage} />
           </MenuButton>
         )}
       </header>

@@ -231,26 +231,19 @@ const PhaseMenu = ({ icon, label, heading, phases, draft, none, why, onPick }: P
     label={label}
     align="right"
   >
-    {close => (
-      <>
-        <MenuLabel>{heading}</MenuLabel>
-        {phases.map(phase => {
-          const reason = why?.(phase) ?? undefined
-          return (
-            <MenuItem
-              key={phase.id}
-              label={phaseName(phase)}
-              note={phaseSpan(phase, draft.stages)}
-              disabled={reason !== undefined}
-              title={reason}
-              onClick={() => {
-                close()
-                onPick(phase)
-              }}
-            />
-          )
-        })}
-      </>
-    )}
+    <MenuLabel>{heading}</MenuLabel>
+    {phases.map(phase => {
+      const reason = why?.(phase) ?? undefined
+      return (
+        <MenuItem
+          key={phase.id}
+          label={phaseName(phase)}
+          note={phaseSpan(phase, draft.stages)}
+          disabled={reason !== undefined}
+          title={reason}
+          onClick={() => onPick(phase)}
+        />
+      )
+    })}
   </MenuButton>
 )

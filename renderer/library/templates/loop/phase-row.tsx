@@ -174,50 +174,39 @@ function AfterPhase({ phase, stages }: Pick<PhaseRowProps, 'phase' | 'stages'>) 
 
 function PhaseActions({ phase, stages, isFirst, isLast, events, label }: PhaseRowProps & { label: string }) {
   const others = stages.filter(({ id }) => !phase.stageIds.includes(id))
+  const does = (change: (draft: TemplateDraft) => TemplateDraft) => ({ onClick: () => events.edit(change) })
   return (
     <RowMenu label={`More for ${label}`}>
-      {close => {
-        const does = (change: (draft: TemplateDraft) => TemplateDraft) => ({
-          onClick() {
-            close()
-            events.edit(change)
-          },
-        })
-        return (
-          <>
-            {others.length > 0 && <MenuLabel>Move a stage here</MenuLabel>}
-            {others.map(({ id }) => (
-              <MenuItem
-                key={id}
-                label={stageLabel(stages, id)}
-                {...does(draft => moveStageToPhase(draft, id, phase.id))}
-              />
-            ))}
-            {others.length > 0 && <MenuSeparator />}
-            <MenuItem icon={Copy} label="Copy phase" {...does(draft => copyPhase(draft, phase.id))} />
-            <MenuItem
-              icon={ArrowUp}
-              label="Move up"
-              disabled={isFirst}
-              {...does(draft => movePhase(draft, phase.id, -1))}
-            />
-            <MenuItem
-              icon={ArrowDown}
-              label="Move down"
-              disabled={isLast}
-              {...does(draft => movePhase(draft, phase.id, 1))}
-            />
-            <MenuSeparator />
-            <MenuItem
-              danger
-              icon={Trash2}
-              label="Remove phase"
-              disabled={isFirst && isLast}
-              {...does(draft => removePhase(draft, phase.id))}
-            />
-          </>
-        )
-      }}
+      {others.length > 0 && <MenuLabel>Move a stage here</MenuLabel>}
+      {others.map(({ id }) => (
+        <MenuItem
+          key={id}
+          label={stageLabel(stages, id)}
+          {...does(draft => moveStageToPhase(draft, id, phase.id))}
+        />
+      ))}
+      {others.length > 0 && <MenuSeparator />}
+      <MenuItem icon={Copy} label="Copy phase" {...does(draft => copyPhase(draft, phase.id))} />
+      <MenuItem
+        icon={ArrowUp}
+        label="Move up"
+        disabled={isFirst}
+        {...does(draft => movePhase(draft, phase.id, -1))}
+      />
+      <MenuItem
+        icon={ArrowDown}
+        label="Move down"
+        disabled={isLast}
+        {...does(draft => movePhase(draft, phase.id, 1))}
+      />
+      <MenuSeparator />
+      <MenuItem
+        danger
+        icon={Trash2}
+        label="Remove phase"
+        disabled={isFirst && isLast}
+        {...does(draft => removePhase(draft, phase.id))}
+      />
     </RowMenu>
   )
 }

@@ -122,33 +122,21 @@ export const TemplateStageRow = memo(function TemplateStageRow({
           />
           {editable && (
             <RowMenu label={`More for ${label}`}>
-              {close => {
-                const item = (run: () => void) => ({
-                  onClick() {
-                    close()
-                    run()
-                  },
-                })
-                return (
-                  <>
-                    <MenuItem icon={Copy} label="Duplicate stage" {...item(() => onDuplicate(id))} />
-                    <MenuItem
-                      icon={ArrowUp}
-                      label="Move up"
-                      disabled={index === 0}
-                      {...item(() => onMove(id, -1))}
-                    />
-                    <MenuItem
-                      icon={ArrowDown}
-                      label="Move down"
-                      disabled={index >= total - 1}
-                      {...item(() => onMove(id, 1))}
-                    />
-                    <MenuSeparator />
-                    <MenuItem danger icon={Trash2} label="Remove stage" {...item(() => onRemove(id))} />
-                  </>
-                )
-              }}
+              <MenuItem icon={Copy} label="Duplicate stage" onClick={() => onDuplicate(id)} />
+              <MenuItem
+                icon={ArrowUp}
+                label="Move up"
+                disabled={index === 0}
+                onClick={() => onMove(id, -1)}
+              />
+              <MenuItem
+                icon={ArrowDown}
+                label="Move down"
+                disabled={index >= total - 1}
+                onClick={() => onMove(id, 1)}
+              />
+              <MenuSeparator />
+              <MenuItem danger icon={Trash2} label="Remove stage" onClick={() => onRemove(id)} />
             </RowMenu>
           )}
         </span>

@@ -191,22 +191,12 @@ function PhaseHead({ phase, begun, editable, onEdit, onAsk }: PhaseHeadProps) {
       </h3>
       {editable && (
         <RowMenu label={`Actions for ${title}`}>
-          {close => {
-            const then = (act: (phase: CuratedPhase) => void) => () => {
-              close()
-              act(phase)
-            }
-            return (
-              <>
-                <MenuItem icon={Pencil} label="Edit phase…" onClick={then(onEdit)} />
-                <MenuItem
-                  icon={MessageSquare}
-                  label={`Ask ${agent.name} to change it`}
-                  onClick={then(onAsk)}
-                />
-              </>
-            )
-          }}
+          <MenuItem icon={Pencil} label="Edit phase…" onClick={() => onEdit(phase)} />
+          <MenuItem
+            icon={MessageSquare}
+            label={`Ask ${agent.name} to change it`}
+            onClick={() => onAsk(phase)}
+          />
         </RowMenu>
       )}
       <p className={styles.facts}>

@@ -175,28 +175,18 @@ function Actions({
 }: Pick<RowProps, 'row' | 'onToggle' | 'onOpen' | 'onRemove'>) {
   return (
     <RowMenu label={`Actions for ${row.name}`}>
-      {close => {
-        const then = (act: () => void) => () => {
-          close()
-          act()
-        }
-        return (
-          <>
-            <MenuItem icon={Pencil} label="Edit…" onClick={then(onOpen)} />
-            <MenuItem
-              icon={row.included ? Archive : ArchiveRestore}
-              label={row.included ? 'Move to backlog' : 'Include in scope'}
-              onClick={then(onToggle)}
-            />
-            {row.added && (
-              <>
-                <MenuSeparator />
-                <MenuItem danger icon={Trash2} label="Remove feature" onClick={then(onRemove)} />
-              </>
-            )}
-          </>
-        )
-      }}
+      <MenuItem icon={Pencil} label="Edit…" onClick={onOpen} />
+      <MenuItem
+        icon={row.included ? Archive : ArchiveRestore}
+        label={row.included ? 'Move to backlog' : 'Include in scope'}
+        onClick={onToggle}
+      />
+      {row.added && (
+        <>
+          <MenuSeparator />
+          <MenuItem danger icon={Trash2} label="Remove feature" onClick={onRemove} />
+        </>
+      )}
     </RowMenu>
   )
 }

@@ -1,6 +1,6 @@
 /** Menus and pop-overs, and what stands in a menu. */
 import { Ellipsis } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
+import { type ComponentProps, createContext, type ReactNode, useContext } from 'react'
 import { Button, type ButtonProps } from '../controls'
 import { cx } from '../cx'
 import { Icon, type KitIcon } from '../icon'
@@ -14,16 +14,18 @@ export const Popover = (props: RoleGiven) => <Floating {...props} role="dialog" 
 
 type MenuGiven = Omit<RoleGiven, 'trigger' | 'align' | 'children'>
 
-export interface MenuButtonProps
-  extends Omit<ButtonProps, 'children' | 'onClick'>,
-    Pick<RoleGiven, 'align' | 'children'> {
+export interface MenuButtonProps extends Omit<ButtonProps, 'children' | 'onClick'>, Pick<RoleGiven, 'align'> {
   /** What stands on the button. */
   label?: ReactNode
   /** For the menu itself. */
   menu?: MenuGiven
+  children: ReactNode
 }
 
-/** A button that opens a menu. */
+/** Closes the menu that an entry stands in. */
+const Closing = createContext<(() => void) | null>(null)
+
+/** A button that opens a menu, which closes as soon as something in it is chosen. */
 export const MenuButton = ({ label, align, menu, children, ...button }: MenuButtonProps) => (
   <Menu
     {...menu}
@@ -34,16 +36,12 @@ export const MenuButton = ({ label, align, menu, children, ...button }: MenuButt
       </Button>
     )}
   >
-    {children}
+    {close => <Closing value={close}>{children}</Closing>}
   </Menu>
 )
 
 /** What can be done with a row, behind the three dots at its end. */
-export const RowMenu = ({
-  label,
-  children,
-  ...menu
-}: MenuGiven & Pick<RoleGiven, 'children'> & { label: string }) => (
+export const RowMenu = ({ label, children, ...menu }: MenuGiven & { label: string; children: ReactNode }) => (
   <MenuButton variant="ghost" size="sm" icon={Ellipsis} aria-label={label} align="right" menu={menu}>
     {children}
   </MenuButton>
@@ -58,11 +56,16 @@ export interface MenuItemProps extends ComponentProps<'button'> {
   danger?: boolean
 }
 
-/** An entry of a menu. It doesn't close the menu: its handler does. */
-export function MenuItem({ icon, label, note, aside, danger, className, ...button }: MenuItemProps) {
+/** An entry of a menu. Where that isn't a `MenuButton`'s, the entry's handler closes it. */
+export function MenuItem({ icon, label, note, aside, danger, className, onClick, ...button }: MenuItemProps) {
+  const close = useContext(Closing)
   return (
     <button
       {...button}
+      onClick={event => {
+        close?.()
+        onClick?.(event)
+      }}
       type="button"
       role="menuitem"
       className={cx(styles.item, danger && styles.danger, className)}
