@@ -1,15 +1,12 @@
 /** Stage 08 as its screen sees it, and everything that can be asked of it. */
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { Failure, Result } from '../../../main/core/result'
-import type { DeployStepKey, StepLine } from '../../../main/deploy/records'
+import type { Result } from '../../../main/core/result'
+import type { DeployStepKey } from '../../../main/deploy/records'
 import type { SetupInput } from '../../../main/stages/common/deploying/setup/records'
 import type { SetupChanges, Stage08View } from '../../../main/stages/test-deploy/records'
 import { notifyIntegrationsChanged } from '../../integrations/catalog'
 import { ask } from '../../ui/data'
 import { type Shown, type StageHandle, useStageView } from '../common'
-
-/** For a form that says itself why it was refused: the refusal, or null. */
-type Submit = Promise<Failure | null>
 
 /** How something ended that leaves no other trace on the screen. */
 interface Notice {
@@ -17,53 +14,13 @@ interface Notice {
   text: string
 }
 
-interface Stage08Handle extends StageHandle<Stage08View> {
-  notice: Notice | null
-  clearNotice: () => void
-  /** What is left out keeps its value. */
-  saveSetup: (setup: SetupInput) => Submit
-  /** A new deployment of the tested code. */
-  start: () => Promise<boolean>
-  /** A merged phase, before the product is tested. */
-  deployPhase: (phase: number) => Promise<boolean>
-  /** Goes on with what was cut off. */
-  resume: () => Promise<boolean>
-  /** Goes on with what has failed. */
-  retry: () => Promise<boolean>
-  /** Whichever of these fits what a computer has left that was taken over. */
-  goOn: () => Promise<unknown>
-  cancel: () => Promise<boolean>
-  /** To the version of this deployment, which is the one that was offered. */
-  rollback: (deploymentId: string) => Submit
-  /** What the mark stands for. */
-  approve: (note: string | null, mark: string) => Submit
-  /** All of a step’s log; null when it can’t be had. */
-  stepLog: (step: DeployStepKey) => Promise<Result<StepLine[]>>
-  /** Saves the logs where the user says. */
-  downloadLogs: () => Promise<void>
-  /** The tool whose connection is being tested. */
-  testing: string | null
-  testTool: (toolId: string) => Promise<void>
-  /** An agent looks for the reason of the failure. It changes nothing. */
-  diagnose: () => Promise<boolean>
-  stopDiagnosis: () => Promise<boolean>
-  /** Takes over what an agent has suggested for the setup. */
-  applySetupFix: (changes: SetupChanges) => Promise<boolean>
-  agentSend: (text: string) => Submit
-  agentStop: () => Promise<boolean>
-  agentSetVariables: (values: Record<string, string>) => Submit
-  /** Deploys what the conversation has changed. */
-  agentDeploy: () => Promise<boolean>
-  setAutoFix: (enabled: boolean) => Promise<boolean>
-  stopAutoFix: () => Promise<boolean>
-}
+export type LoadedStage08 = Shown<ReturnType<typeof useStage08>>
 
-export type LoadedStage08 = Shown<Stage08Handle>
-
-export function useStage08(projectId: string): Stage08Handle {
+export function useStage08(projectId: string) {
   const bridge = () => window.plovin!.stage08
   const { act, submit, tell, ...handle } = useStageView('deploy_test', bridge, projectId, { fresh: true })
   const [notice, setNotice] = useState<Notice | null>(null)
+  /** The tool whose connection is being tested. */
   const [testing, setTesting] = useState<string | null>(null)
   useToolNews(handle)
 
@@ -73,21 +30,29 @@ export function useStage08(projectId: string): Stage08Handle {
     setNotice(null)
     return act(request)
   }
+  /** For a form that says itself why it was refused: the refusal, or null. */
   const send = (request: Request, failure?: string) => {
     setNotice(null)
     return submit(failure ? () => ask(request, failure) : request)
   }
 
+  /** Goes on with what was cut off. */
   const resume = () => begin(() => bridge().resume(projectId))
+  /** Goes on with what has failed. */
   const retry = () => begin(() => bridge().retry(projectId))
+  /** A new deployment of the tested code. */
   const start = () => begin(() => bridge().start(projectId))
 
   return {
     ...handle,
     ...{ notice, testing, start, resume, retry },
     clearNotice: () => setNotice(null),
-    saveSetup: setup => send(() => bridge().saveSetup(projectId, setup), 'Couldn’t save the environment.'),
-    deployPhase: phase => begin(() => bridge().deployPhase(projectId, phase)),
+    /** What is left out keeps its value. */
+    saveSetup: (setup: SetupInput) =>
+      send(() => bridge().saveSetup(projectId, setup), 'Couldn’t save the environment.'),
+    /** A merged phase, before the product is tested. */
+    deployPhase: (phase: number) => begin(() => bridge().deployPhase(projectId, phase)),
+    /** Whichever of these fits what a computer has left that was taken over. */
     async goOn() {
       const phase = (await handle.reload())?.phase
       if (phase === 'interrupted') await resume()
@@ -95,17 +60,22 @@ export function useStage08(projectId: string): Stage08Handle {
       else if (phase === 'waiting') await start()
     },
     cancel: () => begin(() => bridge().cancel(projectId)),
-    rollback: deploymentId => send(() => bridge().rollback(projectId, deploymentId), 'Couldn’t roll back.'),
-    approve: (note, mark) =>
+    /** To the version of this deployment, which is the one that was offered. */
+    rollback: (deploymentId: string) =>
+      send(() => bridge().rollback(projectId, deploymentId), 'Couldn’t roll back.'),
+    /** What the mark stands for. */
+    approve: (note: string | null, mark: string) =>
       send(() => bridge().approve(projectId, note, mark), 'Couldn’t approve the stage.'),
-    stepLog: step => bridge().stepLog(projectId, step),
+    /** All of a step’s log; null when it can’t be had. */
+    stepLog: (step: DeployStepKey) => bridge().stepLog(projectId, step),
+    /** Saves the logs where the user says. */
     async downloadLogs() {
       setNotice(null)
       const answer = await ask(() => bridge().downloadLogs(projectId), 'Couldn’t save the logs.')
       if (!answer.ok) tell(answer.error)
       else if (answer.data) setNotice({ ok: true, text: `Logs saved to ${answer.data}` })
     },
-    async testTool(toolId) {
+    async testTool(toolId: string) {
       setTesting(toolId)
       setNotice(null)
       handle.clearError()
@@ -120,19 +90,23 @@ export function useStage08(projectId: string): Stage08Handle {
       const { ok, message } = answer.data
       setNotice({ ok, text: ok ? `Connection OK · ${message}` : message })
     },
+    /** An agent looks for the reason of the failure. It changes nothing. */
     diagnose: () => begin(() => bridge().diagnose(projectId)),
     stopDiagnosis: () => begin(() => bridge().stopDiagnosis(projectId)),
-    async applySetupFix(changes) {
+    /** Takes over what an agent has suggested for the setup. */
+    async applySetupFix(changes: SetupChanges) {
       if (!handle.state?.config) return false
       const saved = await begin(() => bridge().saveSetup(projectId, changes))
       if (saved) setNotice({ ok: true, text: 'Setup updated. Retry the deployment to use it.' })
       return saved
     },
-    agentSend: text => send(() => bridge().agentSend(projectId, text)),
+    agentSend: (text: string) => send(() => bridge().agentSend(projectId, text)),
     agentStop: () => begin(() => bridge().agentStop(projectId)),
-    agentSetVariables: values => send(() => bridge().agentSetVariables(projectId, values)),
+    agentSetVariables: (values: Record<string, string>) =>
+      send(() => bridge().agentSetVariables(projectId, values)),
+    /** Deploys what the conversation has changed. */
     agentDeploy: () => begin(() => bridge().agentDeploy(projectId)),
-    setAutoFix: enabled => begin(() => bridge().setAutoFix(projectId, enabled)),
+    setAutoFix: (enabled: boolean) => begin(() => bridge().setAutoFix(projectId, enabled)),
     stopAutoFix: () => begin(() => bridge().stopAutoFix(projectId)),
   }
 }
