@@ -6,7 +6,7 @@ import { ownsStage } from '../../common/stage-kinds'
 import type { Project } from '../../main/session/records'
 import type { AssignmentInput, Teammate } from '../../main/team/records'
 import { stageLabel } from '../team/common'
-import { useAction, useApi } from '../ui/data'
+import { useAction, useApi, useProject } from '../ui/data'
 import { Dialog, Field, FormButtons, InlineAlert, Input, Select } from '../ui/kit'
 import styles from './agentic-team.module.css'
 import { orchestratorOf } from './words'
@@ -33,11 +33,7 @@ export function AssignWorkDialog({ teammates, preselected, onClose, onAssigned }
   const listed = useApi('pipeline.listProjects', () => window.plovin!.pipeline.listProjects()).data
   const projects = listed ?? []
   const projectId = picked.projectId || (projects[0]?.id ?? '')
-  const project = useApi(
-    'pipeline.getProject',
-    projectId && (() => window.plovin!.pipeline.getProject(projectId)),
-    [projectId],
-  ).data
+  const project = useProject(projectId).data
   const teammate = teammates.find(({ id }) => id === teammateId) ?? preselected
   const owned = project?.stages.filter(stage => teammate && ownsStage(teammate.owns, stage)) ?? []
   // What is done already is rarely meant.

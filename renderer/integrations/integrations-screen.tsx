@@ -6,7 +6,7 @@ import { needsAttention } from '../../common/tools'
 import type { ListedIntegration } from '../../main/integrations/records'
 import { stageTools } from '../projects/pipeline/stages/rules'
 import { toolsOf } from '../projects/pipeline/stages/tool-statuses'
-import { useApi } from '../ui/data'
+import { useApi, useProject } from '../ui/data'
 import { pad2 } from '../ui/format'
 import { Page } from '../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, reveal, SegmentedControl } from '../ui/kit'
@@ -171,11 +171,7 @@ function useOwner() {
 function useCallingStages(records: readonly ListedIntegration[]): IntegrationRow[] {
   const rows = orderRows(mergeIntegrations(records))
   const { selected } = useSelectedProject()
-  const { data: project } = useApi(
-    'pipeline.getProject',
-    selected && (() => window.plovin!.pipeline.getProject(selected.id)),
-    [selected?.id],
-  )
+  const { data: project } = useProject(selected?.id)
   if (!project) return rows
   const statuses = toolsOf(records)
   return rows.map(row => {

@@ -3,7 +3,7 @@ import { GitBranch } from 'lucide-react'
 import { useState } from 'react'
 import { isRepository } from '../../common/repositories'
 import type { Project } from '../../main/session/records'
-import { useAction, useApi, useConnectivity } from '../ui/data'
+import { useAction, useConnectivity, useProject } from '../ui/data'
 import { OS } from '../ui/format'
 import { Button, type ButtonProps, Dialog, Field, FormButtons, InlineAlert, Input } from '../ui/kit'
 import { StageActionsGuard } from '../ui/session'
@@ -57,9 +57,7 @@ interface AddressDialogProps {
 
 function AddressDialog({ projectId, save, onMoved, onClose }: AddressDialogProps) {
   const { online } = useConnectivity()
-  const project = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(projectId), [
-    projectId,
-  ])
+  const project = useProject(projectId)
   const { repositoryUrl, repository } = project.data?.facts ?? {}
   const [typed, setTyped] = useState<string | null>(null)
   const address = typed ?? repositoryUrl ?? repository ?? ''

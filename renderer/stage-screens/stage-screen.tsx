@@ -3,7 +3,7 @@ import type { ComponentType } from 'react'
 import { useParams } from 'react-router'
 import { kindOf } from '../../common/stage-kinds'
 import type { StageKind } from '../../main/session/records'
-import { useApi } from '../ui/data'
+import { useProject } from '../ui/data'
 import { hasStageScreen, pad2 } from '../ui/format'
 import { useSelectedProject } from '../ui/session'
 import { Stage05Screen } from './build-plan/stage05-screen'
@@ -49,9 +49,7 @@ export function StageScreen() {
 
 function StageByKind({ projectId }: { projectId: string }) {
   const n = Number(useParams().stageNumber)
-  const detail = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(projectId), [
-    projectId,
-  ])
+  const detail = useProject(projectId)
   const { data, loading } = detail
   const stage = data?.stages.find(({ number }) => number === n) ?? null
   useActiveTime(projectId, stage?.number ?? null)

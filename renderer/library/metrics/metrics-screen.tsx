@@ -3,7 +3,7 @@ import { ChartColumn, Download, FileChartColumn, TriangleAlert } from 'lucide-re
 import { useState } from 'react'
 import { METRICS_PERIODS, USUAL_PERIOD } from '../../../common/metrics'
 import { NoProjectSelected } from '../../projects/pipeline/no-project/no-project-selected'
-import { useApi, useRemembered } from '../../ui/data'
+import { useProject, useRemembered } from '../../ui/data'
 import { Page } from '../../ui/frame/page'
 import { Button, EmptyState, InlineAlert, Loading, PageHeader, SegmentedControl, Toast } from '../../ui/kit'
 import { OnlineButton, type SelectedProject, useSelectedProject } from '../../ui/session'
@@ -42,9 +42,7 @@ function ProjectMetrics({ selected }: { selected: SelectedProject }) {
   const period = METRICS_PERIODS.find(each => each === chosen) ?? USUAL_PERIOD
   const [agent, setAgent] = useState<string | null>(null)
   const [showsAll, setShowsAll] = useState(false)
-  const project = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(projectId), [
-    projectId,
-  ])
+  const project = useProject(projectId)
   const { current, shown, busy, error, reload } = useMetrics(projectId, period, agent)
   const files = useMetricsFiles({ projectId, period, agent, reload })
 

@@ -3,13 +3,13 @@ import { RefreshCw } from 'lucide-react'
 import { useState } from 'react'
 import type { PipelineTemplate } from '../../../main/session/records'
 import { mergeIntegrations } from '../../integrations/catalog'
+import { useMayNotConnect } from '../../integrations/setup/pieces'
 import { toolsOf } from '../../projects/pipeline/stages/tool-statuses'
 import { needsOf } from '../../projects/stage-needs'
 import { Missing } from '../../settings/notices'
 import { ask, useApi } from '../../ui/data'
 import { OS, toolName } from '../../ui/format'
 import { Button, Loading } from '../../ui/kit'
-import { useWorkspace } from '../../ui/session'
 import { ErrorBanner, WizardFooter, WizardStep } from '../frame/parts'
 import { pickTemplate, useWizardTemplates } from '../template/wizard-templates'
 import styles from './integrations.module.css'
@@ -37,7 +37,7 @@ export function StepIntegrations({
   const templates = useWizardTemplates()
   const template = pickTemplate(templates, templateId)
   const workspace = useApi('integrations.list', () => window.plovin!.integrations.list())
-  const { me } = useWorkspace()
+  const mayNotConnect = useMayNotConnect()
   const [opened, setOpened] = useState<string | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [tested, setTested] = useState<{ toolId: string; done: boolean } | null>(null)
@@ -124,12 +124,7 @@ export function StepIntegrations({
             }}
           />
           {tools.length > 0 ? (
-            <ToolsTable
-              tools={tools}
-              connecting={connecting}
-              mayNotConnect={me?.permissions.canManageIntegrations === false ? MAY_NOT_CONNECT : undefined}
-              onAct={act}
-            />
+            <ToolsTable tools={tools} connecting={connecting} mayNotConnect={mayNotConnect} onAct={act} />
           ) : (
             <p className={styles.none}>This template’s stages call no tools.</p>
           )}
@@ -154,8 +149,6 @@ export function StepIntegrations({
     </WizardStep>
   )
 }
-
-const MAY_NOT_CONNECT = 'Admins and product builders connect tools to the workspace.'
 
 const stagesWith = (toolId: string, template: PipelineTemplate | null) =>
   template?.stages.flatMap(({ tools }, index) => (tools.includes(toolId) ? [index + 1] : [])) ?? []

@@ -10,26 +10,17 @@ export const TEMPLATES_KEY = 'templates.list'
 
 export const NOT_LOADED = 'Couldn’t load the templates.'
 
-interface WizardTemplates {
-  /** Those that a project can be made from, the one for most people first. */
-  published: PipelineTemplate[]
-  all: PipelineTemplate[]
-  /** Whether the service stores templates at all. */
-  supported: boolean
-  loading: boolean
-  error: string | null
-  reload: () => void
-}
-
-export function useWizardTemplates(): WizardTemplates {
+export function useWizardTemplates() {
   const { data, loading, error, errorCode, reload } = useApi(
     TEMPLATES_KEY,
     () => window.plovin!.templates.list(),
     [],
     { failure: NOT_LOADED },
   )
+  /** Whether the service stores templates at all. */
   const supported = errorCode !== 'templates_unsupported'
   const all = useMemo(() => (supported ? (data ?? []) : [BUILT_IN_STANDARD]), [supported, data])
+  /** Those that a project can be made from, the one for most people first. */
   const published = useMemo(
     () =>
       all.filter(({ status }) => status === 'published').toSorted((one, other) => rank(other) - rank(one)),
@@ -46,7 +37,7 @@ const rank = (template: PipelineTemplate) =>
 
 /** The one with this id, as long as it can be had; else the workspace's default. */
 export const pickTemplate = (
-  { published }: Pick<WizardTemplates, 'published'>,
+  { published }: { published: readonly PipelineTemplate[] },
   id: string | null,
 ): PipelineTemplate | null =>
   published.find(template => template.id === id) ??

@@ -4,7 +4,7 @@ import type { GitHubApp } from '../../../main/git/github/oauth-app'
 import { ExternalLink } from '../../integrations/setup/pieces'
 import { useAction, useApi } from '../../ui/data'
 import { OS } from '../../ui/format'
-import { Button, Field, Input } from '../../ui/kit'
+import { Button, TextEntry } from '../../ui/kit'
 import styles from './github-app.module.css'
 
 /** Null until it is known. */
@@ -51,17 +51,15 @@ export function GitHubAppForm({ app, onSaved, onCancel }: GitHubAppFormProps) {
         </li>
         <li>Copy its client ID. No secret is needed.</li>
       </ol>
-      <Field label="Client ID" hint={`Kept on ${OS.thisDevice}`} error={error}>
-        <Input
-          mono
-          autoFocus
-          spellCheck={false}
-          autoComplete="off"
-          placeholder="Ov23liAbCdEfGhIjKlMn"
-          value={clientId}
-          onChange={event => setClientId(event.target.value)}
-        />
-      </Field>
+      <TextEntry
+        label="Client ID"
+        hint={`Kept on ${OS.thisDevice}`}
+        error={error}
+        autoFocus
+        placeholder="Ov23liAbCdEfGhIjKlMn"
+        value={clientId}
+        onChange={setClientId}
+      />
       <div className={styles.buttons}>
         <Button type="submit" variant="primary" loading={busy !== null} disabled={!clientId.trim()}>
           Save and connect

@@ -1,22 +1,18 @@
 /** A project and what it has produced, kept up to date. */
 import { useEffect, useEffectEvent, useRef } from 'react'
 import type { StageView } from '../../../main/core/bridge/stage-view'
-import { useApi, useOnReturn } from '../../ui/data'
+import { useArtifacts, useOnReturn, useProject } from '../../ui/data'
 
 const LIVE_POLL_MS = 15_000
 
 export function useLiveProject(id: string) {
   // Also while nothing is at work: a colleague may approve a stage, or begin one.
-  const loaded = useApi('pipeline.getProject', () => window.plovin!.pipeline.getProject(id), [id], {
-    everyMs: LIVE_POLL_MS,
-  })
+  const loaded = useProject(id, { everyMs: LIVE_POLL_MS })
   const project = loaded.data
   useStageNews(id, loaded.reload)
   useOnReturn(loaded.look)
 
-  const artifacts = useApi('pipeline.getArtifacts', () => window.plovin!.pipeline.getArtifacts(id), [id], {
-    asOf: project?.lastActivity,
-  })
+  const artifacts = useArtifacts(id, { asOf: project?.lastActivity })
   return { loaded, artifacts }
 }
 

@@ -3,7 +3,7 @@ import { Plug, Settings2, Unplug } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { GitHubStatus } from '../../../common/connections'
 import { toolIconComponent } from '../../integrations/catalog'
-import { DeviceCode, ExternalLink, WaitingBox } from '../../integrations/setup/pieces'
+import { ExternalLink, GitHubCode } from '../../integrations/setup/pieces'
 import { GitHubAppForm } from '../../projects/import/github-app'
 import { useUntilQuit } from '../../ui/data'
 import { OS } from '../../ui/format'
@@ -90,7 +90,11 @@ export const GithubSignIn = ({ repos }: { repos: Repos }) =>
       <GitHubAppForm app={repos.askedApp} onSaved={repos.githubAppSaved} onCancel={repos.closeGithubApp} />
     </div>
   ) : (
-    <DeviceCodePanel repos={repos} />
+    <GitHubCode
+      url={repos.device?.verificationUri}
+      code={repos.device?.userCode}
+      onCancel={repos.cancelGithub}
+    />
   )
 
 export const DisconnectGithub = ({ status, repos, onClose }: GithubProps & { onClose: () => void }) => (
@@ -112,28 +116,6 @@ export const DisconnectGithub = ({ status, repos, onClose }: GithubProps & { onC
     </p>
   </ConfirmDialog>
 )
-
-function DeviceCodePanel({ repos: { device, cancelGithub } }: { repos: Repos }) {
-  return (
-    <WaitingBox label="Waiting for GitHub…" onCancel={cancelGithub}>
-      {device ? (
-        <>
-          <p>
-            Enter this code at{' '}
-            <ExternalLink href={device.verificationUri}>
-              {device.verificationUri.replace(/^\w+:\/\//, '')}
-            </ExternalLink>{' '}
-            (opened in your browser) and approve <em>Plovin Arbenza</em>. Grant access to the organizations
-            the pipeline should use.
-          </p>
-          <DeviceCode code={device.userCode} />
-        </>
-      ) : (
-        <p>Requesting a code from GitHub…</p>
-      )}
-    </WaitingBox>
-  )
-}
 
 function GithubManage({ status: { login, name, scopes, orgs, manageUrl } }: { status: GitHubStatus }) {
   const pills: ReactNode = scopes.map(scope => (

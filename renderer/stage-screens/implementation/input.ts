@@ -1,6 +1,6 @@
 /** The documents that the stage builds from, in one line of its head. */
 import type { Artifact, Stage } from '../../../main/session/records'
-import { useApi } from '../../ui/data'
+import { useArtifacts } from '../../ui/data'
 
 type Document = Pick<Artifact, 'stageNumber' | 'fileName' | 'currentVersion' | 'approval'>
 
@@ -21,11 +21,6 @@ export function useStageInput(
   upstream: Pick<Stage, 'number'> | null,
   asOf: string,
 ): string | null {
-  const { data } = useApi(
-    'pipeline.getArtifacts',
-    () => window.plovin!.pipeline.getArtifacts(projectId),
-    [projectId],
-    { asOf },
-  )
+  const { data } = useArtifacts(projectId, { asOf })
   return inputLabel(data ?? [], upstream?.number ?? null)
 }

@@ -1,28 +1,14 @@
 /** What the user looks at. Until they pick something, the screen follows the agent. */
 import { useCallback, useState } from 'react'
-import type { ReturnFixRound, ReturnFixTask, Stage06View } from '../../../main/stages/build/phases/records'
+import type { ReturnFixRound, Stage06View } from '../../../main/stages/build/phases/records'
 import { focusFix } from './fixes/focus'
-import { NOTHING_PICKED, type Picked, type Viewed, viewedOf } from './viewed'
+import { NOTHING_PICKED, type Picked, viewedOf } from './viewed'
 import { phaseNumbered } from './words'
 
-export interface Viewing extends Viewed {
-  /** Everything of the phase where the work is has been merged. */
-  homeMerged: boolean
-  /** The round of fixes that a later stage has asked for, until the user looks at a phase. */
-  onRound: boolean
-  /** One of these fixes: it has the screen once everything is merged, until the user looks at a phase. */
-  fixTask: ReturnFixTask | null
-  pickPhase: (phase: number) => void
-  pickTask: (task: string) => void
-  pickFix: (task: string) => void
-  /** While the user writes about the task on show, the screen stays with it. */
-  stayWithTask: (writes: boolean) => void
-  /** To where the work is. */
-  goBack: () => void
-}
+export type Viewing = ReturnType<typeof useViewed>
 
 /** `fixes` as they stand now. */
-export function useViewed(state: Stage06View, fixes: ReturnFixRound | null): Viewing {
+export function useViewed(state: Stage06View, fixes: ReturnFixRound | null) {
   const { working, phase: standing } = state
   const [picked, setPicked] = useState<Picked>(NOTHING_PICKED)
   const [followsFixes, setFollowsFixes] = useState(true)
@@ -50,20 +36,25 @@ export function useViewed(state: Stage06View, fixes: ReturnFixRound | null): Vie
   )
   return {
     ...viewed,
+    /** Everything of the phase where the work is has been merged. */
     homeMerged,
+    /** The round of fixes that a later stage has asked for, until the user looks at a phase. */
     onRound: returned && (onFixes || !fixes?.tasks.length),
+    /** One of these fixes: it has the screen once everything is merged, until the user looks at a phase. */
     fixTask: onFixes && !working && !returned ? focusFix(fixes?.tasks ?? [], pickedFix) : null,
     pickPhase,
     pickTask,
-    pickFix(task) {
+    pickFix(task: string) {
       setPicked(NOTHING_PICKED)
       setFollowsFixes(true)
       setPickedFix(task)
     },
-    stayWithTask(writes) {
+    /** While the user writes about the task on show, the screen stays with it. */
+    stayWithTask(writes: boolean) {
       const task = writes || !viewed.inFocus ? (viewed.task?.vaskId ?? null) : null
       setPicked(last => (last.task === task ? last : { ...last, task }))
     },
+    /** To where the work is. */
     goBack: () => setPicked(NOTHING_PICKED),
   }
 }

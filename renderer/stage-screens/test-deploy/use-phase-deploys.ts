@@ -1,21 +1,11 @@
 /** Which merged phases can be looked at in the test environment, for the screen of the stage that builds them. */
 import { useState } from 'react'
-import type { PhaseDeploy } from '../../../main/stages/test-deploy/records'
 import { ask, NO_ANSWER, useApi } from '../../ui/data'
 
-export interface PhaseDeploys {
-  /** By the phase’s number. */
-  deploys: ReadonlyMap<number, PhaseDeploy>
-  /** Something is being deployed. */
-  busy: boolean
-  /** The phase whose deployment is being asked for. */
-  starting: number | null
-  /** `setup`: it waits for the test environment to be set up, which is no failure. */
-  deploy: (phase: number) => Promise<{ ok: boolean; setup: boolean; error: string | null }>
-}
+export type PhaseDeploys = ReturnType<typeof usePhaseDeploys>
 
 /** Without a test deployment in the pipeline it isn’t `enabled`, and asks for nothing. */
-export function usePhaseDeploys(projectId: string, enabled: boolean): PhaseDeploys {
+export function usePhaseDeploys(projectId: string, enabled: boolean) {
   const { stage08 } = window.plovin!
   const [starting, setStarting] = useState<number | null>(null)
   const { data: view, set } = useApi(
@@ -28,10 +18,14 @@ export function usePhaseDeploys(projectId: string, enabled: boolean): PhaseDeplo
     },
   )
   return {
+    /** By the phase’s number. */
     deploys: new Map(view?.phaseDeploys.map(each => [each.phase, each])),
+    /** Something is being deployed. */
     busy: Boolean(view?.working),
+    /** The phase whose deployment is being asked for. */
     starting,
-    async deploy(phase) {
+    /** `setup`: it waits for the test environment to be set up, which is no failure. */
+    async deploy(phase: number) {
       setStarting(phase)
       const answer = await ask(() => stage08.deployPhase(projectId, phase), NO_ANSWER)
       setStarting(null)

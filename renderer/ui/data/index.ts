@@ -23,6 +23,7 @@ export {
 export { useInbox } from './inbox'
 export { InviteLinkProvider, useInviteLink } from './invite-link'
 export { useKeychain, useKeychainProblem, useNotKept, useUntilQuit } from './keychain'
+export { useArtifacts, useProject } from './project'
 export { ProjectsProvider, useProjects } from './projects'
 export { useRemembered } from './remembered'
 export {

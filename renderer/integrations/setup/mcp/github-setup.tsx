@@ -13,12 +13,11 @@ import {
   ChangeLink,
   ConnectButton,
   connectStep,
-  DeviceCode,
   ExternalLink,
+  GitHubCode,
   Note,
   Step,
   Steps,
-  WaitingBox,
 } from '../pieces'
 import styles from './mcp.module.css'
 
@@ -65,7 +64,7 @@ export function GithubSetup(props: McpSetupProps & { status: ConnectorStatus }) 
         <Step n={2} {...connectStep({ ...props, ready: usable })} />
       </Steps>
       {tool.busy === 'authorize' ? (
-        <Authorizing prompt={session.op === 'sign_in' ? session.prompt : null} onCancel={tool.cancel} />
+        <GitHubCode {...(session.op === 'sign_in' && session.prompt)} onCancel={tool.cancel} />
       ) : !usable ? (
         <SignIn name={name} again={github?.connected === true} tool={tool} app={app} onApp={reload} />
       ) : (
@@ -133,26 +132,3 @@ function SignIn({ name, again, tool, app, onApp }: SignInProps) {
     </>
   )
 }
-
-interface AuthorizingProps {
-  prompt: McpSetupProps['session']['prompt']
-  onCancel: () => void
-}
-
-const Authorizing = ({ prompt, onCancel }: AuthorizingProps) => (
-  <WaitingBox label="Waiting for GitHub…" onCancel={onCancel}>
-    {prompt?.code ? (
-      <>
-        <p>
-          Enter this code at{' '}
-          <ExternalLink href={prompt.url}>{prompt.url.replace(/^https?:\/\//, '')}</ExternalLink> (opened in
-          your browser) and approve <em>Plovin Arbenza</em>. Grant access to the organizations the pipeline
-          should use.
-        </p>
-        <DeviceCode code={prompt.code} />
-      </>
-    ) : (
-      <p>Requesting a code from GitHub…</p>
-    )}
-  </WaitingBox>
-)

@@ -1,8 +1,8 @@
 /** Whether stages copy their documents into the vault, and where to. */
 import { useState } from 'react'
 import type { ExportSettings } from '../../../../common/connections'
-import { Checkbox } from '../../../ui/kit'
-import { BreakableText, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
+import { Checkbox, TextEntry } from '../../../ui/kit'
+import { BreakableText, SetupForm, type SetupFormProps } from '../pieces'
 
 interface ExportFormProps extends Pick<SetupFormProps, 'tool'> {
   saved: ExportSettings

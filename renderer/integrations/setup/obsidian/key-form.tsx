@@ -1,7 +1,8 @@
 /** The key of the plugin that serves the vault. */
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
-import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
+import { TextEntry } from '../../../ui/kit'
+import { Note, SetupForm, type SetupFormProps } from '../pieces'
 import { PLUGIN } from './words'
 
 interface KeyFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
@@ -17,7 +18,7 @@ export function KeyForm({ saved, ...form }: KeyFormProps) {
       <TextEntry
         label="API key"
         type="password"
-        focused
+        autoFocus
         placeholder={saved ? 'Paste the new key' : 'Paste the key from the plugin’s settings'}
         value={typed}
         onChange={setKey}

@@ -4,8 +4,8 @@ import type { OllamaAccess } from '../../../../common/connections'
 import { useKeychain } from '../../../ui/data'
 import { OS } from '../../../ui/format'
 import { KeychainNeeded } from '../../../ui/frame/notices/keychain-needed'
-import { Checkbox } from '../../../ui/kit'
-import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
+import { Checkbox, TextEntry } from '../../../ui/kit'
+import { Note, SetupForm, type SetupFormProps } from '../pieces'
 
 const LOCAL = 'http://127.0.0.1:11434'
 

@@ -1,8 +1,7 @@
 /** How to log in to a machine over ssh: the same for a server and for the host of an environment. */
 import { OS } from '../../../ui/format'
-import { SegmentedControl } from '../../../ui/kit'
+import { SegmentedControl, TextEntry } from '../../../ui/kit'
 import styles from './setup-form.module.css'
-import { TextEntry } from './text-entry'
 
 interface SshLogin {
   host: string
@@ -72,7 +71,7 @@ export function SshLoginFields({ login, onChange, saved, access, focused }: SshL
   return (
     <>
       <div className={styles.login}>
-        <TextEntry {...text('host')} label="Host" focused={focused} placeholder="203.0.113.10" />
+        <TextEntry {...text('host')} label="Host" autoFocus={focused} placeholder="203.0.113.10" />
         <TextEntry
           label="Port"
           inputMode="numeric"

@@ -2,6 +2,8 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button, Loading, reveal } from '../../../ui/kit'
+import { withoutScheme } from './addresses'
+import { ExternalLink } from './text'
 import styles from './waiting.module.css'
 
 interface WaitingBoxProps {
@@ -27,3 +29,27 @@ export function WaitingBox({ label, onCancel, children }: WaitingBoxProps) {
 
 /** One click selects the whole code. */
 export const DeviceCode = ({ code }: { code: string }) => <code className={styles.code}>{code}</code>
+
+interface GitHubCodeProps {
+  url?: string
+  /** Missing until GitHub has given one. */
+  code?: string | null
+  onCancel: () => void
+}
+
+export const GitHubCode = ({ url = '', code, onCancel }: GitHubCodeProps) => (
+  <WaitingBox label="Waiting for GitHub…" onCancel={onCancel}>
+    {code ? (
+      <>
+        <p>
+          Enter this code at <ExternalLink href={url}>{withoutScheme(url)}</ExternalLink> (opened in your
+          browser) and approve <em>Plovin Arbenza</em>. Grant access to the organizations the pipeline should
+          use.
+        </p>
+        <DeviceCode code={code} />
+      </>
+    ) : (
+      <p>Requesting a code from GitHub…</p>
+    )}
+  </WaitingBox>
+)

@@ -2,7 +2,8 @@
 import { useState } from 'react'
 import type { ProxyManager } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
-import { Note, SetupForm, type SetupFormProps, sameAddress, TextEntry } from '../pieces'
+import { TextEntry } from '../../../ui/kit'
+import { Note, SetupForm, type SetupFormProps, sameAddress } from '../pieces'
 
 interface LoginFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   saved: ProxyManager
@@ -25,7 +26,7 @@ export function LoginForm({ saved, focused, ...form }: LoginFormProps) {
     >
       <TextEntry
         label="Address"
-        focused={focused}
+        autoFocus={focused}
         placeholder="https://proxy.example.com"
         value={url}
         onChange={setUrl}

@@ -1,7 +1,8 @@
 /** The token of the workspace’s bot. */
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
-import { Note, SetupForm, type SetupFormProps, TextEntry } from '../pieces'
+import { TextEntry } from '../../../ui/kit'
+import { Note, SetupForm, type SetupFormProps } from '../pieces'
 
 interface TokenFormProps extends Pick<SetupFormProps, 'tool' | 'onClose' | 'onSaved'> {
   /** A token is kept, and checked again when no other is typed. */
@@ -17,7 +18,7 @@ export function TokenForm({ saved, focused, ...form }: TokenFormProps) {
       <TextEntry
         label="Bot User OAuth Token"
         type="password"
-        focused={focused}
+        autoFocus={focused}
         placeholder={saved ? 'Blank keeps the current token' : 'xoxb-…'}
         value={token}
         onChange={setToken}

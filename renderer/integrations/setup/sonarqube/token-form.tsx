@@ -2,16 +2,8 @@
 import { useState } from 'react'
 import type { SonarFacts, SonarPlatform } from '../../../../common/connections'
 import { OS } from '../../../ui/format'
-import { RadioCard } from '../../../ui/kit'
-import {
-  ExternalLink,
-  Note,
-  SetupForm,
-  type SetupFormProps,
-  sameAddress,
-  TextEntry,
-  withoutScheme,
-} from '../pieces'
+import { RadioCard, TextEntry } from '../../../ui/kit'
+import { ExternalLink, Note, SetupForm, type SetupFormProps, sameAddress, withoutScheme } from '../pieces'
 import styles from './sonarqube.module.css'
 
 const CLOUD_HOST: Partial<Record<SonarPlatform, string>> = {
@@ -108,7 +100,7 @@ export function TokenForm({ saved, rotating, focused, ...form }: TokenFormProps)
           )
         }
         type="password"
-        focused={focused}
+        autoFocus={focused}
         placeholder={keepsToken ? 'Blank keeps the current token' : onServer ? 'squ_…' : 'Paste a user token'}
         value={token}
         onChange={setToken}

@@ -1,7 +1,6 @@
 /** A loop project’s iterations and backlog, loaded again whenever anything happens in the project. */
 import type { Result } from '../../../../main/core/result'
-import type { BacklogItem, Iteration } from '../../../../main/session/records'
-import { type Loaded, useApi } from '../../../ui/data'
+import { useApi } from '../../../ui/data'
 
 interface LoopList<T> {
   /** False: the service doesn't run loops. */
@@ -17,15 +16,9 @@ async function loopList<T>(request: Promise<Result<T[]>>): Promise<Result<LoopLi
     : answer
 }
 
-export interface LoopData {
-  /** Null until it is known. */
-  supported: boolean | null
-  iterations: Loaded<LoopList<Iteration>>
-  backlog: Loaded<LoopList<BacklogItem>>
-  reload: () => void
-}
+export type LoopData = ReturnType<typeof useLoopData>
 
-export function useLoopData(projectId: string, enabled: boolean, refreshKey: string | undefined): LoopData {
+export function useLoopData(projectId: string, enabled: boolean, refreshKey: string | undefined) {
   const { pipeline } = window.plovin!
   const iterations = useApi(
     'pipeline.listIterations',
@@ -40,6 +33,7 @@ export function useLoopData(projectId: string, enabled: boolean, refreshKey: str
     { asOf: refreshKey },
   )
   return {
+    /** Null until it is known. */
     supported: iterations.data?.supported ?? null,
     iterations,
     backlog,

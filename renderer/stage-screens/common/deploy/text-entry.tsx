@@ -1,27 +1,7 @@
 /** Fields that the setup of more than one environment has. */
 import { type ReactNode, useId } from 'react'
-import { Field, Input, type InputProps, Switch } from '../../../ui/kit'
+import { Switch } from '../../../ui/kit'
 import styles from './fields.module.css'
-
-interface TextEntryProps extends Pick<InputProps, 'placeholder' | 'autoFocus'> {
-  label: string
-  note?: ReactNode
-  value: string
-  onChange: (value: string) => void
-}
-
-/** What machines read: addresses, paths, names of files. */
-export const TextEntry = ({ label, note, onChange, ...input }: TextEntryProps) => (
-  <Field label={label} note={note}>
-    <Input
-      mono
-      autoComplete="off"
-      spellCheck={false}
-      {...input}
-      onChange={event => onChange(event.target.value)}
-    />
-  </Field>
-)
 
 interface SwitchRowProps {
   label: string

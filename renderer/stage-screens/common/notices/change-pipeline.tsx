@@ -5,7 +5,7 @@ import { useNavigate } from 'react-router'
 import type { Stage } from '../../../../main/session/records'
 import { TemplateSwitchDialog } from '../../../projects/pipeline/template-switch/template-switch-dialog'
 import { publishWithout } from '../../../projects/pipeline/template-switch/without-stage'
-import { ask, useApi } from '../../../ui/data'
+import { ask, useProject } from '../../../ui/data'
 import { Button, type ButtonProps } from '../../../ui/kit'
 import { StageActionsGuard, useWorkspace } from '../../../ui/session'
 
@@ -16,11 +16,7 @@ interface ChangePipelineProps extends Pick<ButtonProps, 'size'> {
 
 /** The dialog says what changes before anything does. Whoever may make no templates picks one that there is. */
 export function ChangePipeline({ projectId, stage, size = 'sm' }: ChangePipelineProps) {
-  const { data: project } = useApi(
-    'pipeline.getProject',
-    () => window.plovin!.pipeline.getProject(projectId),
-    [projectId],
-  )
+  const { data: project } = useProject(projectId)
   const navigate = useNavigate()
   const mayMake = useWorkspace().me?.permissions.canManageTemplates ?? false
   const [making, setMaking] = useState(false)

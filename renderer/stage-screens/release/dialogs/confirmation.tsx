@@ -5,7 +5,7 @@
 import { useState } from 'react'
 import { CONFIRM_WORD } from '../../../../common/deployments'
 import type { Failure } from '../../../../main/core/result'
-import { Field, InlineAlert, Input, reveal } from '../../../ui/kit'
+import { InlineAlert, reveal, TextEntry } from '../../../ui/kit'
 import styles from './dialogs.module.css'
 
 /** What the word is typed for. */
@@ -67,16 +67,12 @@ export const ConfirmField = ({ word, setWord, changed }: FieldState) => (
         {changed} Look at it, then type {CONFIRM_WORD} again.
       </InlineAlert>
     )}
-    <Field label={`Type ${CONFIRM_WORD} to confirm`}>
-      <Input
-        mono
-        autoFocus
-        autoComplete="off"
-        spellCheck={false}
-        className={styles.word}
-        value={word}
-        onChange={event => setWord(event.target.value)}
-      />
-    </Field>
+    <TextEntry
+      label={`Type ${CONFIRM_WORD} to confirm`}
+      autoFocus
+      className={styles.word}
+      value={word}
+      onChange={setWord}
+    />
   </>
 )

@@ -1,6 +1,6 @@
 /** The release notes as the user writes them, or has them drafted once more. */
 import { useState } from 'react'
-import { Button, Field, Input, Textarea } from '../../../ui/kit'
+import { Button, Field, Textarea, TextEntry } from '../../../ui/kit'
 import { ActionDialog } from '../../common'
 import type { ReleaseDialogProps } from './deploy-dialog'
 import styles from './dialogs.module.css'
@@ -35,16 +35,7 @@ export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
       run={() => s.saveNotes(version.trim() || null, body)}
       onClose={onClose}
     >
-      <Field label="Version">
-        <Input
-          mono
-          autoComplete="off"
-          spellCheck={false}
-          placeholder="v1.0.0"
-          value={version}
-          onChange={event => setVersion(event.target.value)}
-        />
-      </Field>
+      <TextEntry label="Version" placeholder="v1.0.0" value={version} onChange={setVersion} />
       <Field label="Notes" hint="Markdown list">
         <Textarea
           rows={8}

@@ -1,8 +1,8 @@
 /** The test environment that a workflow of the repository deploys to. */
 import { useState } from 'react'
 import { OS } from '../../../ui/format'
-import { Field, Select } from '../../../ui/kit'
-import { TextEntry } from '../../common/deploy/text-entry'
+import { Field, Select, TextEntry } from '../../../ui/kit'
+
 import {
   cloudflareFor,
   HostedFields,

@@ -1,8 +1,8 @@
 /** Which services run together, and which of them the address leads to. */
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
-import { Pill, RadioCard } from '../../../ui/kit'
+import { Pill, RadioCard, TextEntry } from '../../../ui/kit'
 import { FieldGroup } from '../../common/deploy/field-group'
-import { TextEntry, Warning } from '../../common/deploy/text-entry'
+import { Warning } from '../../common/deploy/text-entry'
 import { composeFileOf, type DockerForm, pickService, servicesOf } from './docker-form'
 import styles from './setup.module.css'
 

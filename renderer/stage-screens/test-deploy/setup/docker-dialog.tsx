@@ -2,11 +2,11 @@
 import { useState } from 'react'
 import { SETUP_FIELDS, SETUP_TEXTS, type SetupText } from '../../../../common/deploy-setup'
 import { counted, OS, pad2 } from '../../../ui/format'
-import { RadioCard } from '../../../ui/kit'
+import { RadioCard, TextEntry } from '../../../ui/kit'
 import { ExtraHostsField } from '../../common/deploy/extra-hosts-field'
 import { FieldGroup } from '../../common/deploy/field-group'
 import { PortsField } from '../../common/deploy/ports-field'
-import { SwitchRow, TextEntry, Warning } from '../../common/deploy/text-entry'
+import { SwitchRow, Warning } from '../../common/deploy/text-entry'
 import { VariablesField } from '../../common/deploy/variables-field'
 import { ComposeFields } from './compose-fields'
 import {

@@ -2,7 +2,8 @@
 
 import type { SetupInput, SetupView } from '../../../../main/stages/common/deploying/setup/records'
 import type { Stage08View } from '../../../../main/stages/test-deploy/records'
-import { pathsOf, TextEntry } from '../../common/deploy/text-entry'
+import { TextEntry } from '../../../ui/kit'
+import { pathsOf } from '../../common/deploy/text-entry'
 import { EXAMPLE_ADDRESS, type Service } from './setup-frame'
 
 export interface HostedForm {

@@ -3,8 +3,8 @@ import { useState } from 'react'
 import { VERCEL_CNAME } from '../../../../main/core/bridge/test-deploy'
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 import { OS } from '../../../ui/format'
-import { Field, Input, Select } from '../../../ui/kit'
-import { TextEntry } from '../../common/deploy/text-entry'
+import { Field, Input, Select, TextEntry } from '../../../ui/kit'
+
 import { type VariablesEdit, variablesEdit, variablesInput } from '../../common/deploy/variables'
 import { VariablesField } from '../../common/deploy/variables-field'
 import {

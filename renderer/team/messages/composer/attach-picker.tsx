@@ -3,7 +3,7 @@ import { FileText, Layers } from 'lucide-react'
 import { useState } from 'react'
 import { shownStatus } from '../../../../common/whose-turn'
 import type { Artifact, Project, ProjectCard, Stage } from '../../../../main/session/records'
-import { type Loaded, useApi } from '../../../ui/data'
+import { type Loaded, useArtifacts, useProject } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 import { Badge, Icon, Loading, Select } from '../../../ui/kit'
 import { stageLabel } from '../../common'
@@ -20,11 +20,8 @@ export function AttachPicker({ projects, defaultProjectId, onPick }: AttachPicke
   const [projectId, setProjectId] = useState(
     () => (projects.find(({ id }) => id === defaultProjectId) ?? projects[0])?.id,
   )
-  const { getProject, getArtifacts } = window.plovin!.pipeline
-  const project = useApi('pipeline.getProject', projectId && (() => getProject(projectId)), [projectId], {
-    failure: 'Couldn’t load the project.',
-  })
-  const artifacts = useApi('pipeline.getArtifacts', projectId && (() => getArtifacts(projectId)), [projectId])
+  const project = useProject(projectId, { failure: 'Couldn’t load the project.' })
+  const artifacts = useArtifacts(projectId)
   if (!projectId) return <p className={styles.nothing}>There are no projects to share yet.</p>
   return (
     <div className={styles.picker}>

@@ -14,3 +14,4 @@ export {
 export { RadioCard, type RadioCardProps } from './radio-card'
 export { type Segment, SegmentedControl, type SegmentedControlProps } from './segmented-control'
 export { Switch, type SwitchProps } from './switch'
+export { TextEntry } from './text-entry'
