@@ -1,14 +1,7 @@
 /** What can be done with stage 05 as a whole, in the top bar. */
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage05View } from '../../../main/stages/build/plan/records'
-import {
-  ApproveButton,
-  type ApproveButtonProps,
-  ApprovedActions,
-  OnlineButton,
-  unfinished,
-  useLacks,
-} from '../common'
+import { type ApproveButtonProps, DocumentActions, OnlineButton, unfinished, useLacks } from '../common'
 import type { LoadedStage05 } from './use-stage05'
 
 /** Why a plan in review can’t be approved; null: it can. */
@@ -26,15 +19,13 @@ export function approvalHeld({
     : `Put the ${left} features that aren’t in any phase into one first`
 }
 
-interface Actions05Props {
+interface Actions05Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
   s: LoadedStage05
   canRegenerate: boolean
   onGenerate: () => void
   onRegenerate: () => void
   /** What the user has written for the next run. */
   unsent: string
-  approving: boolean
-  onApprove: ApproveButtonProps['onApprove']
 }
 
 export function Actions05({
@@ -43,41 +34,30 @@ export function Actions05({
   onGenerate,
   onRegenerate,
   unsent,
-  approving,
-  onApprove,
+  ...approval
 }: Actions05Props) {
   const { state, busy } = s
   const lacks = useLacks(state.stage)
-  const regenerate = canRegenerate && (
-    <OnlineButton icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
-      Regenerate with feedback
-    </OnlineButton>
-  )
-  switch (state.phase) {
-    case 'locked':
-      return null
-    case 'not_started':
-      return (
+  return (
+    <DocumentActions
+      {...approval}
+      s={s}
+      label="Approve Build-plan.md"
+      busy={busy || !state.plan}
+      held={approvalHeld(state)}
+      unsent={unsent}
+      start={
         <OnlineButton icon={Sparkles} lacks={lacks} disabled={busy} onClick={onGenerate}>
           Plan phases
         </OnlineButton>
-      )
-    case 'review':
-      return (
-        <>
-          {regenerate}
-          <ApproveButton
-            s={s}
-            label="Approve Build-plan.md"
-            busy={busy || !state.plan}
-            approving={approving}
-            held={approvalHeld(state)}
-            unsent={unsent}
-            onApprove={onApprove}
-          />
-        </>
-      )
-    case 'approved':
-      return <ApprovedActions again={regenerate} />
-  }
+      }
+      again={
+        canRegenerate && (
+          <OnlineButton icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
+            Regenerate with feedback
+          </OnlineButton>
+        )
+      }
+    />
+  )
 }

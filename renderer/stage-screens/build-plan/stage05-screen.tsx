@@ -14,7 +14,6 @@ import {
   SentBack,
   StageLoading,
   StagePage,
-  useApprove,
   useAutoStart,
   useFeedbackDraft,
 } from '../common'
@@ -82,7 +81,6 @@ function Loaded({ s }: { s: LoadedStage05 }) {
     } else if (refusal) s.tell(refusal)
     return refusal === null
   }
-  const approval = useApprove(s, mark => approve({}, mark))
 
   const changeRequest: ChangeRequest = {
     projectId,
@@ -108,11 +106,9 @@ function Loaded({ s }: { s: LoadedStage05 }) {
               onGenerate={() => s.generate()}
               onRegenerate={regenerate}
               unsent={feedback}
-              approving={approval.approving}
-              onApprove={
-                openAssumptions(plan).length
-                  ? shown => setOpen({ dialog: 'approve', shown })
-                  : approval.approve
+              approve={mark => approve({}, mark)}
+              onAsk={
+                openAssumptions(plan).length ? shown => setOpen({ dialog: 'approve', shown }) : undefined
               }
             />
           </StageActionsGuard>

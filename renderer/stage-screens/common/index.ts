@@ -30,6 +30,7 @@ export {
   type ApproveButtonProps,
   ApprovedActions,
   ApproveUnavailable,
+  DocumentActions,
 } from './frame/approved-actions'
 export { useAutoStart } from './frame/auto-start'
 export { NOT_SENT, useFeedbackDraft } from './frame/feedback-draft'

@@ -2,15 +2,7 @@
 import { RefreshCw, Sparkles } from 'lucide-react'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
 import { approveBlock } from '../../projects/pipeline/stages/rules'
-import {
-  ApproveButton,
-  ApprovedActions,
-  ApproveUnavailable,
-  OnlineButton,
-  useApprove,
-  useLacks,
-  useNeighbours,
-} from '../common'
+import { ApproveUnavailable, DocumentActions, OnlineButton, useLacks, useNeighbours } from '../common'
 import type { LoadedStage02 } from './use-stage02'
 
 /** Why a list in review can’t be approved; null: it can. */
@@ -49,7 +41,6 @@ export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, unsent }
   const { stage, phase, productName } = s.state
   const { premise } = useNeighbours()
   const lacks = useLacks(stage)
-  const { approve, approving } = useApprove(s, s.approve)
   const label = `Approve ${productName}`
   const unavailable = (
     <ApproveUnavailable
@@ -60,40 +51,30 @@ export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, unsent }
       }
     />
   )
-  const regenerate = canRegenerate && (
-    <OnlineButton icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
-      Regenerate with feedback
-    </OnlineButton>
-  )
-
-  switch (phase) {
-    case 'locked':
-      return unavailable
-    case 'not_started':
-      return (
+  return (
+    <DocumentActions
+      s={s}
+      label={label}
+      busy={busy}
+      held={approvalHeld(s.state)}
+      unsent={unsent}
+      approve={s.approve}
+      locked={unavailable}
+      start={
         <>
           <OnlineButton icon={Sparkles} lacks={lacks} disabled={busy} onClick={onGenerate}>
             Generate features
           </OnlineButton>
           {unavailable}
         </>
-      )
-    case 'review':
-      return (
-        <>
-          {regenerate}
-          <ApproveButton
-            s={s}
-            label={label}
-            busy={busy}
-            approving={approving}
-            held={approvalHeld(s.state)}
-            unsent={unsent}
-            onApprove={approve}
-          />
-        </>
-      )
-    case 'approved':
-      return <ApprovedActions again={regenerate} />
-  }
+      }
+      again={
+        canRegenerate && (
+          <OnlineButton icon={RefreshCw} disabled={busy} onClick={onRegenerate}>
+            Regenerate with feedback
+          </OnlineButton>
+        )
+      }
+    />
+  )
 }

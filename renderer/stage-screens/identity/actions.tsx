@@ -2,7 +2,7 @@
 import { Check, RotateCcw, Sparkles } from 'lucide-react'
 import type { Lack } from '../../../common/who-can'
 import type { IdentityTask, Stage03View } from '../../../main/stages/design/identity/records'
-import { ApproveButton, ApprovedActions, OnlineButton, unfinished, useApprove } from '../common'
+import { DocumentActions, OnlineButton, unfinished } from '../common'
 import { GENERATE_LABEL, regenerateLabel } from './engines'
 import type { LoadedStage03 } from './use-stage03'
 
@@ -43,17 +43,15 @@ export function Actions03({
   unsent,
 }: Actions03Props) {
   const { state, busy } = s
-  const { approve, approving } = useApprove(s, s.approve)
-  const regenerate = canRegenerate && (
-    <OnlineButton icon={RotateCcw} disabled={busy} onClick={onRegenerate}>
-      {regenerateLabel(state)}
-    </OnlineButton>
-  )
-  switch (state.phase) {
-    case 'locked':
-      return null
-    case 'not_started':
-      return (
+  return (
+    <DocumentActions
+      s={s}
+      label="Approve logo + styleguide"
+      busy={busy}
+      held={approvalHeld(state)}
+      unsent={unsent}
+      approve={s.approve}
+      start={
         <OnlineButton
           variant={leads ? 'primary' : 'secondary'}
           icon={startIcon(task)}
@@ -63,23 +61,14 @@ export function Actions03({
         >
           {GENERATE_LABEL[task]}
         </OnlineButton>
-      )
-    case 'review':
-      return (
-        <>
-          {regenerate}
-          <ApproveButton
-            s={s}
-            label="Approve logo + styleguide"
-            busy={busy}
-            approving={approving}
-            held={approvalHeld(state)}
-            unsent={unsent}
-            onApprove={approve}
-          />
-        </>
-      )
-    case 'approved':
-      return <ApprovedActions again={regenerate} />
-  }
+      }
+      again={
+        canRegenerate && (
+          <OnlineButton icon={RotateCcw} disabled={busy} onClick={onRegenerate}>
+            {regenerateLabel(state)}
+          </OnlineButton>
+        )
+      }
+    />
+  )
 }

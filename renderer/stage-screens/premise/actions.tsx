@@ -4,7 +4,7 @@ import { approveBlock } from '../../projects/pipeline/stages/rules'
 import { useDraft } from '../../ui/data'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApproveButton, ApprovedActions, ApproveUnavailable, useApprove } from '../common'
+import { ApproveButton, ApprovedActions, ApproveUnavailable } from '../common'
 import { messageKey } from './conversation/composer'
 import { useHasUnsavedEdit } from './document/open-edit'
 import type { LoadedStage01 } from './use-stage01'
@@ -16,8 +16,6 @@ interface ActionsProps {
 }
 
 export function Actions({ s, onChange }: ActionsProps) {
-  const brainstorm = useApprove(s, s.approveBrainstorm, { stays: true })
-  const spec = useApprove(s, s.approve)
   const { projectId, stage, phase } = s.state
   const unsaved = useHasUnsavedEdit(projectId, phase)
   const [message] = useDraft(messageKey(projectId), '')
@@ -34,10 +32,10 @@ export function Actions({ s, onChange }: ActionsProps) {
             s={s}
             label={`${approve} brainstorm`}
             busy={s.busy}
-            approving={brainstorm.approving}
             held={null}
             unsent={message}
-            onApprove={brainstorm.approve}
+            approve={s.approveBrainstorm}
+            stays
           />
         </StageActionsGuard>
       )
@@ -52,10 +50,9 @@ export function Actions({ s, onChange }: ActionsProps) {
             s={s}
             label={`${approve} SPEC.md`}
             busy={s.held}
-            approving={spec.approving}
             held={failed ? 'The last step failed: try again or request changes first.' : null}
             unsent={message}
-            onApprove={spec.approve}
+            approve={s.approve}
           />
         </StageActionsGuard>
       )

@@ -5,26 +5,16 @@ import { ApproveButton, type ApproveButtonProps, ApprovedActions, OnlineButton, 
 import type { LoadedStage04 } from './use-stage04'
 import { designToolOf, isInFigma } from './words'
 
-interface Actions04Props {
+interface Actions04Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
   s: LoadedStage04
   stale: boolean
   onGenerate: () => void
   onRegenerate: () => void
   /** What the user has written for the next run. */
   unsent: string
-  approving: boolean
-  onApprove: ApproveButtonProps['onApprove']
 }
 
-export function Actions04({
-  s,
-  stale,
-  onGenerate,
-  onRegenerate,
-  unsent,
-  approving,
-  onApprove,
-}: Actions04Props) {
+export function Actions04({ s, stale, onGenerate, onRegenerate, unsent, ...approval }: Actions04Props) {
   const { state, busy } = s
   const { phase, mode, screens, pen } = state
   switch (phase) {
@@ -47,10 +37,9 @@ export function Actions04({
             s={s}
             label={isInFigma(state) ? 'Approve DESIGN.md' : 'Approve design.pen + DESIGN.md'}
             busy={busy || !screens.length}
-            approving={approving}
             held={unfinished(state.run, state.stage)}
             unsent={unsent}
-            onApprove={onApprove}
+            {...approval}
           />
         </>
       )

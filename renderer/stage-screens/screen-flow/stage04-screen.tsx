@@ -14,7 +14,6 @@ import {
   StageLoading,
   StagePage,
   unfinished,
-  useApprove,
   useAutoStart,
 } from '../common'
 import { Actions04, OpenDesign } from './actions'
@@ -85,13 +84,13 @@ function Loaded({ s }: { s: LoadedStage04 }) {
   const generate = () => void start(ALL)
   const generateGaps = () => void start({ kind: 'gaps' })
 
-  const approval = useApprove(s, async mark => {
+  const approve = async (mark: string) => {
     const refusal = await s.approve(false, mark)
     // The design was read again for the approval, and lacks something that nobody has seen yet.
     if (refusal?.code === 'gaps_unacknowledged') setDialog({ approve: null })
     else if (refusal) s.tell(refusal)
     return refusal === null
-  })
+  }
 
   /** Nothing is designed in one that is imported. */
   const changeRequest: ChangeRequest | null =
@@ -123,8 +122,8 @@ function Loaded({ s }: { s: LoadedStage04 }) {
               onGenerate={generate}
               onRegenerate={() => setDialog(mode === 'import' ? 'reimport' : 'regenerate')}
               unsent={feedback}
-              approving={approval.approving}
-              onApprove={gaps.length ? approve => setDialog({ approve }) : approval.approve}
+              approve={approve}
+              onAsk={gaps.length ? shown => setDialog({ approve: shown }) : undefined}
             />
           </StageActionsGuard>
         }

@@ -4,7 +4,7 @@ import { useNavigate } from 'react-router'
 import { pad2 } from '../../ui/format'
 import { Button } from '../../ui/kit'
 import { StageActionsGuard } from '../../ui/session'
-import { ApproveButton, OnlineButton, TestSettingsButton, useApprove, useNeighbours } from '../common'
+import { ApproveButton, OnlineButton, TestSettingsButton, useNeighbours } from '../common'
 import type { LoadedStage09 } from './use-stage09'
 import { canStart09, isNew, wayOn } from './words'
 
@@ -107,16 +107,14 @@ const Rerun = ({ s }: { s: LoadedStage09 }) => (
 
 function Approve({ s }: { s: LoadedStage09 }) {
   const { phase, gateReasons, autoFix } = s.state
-  const { approving, approve } = useApprove(s, s.approve)
   return (
     <StageActionsGuard allow="canApprove">
       <ApproveButton
         s={s}
         label="Approve and go to production"
         busy={s.held || phase !== 'ready' || autoFix.active !== null}
-        approving={approving}
         held={gateReasons.join('\n') || null}
-        onApprove={approve}
+        approve={s.approve}
       />
     </StageActionsGuard>
   )

@@ -10,6 +10,7 @@ import { Button } from '../../../ui/kit'
 import { OnlineButton, StageActionsGuard } from '../../../ui/session'
 import { ApprovalQuestion } from '../dialogs/approval-question'
 import { isSettled } from '../dialogs/open-comments'
+import { useApprove } from './approve'
 import styles from './frame.module.css'
 import { useNeighbours } from './neighbours'
 import type { MarkShown, Shown, StageHandle } from './stage-view'
@@ -45,24 +46,34 @@ export interface ApproveButtonProps {
   /** "Approve SPEC.md" */
   label: string
   busy: boolean
-  approving: boolean
   /** Why it can’t be approved now. */
   held: string | null
   /** What the user has written to the agent and not sent. */
   unsent?: string
-  /** Gets what was on the screen at the click: there may be something newer once a question is answered. */
-  onApprove: (shown: MarkShown) => void
+  /** Sends the mark of what is shown, and tells whether it was taken. */
+  approve: (mark: string) => Promise<boolean>
+  /** The stage goes on after it. */
+  stays?: boolean
+  /**
+   * Asks about something first, and approves by itself. It gets what was on the screen at the click: there may be
+   * something newer once a question is answered.
+   */
+  onAsk?: (shown: MarkShown) => void
 }
 
 export function ApproveButton({
   s,
   label,
   busy,
-  approving,
   held,
   unsent = '',
-  onApprove,
+  approve,
+  stays,
+  onAsk,
 }: ApproveButtonProps) {
+  const approval = useApprove(s, approve, { stays })
+  const { approving } = approval
+  const onApprove = onAsk ?? approval.approve
   const [question, setQuestion] = useState<{ shown: MarkShown; comments: Result<OpenComment[]> } | null>(null)
   const [looking, setLooking] = useState(false)
   const text = unsent.trim()
@@ -73,7 +84,7 @@ export function ApproveButton({
     const comments = await ask(() => window.plovin!.comments.open(projectId, stage.number))
     setLooking(false)
     if (text || !isSettled(comments)) setQuestion({ shown, comments })
-    else onApprove(shown)
+    else void onApprove(shown)
   }
   return (
     <>
@@ -104,3 +115,32 @@ export const ApproveUnavailable = ({ label, reason }: { label: string; reason: s
     {label}
   </Button>
 )
+
+interface DocumentActionsProps extends ApproveButtonProps {
+  s: ApproveButtonProps['s'] & { state: { phase: 'locked' | 'not_started' | 'review' | 'approved' } }
+  /** While an earlier stage has to be approved. */
+  locked?: ReactNode
+  /** Begins the first run. */
+  start: ReactNode
+  /** Makes the result anew. */
+  again: ReactNode
+}
+
+/** What can be done with a stage whose document an agent writes. */
+export function DocumentActions({ locked, start, again, ...approval }: DocumentActionsProps) {
+  switch (approval.s.state.phase) {
+    case 'locked':
+      return locked
+    case 'not_started':
+      return start
+    case 'review':
+      return (
+        <>
+          {again}
+          <ApproveButton {...approval} />
+        </>
+      )
+    case 'approved':
+      return <ApprovedActions again={again} />
+  }
+}
