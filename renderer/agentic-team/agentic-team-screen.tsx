@@ -87,13 +87,7 @@ export function AgenticTeamScreen() {
             : `Named agents that own stages in ${workspace} and wait on you at the gate.`
         }
         aside={
-          <SearchInput
-            aria-label="Search teammates"
-            placeholder="Search teammates"
-            value={query}
-            onChange={event => setQuery(event.target.value)}
-            className={styles.search}
-          />
+          <SearchInput label="Search teammates" value={query} onQuery={setQuery} className={styles.search} />
         }
       />
       {notice && (

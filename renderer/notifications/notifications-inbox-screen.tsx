@@ -61,11 +61,10 @@ export function NotificationsInboxScreen() {
         subtitle="Everything waiting on you, across projects, teammates and tools."
         aside={
           <SearchInput
-            aria-label="Search notifications"
-            placeholder="Search notifications"
+            label="Search notifications"
             className={styles.search}
             value={query}
-            onChange={event => setQuery(event.target.value)}
+            onQuery={setQuery}
           />
         }
       />

@@ -62,12 +62,11 @@ export function RepositoryPicker({
     >
       <SearchInput
         ref={goOnHere}
-        aria-label="Search repositories"
-        placeholder="Search repositories"
+        label="Search repositories"
         value={query}
         disabled={disabled}
         count={searched && !loading ? counted(matches.length, 'match', 'matches') : undefined}
-        onChange={event => setQuery(event.target.value)}
+        onQuery={setQuery}
       />
       {loading ? (
         <Loading className={styles.quiet}>Loading repositories…</Loading>

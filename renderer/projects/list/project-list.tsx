@@ -29,13 +29,7 @@ export function ProjectList({ projects, ...row }: ProjectListProps) {
         title="Projects"
         subtitle="Every product you are building with the pipeline, and where each one stands."
         aside={
-          <SearchInput
-            aria-label="Search projects"
-            placeholder="Search projects"
-            value={search}
-            onChange={event => setSearch(event.target.value)}
-            className={styles.search}
-          />
+          <SearchInput label="Search projects" value={search} onQuery={setSearch} className={styles.search} />
         }
       />
       {matches.length > 0 ? (

@@ -74,12 +74,7 @@ export function NewConversationDialog({
       }
     >
       <div className={styles.picker}>
-        <SearchInput
-          aria-label="Search people or projects"
-          placeholder="Search people or projects"
-          value={query}
-          onChange={event => setQuery(event.target.value)}
-        />
+        <SearchInput label="Search people or projects" value={query} onQuery={setQuery} />
         {error && <InlineAlert tone="danger">{error}</InlineAlert>}
         <div className={styles.choices}>
           <h3 className={styles.label}>People</h3>

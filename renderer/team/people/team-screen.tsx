@@ -51,13 +51,7 @@ export function TeamScreen() {
         title="Team"
         subtitle={`Where each member of ${workspace} is working right now, across projects and pipeline stages.`}
         aside={
-          <SearchInput
-            aria-label="Search members"
-            placeholder="Search members"
-            value={query}
-            onChange={event => setQuery(event.target.value)}
-            className={styles.search}
-          />
+          <SearchInput label="Search members" value={query} onQuery={setQuery} className={styles.search} />
         }
       />
       {notice && (

@@ -53,12 +53,7 @@ export const TemplateList = memo(function TemplateList({
         )}
       </PaneHead>
       <div className={styles.search}>
-        <SearchInput
-          aria-label="Search templates"
-          placeholder="Search templates"
-          value={query}
-          onChange={event => onQuery(event.target.value)}
-        />
+        <SearchInput label="Search templates" value={query} onQuery={onQuery} />
       </div>
       <div className={styles.scroller}>
         <ul aria-label="Templates">

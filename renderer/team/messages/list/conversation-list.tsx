@@ -65,10 +65,9 @@ export function ConversationList(props: ConversationListProps) {
         />
       </header>
       <SearchInput
-        aria-label="Search people or projects"
-        placeholder="Search people or projects"
+        label="Search people or projects"
         value={query}
-        onChange={event => onQuery(event.target.value)}
+        onQuery={onQuery}
         className={styles.search}
       />
       <div className={styles.body}>

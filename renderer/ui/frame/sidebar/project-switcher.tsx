@@ -70,10 +70,9 @@ function ProjectList({ onClose }: { onClose: () => void }) {
       {projects.length > WITHOUT_SEARCH && (
         <SearchInput
           ref={takeFocus}
-          aria-label="Search projects"
-          placeholder="Search projects"
+          label="Search projects"
           value={query}
-          onChange={event => setQuery(event.target.value)}
+          onQuery={setQuery}
           onKeyDown={event => {
             // An input method ends a word with it.
             if (event.key !== 'Enter' || event.nativeEvent.isComposing || !query.trim() || !matches[0]) return

@@ -32,11 +32,23 @@ export function Input({ icon, trailing, mono, invalid, className, ...input }: In
 }
 
 export interface SearchInputProps extends Omit<InputProps, 'icon' | 'type'> {
+  /** Stands in it while it is empty, and names it. */
+  label?: string
   count?: ReactNode
+  onQuery?: (query: string) => void
 }
 
-export function SearchInput({ count, trailing, ...input }: SearchInputProps) {
-  return <Input {...input} type="search" icon={Search} trailing={count ?? trailing} />
+export function SearchInput({ label, count, trailing, onQuery, ...input }: SearchInputProps) {
+  return (
+    <Input
+      {...(label && { 'aria-label': label, placeholder: label })}
+      {...(onQuery && { onChange: event => onQuery(event.target.value) })}
+      {...input}
+      type="search"
+      icon={Search}
+      trailing={count ?? trailing}
+    />
+  )
 }
 
 export interface SelectProps extends ComponentProps<'select'>, Look {
