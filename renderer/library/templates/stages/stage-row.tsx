@@ -4,7 +4,7 @@ import { ArrowDown, ArrowUp, Copy, GripVertical, Pencil, Trash2 } from 'lucide-r
 import { type DragEvent, memo } from 'react'
 import type { TemplateStage } from '../../../../main/session/records'
 import type { ToolStatuses } from '../../../projects/pipeline/stages/rules'
-import { type Chip, visibleChips } from '../../../projects/pipeline/stages/stage-row'
+import { MoreChips, visibleChips } from '../../../projects/pipeline/stages/stage-row'
 import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
 import { GATE_META, MODE_META } from '../../../projects/template-model'
 import { pad2 } from '../../../ui/format'
@@ -105,8 +105,8 @@ export const TemplateStageRow = memo(function TemplateStageRow({
           {chips.slice(0, shown).map((chip, at) => (
             <ToolChip key={chip.title} {...chip} className={at ? styles.wide : undefined} />
           ))}
-          <More chips={chips.slice(shown)} className={styles.wide} />
-          <More chips={chips.slice(1)} className={styles.narrow} />
+          <MoreChips chips={chips.slice(shown)} className={styles.wide} />
+          <MoreChips chips={chips.slice(1)} className={styles.narrow} />
           {chips.length === 0 && <span className={styles.none}>No tools</span>}
         </span>
         <StatusPill tone={gate.tone} icon={gate.icon} label={gate.pill} className={styles.gate} />
@@ -156,11 +156,3 @@ export const TemplateStageRow = memo(function TemplateStageRow({
     </fieldset>
   )
 })
-
-/** Those that have no room. */
-const More = ({ chips, className }: { chips: readonly Chip[]; className: string | undefined }) =>
-  chips.length > 0 && (
-    <span title={chips.map(({ title }) => title).join('\n')} className={cx(styles.more, className)}>
-      +{chips.length}
-    </span>
-  )

@@ -44,7 +44,6 @@ interface StageRowProps {
 export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, children }: StageRowProps) {
   const number = pad2(stage.number)
   const shown = visibleChips(chips)
-  const more = chips.slice(shown)
   return (
     <fieldset
       id={`stage-${stage.number}`}
@@ -70,11 +69,7 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
             {chips.slice(0, shown).map(chip => (
               <ToolChip key={chip.label} {...chip} />
             ))}
-            {more.length > 0 && (
-              <span title={more.map(({ title }) => title).join('\n')} className={styles.more}>
-                +{more.length}
-              </span>
-            )}
+            <MoreChips chips={chips.slice(shown)} />
           </span>
         </button>
         <span title={output.label} className={styles.output}>
@@ -97,3 +92,11 @@ export function StageRow({ stage, output, chips, expanded, onToggle, onOpen, chi
     </fieldset>
   )
 }
+
+/** Those that have no room. */
+export const MoreChips = ({ chips, className }: { chips: readonly Chip[]; className?: string }) =>
+  chips.length > 0 && (
+    <span title={chips.map(({ title }) => title).join('\n')} className={cx(styles.more, className)}>
+      +{chips.length}
+    </span>
+  )
