@@ -5,6 +5,7 @@ import { expect, inject, onTestFinished, test } from 'vitest'
 import { emptyPostgres } from './for-tests/postgres'
 import { firstPerson, type ServerProcess, serverProcess } from './for-tests/process'
 import { NEW_PROJECT } from './pipeline/for-tests'
+import { openDatabase } from './storage/database'
 
 const postgres = inject('postgres')
 
@@ -44,6 +45,9 @@ test.runIf(postgres)('a server that goes over to PostgreSQL brings its data alon
   await say(before, 'one')
   await before.kill()
 
+  const tried = await openDatabase(database.url)
+  await tried.insertInto('installation_keys').values({ file: 'keys.json', fingerprint: 'another' }).execute()
+  await tried.destroy()
   const after = await serve(database.url)
   expect((await ask(after, 'GET', `/runs/${run.id}`)).id).toBe(run.id)
   const lines = await ask(after, 'GET', `/runs/${run.id}/logs?limit=1000&cursor=1000`)

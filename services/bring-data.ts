@@ -48,6 +48,8 @@ async function copyTables(from: Database, to: Tx): Promise<void> {
   )
   for (const { name } of tables.rows) {
     if (name === MIGRATIONS) continue
+    // Somebody may have tried this database with another folder. Its keys would keep these people out.
+    await to.deleteFrom(name).execute()
     let rows: object[] = []
     const store = async () => {
       if (rows.length) {
@@ -55,7 +57,6 @@ async function copyTables(from: Database, to: Tx): Promise<void> {
         await to
           .insertInto(name as 'users')
           .values(rows as never)
-          .onConflict(known => known.doNothing())
           .execute()
       }
       rows = []
