@@ -1,7 +1,7 @@
 // The form of every answer: {data, meta?} for a success, {error} for a refusal.
 
 import type { Env, Hono } from 'hono'
-import { isTooLarge } from '../storage/database'
+import { isTooLarge, storageTrouble } from '../storage/database'
 import type { Request } from './caller'
 import { Refusal } from './refusal'
 
@@ -28,13 +28,16 @@ export function answerPage<Row>(
 /** What every service answers when it refuses, fails, or has no such route. */
 export function answerFailures<E extends Env>(app: Hono<E>): void {
   app.onError((error, c) => {
+    const trouble = storageTrouble(error)
     const refusal =
       error instanceof Refusal
         ? error
         : isTooLarge(error)
           ? new Refusal('validation_failed', 'A number or a text in this request is too large.')
-          : new Refusal('internal_error', 'Something went wrong on the server. Try again.')
-    if (refusal.code === 'internal_error') console.error(`[services] ${c.req.method} ${c.req.path}`, error)
+          : new Refusal('internal_error', trouble ?? 'Something went wrong on the server. Try again.')
+    // Everybody's requests fail then, for as long as it lasts: where they failed would fill the log, and says nothing.
+    const said = trouble ? `${trouble} ${error.message}` : error
+    if (refusal.code === 'internal_error') console.error(`[services] ${c.req.method} ${c.req.path}`, said)
     const { code, message, data } = refusal
     if (data?.retryAfter) c.header('retry-after', String(data.retryAfter))
     return c.json({ error: { code, message, ...(data && { data }) } }, refusal.status as 400)

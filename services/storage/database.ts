@@ -74,3 +74,13 @@ export function isDuplicate(error: unknown): boolean {
 
 /** PostgreSQL compares a column with no number beyond its range, and keeps no long text in an index. */
 export const isTooLarge = (error: unknown): boolean => ['22003', '54000'].includes(String(codeOf(error)))
+
+const AWAY = /^(ECONN|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|57P0)|^(timeout exceeded|Connection terminated)/
+
+/** What others have to mend before anything can be stored or read again. */
+export function storageTrouble(error: unknown): string | null {
+  const code = String(codeOf(error) ?? (error as Error | null)?.message)
+  if (['SQLITE_FULL', 'ENOSPC', '53100'].includes(code))
+    return 'The disk that Plovin Arbenza keeps its data on is full.'
+  return AWAY.test(code) ? 'The server can’t reach its database right now.' : null
+}
