@@ -23,7 +23,8 @@ export async function mayTry(
   const now = house.now().getTime()
   let may = true
   await follow<Misses>(house, place(what), from, known => {
-    may = !known || known.until <= now
+    // Longer than anybody waits: this server's clock was ahead when it was written.
+    may = !known || known.until <= now || known.until > now + 2 * LONGEST_WAIT_MS
     if (!may) return null
     const count = (known?.count ?? 0) + 1
     const wait = count < freeTries ? 0 : Math.min(LONGEST_WAIT_MS, FIRST_WAIT_MS * 2 ** (count - freeTries))

@@ -21,10 +21,12 @@ export function forgottenApp(house: House): Hono {
     const email = await givenEmail(c)
     // Embedded, each one opens the browser, whoever it is for.
     const turn = house.embedded ? '' : email
+    const now = house.now().getTime()
     let again = false
-    await follow<true>(house, ASKED, turn, asked => {
-      again = asked === true
-      return again ? null : { value: true, lastsMs: AGAIN_MS }
+    await follow<number>(house, ASKED, turn, asked => {
+      // The clock may have been set back since.
+      again = asked !== undefined && asked <= now
+      return again ? null : { value: now, lastsMs: AGAIN_MS }
     })
     if (again) throw new Refusal('rate_limited', 'Wait a minute before you ask for another link.')
     const sending = sendLink(house, email)

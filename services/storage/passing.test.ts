@@ -16,7 +16,10 @@ test('all servers slow down the same guesses', async () => {
   clock.now = new Date(clock.now.getTime() + MINUTE)
   expect((await guess(4)).filter(Boolean)).toHaveLength(1)
   await succeeded(other, 'ines')
-  expect((await guess(4)).filter(Boolean)).toHaveLength(4)
+  expect((await guess(8)).filter(Boolean)).toHaveLength(5)
+  // The server's clock was wrong, and is set right.
+  clock.now = new Date('2029-01-07T09:00:00.000Z')
+  expect(await mayTry(house, 'ines')).toBe(true)
 })
 
 test('what is over soon is found by every server, taken once, and gone in time', async () => {

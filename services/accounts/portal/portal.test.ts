@@ -198,6 +198,10 @@ test('a forgotten password leads to a new one, a passkey, and back into the appl
     expect((await server.forgot(email)).status).toBe(429)
     server.clock.now = new Date(server.clock.now.getTime() + 60_000)
   }
+  const { now } = server.clock
+  server.clock.now = new Date(now.getTime() - 60 * 60_000)
+  expect((await server.forgot('nobody@example.com')).status).toBe(200)
+  server.clock.now = now
   expect(server.opened).toHaveLength(1)
 
   const browser = await chromium.launch({
