@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { StageKind } from './stage-kinds'
-import { lackText, mendOf, type ToolHere, whoCan } from './who-can'
+import { blockingTools, lackText, mendOf, type ToolHere, whoCan } from './who-can'
 
 const CLAUDE = { claude_code: { status: 'connected', installed: true } } as const
 const CHATGPT = { chatgpt: { status: 'connected', installed: true } } as const
@@ -52,4 +52,21 @@ test('a limit says until when, and where it can be tested', () => {
   )
   expect(mendOf(limit)).toEqual({ open: 'integrations', toolId: 'claude_code' })
   expect(mendOf({ toolId: 'vask', why: 'not_installed' })).toEqual({ open: 'install', toolId: 'vask' })
+})
+
+test('a stage waits for its tools in trouble, never for one that notifies', () => {
+  const statuses = {
+    slack: 'unreachable',
+    docker: 'connected',
+    cloudflare: 'token_expiring',
+    ssh: 'unreachable',
+  } as const
+  const statusOf = (toolId: string) => statuses[toolId as keyof typeof statuses]
+  const tools = ['slack', 'github', 'docker', 'ssh', 'cloudflare']
+  expect(blockingTools({ number: 8, tools }, statusOf)).toEqual([
+    { toolId: 'ssh', name: 'SSH', status: 'unreachable' },
+    { toolId: 'cloudflare', name: 'Cloudflare', status: 'token_expiring' },
+  ])
+  // The design stages have other ways.
+  expect(blockingTools({ number: 3, tools }, statusOf)).toEqual([])
 })

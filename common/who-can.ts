@@ -1,9 +1,9 @@
 // Who can do a stage's work here and now, and if nobody, what is missing and the one click that mends it. Main process and
 // screens ask alike, so what is said before a click is what happens after it.
 
-import { kindOf, type StageKind, type StageMode } from './stage-kinds'
+import { kindOf, type StageKind, type StageMode, traitsOf } from './stage-kinds'
 import { formatReset } from './times'
-import { type IntegrationStatus, toolName } from './tools'
+import { type IntegrationStatus, isForNotices, needsAttention, toolName } from './tools'
 import { inIntegrations, type WayOn } from './way-on'
 
 /** The agents that take turns of any stage. */
@@ -162,6 +162,16 @@ export function whoCan(stage: StageAsked, here: ToolsHere): WhoCan {
   const kind = kindOf(stage)
   return (kind ? WORK[kind] : byThemselves)(stage, here)
 }
+
+/** Those of its tools for which the stage has to wait until somebody mends them. Nobody waits for a message. */
+export const blockingTools = (
+  stage: Pick<StageAsked, 'number' | 'kind' | 'tools'>,
+  statusOf: (toolId: string) => IntegrationStatus | null | undefined,
+) =>
+  (traitsOf(kindOf(stage))?.worksWithoutTools ? [] : stage.tools).flatMap(toolId => {
+    const status = isForNotices(toolId) ? null : statusOf(toolId)
+    return status && needsAttention(status) ? [{ toolId, name: toolName(toolId), status }] : []
+  })
 
 /** Why ChatGPT doesn’t design the visual identity. */
 export function lackOfChatGpt(here: ToolsHere): Lack | null {

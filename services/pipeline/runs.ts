@@ -13,7 +13,7 @@ import { type App, allowed, type Caller, type Request } from '../http/caller'
 import { Refusal, refused } from '../http/refusal'
 import type { Tx } from '../storage/records'
 import type { Tables } from '../storage/tables'
-import { toolsNeedingAttention } from '../team/integrations'
+import { toolStatuses } from '../team/integrations'
 import { teammateFor } from '../team/teammates'
 import { Device, drivenElsewhere, isDrivenElsewhere, LONGEST_WAIT } from './drives'
 import { chooseFeatures, FeatureChoices } from './iteration-store'
@@ -77,7 +77,7 @@ export function runRoutes(app: App, house: House): void {
       if (start.teammateId) await teammateFor(tx, caller, start.teammateId)
       const no = refusedStart(project, stage, {
         trigger: start.trigger,
-        troubles: await toolsNeedingAttention(tx, caller.workspaceId, stage.tools),
+        statuses: await toolStatuses(tx, caller.workspaceId),
         busy: newest?.status === 'queued' || newest?.status === 'running',
         teammate: start.teammateId ? { afterRunId: start.afterRunId } : null,
       })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { testHouse } from '../for-tests'
-import { summaryOf, toolsNeedingAttention } from './integrations'
+import { summaryOf } from './integrations'
 
 const passed = { connectionType: 'cli', status: 'connected', tokenExpiry: null, config: { Version: '2.1' } }
 
@@ -68,8 +68,8 @@ test('the log of each tool shows its own ten newest calls', async () => {
   expect(github.status).toBe('connected')
 })
 
-test('a stage is held back by its tools, but not by those that only notify', async () => {
-  const { house, workspace, member } = await testHouse()
+test('the summary names the tool that can’t be reached', async () => {
+  const { workspace, member } = await testHouse()
   const home = await workspace('Home')
   const admin = await member(home, 'admin')
   for (const [tool, status] of [
@@ -80,11 +80,6 @@ test('a stage is held back by its tools, but not by those that only notify', asy
   ]) {
     await admin('PUT', `/integrations/${tool}`, { ...passed, status })
   }
-  const tools = ['slack', 'docker', 'ssh', 'vercel', 'cloudflare']
-  expect(await toolsNeedingAttention(house.db, home, tools)).toEqual([
-    { toolId: 'ssh', name: 'SSH', status: 'unreachable' },
-    { toolId: 'cloudflare', name: 'Cloudflare', status: 'token_expiring' },
-  ])
   expect((await admin('GET', '/integrations/summary')).data).toEqual({
     connected: 2,
     mostUrgent: {

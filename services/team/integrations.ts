@@ -3,14 +3,7 @@
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
 import { LONGEST } from '../../common/limits'
-import {
-  CONNECTION_TYPES,
-  INTEGRATION_STATUSES,
-  isForNotices,
-  isTool,
-  needsAttention,
-  toolName,
-} from '../../common/tools'
+import { CONNECTION_TYPES, INTEGRATION_STATUSES, isTool, toolName } from '../../common/tools'
 import type {
   ConnectionCheck,
   IntegrationCall,
@@ -162,19 +155,13 @@ async function integrationsOf(db: Db, workspaceId: string): Promise<IntegrationR
   )
 }
 
-/** Those of a stage's tools that keep it from starting, in the stage's order. */
-export async function toolsNeedingAttention(
+/** By the tool's id. */
+export async function toolStatuses(
   db: Db,
   workspaceId: string,
-  tools: readonly string[],
-): Promise<{ toolId: string; name: string; status: 'unreachable' | 'token_expiring' }[]> {
-  const needed = tools.filter(tool => !isForNotices(tool))
-  if (!needed.length) return []
-  const rows = await stored(db, workspaceId).where('tool_id', 'in', needed).execute()
-  return needed.flatMap(toolId => {
-    const status = rows.find(row => row.tool_id === toolId)?.status
-    return status && needsAttention(status) ? [{ toolId, name: toolName(toolId), status }] : []
-  })
+): Promise<ReadonlyMap<string, IntegrationStatus>> {
+  const rows = await stored(db, workspaceId).execute()
+  return new Map(rows.map(row => [row.tool_id, row.status]))
 }
 
 /** What the sidebar shows: a tool that can't be reached comes first, then the token that ends soonest. */

@@ -124,7 +124,7 @@ test('installs a tool, signs in and connects it; who lacks it here stops nobody 
     },
   })
   expect((await ask('list-checks', 'chatgpt')).data).toHaveLength(2)
-  expect(await assertToolsReady({ tools: ['chatgpt'] })).toBeNull()
+  expect(await assertToolsReady({ number: 8, tools: ['chatgpt'] })).toBeNull()
   expect(must(await ask('disconnect', 'chatgpt'))).toBeNull()
 })
 
@@ -193,7 +193,7 @@ test('services are connected, and hold a stage back before their token expires',
     status: 'token_expiring',
     tokenExpiry: outcome.tokenExpiry,
   })
-  expect(await assertToolsReady({ tools: ['slack', 'sonarqube'] })).toMatchObject({
+  expect(await assertToolsReady({ number: 8, tools: ['slack', 'sonarqube'] })).toMatchObject({
     error: {
       message: expect.stringMatching(
         /^SonarQube’s token is expiring\. Test its connection \(or rotate its token\)/,
@@ -217,14 +217,14 @@ test('a service that answers nobody holds a stage back, one that this user can�
 
   outcome.onlyHere = false
   await ask('test-connection', 'sonarqube')
-  expect(await assertToolsReady({ tools: ['sonarqube'] })).toMatchObject({
+  expect(await assertToolsReady({ number: 8, tools: ['sonarqube'] })).toMatchObject({
     error: {
       code: 'integration_unreachable',
       message: 'SonarQube is unreachable. Test its connection in Integrations, then start the stage again.',
     },
   })
   expect(must(await ask('disconnect', 'sonarqube'))).toBeNull()
-  expect(await assertToolsReady({ tools: ['sonarqube'] })).toBeNull()
+  expect(await assertToolsReady({ number: 8, tools: ['sonarqube'] })).toBeNull()
 })
 
 test('a tool that is disconnected during its test stays disconnected', async () => {
@@ -274,7 +274,7 @@ test('a test whose outcome can’t be noted down still tells how the tool is', a
   expect(await ask('test-connection', 'docker')).toMatchObject({
     data: { ok: true, integration: null, mirrorError: expect.stringMatching(/^Couldn’t reach/) },
   })
-  expect(await assertToolsReady({ tools: ['docker'] })).toBeNull()
+  expect(await assertToolsReady({ number: 8, tools: ['docker'] })).toBeNull()
 })
 
 test('setting a service up can be canceled, and a failure of its own code is an answer', async () => {
@@ -331,7 +331,7 @@ test('a tool that one computer couldn’t reach holds nobody back who does', asy
   expect(await ask('list-checks', 'cloudflare')).toMatchObject({
     data: [{ ok: false, latencyMs: 20_000 }, {}],
   })
-  const stage = { tools: ['cloudflare'] }
+  const stage = { number: 8, tools: ['cloudflare'] }
   outcome.ok = false
   expect(await assertToolsReady(stage)).toMatchObject({ error: { code: 'integration_unreachable' } })
   outcome.ok = true

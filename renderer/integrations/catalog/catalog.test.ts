@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
 import { TOOLS } from '../../../common/tools'
-import type { ToolHere } from '../../../common/who-can'
 import type { IntegrationRecord, IntegrationStatus } from '../../../main/integrations/records'
 import { orderRows } from './groups'
 import { groupRows, mergeIntegrations, shortAgo } from './rows'
-import { heldTool, integrationPath, stagesCell, stagesProse, urgentText } from './wording'
+import { integrationPath, stagesCell, stagesProse, urgentText } from './wording'
 
 const record = (toolId: string, status: IntegrationStatus): IntegrationRecord => ({
   toolId,
@@ -75,20 +74,6 @@ test.each([
 
 test('without a readable time there is none to tell', () => {
   expect([shortAgo(null), shortAgo('yesterday')]).toEqual(['—', '—'])
-})
-
-test('a stage waits for the first tool in trouble, never for one that notifies', () => {
-  const statuses = new Map<string, ToolHere>([
-    ['slack', { status: 'unreachable' }],
-    ['docker', { status: 'connected' }],
-    ['cloudflare', { status: 'token_expiring' }],
-  ])
-  const tools = ['slack', 'github', 'docker', 'cloudflare']
-  const stage = { tools, number: 8, kind: 'deploy_test' } as const
-  expect(heldTool(stage, statuses)).toEqual({ toolId: 'cloudflare', status: 'token_expiring' })
-  expect(heldTool(stage, null)).toBeNull()
-  // The design stages have other ways.
-  expect(heldTool({ ...stage, kind: 'visual_identity' }, statuses)).toBeNull()
 })
 
 test.each([

@@ -7,7 +7,6 @@ export { ToolBrandIcon, ToolIcon, toolIconComponent } from './tool-icon'
 export { catalogTool, LOCAL_CLI, MCP_TOOL, TOOL_CATALOG, type ToolSetup } from './tools'
 export {
   CONNECTION_LABEL,
-  heldTool,
   integrationPath,
   isNeeded,
   STATUS_META,

@@ -1,10 +1,7 @@
 /** What is said about tools: their states, how they are reached, which stages use them. */
 
-import { kindOf, traitsOf } from '../../../common/stage-kinds'
-import { isForNotices, needsAttention } from '../../../common/tools'
-import type { ToolsHere } from '../../../common/who-can'
 import type { ConnectionType, IntegrationStatus } from '../../../main/integrations/records'
-import type { IntegrationsSummary, Stage, UrgentTool } from '../../../main/session/records'
+import type { IntegrationsSummary, UrgentTool } from '../../../main/session/records'
 import { pad2 } from '../../ui/format/numbers'
 import { OS } from '../../ui/format/platform'
 import { capitalized } from '../../ui/format/text'
@@ -26,24 +23,6 @@ export const CONNECTION_LABEL: Record<ConnectionType, string> = {
   api: 'API',
   smtp: 'SMTP',
   ssh: 'SSH',
-}
-
-export interface HeldTool {
-  toolId: string
-  status: IntegrationStatus
-}
-
-/** The first tool for whose state the stage has to wait. */
-export function heldTool(
-  stage: Pick<Stage, 'tools' | 'number' | 'kind'>,
-  statuses: ToolsHere | null | undefined,
-): HeldTool | null {
-  if (traitsOf(kindOf(stage))?.worksWithoutTools) return null
-  for (const toolId of stage.tools) {
-    const status = statuses?.get(toolId)?.status
-    if (status && needsAttention(status) && !isForNotices(toolId)) return { toolId, status }
-  }
-  return null
 }
 
 export const toolCount = (summary: Pick<IntegrationsSummary, 'connected'> | null | undefined) =>

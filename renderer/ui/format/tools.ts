@@ -1,7 +1,6 @@
 /** What the pipeline says of the tools that a stage calls. */
 import { toolName } from '../../../common/tools'
 import type { IntegrationStatus } from '../../../main/integrations/records'
-import type { HeldTool } from '../../integrations/catalog/wording'
 
 /** The tools that write code when a stage has no other agent for it. */
 export const CODING_AGENTS: readonly string[] = ['claude_code', 'opencode', 'gemini']
@@ -18,7 +17,7 @@ export const chipStatus = (status: IntegrationStatus | null | undefined) =>
   (status && CHIP[status as keyof typeof CHIP]) || 'off'
 
 /** Why a stage can't start: what to do about the tool that holds it. */
-export const heldReason = ({ toolId, status }: HeldTool) =>
+export const heldReason = ({ toolId, status }: { toolId: string; status: IntegrationStatus }) =>
   status === 'unreachable'
     ? `${toolName(toolId)} is unreachable: test its connection in Integrations, then start the stage.`
     : `${toolName(toolId)}’s token is expiring: renew it in Integrations, then start the stage.`

@@ -1,8 +1,8 @@
 // When a stage may start, and what a new run makes of it.
 
-import { traitsOf } from '../../../common/stage-kinds'
 import { pad2 } from '../../../common/texts'
-import { attentionMessage } from '../../../common/tools'
+import { attentionMessage, type IntegrationStatus } from '../../../common/tools'
+import { blockingTools } from '../../../common/who-can'
 import {
   changeStage,
   isDeployment,
@@ -13,19 +13,14 @@ import {
   type StageState,
 } from './project-state'
 
-interface ToolTrouble {
-  toolId: string
-  name: string
-  status: 'unreachable' | 'token_expiring'
-}
-
 /** Why a stage can't start now, or null. */
 export function refusedStart(
   project: ProjectState,
   stage: StageState,
   asked: {
     trigger: 'user' | 'auto'
-    troubles: readonly ToolTrouble[]
+    /** How the workspace's tools stand, by their ids. */
+    statuses: ReadonlyMap<string, IntegrationStatus>
     busy: boolean
     /** For an AI teammate: the stage's newest run, as far as its application knows. Undefined: it doesn't say. */
     teammate?: { afterRunId: string | null | undefined } | null
@@ -52,11 +47,12 @@ export function refusedStart(
   if (before) {
     return { code: 'invalid_state', message: `Approve stage ${pad2(before.number)} first.` }
   }
-  const [first] = asked.troubles
-  if (first && !traitsOf(stage.kind)?.worksWithoutTools) {
+  const blocking = blockingTools(stage, toolId => asked.statuses.get(toolId))
+  const [first] = blocking
+  if (first) {
     return {
       code: 'integration_unreachable',
-      message: attentionMessage(asked.troubles),
+      message: attentionMessage(blocking),
       way: { open: 'integrations', toolId: first.toolId },
     }
   }

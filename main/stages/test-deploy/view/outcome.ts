@@ -1,6 +1,7 @@
 // How the newest deployment has ended, and what visitors of the address see meanwhile: that alone is said to be live which
 // answers there.
 
+import { blockingTools } from '../../../../common/who-can'
 import type { Deployment } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { Undone } from '../../../deploy/way-back/records'
@@ -17,9 +18,10 @@ import type { Stage08Memory } from '../memory'
 import { isHosted, isLiveStopped, phaseOfDeployment } from '../record/deployments'
 import { lastEvent, planOf, stepEvent, wasCanceled } from '../record/fold'
 import { gateReasons, phaseOf, retryFrom } from '../record/phase'
+import { routeTools } from '../record/tools'
 import { liveDeployment, versionOf } from '../record/versions'
 import type { Stage08View } from '../records'
-import { heldTool, integration, toolContext, toolName } from './tools'
+import { integration, toolContext, toolName } from './tools'
 import { atText, namesText, shortError } from './words'
 
 type Outcome = NonNullable<Stage08View['outcome']>
@@ -205,7 +207,8 @@ function failureOf(r: Stage08Memory, deployment: Deployment): Stage08View['probl
 
 /** What keeps the stage from starting. */
 function holdUp(r: Stage08Memory): Stage08View['problem'] {
-  const held = heldTool(r)
+  const tools = r.stage.tools.length ? r.stage.tools : routeTools(r)
+  const [held] = blockingTools({ ...r.stage, tools }, toolId => integration(r, toolId)?.status)
   if (!held) return null
   const name = toolName(r, held.toolId)
   const isExpiring = held.status === 'token_expiring'

@@ -1,6 +1,5 @@
 // How the tools stand that the stage relies on.
 
-import { isForNotices, needsAttention } from '../../../../common/tools'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { IntegrationRecord } from '../../../integrations/records'
 import type { Stage08Memory } from '../memory'
@@ -35,16 +34,6 @@ export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>
       ...{ tokenExpiry: known?.tokenExpiry ?? null, optional: toolId === 'playwright' },
     }
   })
-
-/** The one that keeps the stage from starting. Nobody waits for a message. */
-export function heldTool(r: Stage08Memory): IntegrationRecord | null {
-  const tools = r.stage.tools.length ? r.stage.tools : routeTools(r)
-  const held = tools
-    .filter(toolId => !isForNotices(toolId))
-    .map(toolId => integration(r, toolId))
-    .find(known => known && needsAttention(known.status))
-  return held ?? null
-}
 
 /** Whether it is this tool alone that fails. */
 export function toolContext(r: Stage08Memory, toolId: string): string | null {

@@ -2,8 +2,9 @@
 import { Eye } from 'lucide-react'
 import { Fragment, useState } from 'react'
 import { firstIterationIds } from '../../../../common/pipelines'
+import { blockingTools } from '../../../../common/who-can'
 import type { TemplateStage } from '../../../../main/session/records'
-import { heldTool, STATUS_META } from '../../../integrations/catalog'
+import { STATUS_META } from '../../../integrations/catalog'
 import { gateText, type StageOutput, type ToolStatuses } from '../../../projects/pipeline/stages/rules'
 import { StageRow } from '../../../projects/pipeline/stages/stage-row'
 import { chipsFor } from '../../../projects/pipeline/stages/tool-statuses'
@@ -16,7 +17,7 @@ import {
   stageLabel,
   type TemplateDraft,
 } from '../../../projects/template-model'
-import { counted, pad2, toolName } from '../../../ui/format'
+import { counted, pad2 } from '../../../ui/format'
 import { Button, Dialog, Icon, InlineAlert } from '../../../ui/kit'
 import { loopOf, nameOf } from '../data/words'
 import styles from './preview-dialog.module.css'
@@ -115,18 +116,16 @@ function BlockedTools({
 }: Pick<PreviewDialogProps, 'toolStatus'> & Pick<TemplateDraft, 'stages'>) {
   if (!toolStatus) return null
   // The same rule by which they start: a tool that was never connected holds up none.
-  const held = stages.flatMap(({ kind, tools }, index) =>
-    tools.filter(tool => heldTool({ kind, number: index + 1, tools: [tool] }, toolStatus)),
+  const blocking = stages.flatMap(({ kind, tools }, index) =>
+    blockingTools({ kind, number: index + 1, tools }, toolId => toolStatus.get(toolId)?.status),
   )
-  const blocked = [...new Set(held)]
-  if (!blocked.length) return null
-  const named = blocked.map(tool => {
-    const { label } = STATUS_META[toolStatus.get(tool)?.status ?? 'disconnected']
-    return `${toolName(tool)} (${label.toLowerCase()})`
-  })
+  if (!blocking.length) return null
+  const named = new Set(
+    blocking.map(({ name, status }) => `${name} (${STATUS_META[status].label.toLowerCase()})`),
+  )
   return (
     <InlineAlert tone="warning" className={styles.blocked}>
-      A stage can’t start while one of its tools needs attention: {named.join(', ')}.
+      A stage can’t start while one of its tools needs attention: {[...named].join(', ')}.
     </InlineAlert>
   )
 }

@@ -2,10 +2,16 @@
 
 import { kindOf, makes, traitsOf } from '../../../../common/stage-kinds'
 import { uncapitalized } from '../../../../common/texts'
-import { lackOfChatGpt, lackText, type ToolsHere, whoCan, workerOf } from '../../../../common/who-can'
+import {
+  blockingTools,
+  lackOfChatGpt,
+  lackText,
+  type ToolsHere,
+  whoCan,
+  workerOf,
+} from '../../../../common/who-can'
 import { askedAt, shownStatus } from '../../../../common/whose-turn'
 import type { Artifact, Project, Run, Stage } from '../../../../main/session/records'
-import { heldTool } from '../../../integrations/catalog/wording'
 import { NEEDS_CONNECTION } from '../../../ui/data'
 import {
   APPROVAL_RULE,
@@ -153,7 +159,7 @@ export function missingFor(
   stage: Pick<Stage, 'number' | 'kind' | 'tools'>,
   statuses: ToolStatuses,
 ): { reason: string; toolId: string } | null {
-  const held = heldTool(stage, statuses)
+  const [held] = blockingTools(stage, toolId => statuses?.get(toolId)?.status)
   if (held) return { reason: heldReason(held), toolId: held.toolId }
   if (!statuses || traitsOf(kindOf(stage))?.worksWithoutTools) return null
   const [lack] = whoCan(stage, statuses).lacks
