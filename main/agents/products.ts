@@ -17,14 +17,7 @@ export const AGENT_PRODUCT: Readonly<Record<AgentEngine, string>> = {
 }
 
 /** The subscriptions that can reach a usage limit. */
-export const EXTERNAL_PRODUCT = {
-  claude_code: 'Claude Code',
-  chatgpt: 'ChatGPT',
-  gemini: 'Gemini',
-  kimi_code: 'Kimi Code',
-} as const
-
-export type LimitedProduct = keyof typeof EXTERNAL_PRODUCT
+export type LimitedProduct = 'claude_code' | 'chatgpt' | 'gemini'
 
 const PLOVIN_CLAUDE_MODEL = 'Claude Code · '
 const GEMINI_MODEL = 'Gemini · '

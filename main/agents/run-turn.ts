@@ -10,7 +10,7 @@ import { chooseAgent } from './choose'
 import { runClaudePlovinTurn } from './claude/platform'
 import { runClaudeTurn } from './claude/run'
 import { runGeminiTurn } from './gemini/run'
-import { continueOnHarness, shouldContinueOnHarness } from './limits/fallback'
+import { continueOnHarness } from './limits/fallback'
 import { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
 import { noteSignIn } from './limits/signed-out'
 import { neighbours, primaryProvider, type Teammate } from './neighbours'
@@ -113,7 +113,7 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
   }
   const result = await runOn(choice, knowsSession(choice, turn.sessionId) ? heard : beginAnew(heard))
   if (record) recordTurn(record, { engine: choice.engine, result, startedAt })
-  if (subscription && shouldContinueOnHarness(result, choice.engine, turn.signal, choice.plovin)) {
+  if (subscription && result.code === 'quota' && !turn.signal?.aborted) {
     rememberHarnessLimit(subscription, result.error)
     const mayHaveLeft = hasWorked && MAY_WRITE.test(turn.tools ?? 'Write')
     const anew = [turn.anew ?? turn.prompt, ...said, ...(mayHaveLeft ? [HALF_DONE] : [])].join('\n\n')

@@ -1,6 +1,8 @@
 // Goes on with a turn on another tool when the subscription that it ran on has reached its limit, and tells the user so.
 
 import type { HarnessFallback } from '../../../common/agent-lines'
+import { formatReset } from '../../../common/times'
+import { toolName } from '../../../common/tools'
 import type { Lack } from '../../../common/who-can'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
@@ -14,10 +16,9 @@ import { runCodexTurn } from '../codex/run'
 import { neighbours, primaryProvider } from '../neighbours'
 import { notedOnceItRuns } from '../notes'
 import { openCodeAvailable, runOpenCodeTurn } from '../opencode/run'
-import { EXTERNAL_PRODUCT, type LimitedProduct } from '../products'
+import type { LimitedProduct } from '../products'
 import {
   type AgentChoice,
-  type AgentEngine,
   type AgentTurnOptions,
   type AgentTurnResult,
   beginAnew,
@@ -25,15 +26,8 @@ import {
   type TurnOptions,
   type TurnResult,
 } from '../turn'
-import { formatHarnessLimitUntil, overLimit } from './memory'
-import { harnessFallbackReason, harnessSkipReason, type Via } from './words'
-
-export const shouldContinueOnHarness = (
-  { code }: Pick<TurnResult, 'code'>,
-  engine: AgentEngine,
-  signal: AbortSignal | undefined,
-  plovin: boolean | undefined,
-): boolean => !plovin && engine !== 'opencode' && !signal?.aborted && code === 'quota'
+import { overLimit } from './memory'
+import { takeOverReason, type Via } from './words'
 
 /** `remembered`: the limit was known before, nothing was tried and the user has been told. */
 export async function continueOnHarness(
@@ -41,55 +35,32 @@ export async function continueOnHarness(
   asked: AgentTurnOptions,
   { remembered = false } = {},
 ): Promise<AgentTurnResult> {
-  const options = beginAnew(asked)
+  const { agent: _, notes = [], record, onTakeOver, ...turn } = beginAnew(asked)
   const startedAt = Date.now()
-  const hasOpenCode = (await openCodeAvailable(options.env)) !== null
-  const via = hasOpenCode || (from !== 'claude_code' && from !== 'chatgpt') ? 'opencode' : 'same_agent'
-  const next: Next = { from, via, remembered, startedAt, insteadOf: overLimit(from) }
-  return withCause(await (via === 'opencode' ? onOpenCode(options, next) : onSameAgent(options, next)))
-}
-
-interface Next {
-  from: LimitedProduct
-  via: Via
-  remembered: boolean
-  startedAt: number
-  insteadOf: Lack
-}
-
-async function onOpenCode(options: AgentTurnOptions, next: Next): Promise<AgentTurnResult> {
-  const { agent: _, notes, record, onTakeOver, ...turn } = options
+  const insteadOf = overLimit(from)
+  const onOpenCode = from === 'gemini' || (await openCodeAvailable(turn.env)) !== null
+  const via = onOpenCode ? 'opencode' : 'same_agent'
+  const effective = onOpenCode ? null : await effectiveModel()
+  const model = effective?.ok ? effective.data.model : undefined
+  const isCodex = !onOpenCode && from === 'chatgpt'
   const choice: AgentChoice = {
-    engine: 'opencode',
-    via: next.via,
-    insteadOf: next.insteadOf,
-    reason: reasonOf(next),
+    engine: onOpenCode || isCodex ? 'opencode' : 'claude_code',
+    ...(!onOpenCode && { plovin: true }),
+    ...{ via, insteadOf, reason: takeOverReason(insteadOf, via, { remembered, model }) },
   }
+  if (effective && !effective.ok) return withCause({ ...failedTurn(effective.error), ...choice })
   onTakeOver?.(choice)
-  const result = await runOpenCodeTurn(telling([choice.reason, ...(notes ?? [])], turn, next))
-  if (record) recordTurn(record, { engine: 'opencode', result, startedAt: next.startedAt })
-  return { ...result, ...choice }
-}
-
-async function onSameAgent(options: AgentTurnOptions, next: Next): Promise<AgentTurnResult> {
-  const { agent: _, notes, record, onTakeOver, ...turn } = options
-  const isCodex = next.from === 'chatgpt'
-  const choice = (model?: string): AgentChoice => ({
-    engine: isCodex ? 'opencode' : 'claude_code',
-    plovin: true,
-    via: next.via,
-    insteadOf: next.insteadOf,
-    reason: reasonOf(next, model),
+  console.warn(`[plovin] ${choice.reason}`)
+  const told = notedOnceItRuns([choice.reason, ...notes], turn, () => {
+    if (!remembered) announceHarnessFallback(insteadOf, via, model)
   })
-  const effective = await effectiveModel()
-  if (!effective.ok) return { ...failedTurn(effective.error), ...choice() }
-  const { model } = effective.data
-  onTakeOver?.(choice(model))
-  const told = telling([choice(model).reason, ...(notes ?? [])], turn, next, model)
-  const result = isCodex ? await codexOnPlatform(told, model) : await runClaudePlovinTurn({ ...told, model })
-  if (record)
-    recordTurn(record, { engine: isCodex ? 'codex' : 'claude_code', result, startedAt: next.startedAt })
-  return { ...result, ...choice(model) }
+  const result = !model
+    ? await runOpenCodeTurn(told)
+    : isCodex
+      ? await codexOnPlatform(told, model)
+      : await runClaudePlovinTurn({ ...told, model })
+  if (record) recordTurn(record, { engine: isCodex ? 'codex' : choice.engine, result, startedAt })
+  return withCause({ ...result, ...choice })
 }
 
 async function codexOnPlatform(options: TurnOptions, model: string): Promise<TurnResult> {
@@ -100,38 +71,14 @@ async function codexOnPlatform(options: TurnOptions, model: string): Promise<Tur
   return runCodexTurn({ cwd, prompt, env, signal, onBlock, timeoutMs, plovin: { model, token: key.data } })
 }
 
-function reasonOf({ from, via, remembered }: Next, model?: string): string {
-  const product = EXTERNAL_PRODUCT[from]
-  const provider = primaryProvider()
-  return remembered
-    ? harnessSkipReason(product, via, formatHarnessLimitUntil(from), model, provider)
-    : harnessFallbackReason(product, via, model, provider)
-}
-
-/** The first line is the reason. */
-function telling(
-  lines: readonly (string | null)[],
-  turn: TurnOptions,
-  next: Next,
-  model?: string,
-): TurnOptions {
-  console.warn(`[plovin] ${lines[0]}`)
-  return notedOnceItRuns(lines, turn, () => {
-    if (next.remembered) return
-    const resetsAt = formatHarnessLimitUntil(next.from)
-    announceHarnessFallback({
-      from: next.from,
-      product: EXTERNAL_PRODUCT[next.from],
-      via: next.via,
-      ...(model && { model }),
-      ...(next.via === 'opencode' && primaryProvider() === 'ollama' && { provider: 'ollama' }),
-      ...(resetsAt && { resetsAt }),
-    })
-  })
-}
-
 /** In the windows and in the user's inbox, unless they don't want to hear of it. */
-function announceHarnessFallback(notice: HarnessFallback): void {
+function announceHarnessFallback({ toolId, until }: Lack, via: Via, model: string | undefined): void {
+  const notice: HarnessFallback = {
+    ...{ from: toolId, product: toolName(toolId), via },
+    ...(model && { model }),
+    ...(via === 'opencode' && primaryProvider() === 'ollama' && { provider: 'ollama' }),
+    ...(until && { resetsAt: formatReset(until) }),
+  }
   if (config().testMode || !neighbours().recordFallback(notice)) return
   push(NotificationsChannels.harnessFallback, notice)
 }

@@ -99,18 +99,16 @@ test('remembers a limit until it ends, and never shortens it', async () => {
   await testAgents([])
   const file = join(shell().app.path('userData'), 'harness-limits.json')
   const now = at('2030-07-01T10:00')
-  const first = rememberHarnessLimit('chatgpt', 'usage limit, resets 3pm', now)
-  expect(first).toMatchObject({ fresh: true, untilLabel: 'Jul 1, 3:00 PM' })
-  expect(rememberHarnessLimit('chatgpt', 'usage limit, resets 1pm', now)).toMatchObject({
-    fresh: false,
-    until: first.until,
-  })
-  expect(rememberHarnessLimit('chatgpt', 'usage limit', now).until).toEqual(first.until)
+  const first = at('2030-07-01T15:00')
+  for (const said of ['usage limit, resets 3pm', 'usage limit, resets 1pm', 'usage limit']) {
+    rememberHarnessLimit('chatgpt', said, now)
+    expect(untilMs('chatgpt', now)).toBe(first)
+  }
   rememberHarnessLimit('gemini', 'x'.repeat(900), now)
   const stored = JSON.parse(readFileSync(file, 'utf8'))
-  expect(stored.chatgpt).toMatchObject({ until: first.until.toISOString(), detail: 'usage limit' })
+  expect(stored.chatgpt).toMatchObject({ until: new Date(first).toISOString(), detail: 'usage limit' })
   expect(stored.gemini.detail).toHaveLength(500)
-  expect(untilMs('chatgpt', first.until.getTime())).toBe(null)
+  expect(untilMs('chatgpt', first)).toBe(null)
   expect(Object.keys(JSON.parse(readFileSync(file, 'utf8')))).toEqual(['gemini'])
 })
 

@@ -1,7 +1,6 @@
 // Which subscriptions have reached their usage limit, and until when, so that turns don't try them in vain. It outlives the
 // application.
 
-import { formatReset } from '../../../common/times'
 import type { Lack } from '../../../common/who-can'
 import { heldSetting } from '../../core/settings-file'
 import type { LimitedProduct } from '../products'
@@ -15,19 +14,8 @@ const SOONEST_RESET_MS = 30_000
 
 const file = heldSetting<Fields>('harness-limits.json', fieldsOf)
 
-interface RememberedLimit {
-  until: Date
-  /** No limit was running before. */
-  fresh: boolean
-  untilLabel: string
-}
-
 /** A limit that runs is never shortened. */
-export function rememberHarnessLimit(
-  product: LimitedProduct,
-  error: string | null,
-  now = Date.now(),
-): RememberedLimit {
+export function rememberHarnessLimit(product: LimitedProduct, error: string | null, now = Date.now()): void {
   const detail = (error ?? '').trim()
   const running = untilMs(product, now)
   const told = parseResetAt(detail, now)
@@ -39,7 +27,6 @@ export function rememberHarnessLimit(
     detail: detail.slice(0, LONGEST_DETAIL),
   }
   file.set({ ...file.get(), [product]: entry })
-  return { until, fresh: running === null, untilLabel: formatReset(until.toISOString()) }
 }
 
 /** The agent has just worked, or has another account now. */
@@ -68,9 +55,4 @@ export function overLimit(product: LimitedProduct): Lack {
     why: 'over_limit',
     ...(until !== null && { until: new Date(until).toISOString() }),
   }
-}
-
-export function formatHarnessLimitUntil(product: LimitedProduct): string | null {
-  const until = untilMs(product)
-  return until === null ? null : formatReset(new Date(until).toISOString())
 }

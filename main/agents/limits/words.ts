@@ -1,6 +1,5 @@
 // How the user is told that another tool does the work of the one that they would expect, as after a usage limit.
 
-import type { ModelProvider } from '../../../common/connections'
 import { formatReset } from '../../../common/times'
 import { toolName } from '../../../common/tools'
 import type { AgentPick, Lack } from '../../../common/who-can'
@@ -11,46 +10,34 @@ import type { AgentChoice } from '../turn'
 
 export type Via = NonNullable<AgentChoice['via']>
 
-export const harnessFallbackReason = (
-  product: string,
-  via: Via = 'opencode',
-  model?: string,
-  provider: ModelProvider = 'plovin_platform',
-): string => `${product} hit its usage limit — ${goesOn(product, via, model, provider)}`
-
-export const harnessSkipReason = (
-  product: string,
+/** Once an agent has reached its limit. `remembered`: it was known to be over it. */
+export function takeOverReason(
+  lack: Lack,
   via: Via,
-  untilLabel: string | null,
-  model?: string,
-  provider: ModelProvider = 'plovin_platform',
-): string => `${stillLimited(product, untilLabel)} — ${goesOn(product, via, model, provider)}`
-
-const stillLimited = (product: string, untilLabel: string | null): string =>
-  `${product} is still over its usage limit${untilLabel ? ` until ${untilLabel}` : ''}`
-
-function goesOn(product: string, via: Via, model: string | undefined, provider: ModelProvider): string {
+  { remembered = true, model }: { remembered?: boolean; model?: string } = {},
+): string {
+  const name = toolName(lack.toolId)
+  const why = remembered ? whyInstead(lack) : `${name} hit its usage limit`
   if (via === 'same_agent') {
     const models = model ? `Plovin Platform model “${model}”` : 'Plovin Platform models'
-    return `continuing on ${product} with ${models} (Plovin credits).`
+    return `${why} — continuing on ${name} with ${models} (Plovin credits).`
   }
-  return provider === 'ollama'
-    ? 'using OpenCode on Ollama models (no Plovin credits).'
-    : 'using OpenCode on Plovin Platform models (Plovin credits).'
+  return primaryProvider() === 'ollama'
+    ? `${why} — using OpenCode on Ollama models (no Plovin credits).`
+    : `${why} — using OpenCode on Plovin Platform models (Plovin credits).`
 }
 
 /** Why a stage's agent doesn't take its turn, for a sentence that goes on. */
 export function whyInstead({ toolId, why, until }: Lack): string {
-  if (why === 'over_limit') return stillLimited(toolName(toolId), until ? formatReset(until) : null)
-  if (why === 'not_connected') return `${toolName(toolId)} isn’t connected in Integrations`
-  return toolId === 'gemini'
-    ? `Gemini CLI isn’t installed on ${OS.thisDevice}`
-    : `${toolName(toolId)} isn’t installed`
+  const name = toolName(toolId)
+  if (why === 'over_limit')
+    return `${name} is still over its usage limit${until ? ` until ${formatReset(until)}` : ''}`
+  if (why === 'not_connected') return `${name} isn’t connected in Integrations`
+  return toolId === 'gemini' ? `Gemini CLI isn’t installed on ${OS.thisDevice}` : `${name} isn’t installed`
 }
 
 /** And what happens in place of that. */
-export function insteadReason(choice: AgentPick, lack: Lack, via: Via | undefined): string {
-  const provider = primaryProvider()
-  if (lack.why !== 'over_limit' || !via) return `${whyInstead(lack)} — using ${runsOn(choice, provider)}.`
-  return `${whyInstead(lack)} — ${goesOn(toolName(lack.toolId), via, undefined, provider)}`
-}
+export const insteadReason = (choice: AgentPick, lack: Lack, via: Via | undefined): string =>
+  lack.why === 'over_limit' && via
+    ? takeOverReason(lack, via)
+    : `${whyInstead(lack)} — using ${runsOn(choice, primaryProvider())}.`

@@ -42,16 +42,16 @@ async function project({
 test('a turn is offered what its stage and the design before it list, as far as that can be used', async () => {
   const { agents, offer, write } = await project({ connected: ['obsidian', 'pen_dev', 'playwright'] })
   const tried = async (purpose: 'spec' | 'plan' | 'task') =>
-    (await offer(purpose)).skipped.map(({ toolId, reason }) => `${toolId}: ${reason}`)
-  expect(await tried('spec')).toEqual(['obsidian: it isn’t available yet'])
+    (await offer(purpose)).apply({} as Partial<AgentTurnOptions>).notes
+  expect(await tried('spec')).toEqual(['Obsidian left out: it isn’t available yet.'])
   expect(await tried('task')).toEqual([
-    'obsidian: it isn’t available yet',
-    expect.stringMatching(/^playwright: Playwright MCP isn’t installed on this/),
-    'pen_dev: the project has no .vask/design/design.pen yet (Screen flow writes it)',
+    'Obsidian left out: it isn’t available yet.',
+    expect.stringMatching(/^Playwright left out: Playwright MCP isn’t installed on this/),
+    'Pen.dev left out: the project has no .vask/design/design.pen yet (Screen flow writes it).',
   ])
   write('.vask/design/source.json', '{ "toolId": "figma" }\n')
   expect(await importedFrom(agents.cwd)).toBe('figma')
-  expect((await tried('plan')).at(-1)).toBe('figma: not connected in Integrations')
+  expect((await tried('plan'))?.at(-1)).toBe('Figma left out: not connected in Integrations.')
 })
 
 test('without anything to offer, the turn stays as it is but for what it says', async () => {
@@ -76,7 +76,6 @@ test('the notes come through a relay that ends with the turn, and their key stay
     },
   })
   const kit = await offer('spec')
-  expect(kit.on).toEqual([{ toolId: 'obsidian', name: 'Obsidian' }])
   expect(relays).toMatchObject([{ allow: ['vault_read', 'search_simple'], upstream: VAULT.mcpUrl }])
   const mcpServers = { own: { command: 'x', cwd: '/y' }, obsidian: { command: 'old' } }
   const options: Partial<AgentTurnOptions> = {
@@ -136,7 +135,6 @@ test('the design is opened in Pen.dev, and every script there checks that it is 
 test('a browser has a folder for its pictures, which is gone afterwards', async () => {
   const { offer } = await project({ connected: ['playwright'], installed: ['playwright-mcp'] })
   const kit = await offer('fix')
-  expect(kit.on).toEqual([{ toolId: 'playwright', name: 'Playwright' }])
   const { args } = JSON.parse(kit.apply({} as Partial<AgentTurnOptions>).mcpConfig!).mcpServers.playwright
   const folder = args.at(-1)
   expect(existsSync(folder)).toBe(true)

@@ -37,8 +37,6 @@ type TurnParts = Pick<
 >
 
 export interface IntegrationKit {
-  on: { toolId: string; name: string }[]
-  skipped: { toolId: string; name: string; reason: string }[]
   design: { pen: boolean; figma: boolean }
   apply<Options extends TurnParts>(options: Options): Options
   /** After the turn, whatever became of it. */
@@ -46,8 +44,6 @@ export interface IntegrationKit {
 }
 
 export const NO_INTEGRATIONS: IntegrationKit = {
-  on: [],
-  skipped: [],
   design: { pen: false, figma: false },
   apply: options => options,
   dispose: async () => {},
@@ -68,10 +64,10 @@ export async function stageIntegrations(request: IntegrationsRequest): Promise<I
   const wanted = wantedTools(request, await importedFrom(cwd))
   const statuses = wanted.length ? await workspaceStatuses() : null
   const offers: IntegrationOffer[] = []
-  const skipped: IntegrationKit['skipped'] = []
+  const skipped: string[] = []
   for (const toolId of wanted) {
     const { name, offer } = PROVIDERS[toolId]!
-    const skip = (reason: string) => skipped.push({ toolId, name, reason })
+    const skip = (reason: string) => skipped.push(`${name} left out: ${reason}.`)
     if (statuses && !isConnected(statuses.get(toolId) ?? 'disconnected')) {
       skip('not connected in Integrations')
       continue
@@ -86,10 +82,8 @@ export async function stageIntegrations(request: IntegrationsRequest): Promise<I
   }
   const isOn = (toolId: string) => offers.some(each => each.toolId === toolId)
   return {
-    on: offers.map(({ toolId, name }) => ({ toolId, name })),
-    skipped,
     design: { pen: isOn('pen_dev'), figma: isOn('figma') },
-    apply: options => withOffers(options, offers, notesOf(offers, skipped)),
+    apply: options => withOffers(options, offers, [...notesOf(offers), ...skipped]),
     dispose,
   }
 }
@@ -114,13 +108,8 @@ export async function importedFrom(cwd: string): Promise<'pen_dev' | 'figma' | n
   return tool === 'pen_dev' || tool === 'figma' ? tool : null
 }
 
-function notesOf(offers: readonly IntegrationOffer[], skipped: IntegrationKit['skipped']): string[] {
-  const names = offers.map(({ name }) => name).join(', ')
-  return [
-    ...(names ? [`Integrations for this turn: ${names}.`] : []),
-    ...skipped.map(({ name, reason }) => `${name} left out: ${reason}.`),
-  ]
-}
+const notesOf = (offers: readonly IntegrationOffer[]): string[] =>
+  offers.length ? [`Integrations for this turn: ${offers.map(({ name }) => name).join(', ')}.`] : []
 
 function withOffers<Options extends TurnParts>(
   options: Options,
