@@ -1,5 +1,7 @@
 // The questions that an agent puts at the end of a message, for whoever answers them: the window, or another program.
 
+import { listOf, objectIn } from './json'
+
 const KINDS = ['single', 'multiple', 'rank', 'text'] as const
 
 export interface Question {
@@ -21,17 +23,8 @@ export function splitQuestions(text: string): { prose: string; questions: Questi
   const plain = { prose: text, questions: null }
   const [block, body] = BLOCK.exec(text) ?? []
   if (block === undefined) return plain
-  const questions = rawQuestions(body!).flatMap((raw, index) => toQuestion(raw, index) ?? [])
+  const questions = listOf(objectIn(body!)?.questions).flatMap((raw, index) => toQuestion(raw, index) ?? [])
   return questions.length ? { prose: text.replace(block, () => '').trim(), questions } : plain
-}
-
-function rawQuestions(body: string): unknown[] {
-  try {
-    const { questions } = JSON.parse(body)
-    return Array.isArray(questions) ? questions : []
-  } catch {
-    return []
-  }
 }
 
 const written = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''

@@ -6,6 +6,7 @@ import { connect, createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { jsonIn } from '../../common/json'
 
 const ANSWER_MS = 5000
 const LONGEST_MESSAGE = 100_000
@@ -135,12 +136,8 @@ function receive(socket: Socket, welcome: Welcome): void {
 }
 
 function parseArguments(text: string): string[] | null {
-  try {
-    const argv = JSON.parse(text)
-    return Array.isArray(argv) && argv.every(argument => typeof argument === 'string') ? argv : null
-  } catch {
-    return null
-  }
+  const argv = jsonIn(text)
+  return Array.isArray(argv) && argv.every(argument => typeof argument === 'string') ? argv : null
 }
 
 /** True when a running instance has taken the command line. */

@@ -1,12 +1,12 @@
 // What the Docker host of the test environment runs images for. It hardly ever changes, so it is remembered.
 
 import type { SshHost } from '../../../common/connections'
+import { type Fields, textOf } from '../../../common/json'
 import { hostLabel } from '../../connectors/ssh/host'
 import type { Env } from '../../core/platform'
 import { lastLine } from '../../core/process'
 import { settingsFile } from '../../core/settings-file'
 import { neighbours } from '../neighbours'
-import { type Fields, textOf } from '../program/json'
 
 const COMMAND = "docker version --format '{{.Server.Os}}/{{.Server.Arch}}'"
 const ASK_MS = 15_000

@@ -1,7 +1,7 @@
 // What Claude Code has left running when it ends its turn. Tests that take long go on in the background by themselves, and
 // Claude Code goes on with its work once they are through; a server never is.
 
-import { type Fields, fieldsOf, listOf, textOf } from '../program/json'
+import { type Fields, fieldsOf, listOf, textOf } from '../../../common/json'
 import { LINGER_MS } from '../program/run-agent'
 
 /** No command may run longer before Claude Code puts it into the background. */

@@ -1,11 +1,11 @@
 // What is wrong when Claude Code doesn't get on, in words that help: it tells people to type commands that nobody can type
 // here, and tries for minutes what can't go well.
 
+import { type Fields, numberOf } from '../../../common/json'
 import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { reasonAlone, waitText } from '../../integrations'
 import { isExternalAgentLimit } from '../limits/messages'
 import { KEY_REFUSED, saidFailure } from '../program/endings'
-import { type Fields, numberOf } from '../program/json'
 
 const SIGNED_OUT = newFailure(
   'signed_out',

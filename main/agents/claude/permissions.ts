@@ -4,9 +4,9 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { fieldsOf, listOf, objectIn } from '../../../common/json'
 import type { Env } from '../../core/platform'
 import { shellQuoted } from '../../core/process'
-import { fieldsOf, listOf, parseFields } from '../program/json'
 import { commandPrefixes, parseRules } from '../program/rules'
 import type { TurnOptions } from '../turn'
 
@@ -59,7 +59,7 @@ const isWhole = (rule: string) => /^Bash(?:\((?::?\*)?\))?$/.test(rule)
 /** The commands that the user's own settings have them asked about. */
 async function askedCommands(env: Env): Promise<string[]> {
   const folder = env.CLAUDE_CONFIG_DIR || join(env.HOME || homedir(), '.claude')
-  const settings = parseFields((await readFile(join(folder, 'settings.json'), 'utf8').catch(() => '')).trim())
+  const settings = objectIn((await readFile(join(folder, 'settings.json'), 'utf8').catch(() => '')).trim())
   const asked = listOf(fieldsOf(settings?.permissions).ask).map(String)
   return asked.filter(rule => /^Bash\b/.test(rule))
 }

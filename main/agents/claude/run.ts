@@ -1,12 +1,12 @@
 // One turn of Claude Code, with whatever account or gateway its environment leads to.
 
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../../../common/json'
 import { OS } from '../../core/platform'
 import { which } from '../../core/process'
 import { type Failure, newFailure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { cleanEnv } from '../../integrations'
 import { exitFailure, killedFailure, notInstalled, timedOutFailure, timeLimit } from '../program/endings'
-import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { withoutOutsideFiles } from '../program/mentions'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, toolBlock, usageOf } from '../program/turn-text'

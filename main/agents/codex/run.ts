@@ -2,6 +2,7 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../../../common/json'
 import { OS } from '../../core/platform'
 import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -17,7 +18,6 @@ import {
   timedOutFailure,
 } from '../program/endings'
 import { instructionsOut } from '../program/instructions'
-import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { type EndedAgent, runAgent } from '../program/run-agent'
 import { firstLineOf, joinTexts, withinCheckout } from '../program/turn-text'
 import {

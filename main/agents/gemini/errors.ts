@@ -1,8 +1,8 @@
 // What Gemini CLI's errors mean: they come wrapped in several layers of JSON.
 
+import { fieldsOf, objectIn, textOf } from '../../../common/json'
 import { type Failure, inIntegrations, newFailure } from '../../core/result'
 import { saidFailure } from '../program/endings'
-import { fieldsOf, parseFields, textOf } from '../program/json'
 import { firstLineOf } from '../program/turn-text'
 
 const SIGNED_OUT_CODE = 41
@@ -48,7 +48,7 @@ function innermost(message: string): string {
   let text = message.trim().replace(/^\[API Error:\s*([\s\S]*)\]$/, '$1')
   for (let layer = 0; layer < LAYERS; layer++) {
     const json = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
-    const inner = textOf(fieldsOf(parseFields(json)?.error).message)
+    const inner = textOf(fieldsOf(objectIn(json)?.error).message)
     if (!inner) break
     text = inner
   }

@@ -1,8 +1,8 @@
 // Follows the events of a Gemini CLI turn. Its texts come in pieces, so they are shown once something else follows.
 
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../../../common/json'
 import { geminiModel } from '../products'
 import { initEvent, resultEvent, textEvent, toolResultEvent, toolUseEvent } from '../program/claude-events'
-import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { toolBlock } from '../program/turn-text'
 import type { TurnOptions, TurnUsage } from '../turn'
 import { GEMINI_FAILED } from './errors'

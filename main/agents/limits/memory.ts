@@ -1,10 +1,10 @@
 // Which subscriptions have reached their usage limit, and until when, so that turns don't try them in vain. It outlives the
 // application.
 
+import { type Fields, fieldsOf, textOf } from '../../../common/json'
 import type { Lack } from '../../../common/who-can'
 import { heldSetting } from '../../core/settings-file'
 import type { LimitedProduct } from '../products'
-import { type Fields, fieldsOf, textOf } from '../program/json'
 import { defaultLimitUntil, parseResetAt } from './reset-time'
 
 const LONGEST_DETAIL = 500

@@ -3,11 +3,11 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { fieldsOf, objectIn, textOf } from '../../../common/json'
 import { isConnected } from '../../../common/who-can'
 import type { Env } from '../../core/platform'
 import { readInside } from '../../git'
 import type { Project, Stage } from '../../session/records'
-import { fieldsOf, parseFields, textOf } from '../program/json'
 import { workspaceStatuses } from '../tools-here'
 import type { AgentTurnOptions } from '../turn'
 import { figma } from './figma'
@@ -104,7 +104,7 @@ function wantedTools(
 /** The design tool that the project's design was imported from. */
 export async function importedFrom(cwd: string): Promise<'pen_dev' | 'figma' | null> {
   const source = await readInside(cwd, '.vask/design/source.json').catch(() => null)
-  const tool = textOf(parseFields(source?.trim() ?? '')?.toolId)
+  const tool = textOf(objectIn(source?.trim() ?? '')?.toolId)
   return tool === 'pen_dev' || tool === 'figma' ? tool : null
 }
 
@@ -119,7 +119,7 @@ function withOffers<Options extends TurnParts>(
   const noted = notes.length ? { ...options, notes: [...(options.notes ?? []), ...notes] } : options
   if (!offers.length) return noted
   const added = Object.fromEntries(offers.map(({ toolId, server }) => [toolId, server]))
-  const given = parseFields(options.mcpConfig?.trim() ?? '')?.mcpServers
+  const given = objectIn(options.mcpConfig?.trim() ?? '')?.mcpServers
   const instructions = [
     'Integrations Plovin connected for this stage, as MCP servers:',
     ...offers.map(offer => offer.instructions),

@@ -1,10 +1,10 @@
 // What OpenCode's errors mean: whose they are, and whether another provider or another session would help.
 
 import type { ModelProvider } from '../../../common/connections'
+import { type Fields, fieldsOf, textOf } from '../../../common/json'
 import { wordsMayPass } from '../../core/may-pass'
 import { type Failure, newFailure } from '../../core/result'
 import { KEY_REFUSED } from '../program/endings'
-import { type Fields, fieldsOf, textOf } from '../program/json'
 
 const UNREACHABLE = /Cannot connect to API|Unable to connect/i
 const BROKEN_SESSION = /Unexpected server error|Session is busy|failed to decode session message/i

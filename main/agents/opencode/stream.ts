@@ -1,8 +1,8 @@
 // Follows the events of one OpenCode run.
 
 import type { ModelProvider } from '../../../common/connections'
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../../../common/json'
 import { initEvent, resultEvent, textEvent, toolResultEvent, toolUseEvent } from '../program/claude-events'
-import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
 import { toolBlock } from '../program/turn-text'
 import type { TurnOptions } from '../turn'
 import { type ExplainedError, explainError } from './errors'

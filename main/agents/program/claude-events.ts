@@ -1,7 +1,7 @@
 // Writes down what other agents do in the form in which Claude Code streams it, for all who follow a turn.
 
+import type { Fields } from '../../../common/json'
 import type { TurnEvent, TurnOptions, TurnResult } from '../turn'
-import type { Fields } from './json'
 
 export const initEvent = (sessionId: string | null, model: string | null): TurnEvent => ({
   type: 'system',

@@ -1,5 +1,6 @@
 // Why a turn has ended early, in the words that the stages and the runs' records know it by.
 
+import { counted } from '../../../common/amounts'
 import { config } from '../../core/config'
 import { explainFailure } from '../../core/process'
 import { type Failure, inIntegrations, newFailure } from '../../core/result'
@@ -16,8 +17,7 @@ export const timeLimit = (timeoutMs: number | undefined): number =>
 /** "20 minutes", "59 seconds" */
 function limitText(ms: number): string {
   const [count, unit] = ms >= 60_000 ? [ms / 60_000, 'minute'] : [Math.max(1, ms / 1000), 'second']
-  const rounded = Math.round(count)
-  return `${rounded} ${unit}${rounded === 1 ? '' : 's'}`
+  return counted(Math.round(count), unit)
 }
 
 export const timedOutFailure = (agent: string, ms: number): Failure =>

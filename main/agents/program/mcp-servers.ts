@@ -1,6 +1,6 @@
 // The MCP servers of a turn, as its options name them.
 
-import { type Fields, fieldsOf, listOf, parseFields, textOf } from './json'
+import { type Fields, fieldsOf, listOf, objectIn, textOf } from '../../../common/json'
 
 export type McpServer =
   | { type: 'http'; url: string; headers?: Record<string, string> }
@@ -8,7 +8,7 @@ export type McpServer =
 
 /** None when the text is no configuration. */
 export function mcpServers(config: string | undefined): Record<string, McpServer> {
-  const servers = fieldsOf(parseFields(config?.trim() ?? '')?.mcpServers)
+  const servers = fieldsOf(objectIn(config?.trim() ?? '')?.mcpServers)
   return Object.fromEntries(
     Object.entries(servers).map(([name, server]) => [name, toServer(fieldsOf(server))]),
   )

@@ -1,10 +1,10 @@
 // Runs the program of a coding agent for one turn: hands on the events that it prints, and sees to it that nothing of it
 // goes on afterwards, however it ended.
 
+import { type Fields, objectIn } from '../../../common/json'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, type OutputStream, type RunOptions, redact, run } from '../../core/process'
 import { MARKS_AGENT } from '../../git'
-import { type Fields, parseFields } from './json'
 
 /** From the last event to the end of the program. */
 export const LINGER_MS = 30_000
@@ -57,8 +57,7 @@ export async function runAgent(
   }
 
   const take = (stream: OutputStream, line: string) => {
-    const event =
-      stream === 'stdout' && line.length <= LONGEST_EVENT ? parseFields(line, withoutSecrets) : null
+    const event = stream === 'stdout' && line.length <= LONGEST_EVENT ? objectIn(line, withoutSecrets) : null
     if (event) {
       if (event.type === SIGN_OF_LIFE) return
       clearTimeout(lingering)

@@ -2,9 +2,9 @@
 
 import { existsSync, realpathSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
+import { type Fields, numberOf, textOf } from '../../../common/json'
 import { firstNonEmpty } from '../../core/process'
 import type { TurnBlock, TurnUsage } from '../turn'
-import { type Fields, numberOf, textOf } from './json'
 
 /** A path as people know it: without the folder of the checkout. Where a link leads there, agents name what is behind it. */
 export function withinCheckout(path: string, cwd: string): string {

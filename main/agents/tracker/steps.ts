@@ -1,7 +1,7 @@
 // The steps that an agent has planned for itself, as it keeps them with its own task tools.
 
 import type { StepStatus } from '../../../common/agent-lines'
-import { type Fields, fieldsOf, listOf, textOf } from '../program/json'
+import { type Fields, fieldsOf, listOf, textOf } from '../../../common/json'
 
 export interface TurnStep {
   /** Null until the agent's tool has told it. */

@@ -2,7 +2,7 @@
 // stays small however long the turn is.
 
 import type { StepChip, TrackerLine } from '../../../common/agent-lines'
-import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../program/json'
+import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../../../common/json'
 import { withinCheckout } from '../program/turn-text'
 import type { TurnEvent } from '../turn'
 import { outcomeLine } from './outcome'

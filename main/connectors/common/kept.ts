@@ -1,4 +1,4 @@
-import { openSealed } from '../../integrations'
+import { openSealed, writeSealed } from '../../integrations'
 import { ServiceError } from './web'
 
 /**
@@ -8,4 +8,10 @@ import { ServiceError } from './web'
 export async function ensureReadable(toolId: string, kind: string): Promise<void> {
   const kept = await openSealed(toolId, kind)
   if (!kept.ok) throw new ServiceError(kept.error.message)
+}
+
+/** Throws a sentence when it can't be kept. */
+export async function keep(toolId: string, kind: string, value: unknown): Promise<void> {
+  const saved = await writeSealed(toolId, kind, value)
+  if (!saved.ok) throw new ServiceError(saved.error.message)
 }

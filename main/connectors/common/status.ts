@@ -1,6 +1,7 @@
 import type { ConnectorStatus } from '../../../common/connections'
 import { firstLine, shortened } from '../../core/process'
-import type { ConnectorTest } from '../../integrations'
+import { fail, ok } from '../../core/result'
+import type { Connector, ConnectorTest } from '../../integrations'
 
 /** Whatever answers in place of a service may have one endless line to say. */
 const LONGEST_MESSAGE = 2000
@@ -30,3 +31,14 @@ export function testOf(
   const ok = status.authorized && !status.error
   return { ok, latencyMs, message: ok ? passed : (status.error ?? notSetUp), status }
 }
+
+/** A connector's `configure`, by work that throws a sentence where it can't use what a page has sent. */
+export const configuring =
+  (work: (input: unknown, signal: AbortSignal) => Promise<ConnectorStatus>): Connector['configure'] =>
+  async (input, signal) => {
+    try {
+      return ok(await work(input, signal))
+    } catch (error) {
+      return fail('configure_failed', signal.aborted ? 'Canceled.' : messageOf(error))
+    }
+  }

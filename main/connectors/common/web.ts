@@ -1,6 +1,7 @@
 // Requests to the services that users bring along. Whatever goes wrong on the way comes back as one error with a
 // sentence, and says whether the service was reached at all.
 
+import { jsonIn } from '../../../common/json'
 import { certificateProblem, codeOf } from '../../../common/node/trust'
 import { shortened } from '../../core/process'
 import { Failed, newFailure, type WayOn } from '../../core/result'
@@ -50,7 +51,7 @@ export async function exchange<T>(
     const { status, statusText, headers } = response
     const text = await textOf(response)
     if (text === null) throw new ServiceError(`${who} answered with far more than it was asked for.`)
-    return { status, statusText, headers, text, json: parsed<T>(text) }
+    return { status, statusText, headers, text, json: (jsonIn(text) ?? null) as T | null }
   } catch (error) {
     if (signal?.aborted) throw new ServiceError('Canceled.')
     if (error instanceof ServiceError) throw error
@@ -71,14 +72,6 @@ const UNSEEN = /[\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]+/gu
 export function wordOf(value: unknown): string | null {
   if (typeof value === 'number') return String(value)
   return typeof value === 'string' ? shortened(value.replace(UNSEEN, ' ').trim(), LONGEST_WORD) || null : null
-}
-
-function parsed<T>(text: string): T | null {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return null
-  }
 }
 
 /** No service has that much to say, and an answer without end would fill the memory. */

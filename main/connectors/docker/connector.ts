@@ -9,10 +9,10 @@ import type {
 } from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
-import { fail, ok } from '../../core/result'
-import { blankStatus, type Connector, type ConnectorTest, clearSealed, writeSealed } from '../../integrations'
+import { blankStatus, type Connector, type ConnectorTest, clearSealed } from '../../integrations'
 import { Checks, type Machine } from '../common/checks'
-import { messageOf, timed } from '../common/status'
+import { keep } from '../common/kept'
+import { configuring, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { sshAgentRunning } from '../ssh/client'
 import { findSshKeys } from '../ssh/login'
@@ -46,24 +46,20 @@ export const dockerConnector: Connector = {
     }
     return Object.fromEntries(Object.entries(rows).filter((row): row is [string, string] => Boolean(row[1])))
   },
-  async configure(input, signal) {
-    try {
-      const env = await getShellEnv()
-      const { remote } = (input ?? {}) as { remote?: unknown }
-      if (remote === null) forget()
-      else {
-        const host = await remoteFrom(remote, env)
-        const check = await lookAt(host, env, signal)
-        if (!check.reachable) throw new ServiceError(inOneText(check.error, check.causes))
-        const saved = await writeSealed('docker', 'remote', host)
-        if (!saved.ok) return saved
-        checks.set(HOST, check)
-      }
-      return ok(await statusOf(env, await readEngine(env)))
-    } catch (error) {
-      return fail('configure_failed', messageOf(error))
+  configure: configuring(async (input, signal) => {
+    const env = await getShellEnv()
+    const { remote } = (input ?? {}) as { remote?: unknown }
+    if (remote === null) forget()
+    else {
+      const host = await remoteFrom(remote, env)
+      const check = await lookAt(host, env, signal)
+      if (!check.reachable) throw new ServiceError(inOneText(check.error, check.causes))
+      await keep('docker', 'remote', host)
+      checks.set(HOST, check)
     }
-  },
+    return statusOf(env, await readEngine(env))
+  }),
+
   forget,
   openApp: async () => openEngine(await getShellEnv()),
 }

@@ -1,6 +1,7 @@
 // The Docker engine on this computer, as its own command sees it: the user's context counts.
 
 import type { DockerEngine } from '../../../common/connections'
+import { objectIn } from '../../../common/json'
 import { config } from '../../core/config'
 import type { Env } from '../../core/platform'
 import { firstLine, run, stripAnsi, tildify, which } from '../../core/process'
@@ -28,10 +29,11 @@ export async function readEngine(env: Env): Promise<DockerEngine> {
   if (!docker) return unknown
   const ask = (...args: string[]) => run(docker, args, { env, timeoutMs: ANSWER_MS, windowsHide: true })
   const answer = await ask('version', '--format', '{{json .}}')
-  const { Client, Server } = parsed<{
-    Client?: { Version?: string; Context?: string }
-    Server?: EngineVersion | null
-  }>(answer.stdout)
+  // A command that fails prints something else than JSON.
+  const { Client, Server } =
+    objectIn<{ Client: { Version?: string; Context?: string }; Server: EngineVersion | null }>(
+      answer.stdout,
+    ) ?? {}
   const context = Client?.Context || null
   const found = { ...unknown, cli: { path: tildify(docker), version: Client?.Version || null }, context }
   const version = wordOf(Server?.Version)
@@ -60,15 +62,6 @@ export async function readEngine(env: Env): Promise<DockerEngine> {
 export function platformOf({ Os, Arch }: EngineVersion): string | null {
   const [system, machine] = [wordOf(Os), wordOf(Arch)]
   return system && machine && `${system}/${machine}`
-}
-
-/** A command that fails prints something else than JSON. */
-export function parsed<T extends object>(output: string): Partial<T> {
-  try {
-    return (JSON.parse(output) as T | null) ?? {}
-  } catch {
-    return {}
-  }
 }
 
 /** What the engine's silence looks like, whoever asks. */

@@ -1,6 +1,7 @@
 // The host that products are deployed to: it counts once its Docker engine has answered over ssh.
 
 import type { RemoteCheck, RemoteHost, RemoteView, SshHost } from '../../../common/connections'
+import { objectIn } from '../../../common/json'
 import type { Env } from '../../core/platform'
 import { lastLine, stripAnsi, tildify } from '../../core/process'
 import { readSealed } from '../../integrations'
@@ -10,7 +11,7 @@ import { ServiceError, wordOf } from '../common/web'
 import { readTestHost } from '../ssh/host'
 import { known, loginFrom } from '../ssh/login'
 import { tryLogin } from '../ssh/try-login'
-import { ENGINE_IS_OFF, type EngineVersion, parsed, platformOf } from './engine'
+import { ENGINE_IS_OFF, type EngineVersion, platformOf } from './engine'
 
 export const NOT_CHECKED: RemoteCheck = {
   ...{ reachable: null, version: null, platform: null },
@@ -39,7 +40,7 @@ export async function checkRemote(host: RemoteHost, env: Env, signal?: AbortSign
   const unknown = { reachable: false, version: null, platform: null }
   if (problem) return { ...unknown, error: problem.message, causes: problem.causes }
   const { code, stdout, stderr } = result!
-  const engine = parsed<EngineVersion>(lastLine(stdout))
+  const engine = objectIn<EngineVersion>(lastLine(stdout)) ?? {}
   const version = wordOf(engine.Version)
   if (code === 0 && version) {
     return { reachable: true, version, platform: platformOf(engine), error: null, causes: [] }

@@ -6,11 +6,11 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { counted } from '../../../common/amounts'
 import type { ConnectorApp, ConnectorStatus, ObsidianAccess } from '../../../common/connections'
+import { fieldsOf, objectIn } from '../../../common/json'
 import { codeOf, isCertificateProblem } from '../../../common/node/trust'
 import { OBSIDIAN } from '../../core/apps'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
-import { fail, ok } from '../../core/result'
 import {
   blankStatus,
   type Connector,
@@ -19,8 +19,8 @@ import {
   openApp,
   openAppLink,
 } from '../../integrations'
-import { ensureReadable } from '../common/kept'
-import { messageOf, timed } from '../common/status'
+import { ensureReadable, keep } from '../common/kept'
+import { configuring, messageOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import {
   ADDRESSES,
@@ -40,7 +40,6 @@ import {
   NO_EXPORT,
   type ObsidianSettings,
   readSettings,
-  saveSettings,
   TOOL_ID,
 } from './settings'
 
@@ -74,16 +73,13 @@ export const obsidianConnector = (at: PluginAddresses = ADDRESSES): Connector =>
       vaultAccess: exports.enabled ? `Read · export to ${exports.folder}/` : 'Read-only',
     }
   },
-  async configure(input, signal) {
-    try {
-      const settings = await settingsFrom(at, input, signal)
-      if (signal.aborted) throw new ServiceError('Canceled.')
-      const saved = await saveSettings(settings)
-      return saved.ok ? ok(await inspect(at)) : saved
-    } catch (error) {
-      return fail('configure_failed', signal.aborted ? 'Canceled.' : messageOf(error))
-    }
-  },
+  configure: configuring(async (input, signal) => {
+    const settings = await settingsFrom(at, input, signal)
+    signal.throwIfAborted()
+    await keep(TOOL_ID, 'key', settings)
+    return inspect(at)
+  }),
+
   forget: forgetSettings,
   async openApp() {
     const { running } = await lookAtApp(APP)
@@ -174,16 +170,10 @@ async function keyProblem(settings: ObsidianSettings, url: string): Promise<stri
 async function openVaults(): Promise<string[]> {
   if (OS.family !== 'mac') return []
   const file = join(homedir(), 'Library/Application Support/obsidian/obsidian.json')
-  try {
-    const { vaults } = JSON.parse(await readFile(file, 'utf8')) as {
-      vaults: Record<string, { open?: boolean; path?: unknown }>
-    }
-    return Object.values(vaults).flatMap(({ open, path }) =>
-      open === true && typeof path === 'string' ? [tildify(path)] : [],
-    )
-  } catch {
-    return []
-  }
+  const { vaults } = objectIn(await readFile(file, 'utf8').catch(() => '')) ?? {}
+  return Object.values(fieldsOf(vaults))
+    .map(fieldsOf)
+    .flatMap(({ open, path }) => (open === true && typeof path === 'string' ? [tildify(path)] : []))
 }
 
 /** Why agents can't read the vault now; null when they can. */

@@ -3,6 +3,7 @@
 
 import { X509Certificate } from 'node:crypto'
 import type { FoundPlugin } from '../../../common/connections'
+import { objectIn } from '../../../common/json'
 import { codeOf, isCertificateProblem } from '../../../common/node/trust'
 import { within } from '../../core/time-limit'
 import { ServiceError, textOf } from '../common/web'
@@ -115,11 +116,7 @@ export async function acceptsKey(
 
 async function askRoot(url: string, trust: Trust, request?: Request): Promise<Root | null> {
   const { text } = await web(url, '/', trust, request)
-  try {
-    return JSON.parse(text) as Root | null
-  } catch {
-    return null
-  }
+  return objectIn<Root>(text)
 }
 
 interface Request {

@@ -6,6 +6,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { pipeline } from 'node:stream/promises'
 import type { Dispatcher } from 'undici'
+import { jsonIn } from '../../../common/json'
 import { isObject } from '../../../common/texts'
 import { agentFor, type Trust } from './trust'
 
@@ -143,13 +144,8 @@ interface Message {
 
 /** Null: neither a message nor a batch of them. */
 function parsed(body: Buffer): Message | Message[] | null {
-  try {
-    const content: unknown = JSON.parse(body.toString('utf8'))
-    const all = Array.isArray(content) ? content : [content]
-    return all.every(isObject) ? (content as Message | Message[]) : null
-  } catch {
-    return null
-  }
+  const content = jsonIn(body.toString('utf8'))
+  return [content].flat().every(isObject) ? (content as Message | Message[]) : null
 }
 
 /** What the server would have answered, or null when all of it may pass. */

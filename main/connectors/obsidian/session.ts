@@ -2,6 +2,7 @@
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { ConnectorStatus } from '../../../common/connections'
+import { objectIn } from '../../../common/json'
 import { codeOf, isCertificateProblem } from '../../../common/node/trust'
 import { answerText, explainMcpError, limitedFetch, serverOf, toolList, withMcp } from '../../integrations'
 import { sayingOf } from '../common/status'
@@ -64,14 +65,7 @@ export const roundTrip = (
     const { tools } = await client.listTools(undefined, { timeout: STEP_MS })
     const { text, failed } = await call('vault_list')
     if (failed) throw new ServiceError(`Obsidian answered with an error: ${failed}`)
-    return { server: serverOf(client), tools: toolList(tools), entries: countOf(text) }
+    const files = objectIn(text)?.files
+    const entries = Array.isArray(files) ? files.length : null
+    return { server: serverOf(client), tools: toolList(tools), entries }
   })
-
-function countOf(answer: string): number | null {
-  try {
-    const { files } = JSON.parse(answer) as { files?: unknown }
-    return Array.isArray(files) ? files.length : null
-  } catch {
-    return null
-  }
-}

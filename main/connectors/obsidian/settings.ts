@@ -3,7 +3,7 @@
 
 import type { ExportSettings } from '../../../common/connections'
 import { remember } from '../../core/process'
-import { clearSealed, readSealed, writeSealed } from '../../integrations'
+import { clearSealed, readSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
 import type { Trust } from './trust'
 
@@ -29,8 +29,6 @@ export async function readSettings(): Promise<ObsidianSettings | null> {
   remember('Obsidian API key', key)
   return { url, key, ca, export: exports }
 }
-
-export const saveSettings = (settings: ObsidianSettings) => writeSealed(TOOL_ID, 'key', settings)
 
 export const forgetSettings = (): void => clearSealed(TOOL_ID, 'key')
 

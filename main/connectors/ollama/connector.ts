@@ -4,9 +4,8 @@ import type { ConnectorStatus, OllamaAccess, OllamaModel } from '../../../common
 import { OLLAMA } from '../../core/apps'
 import { isLoopback } from '../../core/config'
 import { OS } from '../../core/platform'
-import { fail, ok } from '../../core/result'
 import { blankStatus, type Connector, findApp, type LocalApp, lookAtApp, openApp } from '../../integrations'
-import { messageOf, testOf, timed } from '../common/status'
+import { configuring, messageOf, testOf, timed } from '../common/status'
 import { saveSetup } from './save'
 import { askVersion, loadedContext } from './server'
 import { addressInUse, forgetSettings, keyFor, readSettings, TOOL_ID } from './settings'
@@ -35,14 +34,11 @@ export const ollamaConnector: Connector = {
       role: roleOf(ollama),
     }
   },
-  async configure(input, signal) {
-    try {
-      await saveSetup(input, signal)
-      return ok(await statusOf())
-    } catch (error) {
-      return fail('configure_failed', messageOf(error))
-    }
-  },
+  configure: configuring(async (input, signal) => {
+    await saveSetup(input, signal)
+    return statusOf()
+  }),
+
   forget() {
     forgetModels()
     forgetSettings()

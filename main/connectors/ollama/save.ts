@@ -2,7 +2,8 @@
 
 import type { ModelProvider, OllamaModel } from '../../../common/connections'
 import { remember } from '../../core/process'
-import { clearSealed, writeSealed } from '../../integrations'
+import { clearSealed } from '../../integrations'
+import { keep } from '../common/kept'
 import { ServiceError } from '../common/web'
 import { askVersion, listModels } from './server'
 import { addressInUse, keyFor, normalizeUrl, ollamaFile, readSettings, TOOL_ID } from './settings'
@@ -41,12 +42,9 @@ export async function saveSetup(input: unknown, signal: AbortSignal): Promise<vo
     models ??= await list()
     check(models, asked.model ?? null, takesOver, model)
   }
-  if (signal.aborted) throw new ServiceError('Canceled.')
+  signal.throwIfAborted()
 
-  if (asked.key) {
-    const sealed = await writeSealed(TOOL_ID, 'key', { key: asked.key, url })
-    if (!sealed.ok) throw new ServiceError(sealed.error.message)
-  }
+  if (asked.key) await keep(TOOL_ID, 'key', { key: asked.key, url })
   ollamaFile.change({ url, model, primary, fallback: asked.fallback ?? current?.fallback ?? false })
   if (!asked.key && (asked.clearKey || moved)) clearSealed(TOOL_ID, 'key')
   forgetModels()

@@ -1,21 +1,15 @@
 // Nginx Proxy Manager, which leads the names of deployed products to their containers: the user brings an instance and a
 // login.
 
+import { counted } from '../../../common/amounts'
 import type { ConnectorStatus, ProxyAccess } from '../../../common/connections'
 import { OS } from '../../core/platform'
-import { fail, ok } from '../../core/result'
 import { blankStatus, type Connector } from '../../integrations'
-import { messageOf, testOf, timed } from '../common/status'
+import { keep } from '../common/kept'
+import { configuring, messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { checkLogin } from './access'
-import {
-  forgetProxyLogin,
-  loginFrom,
-  type ProxyLogin,
-  readProxyLogin,
-  saveProxyLogin,
-  TOOL_ID,
-} from './login'
+import { forgetProxyLogin, loginFrom, type ProxyLogin, readProxyLogin, TOOL_ID } from './login'
 import { askServerProgram } from './server-program'
 
 export const proxyManagerConnector: Connector = {
@@ -41,16 +35,13 @@ export const proxyManagerConnector: Connector = {
       auth: `Email + password · ${OS.keychain}`,
     }
   },
-  async configure(input, signal) {
-    try {
-      const login = await loginFrom(input)
-      const access = await checkLogin(login, signal)
-      const saved = await saveProxyLogin(login)
-      return saved.ok ? ok(await statusOf(login, access)) : saved
-    } catch (error) {
-      return fail('configure_failed', messageOf(error))
-    }
-  },
+  configure: configuring(async (input, signal) => {
+    const login = await loginFrom(input)
+    const access = await checkLogin(login, signal)
+    await keep(TOOL_ID, 'login', login)
+    return statusOf(login, access)
+  }),
+
   forget: forgetProxyLogin,
 }
 
@@ -101,8 +92,8 @@ function describe({ proxyManager, server, tools }: ConnectorStatus): string {
     withoutScheme(url),
     access.admin ? 'administrator' : access.seesOnlyOwn ? 'user, who sees only their own items' : 'user',
     server && `${server.name} ${server.version}`,
-    server && `${tools.length} tool${tools.length === 1 ? '' : 's'}`,
-    hosts !== undefined && `${hosts} proxy host${hosts === 1 ? '' : 's'}`,
+    server && counted(tools.length, 'tool'),
+    hosts !== undefined && counted(hosts, 'proxy host'),
   ]
     .filter(Boolean)
     .join(' · ')

@@ -2,8 +2,7 @@
 
 import { OS } from '../../core/platform'
 import { remember } from '../../core/process'
-import type { Result } from '../../core/result'
-import { clearSealed, readSealed, writeSealed } from '../../integrations'
+import { clearSealed, readSealed } from '../../integrations'
 import { serverAddress } from '../common/addresses'
 import { ensureReadable } from '../common/kept'
 import { ServiceError } from '../common/web'
@@ -25,9 +24,6 @@ export async function readProxyLogin(): Promise<ProxyLogin | null> {
   remember('Nginx Proxy Manager password', password)
   return { url, email, password }
 }
-
-export const saveProxyLogin = (login: ProxyLogin): Promise<Result<null>> =>
-  writeSealed(TOOL_ID, 'login', login)
 
 export const forgetProxyLogin = (): void => clearSealed(TOOL_ID, 'login')
 

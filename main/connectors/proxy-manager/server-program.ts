@@ -2,6 +2,7 @@
 // whether it works with the saved login.
 
 import type { ConnectorStatus, ProxyServerProgram } from '../../../common/connections'
+import { objectIn } from '../../../common/json'
 import { firstLine, getShellEnv, tildify, which } from '../../core/process'
 import { answerText, ServerError, serverOf, toolList, withMcpProgram } from '../../integrations'
 import { ServiceError } from '../common/web'
@@ -50,10 +51,8 @@ function explain(error: Error): string {
 }
 
 function counts(text: string): ProxyServerProgram['hosts'] {
-  try {
-    const { proxy, redirection } = JSON.parse(text)
-    return Number.isInteger(proxy) && Number.isInteger(redirection) ? { proxy, redirection } : null
-  } catch {
-    return null
-  }
+  const { proxy, redirection } = objectIn(text) ?? {}
+  return Number.isInteger(proxy) && Number.isInteger(redirection)
+    ? ({ proxy, redirection } as ProxyServerProgram['hosts'])
+    : null
 }

@@ -5,8 +5,8 @@ import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { fail, ok, type Result } from '../../core/result'
 import { blankStatus, type Connector, type LaterAreas } from '../../integrations'
-import { ensureReadable } from '../common/kept'
-import { messageOf, testOf, timed } from '../common/status'
+import { ensureReadable, keep } from '../common/kept'
+import { configuring, messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { identify, listChannels, readChannel } from './access'
 import { slackApp } from './app'
@@ -17,7 +17,6 @@ import {
   forgetSettings,
   readSettings,
   type SlackSettings,
-  saveSettings,
   tokenFrom,
 } from './settings'
 
@@ -43,28 +42,25 @@ export const slackConnector: Connector = {
       auth: `Bot token · ${OS.keychain}`,
     }
   },
-  async configure(input, signal) {
-    try {
-      const { token: typed, channelId, events } = (input ?? {}) as Record<string, unknown>
-      await ensureReadable('slack', 'bot')
-      const saved = await readSettings()
-      const token = tokenFrom(typed, saved?.token)
-      const access = await identify(token, signal)
-      const { id, name } = access.team
-      const settings: SlackSettings = {
-        token,
-        team: { id, name },
-        // A channel of another workspace means nothing here.
-        channel: saved?.team.id === id ? saved.channel : null,
-        events: changedEvents(saved?.events ?? ALL_EVENTS, events),
-      }
-      if (channelId !== undefined) settings.channel = await pickChannel(channelId, token, access, signal)
-      const stored = await saveSettings(settings)
-      return stored.ok ? ok(await statusOf(settings, access)) : stored
-    } catch (error) {
-      return fail('configure_failed', messageOf(error))
+  configure: configuring(async (input, signal) => {
+    const { token: typed, channelId, events } = (input ?? {}) as Record<string, unknown>
+    await ensureReadable('slack', 'bot')
+    const saved = await readSettings()
+    const token = tokenFrom(typed, saved?.token)
+    const access = await identify(token, signal)
+    const { id, name } = access.team
+    const settings: SlackSettings = {
+      token,
+      team: { id, name },
+      // A channel of another workspace means nothing here.
+      channel: saved?.team.id === id ? saved.channel : null,
+      events: changedEvents(saved?.events ?? ALL_EVENTS, events),
     }
-  },
+    if (channelId !== undefined) settings.channel = await pickChannel(channelId, token, access, signal)
+    await keep('slack', 'bot', settings)
+    return statusOf(settings, access)
+  }),
+
   forget: forgetSettings,
 }
 

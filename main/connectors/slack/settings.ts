@@ -2,8 +2,7 @@
 
 import type { SlackChannel, SlackEvents } from '../../../common/connections'
 import { remember } from '../../core/process'
-import type { Result } from '../../core/result'
-import { clearSealed, readSealed, writeSealed } from '../../integrations'
+import { clearSealed, readSealed } from '../../integrations'
 import { ServiceError } from '../common/web'
 
 export interface SlackSettings {
@@ -21,9 +20,6 @@ export async function readSettings(): Promise<SlackSettings | null> {
   remember('Slack bot token', saved.token)
   return { ...saved, events: changedEvents(ALL_EVENTS, saved.events) }
 }
-
-export const saveSettings = (settings: SlackSettings): Promise<Result<null>> =>
-  writeSealed('slack', 'bot', settings)
 
 export const forgetSettings = (): void => clearSealed('slack', 'bot')
 

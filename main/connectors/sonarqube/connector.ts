@@ -1,18 +1,19 @@
 // SonarQube, which judges the quality of a product's code: the user brings an instance and a token.
 
+import { counted } from '../../../common/amounts'
 import type { ConnectorApp, ConnectorStatus, SonarLogin, SonarQubeConfig } from '../../../common/connections'
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
-import { fail, ok } from '../../core/result'
 import { blankStatus, type Connector, type ConnectorTest } from '../../integrations'
-import { messageOf, testOf, timed } from '../common/status'
+import { keep } from '../common/kept'
+import { configuring, messageOf, testOf, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { dockerApp, openEngine } from '../docker/desktop'
 import { readEngine } from '../docker/engine'
 import { checkAccount, type SonarAccount } from './account'
 import { downloadImage, hasImage, IMAGE } from './image'
 import { askMcpServer, hostsMcp, type McpAnswer } from './mcp-server'
-import { cloudAddresses, forgetConfig, loginFrom, PLATFORM, readConfig, saveConfig } from './settings'
+import { cloudAddresses, forgetConfig, loginFrom, PLATFORM, readConfig } from './settings'
 
 export const sonarQubeConnector: Connector = {
   status: async () => (await inspect()).status,
@@ -40,19 +41,16 @@ export const sonarQubeConnector: Connector = {
       auth: `User token · ${OS.keychain}`,
     }
   },
-  async configure(input, signal) {
-    try {
-      const login = await loginFrom(input)
-      const account = await checkAccount(login, signal)
-      const mcpUrl = await mcpUrlOf(login, signal)
-      const { organization } = account
-      const sonar: SonarQubeConfig = { ...login, organization, via: mcpUrl ? 'hosted' : 'docker', mcpUrl }
-      const saved = await saveConfig(sonar)
-      return saved.ok ? ok(await statusOf(sonar, { account, signal })) : saved
-    } catch (error) {
-      return fail('configure_failed', messageOf(error))
-    }
-  },
+  configure: configuring(async (input, signal) => {
+    const login = await loginFrom(input)
+    const account = await checkAccount(login, signal)
+    const mcpUrl = await mcpUrlOf(login, signal)
+    const { organization } = account
+    const sonar: SonarQubeConfig = { ...login, organization, via: mcpUrl ? 'hosted' : 'docker', mcpUrl }
+    await keep('sonarqube', 'token', sonar)
+    return statusOf(sonar, { account, signal })
+  }),
+
   forget: forgetConfig,
   installServer: downloadImage,
   openApp: async () => openEngine(await getShellEnv()),
@@ -128,7 +126,6 @@ function lacking({ sonar, app }: ConnectorStatus): string {
 
 function describe({ sonar, server, tools }: ConnectorStatus): string {
   const { platform, instance, organization, projects } = sonar ?? {}
-  const counted = (count: number, thing: string) => `${count} ${thing}${count === 1 ? '' : 's'}`
   return [
     instance ?? (platform && PLATFORM[platform]),
     organization,

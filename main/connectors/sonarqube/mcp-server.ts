@@ -3,6 +3,7 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
 import type { ConnectorStatus, SonarLogin, SonarQubeConfig } from '../../../common/connections'
+import { objectIn } from '../../../common/json'
 import { type Env, OS } from '../../core/platform'
 import { firstLine, which } from '../../core/process'
 import {
@@ -121,19 +122,11 @@ async function countProjects(client: Client, options: RequestOptions): Promise<n
   const answer = await client.callTool({ name: PROBE, arguments: { pageSize: 1 } }, undefined, options)
   const text = answerText(answer)
   if (answer.isError) throw new ServiceError(firstLine(text) || 'The MCP server couldn’t list your projects.')
-  const { paging, projects } = (answer.structuredContent ?? parsed(text)) as {
+  const { paging, projects } = (answer.structuredContent ?? objectIn(text) ?? {}) as {
     paging?: { total?: number }
     projects?: unknown[]
   }
   return paging?.total ?? projects?.length ?? null
-}
-
-function parsed(text: string): object {
-  try {
-    return JSON.parse(text) ?? {}
-  } catch {
-    return {}
-  }
 }
 
 const REFUSED = /token required|authentication denied|unauthori[sz]ed/i

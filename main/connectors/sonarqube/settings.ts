@@ -4,8 +4,7 @@ import type { SonarLogin, SonarPlatform, SonarQubeConfig } from '../../../common
 import { config } from '../../core/config'
 import { OS } from '../../core/platform'
 import { remember } from '../../core/process'
-import type { Result } from '../../core/result'
-import { clearSealed, readSealed, writeSealed } from '../../integrations'
+import { clearSealed, readSealed } from '../../integrations'
 import { serverAddress } from '../common/addresses'
 import { ensureReadable } from '../common/kept'
 import { ServiceError } from '../common/web'
@@ -22,9 +21,6 @@ export async function readConfig(): Promise<SonarQubeConfig | null> {
   remember('SonarQube token', saved.token)
   return saved
 }
-
-export const saveConfig = (sonar: SonarQubeConfig): Promise<Result<null>> =>
-  writeSealed('sonarqube', 'token', sonar)
 
 export const forgetConfig = (): void => clearSealed('sonarqube', 'token')
 

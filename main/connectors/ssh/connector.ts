@@ -4,11 +4,10 @@ import type { ConnectorStatus, ServerCheck, SshClient, SshServer } from '../../.
 import { config } from '../../core/config'
 import { type Env, OS } from '../../core/platform'
 import { getShellEnv, lastLine, tildify } from '../../core/process'
-import { fail, ok } from '../../core/result'
 import { blankStatus, type Connector, clearSealed } from '../../integrations'
 import { Checks, type Machine } from '../common/checks'
 import { ensureReadable } from '../common/kept'
-import { messageOf, timed } from '../common/status'
+import { configuring, timed } from '../common/status'
 import { ServiceError } from '../common/web'
 import { expectedSsh, readClient, sshAgentRunning } from './client'
 import { findSshKeys } from './login'
@@ -45,15 +44,12 @@ export const sshConnector: Connector = {
       }),
     }
   },
-  async configure(input, signal) {
-    try {
-      const env = await getShellEnv()
-      await change(input, env, signal)
-      return ok(await statusOf(env, await readClient(env)))
-    } catch (error) {
-      return fail('configure_failed', messageOf(error))
-    }
-  },
+  configure: configuring(async (input, signal) => {
+    const env = await getShellEnv()
+    await change(input, env, signal)
+    return statusOf(env, await readClient(env))
+  }),
+
   async forget() {
     for (const { id } of await readServers()) checks.forget(id)
     clearSealed('ssh', 'servers')

@@ -3,8 +3,8 @@
 import { randomUUID } from 'node:crypto'
 import type { SshServer } from '../../../common/connections'
 import type { Env } from '../../core/platform'
-import type { Result } from '../../core/result'
-import { clearSealed, readSealed, writeSealed } from '../../integrations'
+import { clearSealed, readSealed } from '../../integrations'
+import { keep } from '../common/kept'
 import { ServiceError } from '../common/web'
 import { hostLabel } from './host'
 import { known, loginFrom } from './login'
@@ -26,9 +26,8 @@ export async function readServers(): Promise<SshServer[]> {
 }
 
 export async function writeServers(servers: readonly SshServer[]): Promise<void> {
-  if (!servers.length) return clearSealed('ssh', 'servers')
-  const saved: Result<null> = await writeSealed('ssh', 'servers', { servers })
-  if (!saved.ok) throw new ServiceError(saved.error.message)
+  if (servers.length) await keep('ssh', 'servers', { servers })
+  else clearSealed('ssh', 'servers')
 }
 
 /** Throws a sentence. */

@@ -2,6 +2,7 @@
 // a copy, and a support session, which reads it here. Whatever happens to the file, recording disturbs nobody.
 
 import { appendFileSync, mkdirSync, readFileSync } from 'node:fs'
+import { objectIn } from '../../../common/json'
 import { replaceFile } from '../../../common/node/replace-file'
 import { clean, safeUrl } from './safe-url'
 
@@ -153,12 +154,9 @@ function earlierEntries(file: string): Entry[] {
 }
 
 function parseEvent(line: string): DiagnosticsEvent | null {
-  try {
-    const event = JSON.parse(line)
-    return [event.ts, event.level, event.kind].every(field => typeof field === 'string') ? event : null
-  } catch {
-    return null
-  }
+  const event = objectIn<DiagnosticsEvent>(line)
+  const isWhole = [event?.ts, event?.level, event?.kind].every(field => typeof field === 'string')
+  return isWhole ? (event as DiagnosticsEvent) : null
 }
 
 /** As many of the latest as a held log may have. */

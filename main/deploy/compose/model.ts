@@ -2,6 +2,7 @@
 
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { objectIn } from '../../../common/json'
 import { type Env, OS } from '../../core/platform'
 import { run, shellQuoted } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -131,7 +132,7 @@ export async function resolveCompose(
       `\`docker compose -f ${shellQuoted(file)} config\` in the repository shows the problem.`,
     ])
   }
-  const model = parsed(result.stdout)
+  const model = objectIn(result.stdout) as ComposeModel | null
   if (!model) throw new ComposeError(`Couldn’t read what docker compose made of ${file}.`)
   if (!Object.keys(model.services ?? {}).length) throw new ComposeError(`${file} has no services.`)
   const services = defaultProfile(model.services)
@@ -172,14 +173,6 @@ export async function withValues(
     return [name, { ...service, environment, env_file }]
   })
   return { ...model, services: Object.fromEntries(services) }
-}
-
-function parsed(output: string): ComposeModel | null {
-  try {
-    return JSON.parse(output) as ComposeModel | null
-  } catch {
-    return null
-  }
 }
 
 /** The services without a profile, and those that they need. */

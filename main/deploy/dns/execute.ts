@@ -1,5 +1,6 @@
 // Runs a script in the user's Cloudflare account, through the tool that Cloudflare's MCP server has for it.
 
+import { jsonIn } from '../../../common/json'
 import { firstLine } from '../../core/process'
 import { answerText, hostedServer, withSession } from '../../integrations'
 import { mcpFailure } from '../steps/mcp-failure'
@@ -47,7 +48,9 @@ export async function execute<T>(script: string, want: object, options: Options)
     )
     const text = answerText(answer)
     if (answer.isError) throw toolError(text)
-    return parsed<T>(text)
+    const told = jsonIn(text)
+    if (told && typeof told === 'object') return told as T
+    throw new DnsError(`Unexpected answer from Cloudflare: ${text.slice(0, 200)}`)
   } catch (error) {
     if (signal?.aborted) throw new DnsError('Canceled.')
     if (error instanceof DnsError) throw error
@@ -69,14 +72,4 @@ function toolError(text: string): DnsError {
     grant: /authoriz/i.test(message),
     permission: codes.includes(NOT_PERMITTED),
   })
-}
-
-function parsed<T>(text: string): T {
-  try {
-    const answer = JSON.parse(text)
-    if (answer && typeof answer === 'object') return answer
-  } catch {
-    // Told below.
-  }
-  throw new DnsError(`Unexpected answer from Cloudflare: ${text.slice(0, 200)}`)
 }

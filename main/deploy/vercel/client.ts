@@ -1,6 +1,7 @@
 // Vercel's own MCP server, which does everything that the application wants of Vercel, with the user's authorization.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { jsonIn } from '../../../common/json'
 import { isObject } from '../../../common/texts'
 import { firstLine } from '../../core/process'
 import { allTools, answerText, hostedServer, withSession } from '../../integrations'
@@ -124,7 +125,8 @@ const textOf = (value: unknown): string => (typeof value === 'string' ? value.tr
 
 function readAnswer(answer: Record<string, unknown>): unknown {
   const text = answerText(answer).trim()
-  const given = answer.structuredContent ?? jsonIn(text)
+  // There may be words around it.
+  const given = answer.structuredContent ?? jsonIn(/[[{][\s\S]*[\]}]/.exec(text)?.[0] ?? '')
   if (answer.isError) throw refusal(given, text)
   const value = isObject(given) && 'result' in given && Object.keys(given).length <= 2 ? given.result : given
   if (isObject(value) && (value.status === 'requires_user_action' || value.requires_user_action === true)) {
@@ -134,18 +136,6 @@ function readAnswer(answer: Record<string, unknown>): unknown {
     throw new VercelError(message, { causes, code: NEEDS_ACTION })
   }
   return value
-}
-
-/** There may be words around it. */
-function jsonIn(text: string): unknown {
-  const start = text.search(/[[{]/)
-  const end = Math.max(text.lastIndexOf('}'), text.lastIndexOf(']'))
-  if (start < 0) return undefined
-  try {
-    return JSON.parse(text.slice(start, end + 1))
-  } catch {
-    return undefined
-  }
 }
 
 function refusal(given: unknown, text: string): VercelError {

@@ -1,5 +1,7 @@
 // By which of Vercel's presets a product is built. The first package that it uses decides.
 
+import { fieldsOf, objectIn } from '../../../common/json'
+
 const PRESETS: [name: string, preset: string][] = [
   ['next', 'nextjs'],
   ['nuxt', 'nuxtjs'],
@@ -20,11 +22,7 @@ const PRESETS: [name: string, preset: string][] = [
 
 /** The framework that a package.json names. Null: Vercel finds out by itself. */
 export function detectFramework(packageJson: string): string | null {
-  try {
-    const { dependencies, devDependencies } = JSON.parse(packageJson)
-    const used = { ...devDependencies, ...dependencies }
-    return PRESETS.find(([name]) => Object.hasOwn(used, name))?.[1] ?? null
-  } catch {
-    return null
-  }
+  const { dependencies, devDependencies } = objectIn(packageJson) ?? {}
+  const used = { ...fieldsOf(devDependencies), ...fieldsOf(dependencies) }
+  return PRESETS.find(([name]) => Object.hasOwn(used, name))?.[1] ?? null
 }

@@ -3,11 +3,11 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { objectIn } from '../../../common/json'
 import type { ServiceId } from '../../../common/tools'
 import { type DesktopApp, FIGMA, nativePath, PEN } from '../../core/apps'
 import { config } from '../../core/config'
 import { type Family, OS } from '../../core/platform'
-import { objectIn } from '../programs/output'
 
 export interface LocalApp {
   appName: string

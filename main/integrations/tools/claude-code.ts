@@ -1,12 +1,12 @@
 // Claude Code: signs in to a Claude account from a terminal, and answers a test prompt without any tools.
 
+import { objectIn } from '../../../common/json'
 import { productOf } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { firstNonEmpty, redact, run } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries, PATIENCE_MS } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
-import { objectIn } from '../programs/output'
 import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { accountRow, programRows, toolStatus } from '../programs/status'
 import type { ToolAdapter, ToolAuth, ToolContext } from '../tool-adapter'

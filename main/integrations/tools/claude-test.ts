@@ -1,9 +1,9 @@
 // The test prompt for Claude Code: its answer comes as a stream of events, which the user sees in plain words.
 
 import { z } from 'zod'
+import { objectIn } from '../../../common/json'
 import { explainFailure, firstLine, type OutputStream, redact, run } from '../../core/process'
 import { binaryPath } from '../programs/binaries'
-import { objectIn } from '../programs/output'
 import type { ProbeResult, ToolContext, ToolStatus } from '../tool-adapter'
 import { answered, interrupted, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
 

@@ -5,8 +5,8 @@ import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { objectIn } from '../../../common/json'
 import { type Env, type Family, OS } from '../../core/platform'
-import { objectIn } from '../programs/output'
 import type { ToolAuth } from '../tool-adapter'
 
 const GEMINI_AUTH_LABEL = {

@@ -2,6 +2,7 @@
 
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { jsonIn } from '../../../common/json'
 import { config } from '../../core/config'
 import { pathRefusal, type Refusal, strangerRefusal, tokenRefusal } from './admission'
 import type { Sessions } from './sessions'
@@ -54,7 +55,8 @@ export async function listen(wanted: number, { createSessions, token }: Needs): 
   async function post(request: IncomingMessage, response: ServerResponse, id?: string): Promise<void> {
     const text = await readBody(request)
     if (text === null) return refuse(response, TOO_LARGE)
-    const body = parse(text)
+    // An empty body is null, which the library refuses in its own words.
+    const body = jsonIn(text.trim() || 'null')
     if (body === undefined) return refuse(response, NO_JSON)
     if (id) {
       if (!(await sessions.pass(id, request, response, body))) refuse(response, NO_SESSION)
@@ -119,15 +121,6 @@ async function readBody(request: IncomingMessage): Promise<string | null> {
     parts.push(part)
   }
   return Buffer.concat(parts).toString()
-}
-
-/** An empty body is null, which the library refuses in its own words. */
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text.trim() || 'null')
-  } catch {
-    return undefined
-  }
 }
 
 const isInitialize = (body: unknown): boolean =>

@@ -1,6 +1,7 @@
 // What crosses the support tunnel: a WebSocket to the accounts service, on which a support person's assistant asks this
 // computer for tools. Each message is one JSON object whose `t` says what it is.
 
+import { objectIn } from '../../../common/json'
 import { CLOSE, MAX_FRAME_BYTES } from '../../../common/support'
 import { isObject } from '../../../common/texts'
 import type { SupportGroup } from '../records'
@@ -141,13 +142,8 @@ export type ReceivedFrame =
 type Unchecked<F extends ServerFrame> = { t: F['t'] } & { [K in Exclude<keyof F, 't'>]?: unknown }
 
 export function parseServerFrame(text: string): ReceivedFrame | null {
-  let frame: unknown
-  try {
-    frame = JSON.parse(text)
-  } catch {
-    return null
-  }
-  if (!isObject(frame) || !SERVER_TYPES.includes(frame.t as ServerFrame['t'])) return null
+  const frame = objectIn(text)
+  if (!frame || !SERVER_TYPES.includes(frame.t as ServerFrame['t'])) return null
   if (frame.t === 'cancel' && typeof frame.id !== 'string') return null
   if (frame.t !== 'call') return frame as unknown as ReceivedFrame
   const { id, tool, args = null } = frame

@@ -1,5 +1,6 @@
 // Which run, and which agent in it, made the version of an artifact that counts now.
 
+import { objectIn } from '../../../common/json'
 import { engineOfModel, isOpenCodeSession } from '../../core/bridge/agent-labels'
 import { ok, type Result } from '../../core/result'
 import { getArtifacts, getArtifactVersions, getRunLogsWhere } from '../../session'
@@ -75,7 +76,7 @@ async function runEngine(runId: string): Promise<Result<ProducingEngine | null>>
 }
 
 function engineAfter(before: ProducingEngine | null, { text }: { text: string }): ProducingEngine | null {
-  const event = text.startsWith(EVENT) ? parse(text.slice(EVENT.length)) : null
+  const event = text.startsWith(EVENT) ? objectIn(text.slice(EVENT.length)) : null
   // What ChatGPT proposes names it; its session alone doesn't.
   if (event?.type !== 'session' && event?.type !== 'proposal') return before
   const named = ENGINES.find(engine => engine === event.engine)
@@ -83,14 +84,6 @@ function engineAfter(before: ProducingEngine | null, { text }: { text: string })
   if (isText(event.model)) return engineOfModel(event.model)
   if (isText(event.sessionId)) return isOpenCodeSession(event.sessionId) ? 'opencode' : 'claude_code'
   return before
-}
-
-function parse(json: string): Record<string, unknown> | null {
-  try {
-    return JSON.parse(json)
-  } catch {
-    return null
-  }
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''

@@ -1,6 +1,6 @@
 // How far each user of this computer has come in the welcome wizard.
 
-import { isObject } from '../../../common/texts'
+import { fieldsOf } from '../../../common/json'
 import { settingsFile } from '../../core/settings-file'
 
 const WIZARD_STEPS = ['repository', 'template', 'integrations', 'project'] as const
@@ -35,8 +35,8 @@ export function save(userId: string, state: unknown): OnboardingState {
 
 /** The only form in which a state is kept or given. */
 export function clean(given: unknown): OnboardingState {
-  const state = recordOf(given)
-  const outcomes = recordOf(state.steps)
+  const state = fieldsOf(given)
+  const outcomes = fieldsOf(state.steps)
   return {
     step: WIZARD_STEPS.find(step => step === state.step) ?? 'repository',
     steps: Object.fromEntries(
@@ -52,4 +52,3 @@ const isText = (value: unknown): value is string => typeof value === 'string' &&
 const isTime = (value: unknown): value is string =>
   typeof value === 'string' && !Number.isNaN(Date.parse(value))
 const isOutcome = (value: unknown): value is Outcome => value === 'done' || value === 'skipped'
-const recordOf = (value: unknown) => (isObject(value) ? value : {}) as Record<string, unknown>

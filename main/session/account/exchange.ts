@@ -1,5 +1,6 @@
 // One request to the accounts service or to the identity service, and what its answer says when it says nothing.
 
+import { objectIn } from '../../../common/json'
 import { isObject } from '../../../common/texts'
 import { within } from '../../core/time-limit'
 import { AuthFailure, offline, RETRY_DEFAULT_MS } from './failure'
@@ -37,13 +38,7 @@ export const postJson = (url: string, body: Body): Promise<Answer> =>
   })
 
 /** Empty when it is no JSON object. */
-export function parseBody(text: string): Body {
-  try {
-    return recordOf(JSON.parse(text))
-  } catch {
-    return {}
-  }
-}
+export const parseBody = (text: string): Body => objectIn(text) ?? {}
 
 export const recordOf = (value: unknown): Body => (isObject(value) ? (value as Body) : {})
 

@@ -2,6 +2,7 @@
 // request is sent once, and what became of it is the result.
 
 import { createHash, randomUUID } from 'node:crypto'
+import { objectIn } from '../../../common/json'
 import { certificateProblem } from '../../../common/node/trust'
 import { ACCESS_DENIED, NOT_A_MEMBER, TAKEN_OVER } from '../../../common/refusals'
 import { isObject } from '../../../common/texts'
@@ -180,15 +181,7 @@ interface Envelope {
 }
 
 /** Nothing at all is an answer too, of a deletion for one. Null: this is no answer of the service. */
-function parseEnvelope(text: string): Envelope | null {
-  if (!text) return {}
-  try {
-    const body = JSON.parse(text)
-    return isObject(body) ? body : null
-  } catch {
-    return null
-  }
-}
+const parseEnvelope = (text: string): Envelope | null => (text ? objectIn<Envelope>(text) : {})
 
 /** An object that speaks of other things comes from something on the way, such as a proxy that wants a sign-in. */
 const isAnswer = (envelope: Envelope): boolean =>

@@ -1,5 +1,6 @@
 // Contents that come and go as they are: the text and the bytes of artifacts, and files on their way to the service.
 
+import { objectIn, textOf } from '../../../common/json'
 import { redactedInTurns } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import type { UploadTicket } from '../records'
@@ -28,12 +29,7 @@ const LONG = 1024 * 1024
 /** A service may answer with the text inside its usual envelope. */
 function wrappedText(json: string): string | null {
   if (json.length > LONG && !/"data"\s*:\s*"/.test(json.slice(0, 1000))) return null
-  try {
-    const { data } = JSON.parse(json)
-    return typeof data === 'string' ? data : null
-  } catch {
-    return null
-  }
+  return textOf(objectIn(json)?.data)
 }
 
 export async function getBytes(path: string): Promise<Result<Uint8Array>> {

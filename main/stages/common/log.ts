@@ -2,6 +2,7 @@
 // again take the same road into the record, so that a restart changes nothing.
 
 import type { TrackerLine } from '../../../common/agent-lines'
+import { objectIn } from '../../../common/json'
 import { exact, redact, withoutSecrets } from '../../core/process'
 import type { RunLogChunk } from '../../session/records'
 import { type Authored, newestRun } from './record'
@@ -108,12 +109,8 @@ export function parseLine(text: string, id: string, run: number, at: string): Lo
 
 export function eventOf({ kind, body }: LogLine): LogEvent | null {
   if (kind !== 'event') return null
-  try {
-    const event = JSON.parse(body)
-    return typeof event?.type === 'string' ? event : null
-  } catch {
-    return null
-  }
+  const event = objectIn(body)
+  return typeof event?.type === 'string' ? (event as LogEvent) : null
 }
 
 /** What was said and isn't in the log yet, as it will look there. */

@@ -1,6 +1,7 @@
 // Whether an agent that is to change nothing may have done so all the same: what changes meanwhile is the user's otherwise.
 
-import { fieldsOf, listOf, type TurnEvent, textOf } from '../../agents'
+import { fieldsOf, listOf, textOf } from '../../../common/json'
+import type { TurnEvent } from '../../agents'
 
 const LOOKS = /^(?:Read|Grep|Glob|LS|WebFetch|WebSearch|(?:Task|Todo)\w*)$/
 

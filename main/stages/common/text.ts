@@ -2,6 +2,7 @@
 
 import { createHash } from 'node:crypto'
 import type { Effort } from '../../../common/features'
+import { jsonIn } from '../../../common/json'
 import type { OwnCommit } from '../../../common/repositories'
 import { dashed, isObject } from '../../../common/texts'
 
@@ -67,11 +68,7 @@ export function parseJson(text: string): unknown {
     .trim()
     .replace(/^```\w*\n?/, '')
     .replace(/\n?```$/, '')
-  try {
-    return JSON.parse(json)
-  } catch {
-    return null
-  }
+  return jsonIn(json) ?? null
 }
 
 export { isObject }

@@ -1,6 +1,6 @@
 // Reads a teammate's words aloud, in a voice of the model gateway.
 
-import { isObject } from '../../../common/texts'
+import { type Fields, objectIn } from '../../../common/json'
 import { redact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { within } from '../../core/time-limit'
@@ -77,10 +77,12 @@ async function clipOf(response: Response, input: string): Promise<Speech> {
   const mime = response.headers.get('content-type')?.split(';')[0]?.trim() || 'audio/mpeg'
   if (!response.ok) {
     const raw = await response.text().catch(() => '')
-    return failure(userFacingError(response.status, raw, parse(raw)))
+    return failure(userFacingError(response.status, raw, objectIn(raw) ?? {}))
   }
   if (/json/i.test(mime))
-    return failure(messageOf(parse(await response.text())) ?? 'The Plovin Platform returned no audio.')
+    return failure(
+      messageOf(objectIn(await response.text()) ?? {}) ?? 'The Plovin Platform returned no audio.',
+    )
   const bytes = Buffer.from(await response.arrayBuffer())
   if (!bytes.length) return failure('The Plovin Platform returned no audio.')
   const clip = { mime, audio: bytes.toString('base64'), model: MODEL }
@@ -108,24 +110,13 @@ export const speakableText = (markdown: string): string =>
     .trim()
     .slice(0, INPUT_MAX)
 
-type Body = Record<string, unknown>
-
-function parse(raw: string): Body {
-  try {
-    const body = JSON.parse(raw)
-    return isObject(body) ? body : {}
-  } catch {
-    return {}
-  }
-}
-
-function messageOf({ error, message }: Body): string | null {
+function messageOf({ error, message }: Fields): string | null {
   const within = (error as { message?: unknown } | null | undefined)?.message
   const said = [error, within, message].find(text => typeof text === 'string')
   return typeof said === 'string' ? redact(said) : null
 }
 
-export function userFacingError(status: number, raw: string, body: Body): string {
+export function userFacingError(status: number, raw: string, body: Fields): string {
   const message = messageOf(body) || redact(raw.trim())
   if (INTERNALS.test(message) || message.length > LONGEST_MESSAGE) return PLATFORM_DOWN
   return message || (status >= 500 ? PLATFORM_DOWN : `The Plovin Platform answered ${status}.`)

@@ -3,7 +3,7 @@
 import { EventEmitter, once } from 'node:events'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSlack } from '../../../test/doubles/slack'
-import { saveSettings } from '../../connectors/slack/settings'
+import { keep } from '../../connectors/common/kept'
 import { config } from '../../core/config'
 import {
   activeWorkspaceId,
@@ -279,7 +279,7 @@ test('of all who have connected Slack, one posts', async () => {
   settings({ PLOVIN_SLACK_API_URL: slack.url })
   const channel = { id: 'C0RELEASES', name: 'releases', private: false, member: true }
   const connect = (events = {}) =>
-    saveSettings({
+    keep('slack', 'bot', {
       token: slack.token!,
       team: slack.team,
       channel,

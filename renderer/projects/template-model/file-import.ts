@@ -2,6 +2,7 @@
  * Templates from files. JSON templates are read here, everything else by the pipeline service; either way the result is a
  * new draft with ids of its own, and nothing is stored until it is saved.
  */
+import { jsonIn } from '../../../common/json'
 import { PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
 import { GATE_MODES, STAGE_KINDS } from '../../../common/stage-kinds'
 import { validMode } from '../../../common/stage-modes'
@@ -21,20 +22,12 @@ type Json = Record<string, unknown>
 const isObject = (value: unknown): value is Json => typeof value === 'object' && value !== null
 const words = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
-}
-
 /** Some files hold the template in `data`, as the service answers it. */
 const templateIn = (file: unknown) => (isObject(file) && 'data' in file ? file.data : file)
 
 /** Who reads the file: "json" is `parseTemplateFile`, "api" the service. */
 export function templateFileReader(fileName: string, text: string): 'json' | 'api' {
-  const file = /\.json$/i.test(fileName.trim()) ? parsed(text) : undefined
+  const file = /\.json$/i.test(fileName.trim()) ? jsonIn(text) : undefined
   if (file === undefined) return 'api'
   const versioned = [file, templateIn(file)].some(part => isObject(part) && 'apiVersion' in part)
   return versioned ? 'api' : 'json'
@@ -51,7 +44,7 @@ export type ParsedTemplate =
 const UNNAMED = 'Imported template'
 
 export function parseTemplateFile(text: string): ParsedTemplate {
-  const file = parsed(text)
+  const file = jsonIn(text)
   if (file === undefined) return { ok: false, error: 'The file isn’t valid JSON.' }
   const template = templateIn(file)
   if (!isObject(template) || !Array.isArray(template.stages)) {

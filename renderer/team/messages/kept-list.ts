@@ -2,7 +2,9 @@
  * What a conversation still has to send: it outlives another conversation, a lost connection and a reload of the window,
  * and belongs to the user and workspace in which it was begun.
  */
+
 import { useSyncExternalStore } from 'react'
+import { jsonIn, listOf } from '../../../common/json'
 import { draftName } from '../../ui/data/drafts'
 import { keepForGood } from '../../ui/data/kept-texts'
 
@@ -32,7 +34,7 @@ function keptList<Item>(name: string, revive: (items: Item[]) => Item[]): KeptLi
 
   function get() {
     const text = stored(name)
-    if (text !== known.text) known = { text, items: revive(parsed(text)) }
+    if (text !== known.text) known = { text, items: revive(listOf(jsonIn(text ?? '')) as Item[]) }
     return known.items
   }
   return {
@@ -65,14 +67,5 @@ function store(name: string, text: string | null) {
     keepForGood(name, text)
   } catch {
     // Without storage it lasts as long as the window.
-  }
-}
-
-function parsed<Item>(text: string | null): Item[] {
-  try {
-    const items = JSON.parse(text ?? '[]')
-    return Array.isArray(items) ? items : []
-  } catch {
-    return []
   }
 }

@@ -1,6 +1,8 @@
 // What stands on a page, as Playwright's server describes it to agents: a line for each element, with its role, its name,
 // its text, and the reference by which it can be clicked.
 
+import { jsonIn, textOf } from '../../../../common/json'
+
 interface PageElement {
   role: string
   /** As a screen reader says it: a button's label, a picture's description. */
@@ -47,11 +49,8 @@ export function pageElements(snapshot: string): PageElement[] {
 /** Texts with special characters stand in quotes. */
 function written(value: string): string {
   if (!value.startsWith('"')) return value
-  try {
-    return JSON.parse(value.replace(/(\\\\)|\\x(..)/g, (all, _, code) => (code ? `\\u00${code}` : all)))
-  } catch {
-    return value
-  }
+  const json = value.replace(/(\\\\)|\\x(..)/g, (all, _, code) => (code ? `\\u00${code}` : all))
+  return textOf(jsonIn(json)) ?? value
 }
 
 /** What of a text counts when somebody looks for it. */

@@ -2,6 +2,7 @@
 // program; its second step copies the commands into the agents; its test shows that Claude Code loads them.
 
 import { z } from 'zod'
+import { objectIn } from '../../../../common/json'
 import { explainFailure, run, which } from '../../../core/process'
 import { inTemporaryFolder } from '../../../core/temporary-folder'
 import {
@@ -12,7 +13,6 @@ import {
   unanswered,
 } from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
-import { objectIn } from '../../programs/output'
 import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
 import { newer } from '../../programs/versions'
 import type { ProbeResult, ToolAdapter, ToolContext, ToolStatus } from '../../tool-adapter'

@@ -5,9 +5,9 @@ import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { objectIn } from '../../../../common/json'
 import { formatDate } from '../../../../common/times'
 import { tildify } from '../../../core/process'
-import { objectIn } from '../../programs/output'
 import { newer } from '../../programs/versions'
 
 export interface VaskInstall {

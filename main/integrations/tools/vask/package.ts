@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { objectIn } from '../../programs/output'
+import { objectIn } from '../../../../common/json'
 
 export const VASK_PACKAGE = '@plovin/vask'
 

@@ -2,7 +2,7 @@
 
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isObject } from '../../../../common/texts'
+import { fieldsOf } from '../../../../common/json'
 import { shell } from '../../../core/shell'
 import { type SupportErrorCode, type SupportTool, SupportToolError } from '../tool'
 import { argString } from './arguments'
@@ -20,20 +20,18 @@ interface AllowedFile {
   show?: (content: unknown) => unknown
 }
 
-const recordOf = (value: unknown) => (isObject(value) ? value : {}) as Record<string, unknown>
-
 const only =
   (...keys: string[]) =>
   (content: unknown) => {
-    const given = recordOf(content)
+    const given = fieldsOf(content)
     return Object.fromEntries(keys.filter(key => Object.hasOwn(given, key)).map(key => [key, given[key]]))
   }
 
 /** Support can be a colleague, and a conversation is for its members alone. */
 const withoutMessages = (content: unknown) =>
   (Array.isArray(content) ? content : []).filter(item => {
-    const { kind, open: target } = recordOf(item)
-    return typeof kind === 'string' && kind !== 'team' && recordOf(target).type !== 'conversation'
+    const { kind, open: target } = fieldsOf(item)
+    return typeof kind === 'string' && kind !== 'team' && fieldsOf(target).type !== 'conversation'
   })
 
 const ALLOWED: AllowedFile[] = [

@@ -3,6 +3,7 @@
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
+import { jsonIn } from '../../../../common/json'
 import { shell } from '../../../core/shell'
 import {
   type SupportArgs,
@@ -137,22 +138,13 @@ export function toSupportContent({
   const types = [...new Set(skipped)].join(', ')
   const note = skipped.length ? `\n\n[${skipped.length} ${blocks} of another type (${types}) left out]` : ''
   if (fits(text + note)) return textBlocks(text + note)
-  const data = parsed(text)
+  const data = jsonIn(text)
   return data === undefined
     ? textBlocks(text + note, 'filter the request')
     : jsonBlocks(data, 'filter the request (projectId, stage, limit) or read one item')
 }
 
 function errorOf(text: string): { code: string; message: string } | null {
-  const { code, message } = (parsed(text) as { error?: Record<string, unknown> } | null)?.error ?? {}
+  const { code, message } = (jsonIn(text) as { error?: Record<string, unknown> } | null)?.error ?? {}
   return typeof code === 'string' ? { code, message: String(message ?? '') } : null
-}
-
-/** Undefined: it is no JSON. */
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
 }

@@ -1,7 +1,7 @@
 // Before anything is built, the pipeline service has the phases that were approved.
 
+import { fieldsOf, listOf, textOf } from '../../../../common/json'
 import { stageCalled, stageOfKind } from '../../../../common/stage-kinds'
-import { fieldsOf, listOf, textOf } from '../../../agents'
 import { readBaseFile } from '../../../git'
 import { createPhases, replacePhases } from '../../../session'
 import type { Drive } from '../../common/drive'

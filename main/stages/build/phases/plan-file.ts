@@ -1,6 +1,6 @@
 // The build plan as its file in the repository tells it. People may have changed it by hand, so it is read leniently.
 
-import { fieldsOf, listOf, textOf } from '../../../agents'
+import { fieldsOf, listOf, textOf } from '../../../../common/json'
 import type { PlannedPhase as SentPhase } from '../../../session'
 import { idOf, parseJson } from '../../common/text'
 import { toBuild } from '../plan/curate'

@@ -1,7 +1,7 @@
 // What later stages have found and sent back to be mended: which return is being worked on, and its tasks.
 
+import { fieldsOf, listOf, textOf } from '../../../../common/json'
 import { stageOfKind } from '../../../../common/stage-kinds'
-import { fieldsOf, listOf, textOf } from '../../../agents'
 import type { Result } from '../../../core/result'
 import { listPhases } from '../../../session'
 import type { LoopReturn, Phase, PhaseTask, ReturnOrigin, Run } from '../../../session/records'

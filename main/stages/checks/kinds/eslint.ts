@@ -2,6 +2,7 @@
 
 import { readFile, rm } from 'node:fs/promises'
 import { join, posix } from 'node:path'
+import { fieldsOf, jsonIn, objectIn } from '../../../../common/json'
 import { firstLine, redact } from '../../../core/process'
 import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
@@ -120,12 +121,8 @@ const languages = ({ eslintConfig, tsconfigs }: RepoFacts): string[] =>
     : []
 
 async function readReport(file: string): Promise<FileResult[] | null> {
-  try {
-    const results = JSON.parse(await readFile(file, 'utf8'))
-    return Array.isArray(results) ? results : null
-  } catch {
-    return null
-  }
+  const results = jsonIn(await readFile(file, 'utf8').catch(() => ''))
+  return Array.isArray(results) ? results : null
 }
 
 /** Everything is ignored, or in a language that the configuration doesn't know. */
@@ -177,12 +174,9 @@ const SETTINGS_MS = 30_000
 
 /** What can't be read may have some. */
 function hasRules(config: string): boolean {
-  try {
-    const { rules = {} } = JSON.parse(config)
-    return Object.values(rules).some(rule => ![0, 'off'].includes([rule].flat()[0] as number | string))
-  } catch {
-    return true
-  }
+  const read = objectIn(config)
+  const rules = Object.values(fieldsOf(read?.rules))
+  return !read || rules.some(rule => ![0, 'off'].includes([rule].flat()[0] as number | string))
 }
 
 const couldntRun = (config: CheckConfig, output: string): CheckOutcome => ({

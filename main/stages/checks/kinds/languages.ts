@@ -3,6 +3,7 @@
 import { rm } from 'node:fs/promises'
 import { devNull } from 'node:os'
 import { delimiter, join, posix } from 'node:path'
+import { objectIn } from '../../../../common/json'
 import { OS } from '../../../core/platform'
 import { executableNames, isExecutable, which } from '../../../core/process'
 import { readInside } from '../../../git'
@@ -221,13 +222,7 @@ interface GoEvent {
 }
 
 /** What the compiler says is no event in all versions. */
-function eventIn(line: string): GoEvent {
-  try {
-    return line.startsWith('{') ? JSON.parse(line) : { Output: line }
-  } catch {
-    return { Output: line }
-  }
-}
+const eventIn = (line: string): GoEvent => objectIn<GoEvent>(line) ?? { Output: line }
 
 const GO_STATUS: Record<string, string> = { pass: 'passed', fail: 'failed', skip: 'pending' }
 

@@ -1,5 +1,6 @@
 // Oxlint, where a product has it beside ESLint: its templates let ESLint leave out whatever Oxlint finds.
 
+import { objectIn } from '../../../../common/json'
 import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
@@ -32,7 +33,8 @@ export async function withOxlint(
   log(`$ ${command}`, 'cmd')
   // Oxlint's report is no text for people.
   const result = await exec(program, LINT, { echo: false, timeoutMs })
-  const diagnostics = diagnosticsIn(result.stdout)
+  const told = objectIn(result.stdout)?.diagnostics
+  const diagnostics: Diagnostic[] | null = Array.isArray(told) ? told : null
   const found = diagnostics
     ? await findingsOf(context, diagnostics)
     : [failedRun('Oxlint couldn’t run', 'oxlint', outputOf(result), 'The log has its command.')]
@@ -52,15 +54,6 @@ export async function withOxlint(
 }
 
 const WORST: readonly Verdict[] = ['failed', 'needs_review', 'passed']
-
-function diagnosticsIn(output: string): Diagnostic[] | null {
-  try {
-    const { diagnostics } = JSON.parse(output)
-    return Array.isArray(diagnostics) ? diagnostics : null
-  } catch {
-    return null
-  }
-}
 
 async function findingsOf({ repo }: CheckContext, diagnostics: readonly Diagnostic[]): Promise<Found[]> {
   const pathIn = await pathsIn(repo.root)

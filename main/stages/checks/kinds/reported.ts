@@ -3,10 +3,10 @@
 
 import { readdir, readFile, realpath } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
+import { objectIn } from '../../../../common/json'
 import { type Env, OS } from '../../../core/platform'
 import { joinPath, pathDirs, which, withPath } from '../../../core/process'
 import { inTemporaryFolder } from '../../../core/temporary-folder'
-import { isObject } from '../../common/text'
 import type { CheckContext } from '../definition'
 import type { TestReport } from './test-report'
 
@@ -97,12 +97,8 @@ async function readFrom(place: string): Promise<Reported> {
   }
 }
 
-async function readNote(path: string): Promise<Note> {
-  try {
-    const note = JSON.parse(await readFile(path, 'utf8'))
-    if (isObject(note)) return note
-  } catch {
-    // The test runner was ended while it wrote the note.
+/** The test runner may have been ended while it wrote the note. */
+const readNote = async (path: string): Promise<Note> =>
+  objectIn<Note>(await readFile(path, 'utf8').catch(() => '')) ?? {
+    ...{ testResults: [], errors: [], isDone: false, tool: 'The test runner', version: null },
   }
-  return { testResults: [], errors: [], isDone: false, tool: 'The test runner', version: null }
-}

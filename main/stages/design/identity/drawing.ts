@@ -1,5 +1,6 @@
 // Draws a logo's mark with an image model of the gateway.
 
+import { type Fields, objectIn } from '../../../../common/json'
 import { lackText } from '../../../../common/who-can'
 import { redact } from '../../../core/process'
 import { newFailure, ok, type Result } from '../../../core/result'
@@ -136,14 +137,7 @@ function lastEvent(text: string): Record<string, unknown> {
   return parse(events.at(-1) ?? '')
 }
 
-function parse(text: string): Record<string, unknown> {
-  try {
-    const value = JSON.parse(text)
-    return isObject(value) ? value : {}
-  } catch {
-    return {}
-  }
-}
+const parse = (text: string): Fields => objectIn(text) ?? {}
 
 function messageOf({ error, message }: Record<string, unknown>): string | null {
   const told = typeof error === 'string' ? error : ((isObject(error) ? error.message : null) ?? message)

@@ -1,14 +1,8 @@
 // The turn of stage 04's agent: it draws the screens in Pen.dev, or reads a design that exists, and lists what is there.
 
 import { join } from 'node:path'
-import {
-  AGENT_NAME,
-  AGENT_PRODUCT,
-  type AgentTurnResult,
-  FILE_TOOLS,
-  fieldsOf,
-  type TurnBlock,
-} from '../../../agents'
+import { fieldsOf } from '../../../../common/json'
+import { AGENT_NAME, AGENT_PRODUCT, type AgentTurnResult, FILE_TOOLS, type TurnBlock } from '../../../agents'
 import { firstLine, shortened } from '../../../core/process'
 import type { Tree } from '../../../git'
 import { readDocument, stampOf } from '../../common/documents'

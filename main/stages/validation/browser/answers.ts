@@ -1,5 +1,6 @@
 // What the answers of the browser's server mean.
 
+import { jsonIn } from '../../../../common/json'
 import { plainText } from '../../../integrations'
 
 /** Only those of a page that isn't a success are named. */
@@ -35,13 +36,7 @@ export function saying(text: string): string {
 }
 
 /** What a script of ours has returned; undefined when there is nothing. */
-export function resultIn(text: string): unknown {
-  try {
-    return JSON.parse(/^### Result\n(.*)$/m.exec(text)?.[1] ?? '')
-  } catch {
-    return undefined
-  }
-}
+export const resultIn = (text: string): unknown => jsonIn(/^### Result\n(.*)$/m.exec(text)?.[1] ?? '')
 
 const LONGEST_REASON = 200
 

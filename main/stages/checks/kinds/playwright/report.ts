@@ -2,9 +2,9 @@
 
 import { readFile } from 'node:fs/promises'
 import { resolve } from 'node:path'
+import { objectIn } from '../../../../../common/json'
 import { firstLine, redact, stripAnsi } from '../../../../core/process'
 import type { Found } from '../../../common/records'
-import { isObject } from '../../../common/text'
 import { finding } from '../../findings/finding'
 import { pathsIn } from '../../findings/source'
 import { tail } from '../../findings/words'
@@ -48,14 +48,10 @@ export interface PlaywrightReport {
 const NO_TESTS = /^(?:Error: )?No tests found/
 
 export async function readReport(file: string): Promise<PlaywrightReport | null> {
-  try {
-    const report: unknown = JSON.parse(await readFile(file, 'utf8'))
-    if (!isObject(report) || !Array.isArray(report.suites)) return null
-    const { errors = [], ...rest } = report as Partial<PlaywrightReport> & Pick<PlaywrightReport, 'suites'>
-    return { ...rest, errors: errors.filter(error => !NO_TESTS.test(messageOf(error))) }
-  } catch {
-    return null
-  }
+  const report = objectIn<PlaywrightReport>(await readFile(file, 'utf8').catch(() => ''))
+  if (!Array.isArray(report?.suites)) return null
+  const { suites, errors = [], ...rest } = report
+  return { ...rest, suites, errors: errors.filter(error => !NO_TESTS.test(messageOf(error))) }
 }
 
 const TEST_FILE = /\.(?:spec|test)\.[cm]?[jt]sx?$/

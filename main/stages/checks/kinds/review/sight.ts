@@ -1,6 +1,7 @@
 // Whether the reviewer has got to see anything. What it says of code that it never looked at, or wasn't let to, is made up.
 
-import { fieldsOf, listOf, type TurnEvent, textOf } from '../../../../agents'
+import { fieldsOf, listOf, textOf } from '../../../../../common/json'
+import type { TurnEvent } from '../../../../agents'
 
 /** These tools keep the agent's own list of steps. */
 const OWN_LIST = /^(?:Task|Todo)/
