@@ -1,4 +1,4 @@
-// Ends work that takes too long.
+// Measures how long work takes, and ends what takes too long.
 
 /**
  * Fires after the time, or as soon as one of the signals does. The platform's own limit is lost once memory has been
@@ -18,4 +18,11 @@ export function inTime<T>(ms: number, work: Promise<T>): Promise<T | null> {
     timer = setTimeout(resolve, ms, null)
   })
   return Promise.race([work.catch(() => null), late]).finally(() => clearTimeout(timer))
+}
+
+/** What the work gives, with the time that it took. */
+export async function timed<T extends object>(work: () => Promise<T>): Promise<T & { latencyMs: number }> {
+  const started = performance.now()
+  const result = await work()
+  return { ...result, latencyMs: Math.round(performance.now() - started) }
 }

@@ -34,11 +34,14 @@ export async function withMcp<T>(
   }
 }
 
+/** The library never takes its listener back from a signal, so each call gets one of its own. */
+const ofItsOwn = (signal?: AbortSignal) => signal && AbortSignal.any([signal])
+
 async function connected(transport: Transport, { signal, timeoutMs }: Options): Promise<Client> {
   const { Client } = await import('@modelcontextprotocol/sdk/client/index.js')
   const client = new Client({ name: 'plovin-arbenza', version: shell().app.version })
   try {
-    await client.connect(transport, { signal, timeout: timeoutMs })
+    await client.connect(transport, { signal: ofItsOwn(signal), timeout: timeoutMs })
     return client
   } catch (error) {
     await client.close().catch(() => {})
@@ -133,11 +136,14 @@ export const toolList = (tools: { name: string; description?: string }[]): Conne
 const MOST_PAGES = 10
 
 /** The options hold for each page of the list. */
-export async function allTools(client: Client, options: RequestOptions): Promise<ConnectorTool[]> {
+export async function allTools(
+  client: Client,
+  { signal, ...options }: RequestOptions,
+): Promise<ConnectorTool[]> {
   const all: ConnectorTool[] = []
   let cursor: string | undefined
   for (let page = 0; page < MOST_PAGES; page++) {
-    const { tools, nextCursor } = await client.listTools({ cursor }, options)
+    const { tools, nextCursor } = await client.listTools({ cursor }, { ...options, signal: ofItsOwn(signal) })
     all.push(...toolList(tools))
     cursor = nextCursor
     if (!cursor) break
@@ -152,22 +158,12 @@ export function serverOf(client: Client): { name: string; version: string } | nu
     : null
 }
 
-/** For work with many calls. The library never takes its listener back from a signal, so each call gets one of its own. */
-export async function callTool(
+export const callTool = (
   client: Client,
   call: Parameters<Client['callTool']>[0],
   { signal, ...options }: RequestOptions,
-): Promise<Awaited<ReturnType<Client['callTool']>>> {
-  const own = new AbortController()
-  const stop = () => own.abort(signal?.reason)
-  if (signal?.aborted) stop()
-  signal?.addEventListener('abort', stop)
-  try {
-    return await client.callTool(call, undefined, { ...options, signal: own.signal })
-  } finally {
-    signal?.removeEventListener('abort', stop)
-  }
-}
+): ReturnType<Client['callTool']> =>
+  client.callTool(call, undefined, { ...options, signal: ofItsOwn(signal) })
 
 /** The texts of a tool's answer, in their order. */
 export function answerText(answer: object): string {

@@ -98,10 +98,6 @@ export interface Verification extends Outcome {
 
 export interface ProbeResult extends Outcome {
   reply: string
-  model: string | null
-  sessionId: string | null
-  tokensUsed: number | null
-  costUsd: number | null
   durationMs: number
 }
 

@@ -15,13 +15,6 @@ export function messageOf(error: unknown): string {
 /** The first thing that a program says of its failure. */
 export const sayingOf = (output: string): string => shortened(firstLine(output), LONGEST_MESSAGE)
 
-/** The same with the time that it took. */
-export async function timed<T extends object>(work: () => Promise<T>): Promise<T & { latencyMs: number }> {
-  const started = performance.now()
-  const result = await work()
-  return { ...result, latencyMs: Math.round(performance.now() - started) }
-}
-
 /** What a test of a connector answers that has nothing to add to its status. */
 export function testOf(
   { latencyMs = 0, ...status }: ConnectorStatus,

@@ -5,7 +5,8 @@ import { objectIn } from '../../../common/json'
 import { config } from '../../core/config'
 import type { Env } from '../../core/platform'
 import { firstLine, run, stripAnsi, tildify, which } from '../../core/process'
-import { sayingOf, timed } from '../common/status'
+import { timed } from '../../core/time-limit'
+import { sayingOf } from '../common/status'
 import { wordOf } from '../common/web'
 
 const ANSWER_MS = 10_000

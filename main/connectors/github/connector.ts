@@ -2,6 +2,7 @@
 
 import type { ConnectorStatus } from '../../../common/connections'
 import { config } from '../../core/config'
+import { timed } from '../../core/time-limit'
 import { github } from '../../git'
 import {
   blankStatus,
@@ -12,7 +13,6 @@ import {
   gitHubRows,
   mirrorTool,
 } from '../../integrations'
-import { timed } from '../common/status'
 
 export const gitHubConnector = (toolId: GitHubTool): Connector => ({
   status: () => statusOf(toolId),

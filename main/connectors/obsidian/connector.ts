@@ -11,6 +11,7 @@ import { codeOf, isCertificateProblem } from '../../../common/node/trust'
 import { OBSIDIAN } from '../../core/apps'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
+import { timed } from '../../core/time-limit'
 import {
   blankStatus,
   type Connector,
@@ -20,7 +21,7 @@ import {
   openAppLink,
 } from '../../integrations'
 import { ensureReadable, keep } from '../common/kept'
-import { configuring, messageOf, timed } from '../common/status'
+import { configuring, messageOf } from '../common/status'
 import { ServiceError } from '../common/web'
 import {
   ADDRESSES,

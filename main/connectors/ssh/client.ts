@@ -1,8 +1,8 @@
 // The system's own ssh, so that the user's configuration and agent count.
 
-import { connect } from 'node:net'
 import { posix, win32 } from 'node:path'
 import type { SshClient } from '../../../common/connections'
+import { answersAt } from '../../core/answers-at'
 import { config } from '../../core/config'
 import { type Env, type Family, OS } from '../../core/platform'
 import { firstLine, isExecutable, run, tildify, which } from '../../core/process'
@@ -62,17 +62,5 @@ export function takesPassphrase(version: string, family = OS.family): boolean {
 
 export async function sshAgentRunning(env: Env): Promise<boolean> {
   if (env.SSH_AUTH_SOCK) return true
-  return OS.family === 'windows' && pipeAnswers(AGENT_PIPE)
+  return OS.family === 'windows' && answersAt({ path: AGENT_PIPE })
 }
-
-const pipeAnswers = (path: string): Promise<boolean> =>
-  new Promise(resolve => {
-    const socket = connect(path)
-    const end = (answers: boolean) => {
-      socket.destroy()
-      resolve(answers)
-    }
-    socket.setTimeout(1000, () => end(false))
-    socket.once('connect', () => end(true))
-    socket.once('error', () => end(false))
-  })

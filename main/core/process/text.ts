@@ -31,8 +31,11 @@ export function lastLine(text: string): string {
   return whole.slice(whole.lastIndexOf('\n') + 1).trim()
 }
 
-/** Why a tool failed to run, in one line for people. Takes the start error, else the output. */
-export function explainFailure(text: string): string {
+/** Why a tool failed to run, in one line for people: by its start error, else its output. */
+export function explainFailure(
+  ended: string | { spawnError?: string; stdout: string; stderr: string },
+): string {
+  const text = typeof ended === 'string' ? ended : (ended.spawnError ?? `${ended.stderr}\n${ended.stdout}`)
   if (/spawn .+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
   const line = firstLine(redact(text))
   if (!line) return 'It exited without output.'

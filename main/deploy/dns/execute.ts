@@ -2,7 +2,7 @@
 
 import { jsonIn } from '../../../common/json'
 import { firstLine } from '../../core/process'
-import { answerText, hostedServer, withSession } from '../../integrations'
+import { answerText, callTool, hostedServer, withSession } from '../../integrations'
 import { mcpFailure } from '../steps/mcp-failure'
 import { isNetworkFailure } from '../steps/network'
 
@@ -34,16 +34,12 @@ interface Options {
 }
 
 /** The script is the body of a function, and finds its values in `want`. */
-export async function execute<T>(script: string, want: object, options: Options): Promise<T> {
-  const { timeoutMs } = options
-  // Each call has a signal of its own: the library never stops listening.
-  const signal = options.signal && AbortSignal.any([options.signal])
+export async function execute<T>(script: string, want: object, { signal, timeoutMs }: Options): Promise<T> {
   const code = `async () => {\n  const want = ${JSON.stringify(want)}\n${script}}`
   try {
     const answer = await withSession(
       hostedServer('cloudflare'),
-      client =>
-        client.callTool({ name: 'execute', arguments: { code } }, undefined, { signal, timeout: timeoutMs }),
+      client => callTool(client, { name: 'execute', arguments: { code } }, { signal, timeout: timeoutMs }),
       { signal },
     )
     const text = answerText(answer)

@@ -4,7 +4,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { jsonIn } from '../../../common/json'
 import { isObject } from '../../../common/texts'
 import { firstLine } from '../../core/process'
-import { allTools, answerText, hostedServer, withSession } from '../../integrations'
+import { allTools, answerText, callTool, hostedServer, withSession } from '../../integrations'
 import type { StepCode } from '../steps/errors'
 import { mcpFailure } from '../steps/mcp-failure'
 import { isNetworkFailure } from '../steps/network'
@@ -79,14 +79,12 @@ export async function withVercel<T>(
   use: (vercel: Vercel) => Promise<T>,
   signal?: AbortSignal,
 ): Promise<T> {
-  // Each call has a signal of its own: the library never stops listening.
-  const options = () => ({ signal: signal && AbortSignal.any([signal]) })
   let offered: Promise<string[]> | undefined
   let thrown: unknown
   const connection = (client: Client): Vercel => ({
     teamId,
     tools() {
-      offered ??= allTools(client, { ...options(), timeout: CALL_MS }).then(
+      offered ??= allTools(client, { signal, timeout: CALL_MS }).then(
         tools => tools.map(({ name }) => name),
         error => Promise.reject(failureOf(error, signal)),
       )
@@ -95,7 +93,7 @@ export async function withVercel<T>(
     async call(name, args, timeout = CALL_MS) {
       const scope = this.teamId ? { teamId: this.teamId } : {}
       const request = { name, arguments: { ...args, ...scope } }
-      const answer = await client.callTool(request, undefined, { ...options(), timeout }).catch(error => {
+      const answer = await callTool(client, request, { signal, timeout }).catch(error => {
         throw failureOf(error, signal)
       })
       return readAnswer(answer)
@@ -107,7 +105,7 @@ export async function withVercel<T>(
         thrown = error
         throw error
       })
-    return await withSession(hostedServer('vercel'), work, options())
+    return await withSession(hostedServer('vercel'), work, { signal })
   } catch (error) {
     throw error === thrown ? error : failureOf(error as Error, signal)
   }

@@ -1,5 +1,6 @@
 // The desktop applications with an MCP server as the integrations see them.
 
+import { counted } from '../../../common/amounts'
 import type { ConnectorStatus } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { firstLine, redact, tildify } from '../../core/process'
@@ -66,9 +67,13 @@ async function test(app: McpApp) {
   if (problem) return { ok: false, onlyHere: true, latencyMs, message: problem, status }
   const { server, tools } = status
   const answered = server ? `${server.name} ${server.version}`.trim() : status.product
-  const count = `${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`
   const program = `${app.appName} ${status.app?.version ?? ''}`.trim()
-  return { ok: true, latencyMs, message: `${program} · ${answered} · ${count}`, status }
+  return {
+    ok: true,
+    latencyMs,
+    message: `${program} · ${answered} · ${counted(tools.length, 'tool')}`,
+    status,
+  }
 }
 
 function problemOf({ appName, server }: McpApp, { app, error, authorized }: ConnectorStatus): string | null {

@@ -1,9 +1,9 @@
 // Where a desktop application is, which version, and how its MCP server is reached.
 
 import { readdir } from 'node:fs/promises'
-import { connect } from 'node:net'
 import { join } from 'node:path'
 import type { ConnectorApp } from '../../../common/connections'
+import { answersAt } from '../../core/answers-at'
 import { appCandidates, fileVersionQuery, firstExisting, resourcesDir, shortVersion } from '../../core/apps'
 import { config } from '../../core/config'
 import { OS, thisMachine } from '../../core/platform'
@@ -13,7 +13,6 @@ import { isRunning } from './launch'
 
 const QUERY_MS = 5000
 const WINDOWS_QUERY_MS = 10_000
-const LISTENING_MS = 1500
 
 export async function findApp({ app, bundleId }: Pick<LocalApp, 'app' | 'bundleId'>): Promise<string | null> {
   const found = firstExisting(appCandidates(app, thisMachine(), config()))
@@ -69,18 +68,6 @@ export async function serverPath(
 
 export function listening(address: string): Promise<boolean> {
   const { hostname, port, protocol } = new URL(address)
-  return new Promise(resolve => {
-    const socket = connect({
-      host: hostname.replace(/^\[|\]$/g, ''),
-      port: Number(port) || (protocol === 'https:' ? 443 : 80),
-      timeout: LISTENING_MS,
-    })
-    const end = (answer: boolean) => {
-      socket.destroy()
-      resolve(answer)
-    }
-    socket.once('connect', () => end(true))
-    socket.once('error', () => end(false))
-    socket.once('timeout', () => end(false))
-  })
+  const host = hostname.replace(/^\[|\]$/g, '')
+  return answersAt({ host, port: Number(port) || (protocol === 'https:' ? 443 : 80) })
 }

@@ -1,5 +1,6 @@
 // The hosted servers as the integrations see them.
 
+import { counted } from '../../../common/amounts'
 import type { ConnectorStatus } from '../../../common/connections'
 import { OS } from '../../core/platform'
 import { lastAccountId } from '../../session'
@@ -72,7 +73,7 @@ async function test(server: HostedServer) {
   const message =
     error ??
     (authorized
-      ? `${answered} · ${tools.length} ${tools.length === 1 ? 'tool' : 'tools'}`
+      ? `${answered} · ${counted(tools.length, 'tool')}`
       : `Plovin isn’t authorized for your ${server.account} on ${OS.thisDevice} yet.`)
   const ok = authorized && !error
   // Read last: the test may have renewed the authorization.

@@ -91,7 +91,7 @@ export const askVersion =
     const version = (result.code === 0 && read(result.stdout)) || null
     if (version) return { version, error: null }
     if (result.timedOut) return unanswered('--version', timeoutMs)
-    return { version, error: explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`) }
+    return { version, error: explainFailure(result) }
   }
 
 export const unanswered = (question: string, timeoutMs: number): FoundVersion => ({

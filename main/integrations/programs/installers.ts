@@ -3,8 +3,9 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { type Env, type Family, OS } from '../../core/platform'
-import { run, tildify, which } from '../../core/process'
+import { tildify, which } from '../../core/process'
 import type { InstallerOffer, InstallMethod, Outcome, ToolContext, ToolStatus } from '../tool-adapter'
+import { runShown } from './run-shown'
 
 const INSTALL_MS = 10 * 60_000
 
@@ -100,13 +101,13 @@ export async function runInstaller(
   spec: InstallSpec,
   method: InstallMethod,
   current: ToolStatus,
-  { env, signal, emit }: ToolContext,
+  context: ToolContext,
 ): Promise<Outcome> {
   const failed = (message: string) => ({ ok: false, message })
   if (!offered(spec, OS.family).includes(method))
     return failed('This install method isn’t offered for this tool.')
   const program = installerProgram(method, OS.family)
-  const found = await which(program, env)
+  const found = await which(program, context.env)
   if (!found) {
     const name = program === 'powershell' ? 'PowerShell' : program
     return failed(`${name} not found on ${OS.thisDevice}.`)
@@ -114,15 +115,9 @@ export async function runInstaller(
   const attempt = async (given: InstallSpec) => {
     const [file, args] =
       method === 'script' ? scriptCommand(given, found) : [found, installerArgs(given, method, current)]
-    emit({ type: 'command', command: installerCommand(given, method, OS.family, current) })
-    const result = await run(file, args, {
-      env: { ...env, NONINTERACTIVE: '1', ...given.env },
-      timeoutMs: INSTALL_MS,
-      signal,
-      onShown: (stream, text) => emit({ type: 'line', stream, text }),
-    })
-    emit({ type: 'exit', code: result.code, ok: result.code === 0 })
-    return result
+    const command = installerCommand(given, method, OS.family, current)
+    const env = { ...context.env, NONINTERACTIVE: '1', ...given.env }
+    return runShown(command, file, args, context, { env, timeoutMs: INSTALL_MS })
   }
   let result = await attempt(spec)
   if (spec.npm && method === 'npm' && NOT_ALLOWED.test(result.stderr))

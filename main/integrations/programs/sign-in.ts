@@ -1,8 +1,9 @@
 // Runs a program that signs its user in, and reads from its output which page they have to open, and with which code.
 
 import { basename } from 'node:path'
-import { type ChildRunResult, explainFailure, run } from '../../core/process'
+import { type ChildRunResult, explainFailure } from '../../core/process'
 import type { Outcome, ToolContext } from '../tool-adapter'
+import { runShown } from './run-shown'
 
 const SIGN_IN_MS = 15 * 60_000
 
@@ -20,10 +21,11 @@ interface Scrape {
 export async function runSignIn(
   bin: string,
   args: readonly string[],
-  { env, signal, emit, setInput }: ToolContext,
+  context: ToolContext,
   { acceptUrl = () => true, codePattern, requireCode = false, acceptsInput = false }: Scrape,
   onPrompt: (url: string, code: string | null) => void,
 ): Promise<ChildRunResult> {
+  const { emit, setInput } = context
   let url: string | undefined
   let code: string | null = null
   let announced = ''
@@ -37,17 +39,12 @@ export async function runSignIn(
     onPrompt(url, code)
   }
 
-  emit({ type: 'command', command: [basename(bin), ...args].join(' ') })
-  const result = await run(bin, args, {
-    env,
+  const result = await runShown([basename(bin), ...args].join(' '), bin, args, context, {
     timeoutMs: SIGN_IN_MS,
-    signal,
     onStdin: acceptsInput ? write => setInput(write) : undefined,
-    onShown: (stream, text) => emit({ type: 'line', stream, text }),
     onLine: (_, text) => read(text.trim()),
   })
   setInput(null)
-  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
   return result
 }
 

@@ -5,6 +5,7 @@ import type { ConnectorStatus } from '../../../common/connections'
 import { TOOLS, type ToolId, toolName } from '../../../common/tools'
 import { getShellEnv } from '../../core/process'
 import { ok, type Result } from '../../core/result'
+import { timed } from '../../core/time-limit'
 import { effectiveModel } from '../../session'
 import type { ConnectionTestResult } from '../answers'
 import { type Connector, connectorFor } from '../connector'
@@ -83,9 +84,7 @@ async function runLocalTest(toolId: string): Promise<LocalTest | null> {
 
 async function testProgram(adapter: ToolAdapter): Promise<LocalTest> {
   const env = await getShellEnv()
-  const started = performance.now()
-  const local = await adapter.detect(env)
-  const latencyMs = Math.round(performance.now() - started)
+  const { latencyMs, ...local } = await timed(() => adapter.detect(env))
   const described = describe(local)
   const verified = described.ok ? await adapter.verify?.(local, env) : undefined
   const { mcp = null, config, ...outcome } = { ...described, latencyMs, ...verified }

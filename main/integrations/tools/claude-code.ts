@@ -1,6 +1,7 @@
 // Claude Code: signs in to a Claude account from a terminal, and answers a test prompt without any tools.
 
 import { objectIn } from '../../../common/json'
+import { capitalized } from '../../../common/texts'
 import { productOf } from '../../../common/tools'
 import type { Env } from '../../core/platform'
 import { firstNonEmpty, redact, run } from '../../core/process'
@@ -96,13 +97,12 @@ const PROVIDERS: Record<string, string> = {
 
 export function authLabel({ authMethod, apiProvider, subscriptionType }: AuthReport): string {
   const provider = text(apiProvider) || 'firstParty'
-  if (provider !== 'firstParty') return PROVIDERS[provider] ?? capital(provider)
+  if (provider !== 'firstParty') return PROVIDERS[provider] ?? capitalized(provider)
   const method = text(authMethod)
-  if (method === SITE && text(subscriptionType)) return `Claude ${capital(text(subscriptionType))}`
+  if (method === SITE && text(subscriptionType)) return `Claude ${capitalized(text(subscriptionType))}`
   if (!method || method === SITE) return 'Claude account'
   if (/console/i.test(method)) return 'Anthropic Console'
-  return /api.?key/i.test(method) ? 'API key' : capital(method)
+  return /api.?key/i.test(method) ? 'API key' : capitalized(method)
 }
 
 const text = (value: unknown) => (typeof value === 'string' ? value : '')
-const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)

@@ -2,8 +2,9 @@
 
 import { z } from 'zod'
 import { objectIn } from '../../../common/json'
-import { explainFailure, firstLine, type OutputStream, redact, run } from '../../core/process'
+import { explainFailure, firstLine, type OutputStream, redact } from '../../core/process'
 import { binaryPath } from '../programs/binaries'
+import { runShown } from '../programs/run-shown'
 import type { ProbeResult, ToolContext, ToolStatus } from '../tool-adapter'
 import { answered, interrupted, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
 
@@ -31,29 +32,25 @@ type StreamEvent = z.infer<typeof StreamEvent>
 
 export async function testClaude(
   current: ToolStatus,
-  { env, signal, emit }: ToolContext,
+  context: ToolContext,
   cwd: string,
 ): Promise<ProbeResult> {
-  let sessionId: string | null = null
   let model: string | null = null
   let last: StreamEvent | null = null
 
   const onLine = (stream: OutputStream, line: string) => {
     const event = stream === 'stdout' ? StreamEvent.safeParse(objectIn(line)).data : undefined
-    if (event?.type === 'system' && event.subtype === 'init') sessionId = event.session_id ?? null
     if (event?.type === 'assistant') model = event.message?.model ?? model
     if (event?.type === 'result') last = event
     const shown = redact(event ? describe(event) : line)
-    if (shown.trim()) emit({ type: 'line', stream, text: shown })
+    if (shown.trim()) context.emit({ type: 'line', stream, text: shown })
   }
 
-  emit({ type: 'command', command: `claude -p --output-format stream-json --tools "" "${PROMPT}"` })
-  const started = performance.now()
   const plain = ['--no-session-persistence', '--tools', '', '--strict-mcp-config']
   const args = ['-p', '--output-format', 'stream-json', '--verbose', ...plain, PROMPT]
-  const result = await run(binaryPath(current), args, { cwd, env, signal, timeoutMs: PROMPT_MS, onLine })
-  const durationMs = Math.round(performance.now() - started)
-  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+  const command = `claude -p --output-format stream-json --tools "" "${PROMPT}"`
+  const options = { cwd, timeoutMs: PROMPT_MS, onLine, onShown: undefined }
+  const result = await runShown(command, binaryPath(current), args, context, options)
 
   const final = last as StreamEvent | null
   const reply = redact(final?.result?.trim() ?? '')
@@ -62,11 +59,11 @@ export async function testClaude(
   const failure = () => {
     if (final?.is_error) return firstLine(reply) || 'Claude Code reported an error.'
     if (result.code === 0) return unexpected(reply)
-    return explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`)
+    return explainFailure(result)
   }
+  const { latencyMs: durationMs } = result
   const message = interrupted(result) ?? (ok ? answered(durationMs, model, tokensUsed) : failure())
-  const costUsd = final?.total_cost_usd ?? null
-  return { ok, message, reply, model, sessionId, tokensUsed, costUsd, durationMs }
+  return { ok, message, reply, durationMs }
 }
 
 const TOKENS = ['input_tokens', 'cache_creation_input_tokens', 'cache_read_input_tokens', 'output_tokens']

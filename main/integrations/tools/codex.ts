@@ -8,6 +8,7 @@ import { explainFailure, firstNonEmpty, redact, run } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries, PATIENCE_MS } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
+import { runShown } from '../programs/run-shown'
 import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { accountRow, programRows, toolStatus } from '../programs/status'
 import type { ProbeResult, ToolAdapter, ToolAuth, ToolContext, ToolStatus } from '../tool-adapter'
@@ -97,27 +98,14 @@ async function readAuth(bin: string, env: Env): Promise<ToolAuth> {
   )
 }
 
-async function testPrompt(
-  current: ToolStatus,
-  { env, signal, emit }: ToolContext,
-  cwd: string,
-): Promise<ProbeResult> {
+async function testPrompt(current: ToolStatus, context: ToolContext, cwd: string): Promise<ProbeResult> {
   const answer = join(cwd, 'last-message.txt')
-  emit({ type: 'command', command: `codex exec --sandbox read-only "${TEST_PROMPT}"` })
-  const started = performance.now()
   const safe = ['--skip-git-repo-check', '--ephemeral', '--sandbox', 'read-only', '--color', 'never']
   const args = ['exec', ...safe, '-C', cwd, '-o', answer, TEST_PROMPT]
-  const result = await run(binaryPath(current), args, {
-    cwd,
-    env,
-    signal,
-    timeoutMs: PROMPT_MS,
-    onShown: (stream, text) => emit({ type: 'line', stream, text }),
-  })
-  const durationMs = Math.round(performance.now() - started)
-  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+  const command = `codex exec --sandbox read-only "${TEST_PROMPT}"`
+  const result = await runShown(command, binaryPath(current), args, context, { cwd, timeoutMs: PROMPT_MS })
 
-  const { stdout, stderr } = result
+  const { stdout, stderr, latencyMs: durationMs } = result
   const reply = redact((await readFile(answer, 'utf8').catch(() => stdout)).trim())
   const after = (words: RegExp) => words.exec(stderr)?.[1] ?? null
   const model = after(/^model: (.+)$/m)
@@ -130,7 +118,6 @@ async function testPrompt(
       ? answered(durationMs, model, tokensUsed)
       : result.code === 0
         ? unexpected(reply)
-        : explainFailure(result.spawnError ?? `${stderr}\n${stdout}`))
-  const sessionId = after(/^session id: (.+)$/m)
-  return { ok, message, reply, model, sessionId, tokensUsed, costUsd: null, durationMs }
+        : explainFailure(result))
+  return { ok, message, reply, durationMs }
 }

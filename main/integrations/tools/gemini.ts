@@ -1,9 +1,10 @@
 // Gemini CLI: its first run signs in to a Google account, so that is what signing in does.
 
-import { explainFailure, run } from '../../core/process'
+import { explainFailure } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
+import { runShown } from '../programs/run-shown'
 import { accountRow, programRows, toolStatus } from '../programs/status'
 import { latestOnNpm, newer } from '../programs/versions'
 import type { Outcome, ToolAdapter, ToolContext, ToolStatus } from '../tool-adapter'
@@ -69,12 +70,8 @@ const CONSENT = /Do you want to continue\? \[Y\/n\]/i
 const OPENED =
   'Gemini CLI opened Google’s sign-in page in your browser. Finish there; this step completes once Google confirms.'
 
-async function signIn(
-  current: ToolStatus,
-  { env, signal, emit, setInput }: ToolContext,
-  cwd: string,
-): Promise<Outcome> {
-  emit({ type: 'command', command: `gemini --prompt "${TURN_PROMPT}" (sign in with Google)` })
+async function signIn(current: ToolStatus, context: ToolContext, cwd: string): Promise<Outcome> {
+  const { env, emit, setInput } = context
   let agree: (() => void) | null = null
   const watch = (text: string) => {
     if (!agree || !CONSENT.test(text)) return
@@ -86,10 +83,10 @@ async function signIn(
   const args = ['--prompt', TURN_PROMPT, '--output-format', 'stream-json', '--skip-trust', ...alone]
   // With these set, the program would not open a browser.
   const { NO_BROWSER, CI, DEBIAN_FRONTEND, ...rest } = env
-  const result = await run(binaryPath(current), args, {
+  const command = `gemini --prompt "${TURN_PROMPT}" (sign in with Google)`
+  const result = await runShown(command, binaryPath(current), args, context, {
     cwd,
     env: { ...rest, GOOGLE_GENAI_USE_GCA: 'true' },
-    signal,
     timeoutMs: SIGN_IN_MS,
     onStdin: (write, close) => {
       setInput(write)
@@ -103,7 +100,6 @@ async function signIn(
     onShown: (stream, text) => text.trim() && !text.startsWith('{') && emit({ type: 'line', stream, text }),
   })
   setInput(null)
-  emit({ type: 'exit', code: result.code, ok: result.code === 0 })
 
   if (result.aborted) return { ok: false, message: 'Sign-in canceled.' }
   if (result.timedOut) return { ok: false, message: 'Sign-in timed out. Start it again.' }
@@ -111,9 +107,8 @@ async function signIn(
   const isProven = result.code === 0 || current.auth.state !== 'signed_in'
   if (isProven && geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in')
     return { ok: true, message: 'Signed in.' }
-  const output = `${result.stderr}\n${result.stdout}`
-  const message = /Manual authorization is required/i.test(output)
+  const message = /Manual authorization is required/i.test(`${result.stderr}\n${result.stdout}`)
     ? 'Gemini CLI couldn’t open a browser here. Sign in from a desktop session, or run `gemini` in a terminal once.'
-    : explainFailure(result.spawnError ?? output)
+    : explainFailure(result)
   return { ok: false, message }
 }

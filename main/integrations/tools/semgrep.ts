@@ -10,13 +10,14 @@ import { objectIn } from '../../../common/json'
 import type { Env } from '../../core/platform'
 import { explainFailure, firstLine, type OutputStream, redact, run, tildify } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
+import { timed } from '../../core/time-limit'
 import { askVersion, binaryPath, detectBinaries } from '../programs/binaries'
 import { type InstallSpec, runInstaller } from '../programs/installers'
 import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { programRows, toolStatus } from '../programs/status'
 import { latestOnPypi } from '../programs/versions'
 import type { ToolAdapter, ToolAuth, Verification } from '../tool-adapter'
-import { NO_ANSWER, seconds } from './test-prompt'
+import { seconds } from './test-prompt'
 
 const PACKAGE = 'semgrep'
 const SITE = 'semgrep.dev'
@@ -94,7 +95,7 @@ export const semgrep: ToolAdapter = {
     emit({ type: 'exit', code: ok ? 0 : 1, ok })
     const passed = `Scanned a planted file offline in ${seconds(durationMs)}: 1 finding, as expected`
     const reply = ok ? `${TEST_RULE_ID} in target.py` : ''
-    return { ...NO_ANSWER, ok, reply, durationMs, message: ok ? passed : scan.message }
+    return { ok, reply, durationMs, message: ok ? passed : scan.message }
   },
 
   configFor: status => ({
@@ -148,15 +149,14 @@ const testScan = (
     await Promise.all([writeFile(join(cwd, 'rule.yaml'), RULE), writeFile(join(cwd, 'target.py'), TARGET)])
     const quiet = ['--json', '--metrics=off', '--disable-version-check', '--quiet']
     const args = ['scan', '--config', 'rule.yaml', ...quiet, 'target.py']
-    const started = performance.now()
-    const result = await run(bin, args, { cwd, env: { ...env, ...QUIET }, timeoutMs: SCAN_MS, ...watch })
-    const latencyMs = Math.round(performance.now() - started)
+    const options = { cwd, env: { ...env, ...QUIET }, timeoutMs: SCAN_MS, ...watch }
+    const { latencyMs, ...result } = await timed(() => run(bin, args, options))
     const failed = (message: string) => ({ ok: false, latencyMs, message })
 
     if (result.aborted) return failed('Test scan canceled.')
     if (result.timedOut) return failed('The test scan didn’t finish within 2 minutes.')
     const report = ScanReport.safeParse(objectIn(result.stdout)).data
-    if (!report) return failed(explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`))
+    if (!report) return failed(explainFailure(result))
     const findings = report.results.filter(({ check_id: id }) => id.endsWith(TEST_RULE_ID)).length
     if (findings !== 1) {
       const reason =

@@ -3,14 +3,14 @@
 
 import type { ConnectorStatus } from '../../../../common/connections'
 import { productOf } from '../../../../common/tools'
-import { run } from '../../../core/process'
 import { blankStatus } from '../../connector'
 import { askVersion, binaryPath, detectBinaries } from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
+import { runShown } from '../../programs/run-shown'
 import { programRows, toolStatus } from '../../programs/status'
 import { latestOnNpm } from '../../programs/versions'
 import type { ToolAdapter, ToolStatus } from '../../tool-adapter'
-import { NO_ANSWER, seconds } from '../test-prompt'
+import { seconds } from '../test-prompt'
 import { browserAuth, INSTALL_ARGS, readBrowsers } from './browsers'
 import { DOWNLOAD_MS, downloadOutcome } from './download'
 import { roundTrip, type Trip } from './round-trip'
@@ -47,16 +47,10 @@ export const playwright: ToolAdapter = {
 
   install: (method, current, context) => runInstaller(INSTALL, method, current, context),
 
-  async signIn(_, current, { env, signal, emit }) {
-    emit({ type: 'command', command: `playwright-mcp ${INSTALL_ARGS.join(' ')}` })
-    const result = await run(binaryPath(current), INSTALL_ARGS, {
-      env,
-      signal,
-      timeoutMs: DOWNLOAD_MS,
-      onShown: (stream, text) => emit({ type: 'line', stream, text }),
-    })
-    emit({ type: 'exit', code: result.code, ok: result.code === 0 })
-    return downloadOutcome(result)
+  async signIn(_, current, context) {
+    const command = `playwright-mcp ${INSTALL_ARGS.join(' ')}`
+    const options = { timeoutMs: DOWNLOAD_MS }
+    return downloadOutcome(await runShown(command, binaryPath(current), INSTALL_ARGS, context, options))
   },
 
   async verify(status, env) {
@@ -90,7 +84,7 @@ export const playwright: ToolAdapter = {
   async probe(current, { env, signal, emit }) {
     const bin = binaryPath(current)
     const { use } = await readBrowsers(bin, env)
-    if (!use) return { ...NO_ANSWER, durationMs: 0, message: current.auth.detail ?? 'No browser.' }
+    if (!use) return { ok: false, reply: '', durationMs: 0, message: current.auth.detail ?? 'No browser.' }
     const command = `playwright-mcp --headless --isolated --browser ${browserOption(use.channel)}`
     emit({ type: 'command', command })
     const step = (text: string) => emit({ type: 'line', stream: 'stdout', text })
@@ -99,7 +93,6 @@ export const playwright: ToolAdapter = {
     emit({ type: 'exit', code: ok ? 0 : 1, ok })
     const rendered = `Rendered a test page in ${use.label} (headless) in ${seconds(pageMs)}`
     return {
-      ...NO_ANSWER,
       ok,
       reply: title ? `Page Title: ${title}` : '',
       durationMs: latencyMs,

@@ -7,7 +7,7 @@ import type { Env } from '../../../core/platform'
 import { firstLine } from '../../../core/process'
 import { Failed, inIntegrations, newFailure } from '../../../core/result'
 import { removeFolder, temporaryFolder } from '../../../core/temporary-folder'
-import { answerText, ServerError, serverOf, startMcpProgram } from '../../mcp-client'
+import { answerText, callTool, ServerError, serverOf, startMcpProgram } from '../../mcp-client'
 import { ensureBrowser } from './download'
 import {
   type BrowserChannel,
@@ -91,9 +91,8 @@ export class BrowserSession {
 
   /** Fails when the server doesn't answer. What the browser couldn't do is an answer. */
   async call(name: string, args: Record<string, unknown> = {}): Promise<BrowserAnswer> {
-    // Each call leaves a listener on the signal that it is given, so it gets a signal of its own.
-    const options = { signal: this.signal && AbortSignal.any([this.signal]), timeout: CALL_MS }
-    const answer = await this.client.callTool({ name, arguments: args }, undefined, options).catch(error => {
+    const options = { signal: this.signal, timeout: CALL_MS }
+    const answer = await callTool(this.client, { name, arguments: args }, options).catch(error => {
       throw this.hasClosed ? new Error('Playwright MCP stopped by itself.') : error
     })
     const isError = answer.isError === true

@@ -13,11 +13,12 @@ import {
   unanswered,
 } from '../../programs/binaries'
 import { type InstallSpec, runInstaller } from '../../programs/installers'
+import { runShown } from '../../programs/run-shown'
 import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
 import { newer } from '../../programs/versions'
 import type { ProbeResult, ToolAdapter, ToolContext, ToolStatus } from '../../tool-adapter'
 import { cleanEnv } from '../claude-env'
-import { NO_ANSWER, seconds } from '../test-prompt'
+import { seconds } from '../test-prompt'
 import { readInstall, type VaskInstall } from './installed'
 import { cliVersionOf, newestVersion, VASK_PACKAGE, vaskSource } from './package'
 
@@ -53,20 +54,14 @@ export const vask: ToolAdapter = {
 
   install: (method, current, context) => runInstaller(installSpec(), method, current, context),
 
-  async signIn(mode, current, { env, signal, emit }) {
+  async signIn(mode, current, context) {
     // OpenCode always: stages go on there when another agent can't.
     const args = ['install', '--opencode', ...(mode === 'codex' ? ['--codex'] : [])]
-    emit({ type: 'command', command: `vask ${args.join(' ')}` })
-    const result = await run(binaryPath(current), args, {
-      env,
-      signal,
-      timeoutMs: COPY_MS,
-      onShown: (stream, text) => emit({ type: 'line', stream, text }),
-    })
-    emit({ type: 'exit', code: result.code, ok: result.code === 0 })
+    const command = `vask ${args.join(' ')}`
+    const result = await runShown(command, binaryPath(current), args, context, { timeoutMs: COPY_MS })
     if (result.aborted) return { ok: false, message: 'Installation canceled.' }
     if (result.code === 0) return { ok: true, message: 'Commands installed.' }
-    return { ok: false, message: explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`) }
+    return { ok: false, message: explainFailure(result) }
   },
 
   probe: (_, context) => checkInClaude({ ...context, env: cleanEnv(context.env) }),
@@ -126,23 +121,18 @@ function agentModes(install: VaskInstall, cliVersion: string | null): ToolStatus
 
 // ── Check ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const text = z.string().nullable().catch(null)
-
 const SessionStart = z.object({
   type: z.literal('system'),
   subtype: z.literal('init'),
-  model: text,
-  session_id: text,
   slash_commands: z.array(z.string()).catch([]),
 })
 
 /** Claude Code says at its start which commands it knows; it is stopped before it asks the model anything. */
 async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeResult> {
-  const free = { ...NO_ANSWER, tokensUsed: 0, costUsd: 0 }
   const claude = await which('claude', env)
   if (!claude) {
     const message = 'Claude Code isn’t installed — VASK runs inside it.'
-    return { ...free, durationMs: 0, message }
+    return { ok: false, reply: '', durationMs: 0, message }
   }
   emit({ type: 'command', command: 'claude -p --output-format stream-json  (stops at session init)' })
   const started = performance.now()
@@ -167,9 +157,8 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   const found = start as z.infer<typeof SessionStart> | undefined
   if (!found) {
     emit({ type: 'exit', code: result.code, ok: false })
-    const output = `${result.stderr}\n${result.stdout}`
-    const message = signal.aborted ? 'Check canceled.' : explainFailure(result.spawnError ?? output)
-    return { ...free, durationMs, message }
+    const message = signal.aborted ? 'Check canceled.' : explainFailure(result)
+    return { ok: false, reply: '', durationMs, message }
   }
   const all = found.slash_commands
   const commands = all
@@ -185,6 +174,5 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   const message = ok
     ? `Claude Code loads ${commands.length} VASK commands (${seconds(durationMs)}, no model call)`
     : 'Claude Code started, but it doesn’t list any /vask:* command. Install them again.'
-  const { model, session_id: sessionId } = found
-  return { ...free, ok, reply, model, sessionId, durationMs, message }
+  return { ok, reply, durationMs, message }
 }

@@ -55,6 +55,6 @@ async function installForOpenCode(env: Env): Promise<Installed> {
     timeoutMs: INSTALL_MS,
   })
   if (result.code === 0) return ok({ installed: true })
-  const reason = explainFailure(result.spawnError ?? `${result.stderr}\n${result.stdout}`)
+  const reason = explainFailure(result)
   return fail('vask_failed', `Couldn’t install the VASK commands into OpenCode: ${reason}`)
 }
