@@ -11,6 +11,10 @@ export const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? val
 
 export const textOf = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 
+/** What somebody has typed. Empty for anything but a text. */
+export const givenText = (value: unknown, longest?: number): string =>
+  typeof value === 'string' ? value.trim().slice(0, longest) : ''
+
 export const numberOf = (value: unknown): number =>
   typeof value === 'number' && Number.isFinite(value) ? value : 0
 

@@ -1,6 +1,7 @@
 // The one place that knows how updates stand: what was found, what was downloaded, and when the server is asked next.
 // Nothing is downloaded or installed unless somebody asks for it.
 
+import { onceAtATime } from '../core/once-at-a-time'
 import { parseChannel, resolveChannel, type UpdateConfig } from './config'
 import { UpdateCore, type UpdateEvents } from './core'
 import { Downloads } from './download/downloads'
@@ -44,7 +45,6 @@ export class UpdateService {
   #apply: ApplyState = { status: 'idle' }
   #restored: Promise<void> | null = null
   #started: Promise<void> | null = null
-  #installing: Promise<void> | null = null
   #stopped = false
   #asking: { done: Promise<void>; stop: AbortController } | null = null
   #timer: NodeJS.Timeout | undefined
@@ -297,12 +297,7 @@ export class UpdateService {
   }
 
   /** Once at a time, however often it is asked for. */
-  install(): Promise<void> {
-    this.#installing ??= this.#install().finally(() => {
-      this.#installing = null
-    })
-    return this.#installing
-  }
+  install = onceAtATime(() => this.#install())
 
   async #install(): Promise<void> {
     await this.restore()

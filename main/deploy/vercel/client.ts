@@ -1,7 +1,7 @@
 // Vercel's own MCP server, which does everything that the application wants of Vercel, with the user's authorization.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { jsonIn } from '../../../common/json'
+import { givenText, jsonIn } from '../../../common/json'
 import { isObject } from '../../../common/texts'
 import { firstLine } from '../../core/process'
 import { allTools, answerText, callTool, hostedServer, withSession } from '../../integrations'
@@ -119,8 +119,6 @@ function failureOf(error: Error, signal?: AbortSignal): VercelError {
 
 // ── Answers ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 function readAnswer(answer: Record<string, unknown>): unknown {
   const text = answerText(answer).trim()
   // There may be words around it.
@@ -128,8 +126,8 @@ function readAnswer(answer: Record<string, unknown>): unknown {
   if (answer.isError) throw refusal(given, text)
   const value = isObject(given) && 'result' in given && Object.keys(given).length <= 2 ? given.result : given
   if (isObject(value) && (value.status === 'requires_user_action' || value.requires_user_action === true)) {
-    const message = textOf(value.message) || 'Vercel needs you to finish this in its dashboard.'
-    const url = textOf(value.url)
+    const message = givenText(value.message) || 'Vercel needs you to finish this in its dashboard.'
+    const url = givenText(value.url)
     const causes = url ? [`Open ${url} to finish it, then retry.`] : []
     throw new VercelError(message, { causes, code: NEEDS_ACTION })
   }
@@ -140,7 +138,7 @@ function refusal(given: unknown, text: string): VercelError {
   const answer = isObject(given) ? given : {}
   const error = isObject(answer.error) ? answer.error : {}
   const message =
-    [error.message, answer.error, answer.message].map(textOf).find(Boolean) ||
+    [error.message, answer.error, answer.message].map(value => givenText(value)).find(Boolean) ||
     firstLine(text).replace(/^Error: /, '') ||
     'Vercel refused the call.'
   const told = error.code ?? error.status ?? answer.status

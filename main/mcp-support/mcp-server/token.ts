@@ -3,6 +3,7 @@
 
 import { randomBytes } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { onceAtATime } from '../../core/once-at-a-time'
 import { remember } from '../../core/process'
 import { openSealedFile, writeSealedFile } from '../../core/sealed-file'
 import { getAccountId, onSessionChange } from '../../session'
@@ -28,7 +29,6 @@ interface Held {
 let held: Held | null = null
 /** Whether it is the token of whoever is signed in at this moment. */
 let isCertain = false
-let pending: Promise<string> | null = null
 let sessions = 0
 let watching = false
 let switched: () => void = () => {}
@@ -45,10 +45,7 @@ export function onTokenSwitch(run: () => void): void {
 export async function accountToken(): Promise<string> {
   watchSession()
   if (held && isCertain) return held.token
-  pending ??= find().finally(() => {
-    pending = null
-  })
-  return pending
+  return find()
 }
 
 function watchSession(): void {
@@ -62,7 +59,7 @@ function watchSession(): void {
   })
 }
 
-async function find(): Promise<string> {
+const find = onceAtATime(async (): Promise<string> => {
   const before = held?.token
   let session: number
   let account: string | null
@@ -75,7 +72,7 @@ async function find(): Promise<string> {
   const { token } = held!
   if (before && before !== token) switched()
   return token
-}
+})
 
 /** Until it is known who is signed in, it stays that of whoever was before. */
 async function take(account: string | null): Promise<void> {

@@ -5,6 +5,7 @@ import { normalizeCode } from '../../../common/support'
 import { isObject } from '../../../common/texts'
 import { config } from '../../core/config'
 import { holdRetention } from '../../core/diagnostics'
+import { onceAtATime } from '../../core/once-at-a-time'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { inTime } from '../../core/time-limit'
@@ -52,7 +53,6 @@ interface Session {
 }
 
 let live: Session | null = null
-let beginning: Promise<Result<RemoteSupportStatus>> | null = null
 /** How often a session was to end: also one that is still being prepared. */
 let stops = 0
 
@@ -60,15 +60,8 @@ const answer = (): Result<RemoteSupportStatus> => ok(supportStatus())
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export async function startRemoteSupport(): Promise<Result<RemoteSupportStatus>> {
+export const startRemoteSupport = onceAtATime(async (): Promise<Result<RemoteSupportStatus>> => {
   if (live) return answer()
-  beginning ??= begin().finally(() => {
-    beginning = null
-  })
-  return beginning
-}
-
-async function begin(): Promise<Result<RemoteSupportStatus>> {
   const url = tunnelUrl(config().accountsUrl)
   const earlierStops = stops
   let token: string | null
@@ -106,7 +99,7 @@ async function begin(): Promise<Result<RemoteSupportStatus>> {
     () => {},
   )
   return answer()
-}
+})
 
 function createSession(url: string, codeHash: string): Session {
   const offResume = shell().power.on('resume', () => endInTime(session))

@@ -1,5 +1,6 @@
 // What the screens may say about an artifact. Everything is checked here before any of it is sent.
 
+import { givenText } from '../../../common/json'
 import { LONGEST } from '../../../common/limits'
 import { fail, ok, type Result } from '../../core/result'
 import type { CommentAnchor } from '../records'
@@ -30,7 +31,7 @@ export const isId = (value: unknown): value is string =>
 
 /** The body of the request, without what wasn't said. */
 export function cleanComment(input: Sent<NewComment>): Result<NewComment> {
-  const text = typeof input?.text === 'string' ? input.text.trim() : ''
+  const text = givenText(input?.text)
   if (!text) return refused('Write the comment first.')
   if (text.length > LONGEST.comment) return refused(`Keep the comment under ${LONGEST.comment} characters.`)
   const parentId = input?.parentId ?? null
@@ -60,5 +61,4 @@ export function cleanLink(link: Sent<ChangeRequestLink>): ChangeRequestLink | nu
 
 const wholeNumber = (value: unknown) => (Number.isInteger(value) ? (value as number) : null)
 
-const shortText = (value: unknown, longest: number) =>
-  (typeof value === 'string' && value.trim().slice(0, longest)) || null
+const shortText = (value: unknown, longest: number) => givenText(value, longest) || null

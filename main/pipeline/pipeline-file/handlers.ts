@@ -1,5 +1,6 @@
 // Answers the screens about the pipeline file of a project's repository.
 
+import { givenText } from '../../../common/json'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { handle } from '../../core/bridge/handlers'
 import { ProjectChannels } from '../../core/bridge/pipeline'
@@ -18,14 +19,14 @@ import { lastState } from './states'
 /** How long a comparison is good for. */
 const FRESH_MS = 15_000
 
-const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
-
 export function registerPipelineFileHandlers(): void {
-  handle(ProjectChannels.pipelineFileState, (_, id, refresh) => state(text(id), refresh === true))
-  handle(ProjectChannels.applyPipelineFile, (_, id, digest) => apply(text(id), text(digest)))
-  handle(ProjectChannels.keepPlovinPipeline, (_, id, blob) => keepPlovin(text(id), text(blob) || null))
+  handle(ProjectChannels.pipelineFileState, (_, id, refresh) => state(givenText(id), refresh === true))
+  handle(ProjectChannels.applyPipelineFile, (_, id, digest) => apply(givenText(id), givenText(digest)))
+  handle(ProjectChannels.keepPlovinPipeline, (_, id, blob) =>
+    keepPlovin(givenText(id), givenText(blob) || null),
+  )
   handle(ProjectChannels.repositoryPipelineFile, (_, repository, branch) =>
-    repositoryFile(text(repository), text(branch)),
+    repositoryFile(givenText(repository), givenText(branch)),
   )
   onPipelineChange(schedule)
 }

@@ -1,6 +1,7 @@
 // Who is signed in: how every sign-in ends, what a start of the application or of its window finds, and signing out.
 
 import { setTimeout as sleep } from 'node:timers/promises'
+import { onceAtATime } from '../../core/once-at-a-time'
 import type { AuthError, AuthState, SignInResult } from '../session-types'
 import { jwtExpiryMs } from './claims'
 import { errorCode, mustSpeak, recordOf } from './exchange'
@@ -116,19 +117,14 @@ async function readState(session: Session): Promise<AuthState> {
 
 const disabled = () => new AuthFailure('account_disabled', ACCOUNT_DISABLED)
 
-let booting: Promise<AuthState> | null = null
-
 /** What the window asks when it loads, and again after "unavailable". It never fails. */
 export function bootstrap(): Promise<AuthState> {
   // A window that loads has forgotten what it waited for.
   giveUpWaiting()
-  booting ??= resume().finally(() => {
-    booting = null
-  })
-  return booting
+  return resume()
 }
 
-async function resume(): Promise<AuthState> {
+const resume = onceAtATime(async (): Promise<AuthState> => {
   const session = currentSession() ?? (await loadSession())
   if (!session) return SIGNED_OUT
   const { resolved } = session
@@ -147,7 +143,7 @@ async function resume(): Promise<AuthState> {
     const retryAfterMs = failure.retryAfterMs ?? RETRY_DEFAULT_MS
     return { status: 'unavailable', user: null, error: reason, retryAfterMs }
   }
-}
+})
 
 export async function logout(): Promise<void> {
   giveUpWaiting()

@@ -2,7 +2,7 @@
  * Templates from files. JSON templates are read here, everything else by the pipeline service; either way the result is a
  * new draft with ids of its own, and nothing is stored until it is saved.
  */
-import { jsonIn } from '../../../common/json'
+import { givenText, jsonIn } from '../../../common/json'
 import { PHASE_DEFAULT_ATTEMPTS } from '../../../common/pipelines'
 import { GATE_MODES, STAGE_KINDS } from '../../../common/stage-kinds'
 import { validMode } from '../../../common/stage-modes'
@@ -20,7 +20,6 @@ import { newStage, TOOL_IDS } from './stage-catalog'
 
 type Json = Record<string, unknown>
 const isObject = (value: unknown): value is Json => typeof value === 'object' && value !== null
-const words = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 /** Some files hold the template in `data`, as the service answers it. */
 const templateIn = (file: unknown) => (isObject(file) && 'data' in file ? file.data : file)
@@ -68,7 +67,7 @@ export function parseTemplateFile(text: string): ParsedTemplate {
     if (typeof item.id === 'string' && item.id) fileIds.set(item.id, stage.id)
   }
   const loop = template.kind === 'loop' ? importedLoop(template.loop, fileIds, stages) : null
-  const draft = newDraft(words(template.name) || UNNAMED, words(template.description), stages, loop)
+  const draft = newDraft(givenText(template.name) || UNNAMED, givenText(template.description), stages, loop)
   return { ok: true, draft, dropped: [...dropped] }
 }
 
@@ -80,7 +79,7 @@ function readStage(item: Json, kind: StageKind, dropped: Set<string>): TemplateS
   const attempts = Number(item.maxAttempts)
   return {
     ...usual,
-    name: words(item.name) || usual.name,
+    name: givenText(item.name) || usual.name,
     artifactName: typeof item.artifactName === 'string' ? item.artifactName.trim() : usual.artifactName,
     tools: tools ? [...tools].filter(tool => TOOL_IDS.has(tool)) : usual.tools,
     gate: GATE_MODES.find(gate => gate === item.gate) ?? usual.gate,
@@ -122,7 +121,7 @@ export function importedLoop(
         const phase: Json = isObject(entry) ? entry : {}
         return {
           id: newPhaseId(),
-          name: words(phase.name) || `Phase ${index + 1}`,
+          name: givenText(phase.name) || `Phase ${index + 1}`,
           stageIds: stageIds(phase.stageIds),
           onFailure: readRule(phase.onFailure),
         }

@@ -4,6 +4,7 @@ import { existsSync } from 'node:fs'
 import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import { onceAtATime } from '../../../core/once-at-a-time'
 import type { Env } from '../../../core/platform'
 import { explainFailure, run, which } from '../../../core/process'
 import { fail, inIntegrations, ok, type Result } from '../../../core/result'
@@ -15,9 +16,6 @@ const INSTALL_MS = 2 * 60_000
 
 type Installed = Result<{ installed: boolean }>
 
-/** For everybody who asks while it runs. */
-let installing: Promise<Installed> | null = null
-
 /** Where OpenCode keeps what is the user's own. */
 export const opencodeFolder = (env: Env): string =>
   env.OPENCODE_HOME || join(homedir(), '.config', 'opencode')
@@ -27,17 +25,14 @@ export async function ensureOpenCodeCommands(env: Env, commands: readonly string
   const missing = () =>
     commands.filter(command => !existsSync(join(opencodeFolder(env), 'commands', `${command}.md`)))
   if (!missing().length) return ok({ installed: false })
-  installing ??= installForOpenCode(env).finally(() => {
-    installing = null
-  })
-  const result = await installing
+  const result = await installForOpenCode(env)
   const still = missing().map(command => `/${command}`)
   if (!result.ok || !still.length) return result
   const message = `The installed VASK CLI doesn’t ship ${still.join(', ')} for OpenCode. Update VASK in Integrations.`
   return fail('vask_outdated', message, { way: inIntegrations('vask') })
 }
 
-async function installForOpenCode(env: Env): Promise<Installed> {
+const installForOpenCode = onceAtATime(async (env: Env): Promise<Installed> => {
   const bin = await which('vask', env)
   if (!bin) {
     const message =
@@ -57,4 +52,4 @@ async function installForOpenCode(env: Env): Promise<Installed> {
   if (result.code === 0) return ok({ installed: true })
   const reason = explainFailure(result)
   return fail('vask_failed', `Couldn’t install the VASK commands into OpenCode: ${reason}`)
-}
+})

@@ -4,6 +4,7 @@
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { jsonIn } from '../../../../common/json'
+import { onceAtATime } from '../../../core/once-at-a-time'
 import { shell } from '../../../core/shell'
 import {
   type SupportArgs,
@@ -33,21 +34,15 @@ const CALL_TIMEOUT_MS = 25_000
 const LONGEST_MESSAGE = 480
 
 let prepared: { client: Client; tools: Tool[] } | null = null
-let preparing: Promise<void> | null = null
 
 /** Once for the application's life; after a failure, again. Never rejects. */
-export function preparePipeline(): Promise<void> {
-  if (prepared) return Promise.resolve()
-  preparing ??= prepare()
-    .catch(error => {
-      const message = error instanceof Error ? error.message : error
-      console.warn(`[plovin] remote support: the pipeline tools couldn’t be prepared: ${message}`)
-    })
-    .finally(() => {
-      preparing = null
-    })
-  return preparing
-}
+export const preparePipeline = onceAtATime(async () => {
+  if (prepared) return
+  await prepare().catch(error => {
+    const message = error instanceof Error ? error.message : error
+    console.warn(`[plovin] remote support: the pipeline tools couldn’t be prepared: ${message}`)
+  })
+})
 
 async function prepare(): Promise<void> {
   const [{ McpServer }, { Client }, { InMemoryTransport }, { registerCatalog }] = await Promise.all([

@@ -1,6 +1,7 @@
 // The user's approval of a phase: it is merged, recorded, and the next one begins. What a cut-off left half done behind the
 // merge is done when the stage is loaded again.
 
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { mayPass } from '../../../core/may-pass'
 import { exact } from '../../../core/process'
@@ -51,8 +52,7 @@ export const approvePhase = (
     return goesOn ? drive(r) : answer
   })
 
-const noteOf = (value: unknown): string | null =>
-  (typeof value === 'string' && value.trim().slice(0, LONGEST.approvalNote)) || null
+const noteOf = (value: unknown) => givenText(value, LONGEST.approvalNote) || null
 
 function refuse(r: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<never> | null {
   const no = (message: string) => fail('invalid_state', message)

@@ -1,5 +1,6 @@
 // Makes clean values of what an agent has written into the plan file, and clean edits of what a screen has sent.
 
+import { givenText } from '../../../../common/json'
 import { isObject, oneLine } from '../../common/text'
 import type { PhaseFields, PlanDecision } from './records'
 
@@ -45,19 +46,17 @@ export function cleanFields(raw: Record<string, unknown>, partial = false): Part
 const isFrom = (value: unknown, least: number): value is number =>
   Number.isInteger(value) && Number(value) >= least
 
-const givenId = (value: unknown) => (typeof value === 'string' ? value.trim().slice(0, LONGEST.given) : '')
-
 /** Null: it can't be read. */
 export function cleanDecision(raw: unknown): PlanDecision | null {
   if (!isObject(raw)) return null
   const { kind, phase, index, confirmed, fields } = raw
   switch (kind) {
     case 'move': {
-      const featureId = givenId(raw.featureId)
+      const featureId = givenText(raw.featureId, LONGEST.given)
       return featureId && isFrom(phase, 1) && isFrom(index, 0) ? { kind, featureId, phase, index } : null
     }
     case 'assumption': {
-      const assumptionId = givenId(raw.assumptionId)
+      const assumptionId = givenText(raw.assumptionId, LONGEST.given)
       return assumptionId && typeof confirmed === 'boolean' ? { kind, assumptionId, confirmed } : null
     }
     case 'phase': {

@@ -1,5 +1,6 @@
 // What the user, or somebody for them, can ask of stage 05.
 
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { fail, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
@@ -36,8 +37,7 @@ type Answer = Promise<Result<Stage05View>>
 
 const NO_PLAN = fail('invalid_state', 'This stage has no plan yet.')
 
-const textOf = (value: unknown) =>
-  (typeof value === 'string' && value.trim().slice(0, LONGEST.feedback)) || null
+const textOf = (value: unknown) => givenText(value, LONGEST.feedback) || null
 
 // ── Planning ─────────────────────────────────────────────────────────────────────────────────────────────────────
 

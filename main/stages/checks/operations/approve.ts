@@ -2,6 +2,7 @@
 // written.
 
 import { isDeepStrictEqual } from 'node:util'
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
@@ -28,7 +29,7 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
     const reasons = gateReasons(r)
     const run = newestRun(r)
     if (reasons.length || !run) return fail('gate_not_satisfied', reasons.join(' '))
-    const note = (typeof given === 'string' && given.trim().slice(0, LONGEST.approvalNote)) || null
+    const note = givenText(given, LONGEST.approvalNote) || null
     let isWritten = false
     const approved = await approveShown(store, r, mark, {
       shown: workOn(`Approving ${BUILD_RESULT}…`),

@@ -1,5 +1,6 @@
 // People decide that something isn't worth mending. It counts at once, also while the checks go on.
 
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { fail, type Result } from '../../../core/result'
 import { path } from '../../../session'
@@ -16,9 +17,6 @@ import { type Answer, lookAtCode, refuse } from './control'
 const LONGEST_TASK_REASON = 300
 const MOST_PICKED = 1000
 
-const reasonOf = (value: unknown): string =>
-  typeof value === 'string' ? value.trim().slice(0, LONGEST.dismissal) : ''
-
 /** Null: nothing was picked, which stands for all. */
 export function picked(ids: unknown): ReadonlySet<string> | null {
   if (ids === undefined || ids === null) return null
@@ -33,7 +31,7 @@ export const dismiss = (projectId: string, id: string, given: string): Answer =>
   store.use(projectId, async r => {
     const refused = refuse(r)
     if (refused) return refused
-    const reason = reasonOf(given)
+    const reason = givenText(given, LONGEST.dismissal)
     if (!reason) return fail('validation_failed', 'Say why it’s dismissed.')
     const found = findingIn(r, id)
     if (!found) return fail('not_found', 'That finding isn’t in the current run.')
@@ -49,7 +47,7 @@ export const dismissMany = (projectId: string, ids: string[], given: string): An
   store.use(projectId, async r => {
     const refused = refuse(r)
     if (refused) return refused
-    const reason = reasonOf(given)
+    const reason = givenText(given, LONGEST.dismissal)
     if (!reason) return fail('validation_failed', 'Say why they’re dismissed.')
     const open = [...(picked(ids) ?? [])].flatMap(id => {
       const finding = findingIn(r, id)?.finding

@@ -1,5 +1,6 @@
 // What the user, or somebody for them, can ask of stage 02.
 
+import { givenText } from '../../../../common/json'
 import { fail, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
 import { assertToolsReady } from '../../../integrations'
@@ -26,15 +27,12 @@ type Answer = Promise<Result<Stage02View>>
 
 const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
 
-const textOf = (value: unknown, longest = LONGEST.input) =>
-  typeof value === 'string' ? value.trim().slice(0, longest) : ''
-
 function cleanInputs(raw: unknown): Stage02Inputs {
   const { targetRelease, instructions } = (raw ?? {}) as Record<string, unknown>
   return {
     prioritization: 'MoSCoW',
-    targetRelease: textOf(targetRelease, LONGEST.release) || 'v1',
-    instructions: textOf(instructions),
+    targetRelease: givenText(targetRelease, LONGEST.release) || 'v1',
+    instructions: givenText(instructions, LONGEST.input),
   }
 }
 
@@ -46,7 +44,10 @@ async function generate(projectId: string, inputs: unknown, feedback?: unknown):
     async r => refuse(r) ?? (await assertToolsReady(r.stage)) ?? ok(null),
   )
   if (!ready.ok) return ready
-  return store.change(projectId, r => refuse(r) ?? begin(r, cleanInputs(inputs), textOf(feedback) || null))
+  return store.change(
+    projectId,
+    r => refuse(r) ?? begin(r, cleanInputs(inputs), givenText(feedback, LONGEST.input) || null),
+  )
 }
 
 function refuse(r: Stage02Memory): Result<never> | null {

@@ -1,5 +1,6 @@
 // What the user, or somebody for them, can ask of stage 01.
 
+import { givenText } from '../../../../common/json'
 import { OS } from '../../../core/platform'
 import { exact, getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
@@ -29,8 +30,6 @@ const STOP_MS = 15_000
 type Answer = Promise<Result<Stage01View>>
 
 const NOT_NOW = fail('invalid_state', 'This action isn’t available at this point of the stage.')
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
 
 /**
  * One step with the agent, where the stage stands so that it can be taken. The run may be a colleague's: where this computer couldn't
@@ -78,7 +77,7 @@ async function notHere(stage: Stage): Promise<Result<never> | null> {
 }
 
 async function reply(projectId: string, message: unknown): Answer {
-  const text = textOf(message)
+  const text = givenText(message)
   if (!text) return fail('validation_failed', 'Write a message first.')
   return ask(projectId, ['answering', 'brainstorm_review', 'spec_questions'], () => [line.user(text)])
 }
@@ -118,7 +117,7 @@ const approveBrainstorm = async (projectId: string, mark?: unknown): Answer => {
 }
 
 async function requestChanges(projectId: string, change: unknown): Answer {
-  const feedback = textOf(change)
+  const feedback = givenText(change)
   if (!feedback) return fail('validation_failed', 'Describe the change first.')
   return ask(projectId, ['spec_review'], () => [line.user(feedback)], { feedback })
 }

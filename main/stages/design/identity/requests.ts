@@ -1,5 +1,6 @@
 // What stage 03 can be asked to make: a new identity, the rest of one that was stopped, or the first one without anybody there.
 
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { identityTask } from '../../../core/bridge/brand'
 import { fail, ok, type Result } from '../../../core/result'
@@ -66,7 +67,7 @@ function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
   const cleaned = cleanKit(given, r.asked?.kit ?? null)
   if (!cleaned.ok) return cleaned
   const { kit, uploads } = cleaned.data
-  const feedback = (typeof said === 'string' && said.trim().slice(0, LONGEST.feedback)) || null
+  const feedback = givenText(said, LONGEST.feedback) || null
   const task = identityTask(kit, feedback !== null)
   const selected = scope === 'selected' && task === 'directions' ? selectedOf(r) : null
   if (selected && seen && seen !== selected)

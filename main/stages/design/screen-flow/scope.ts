@@ -1,13 +1,11 @@
 // What people may ask of the designer, taken from what a screen or another program has sent.
 
+import { givenText } from '../../../../common/json'
 import { isObject } from '../../common/text'
 import { coverage, listedIn, type Stage04Memory } from './memory'
 import type { ScreenScope } from './records'
 
 const LONGEST = { feedback: 4000, name: 80, purpose: 200 }
-
-const textOf = (value: unknown, longest: number) =>
-  typeof value === 'string' ? value.trim().slice(0, longest) : ''
 
 const knownOf = (value: unknown, known: readonly { id: string }[]): string[] => {
   const ids = new Set(known.map(({ id }) => id))
@@ -17,7 +15,7 @@ const knownOf = (value: unknown, known: readonly { id: string }[]): string[] => 
 /** Null: it can't be read, or there is nothing to do. */
 export function cleanScope(raw: unknown, r: Stage04Memory): ScreenScope | null {
   if (!isObject(raw)) return null
-  const feedback = textOf(raw.feedback, LONGEST.feedback)
+  const feedback = givenText(raw.feedback, LONGEST.feedback)
   switch (raw.kind) {
     case 'all':
       return { kind: 'all', feedback: feedback || null }
@@ -26,9 +24,9 @@ export function cleanScope(raw: unknown, r: Stage04Memory): ScreenScope | null {
       return screenIds.length && feedback ? { kind: 'screens', screenIds, feedback } : null
     }
     case 'add': {
-      const name = textOf(raw.name, LONGEST.name)
+      const name = givenText(raw.name, LONGEST.name)
       const features = knownOf(raw.features, r.features)
-      return name ? { kind: 'add', name, purpose: textOf(raw.purpose, LONGEST.purpose), features } : null
+      return name ? { kind: 'add', name, purpose: givenText(raw.purpose, LONGEST.purpose), features } : null
     }
     case 'gaps':
       return coverage(r).gaps.length ? { kind: 'gaps' } : null

@@ -1,5 +1,6 @@
 // The release notes as the user has written them.
 
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import type { NotesInput } from '../../../core/bridge/release'
 import { fail, type Result } from '../../../core/result'
@@ -9,11 +10,9 @@ import type { Stage10View } from '../records'
 import { store } from '../store'
 import { notesPath, readNotes } from './file'
 
-const textOf = (value: unknown): string => (typeof value === 'string' ? value.trim() : '')
-
 export function saveNotes(projectId: string, input: NotesInput): Promise<Result<Stage10View>> {
-  const body = textOf(input?.body)
-  const version = textOf(input?.version) || null
+  const body = givenText(input?.body)
+  const version = givenText(input?.version) || null
   return store.use(projectId, async r => {
     if (!body) return fail('validation_failed', 'Write at least one line of release notes.')
     if (body.length > LONGEST.releaseNotes)

@@ -1,5 +1,6 @@
 // What the user does in the conversation about the deployment, and how the application itself asks its agent.
 
+import { givenText } from '../../../../common/json'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
 import { MASK, masker, secretsOf } from '../../common/deploying/setup/secrets'
@@ -38,7 +39,7 @@ const isTaken = (r: Stage08Memory): boolean => isBusy(r) || r.beside.has(DIAGNOS
 
 export const agentSend = (projectId: string, given: unknown): Answer =>
   store.use(projectId, async r => {
-    const typed = typeof given === 'string' ? given.trim().slice(0, LONGEST_REQUEST) : ''
+    const typed = givenText(given, LONGEST_REQUEST)
     if (!typed) return fail('validation_failed', 'Write a request first.')
     const busy = () => {
       if (r.beside.has(CHAT)) return fail('busy', 'The agent is still working on your last request.')

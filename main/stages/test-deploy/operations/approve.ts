@@ -1,5 +1,6 @@
 // The user's approval of what answers at the test address. There is nothing to merge; the validation follows.
 
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { kindOf } from '../../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../../core/result'
@@ -29,7 +30,7 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
         store.emit(r)
         return fail('gate_not_satisfied', reasons.join(' '))
       }
-      const comment = (typeof given === 'string' && given.trim().slice(0, LONGEST.approvalNote)) || null
+      const comment = givenText(given, LONGEST.approvalNote) || null
       const approved = await approveShown(store, r, mark, {
         body: async () => ok({ comment }),
         merge: null,

@@ -1,5 +1,6 @@
 // The user asks an agent to fix what the validation has found, or answers its question.
 
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { fail, type Result } from '../../../core/result'
 import { isFixing } from '../memory'
@@ -13,7 +14,7 @@ const no = (message: string) => fail('invalid_state', message)
 
 export async function fix(projectId: string, answer?: unknown): Promise<Result<Stage09View>> {
   const isAnswer = answer !== undefined && answer !== null
-  const text = typeof answer === 'string' ? answer.trim().slice(0, LONGEST.feedback) : ''
+  const text = givenText(answer, LONGEST.feedback)
   if (isAnswer && !text) return fail('validation_failed', 'Write an answer for the agent.')
   return store.change(
     projectId,

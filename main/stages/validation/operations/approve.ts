@@ -1,5 +1,6 @@
 // The user's approval of a run's report, with what they ignore of it. The release to production may begin then.
 
+import { givenText } from '../../../../common/json'
 import { kindOf } from '../../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../../core/result'
 import { ownVersions } from '../../../pipeline'
@@ -41,7 +42,7 @@ export const approve = (projectId: string, note: string | null, mark: unknown): 
 function approvalOf(r: Stage09Memory, given: unknown): Result<Approval> {
   const { scenarios, requirements } = r
   const waivers = waiversOf(r.project.id)
-  const note = typeof given === 'string' ? given.trim().slice(0, LONGEST.note) : ''
+  const note = givenText(given, LONGEST.note)
   const comment = [note, waiverSummary(waivers, { scenarios, requirements })].filter(Boolean).join('\n\n')
   const waived = requirements.flatMap(requirement => {
     const waiver = requirementWaiver(waivers, requirement, scenarios)

@@ -1,5 +1,6 @@
 // What the reviewer adds: which failures they ignore, and the account that the browser signs in with.
 
+import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import type { WaiverTarget } from '../../../core/bridge/validation'
 import { fail, ok, type Result } from '../../../core/result'
@@ -18,7 +19,7 @@ export const ignore = (projectId: string, target: WaiverTarget, given: string | 
     const refused = refuse(r)
     if (refused) return refused
     const id = typeof target?.id === 'string' ? target.id : ''
-    const note = typeof given === 'string' ? given.trim().slice(0, LONGEST.dismissal) : ''
+    const note = givenText(given, LONGEST.dismissal)
     if (given !== null && !note)
       return fail('validation_failed', 'Say why it’s ignored: the approval keeps the note.')
     const found = failureOf(r, target?.kind, id, given !== null)
