@@ -1,7 +1,8 @@
 // What can be told of an environment's deployments without knowing which environment it is.
 
 import { deployRouteOf, ROUTE_STEPS } from '../../../../common/deployments'
-import type { Deployment, DeployRoute, DeployStepKey } from '../../../deploy/records'
+import type { Result } from '../../../core/result'
+import type { Deployment, DeployRoute, DeployStep, DeployStepKey } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { STEP_META } from '../../../deploy/steps/table'
 import type { StageRecord } from '../record'
@@ -40,3 +41,21 @@ export const hasAddress = (deployment: Deployment): boolean =>
 /** Null: it is none, or only the beginning of one. */
 export const wholeCommit = (commit: string | null | undefined): string | null =>
   commit && /^[\da-f]{40}$/i.test(commit) ? commit : null
+
+/** In ms; null while the step goes on, or where it never began. */
+export function durationOf(step: DeployStep | undefined): number | null {
+  const ms = Date.parse(step?.finishedAt ?? '') - Date.parse(step?.startedAt ?? '')
+  return Number.isNaN(ms) ? null : Math.max(0, ms)
+}
+
+export const ROUTE_WORDS: Record<DeployRoute, string> = {
+  docker: 'with Docker',
+  vercel: 'on Vercel',
+  github_actions: 'with GitHub Actions',
+}
+
+/** For what a deployment can't begin without. */
+export function must<T>(result: Result<T>, what: string): T {
+  if (!result.ok) throw new Error(`Couldn’t ${what}: ${result.error.message}`)
+  return result.data
+}

@@ -136,6 +136,12 @@ export function setStep(
   })
 }
 
+/** What goes on beside the steps. */
+export function say({ r, store }: Pick<Journey, 'r' | 'store'>, activity: string): void {
+  if (r.working) r.working = { ...r.working, activity, step: null }
+  store.emit(r)
+}
+
 /** Ends the step that failed, which is answered, and those behind it that nobody will do. */
 export function endSteps(journey: Journey, problem: Problem): DeployStepKey | null {
   const steps = stepsOf(journey)

@@ -2,10 +2,9 @@
 
 import { CONFIRM_WORD, ROUTE_STEPS } from '../../../../common/deployments'
 import { ROLLBACK_DAYS } from '../../../core/bridge/release'
-import type { Result } from '../../../core/result'
-import type { Deployment, DeployRoute, DeployStepKey, ReleaseOptions } from '../../../deploy/records'
+import type { Deployment, DeployStepKey, ReleaseOptions } from '../../../deploy/records'
 import { createDeployment, finishDeployment, retryDeployment, rollback } from '../../../deploy/service'
-import { stageRoute } from '../../common/deploying/deployments'
+import { must, stageRoute } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { isLocked } from '../record/phase'
@@ -21,12 +20,6 @@ interface Wanted {
   target: Deployment | null
   /** For a new release: what its word was typed for. */
   image: ReleaseImage | null
-}
-
-export const ROUTE_WORDS: Record<DeployRoute, string> = {
-  docker: 'with Docker',
-  vercel: 'on Vercel',
-  github_actions: 'with GitHub Actions',
 }
 
 const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise<Released>> = {
@@ -132,9 +125,4 @@ function retryFrom(
   if (route === 'github_actions') return failed
   if (isAfter('vercel_deploy')) return 'create_dns'
   return failed === 'vercel_deploy' && !projectId ? 'vercel_project' : failed
-}
-
-function must<T>(result: Result<T>, what: string): T {
-  if (!result.ok) throw new Error(`Couldn’t ${what}: ${result.error.message}`)
-  return result.data
 }

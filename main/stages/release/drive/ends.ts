@@ -10,6 +10,7 @@ import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'
 import { approveStage, getRun, patchRun, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
+import { say } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
 import { CANCELED_BY_USER, close, finish, put } from '../../common/runs'
 import { isMendable, reportFailure } from '../../test-deploy'
@@ -25,11 +26,6 @@ import { placeOf } from './place'
 import { cancelSteps, failSteps } from './steps'
 
 const TOLD_MS = 5000
-
-function say({ r }: Journey, activity: string): void {
-  if (r.working) r.working = { ...r.working, activity, step: null }
-  store.emit(r)
-}
 
 export function finishDeployment(r: Stage10Memory, id: string, result: 'succeeded' | 'failed'): void {
   const finishedAt = new Date().toISOString()

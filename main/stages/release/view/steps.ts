@@ -1,7 +1,7 @@
 // The steps of the newest release, or of the one to come.
 
-import type { Deployment, DeployRoute, DeployStep } from '../../../deploy/records'
-import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'
+import type { Deployment, DeployRoute } from '../../../deploy/records'
+import { durationOf, stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import type { Stage10Memory } from '../memory'
 import { stepEvent } from '../record/fold'
 import type { ReleaseStepView, Stage10Phase } from '../records'
@@ -33,9 +33,4 @@ export function stepsOf(r: Stage10Memory, phase: Stage10Phase): ReleaseStepView[
       ...{ error: step?.error ?? null, likelyCauses: step?.likelyCauses ?? [] },
     }
   })
-}
-
-function durationOf(step: DeployStep | undefined): number | null {
-  const ms = Date.parse(step?.finishedAt ?? '') - Date.parse(step?.startedAt ?? '')
-  return Number.isNaN(ms) ? null : Math.max(0, ms)
 }

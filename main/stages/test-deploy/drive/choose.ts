@@ -1,8 +1,7 @@
 // Which deployment is worked on, and the commit that it brings: the newest one goes on, or there is a new one.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
-import type { Result } from '../../../core/result'
-import type { Deployment, DeployRoute } from '../../../deploy/records'
+import type { Deployment } from '../../../deploy/records'
 import {
   createDeployment,
   finishDeployment,
@@ -14,7 +13,7 @@ import {
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
 import { hasCommit, newestCommit } from '../../common/deploying/commit'
-import { stageRoute, stepKeysOf, wholeCommit } from '../../common/deploying/deployments'
+import { must, ROUTE_WORDS, stageRoute, stepKeysOf, wholeCommit } from '../../common/deploying/deployments'
 import { isWaiting } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
@@ -88,12 +87,6 @@ const CHOICES: Record<DriveMode, Choose> = {
   phase: startPhase,
 }
 
-const ROUTE_WORDS: Record<DeployRoute, string> = {
-  docker: 'with Docker',
-  vercel: 'on Vercel',
-  github_actions: 'with GitHub Actions',
-}
-
 async function startNewest(r: Stage08Memory, checkout: Checkout): Promise<Chosen> {
   const { project } = r
   const route = stageRoute(r)
@@ -152,9 +145,4 @@ export function commitFor(r: Stage08Memory, { mode, target }: Wanted): string | 
   if (mode === 'phase') return r.phaseRequest?.sha ?? null
   const deployment = target ?? r.deployments[0]
   return deployment ? commitOf(r, deployment) : null
-}
-
-function must<T>(result: Result<T>, what: string): T {
-  if (!result.ok) throw new Error(`Couldn’t ${what}: ${result.error.message}`)
-  return result.data
 }

@@ -11,6 +11,7 @@ import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { path } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { Problem } from '../../common/deploying/journey'
+import { say } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
 import { close, put } from '../../common/runs'
 import { QUITTING } from '../../common/work'
@@ -22,11 +23,6 @@ import { isMendable, reportFailure } from './report'
 import { failSteps } from './steps'
 
 const TOLD_MS = 5000
-
-function say({ r }: Journey, activity: string): void {
-  if (r.working) r.working = { ...r.working, activity, step: null }
-  store.emit(r)
-}
 
 function finishDeployment({ r, context }: Journey, result: 'succeeded' | 'failed'): void {
   const { id } = context.deployment

@@ -2,7 +2,7 @@
 
 import type { DeployStep } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
-import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'
+import { durationOf, stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
 import { stepEvent } from '../record/fold'
 import type { DeployStepView, Stage08View } from '../records'
@@ -32,11 +32,6 @@ export function stepsOf(r: Stage08Memory): DeployStepView[] {
         status === 'failed' || status === 'running' ? (r.lines.get(key) ?? []).slice(-LINES[status]) : [],
     }
   })
-}
-
-function durationOf(step: DeployStep | undefined): number | null {
-  if (!step?.startedAt || !step.finishedAt) return null
-  return Math.max(0, Date.parse(step.finishedAt) - Date.parse(step.startedAt))
 }
 
 export function countsOf(steps: readonly DeployStepView[]): Stage08View['counts'] {
