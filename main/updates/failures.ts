@@ -55,6 +55,7 @@ export class UpdateFailure extends Error {
   }
 }
 
+export const installFailed = (message: string) => new UpdateFailure('install_failed', message)
 export const cancelled = () => new UpdateFailure('cancelled', 'Cancelled.')
 
 export function asFailure(thrown: unknown, code: FailureCode = 'network'): UpdateFailure {

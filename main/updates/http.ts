@@ -81,6 +81,12 @@ function deadline(ms: number, label: string, outer?: AbortSignal) {
   }
 }
 
+/** Null where the server doesn't tell the size of the file itself. */
+export function declaredSize({ headers }: Response): number | null {
+  const isPlain = ['identity', null].includes(headers.get('content-encoding'))
+  return (isPlain && Number(headers.get('content-length'))) || null
+}
+
 async function readCapped(response: Response, limit: number): Promise<Buffer> {
   const declared = Number(response.headers.get('content-length'))
   if (declared > limit) {
@@ -169,7 +175,6 @@ export const getJson = (
     }
   })
 
-/** The size is null where the server doesn't tell that of the file itself. */
 export const head = (
   address: string,
   options: RequestOptions,
@@ -177,7 +182,5 @@ export const head = (
 ): Promise<{ size: number | null; url: string }> =>
   request('HEAD', address, options, http, async (response, url) => {
     await response.body?.cancel().catch(() => {})
-    const isPlain = ['identity', null].includes(response.headers.get('content-encoding'))
-    const size = Number(response.headers.get('content-length'))
-    return { size: isPlain && Number.isSafeInteger(size) && size > 0 ? size : null, url }
+    return { size: declaredSize(response), url }
   })

@@ -2,6 +2,7 @@
 
 import { mkdirSync, readFileSync, renameSync } from 'node:fs'
 import { dirname, isAbsolute } from 'node:path'
+import { z } from 'zod'
 import { replaceFile } from '../../common/node/replace-file'
 import { isObject } from '../../common/texts'
 import type { UpdateLog } from './http'
@@ -75,89 +76,78 @@ export function fileStore(path: string, log: Pick<UpdateLog, 'warn'>): StateStor
   }
 }
 
-type Check = (value: unknown) => boolean
-
 /** With the names of what was no good; null: nothing of it can be used. */
 export function cleanState(value: unknown): { state: UpdateStateFile; dropped: string[] } | null {
   if (!isObject(value) || value.schema !== 1) return null
   const state: Record<string, unknown> = { ...emptyState() }
   const dropped: string[] = []
-  for (const [name, isValid] of Object.entries(FIELDS)) {
+  for (const [name, shape] of Object.entries(FIELDS)) {
     const saved = value[name] ?? null
-    if (saved === null || isValid(saved)) state[name] = saved
+    if (saved === null || shape.safeParse(saved).success) state[name] = saved
     else dropped.push(name)
   }
   return { state: state as unknown as UpdateStateFile, dropped }
 }
 
-const oneOf =
-  (values: readonly string[]): Check =>
-  value =>
-    values.includes(value as string)
-const isString: Check = value => typeof value === 'string'
-const isText: Check = value => typeof value === 'string' && value !== ''
-const isBoolean: Check = value => typeof value === 'boolean'
-const isDate: Check = value => typeof value === 'string' && !Number.isNaN(Date.parse(value))
-const isSize: Check = value => Number.isSafeInteger(value) && (value as number) > 0
-const isPath: Check = value => typeof value === 'string' && isAbsolute(value)
-const isHex =
-  (length: number): Check =>
-  value =>
-    typeof value === 'string' && value.length === length && /^[0-9a-f]+$/.test(value)
-const orNull =
-  (isValid: Check): Check =>
-  value =>
-    value === null || isValid(value)
-const having =
-  (fields: Record<string, Check>): Check =>
-  value =>
-    isObject(value) && Object.entries(fields).every(([name, isValid]) => isValid(value[name]))
+const text = z.string().min(1)
+const textOrNull = z.string().nullable()
+const date = z.string().refine(value => !Number.isNaN(Date.parse(value)))
+const size = z.int().positive()
+const hex = (length: number) =>
+  z
+    .string()
+    .length(length)
+    .regex(/^[0-9a-f]+$/)
+const version = z.string().refine(isVersion)
+const channel = z.enum(UPDATE_CHANNELS)
+const kind = z.enum(ARTIFACT_KINDS)
 
-const isChannel = oneOf(UPDATE_CHANNELS)
-const isKind = oneOf(ARTIFACT_KINDS)
-const isError = having({ code: isText, message: isString, retryable: isBoolean, at: isDate })
-const isRelease = having({
-  product: isText,
-  channel: isChannel,
-  version: isVersion,
-  releasedAt: orNull(isDate),
-  minimumVersion: orNull(isVersion),
-  notes: having({ title: orNull(isString), summary: orNull(isString), url: orNull(isString) }),
-  artifact: having({
-    kind: isKind,
-    platform: isText,
-    arch: isText,
-    url: isText,
-    fileName: isText,
-    size: orNull(isSize),
-    sha256: orNull(isHex(64)),
-    sha512: orNull(isHex(128)),
-    signature: orNull(isString),
+const release = z.object({
+  product: text,
+  channel,
+  version,
+  releasedAt: date.nullable(),
+  minimumVersion: version.nullable(),
+  notes: z.object({ title: textOrNull, summary: textOrNull, url: textOrNull }),
+  artifact: z.object({
+    kind,
+    platform: text,
+    arch: text,
+    url: text,
+    fileName: text,
+    size: size.nullable(),
+    sha256: hex(64).nullable(),
+    sha512: hex(128).nullable(),
+    signature: textOrNull,
   }),
 })
 
-const FIELDS: Record<Exclude<keyof UpdateStateFile, 'schema'>, Check> = {
-  channel: isChannel,
-  lastCheck: having({ at: isDate, channel: isChannel, installedVersion: isVersion, release: isRelease }),
-  failures: having({ count: isSize, at: isDate, error: isError }),
-  download: having({
-    version: isVersion,
-    fromVersion: isVersion,
-    channel: isChannel,
-    kind: isKind,
-    platform: isText,
-    arch: isText,
-    artifactPath: isPath,
-    fileName: isText,
-    size: isSize,
-    sha256: isHex(64),
-    checksumVerified: isBoolean,
-    signatureVerified: isBoolean,
-    signature: orNull(isString),
-    appId: isText,
-    productName: isText,
-    appBundleName: isText,
-    targetAppPath: orNull(isString),
-    downloadedAt: isDate,
+const FIELDS: Record<Exclude<keyof UpdateStateFile, 'schema'>, z.ZodType> = {
+  channel,
+  lastCheck: z.object({ at: date, channel, installedVersion: version, release }),
+  failures: z.object({
+    count: size,
+    at: date,
+    error: z.object({ code: text, message: z.string(), retryable: z.boolean(), at: date }),
+  }),
+  download: z.object({
+    version,
+    fromVersion: version,
+    channel,
+    kind,
+    platform: text,
+    arch: text,
+    artifactPath: z.string().refine(isAbsolute),
+    fileName: text,
+    size,
+    sha256: hex(64),
+    checksumVerified: z.boolean(),
+    signatureVerified: z.boolean(),
+    signature: textOrNull,
+    appId: text,
+    productName: text,
+    appBundleName: text,
+    targetAppPath: textOrNull,
+    downloadedAt: date,
   }),
 }

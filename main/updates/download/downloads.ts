@@ -13,7 +13,7 @@ import type { InstallPlan, Release } from '../releases'
 import { isNewerVersion } from '../versions'
 import { fetchArtifact } from './fetch'
 import { type DownloadEvent, type DownloadProgress, nextDownloadState } from './state'
-import { hashFile, requireSignature, signedPayload, verifyIntegrity, verifySignature } from './verify'
+import { hashFile, proveSigned, requireSignature, verifyIntegrity } from './verify'
 
 const PROGRESS_EVERY_MS = 250
 const KEEP_FILES = new Set(['state.json', 'state.json.corrupt'])
@@ -251,9 +251,8 @@ export class Downloads {
   }
 
   async #verifyAgain(plan: InstallPlan): Promise<void> {
-    const { artifactPath, version, platform, arch, signature } = plan
     const { product, publicKey } = this.#core.config
-    const sha256 = await hashFile(artifactPath).catch(error => {
+    const sha256 = await hashFile(plan.artifactPath).catch(error => {
       const message = `Couldn't read the installer: ${error.message}`
       throw new UpdateFailure('storage', message, { retryable: false })
     })
@@ -261,11 +260,7 @@ export class Downloads {
       const message = 'The installer changed on disk since it was verified.'
       throw new UpdateFailure('checksum_mismatch', message)
     }
-    if (publicKey === null) return
-    const key = requireSignature(publicKey, signature)
-    if (!verifySignature(key, signedPayload(product, version, platform, arch, sha256), signature!)) {
-      throw new UpdateFailure('signature_invalid', "The release's signature doesn't match the update key.")
-    }
+    if (publicKey !== null) proveSigned(publicKey, product, plan)
   }
 
   #dispatch(event: DownloadEvent): void {

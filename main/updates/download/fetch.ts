@@ -4,7 +4,7 @@ import { createHash } from 'node:crypto'
 import { mkdir, open, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { cancelled, UpdateFailure } from '../failures'
-import { statusFailure, thrownFailure, type UpdateTransport } from '../http'
+import { declaredSize, statusFailure, thrownFailure, type UpdateTransport } from '../http'
 import type { ReleaseArtifact } from '../releases'
 
 interface FetchOptions {
@@ -133,11 +133,6 @@ async function expected(response: Response, { artifact, maxBytes, allowUrl }: Fe
     if (!response.body) return new UpdateFailure('invalid_response', 'The installer download has no body.')
     return null
   }
-}
-
-function declaredSize({ headers }: Response): number | null {
-  const isPlain = ['identity', null].includes(headers.get('content-encoding'))
-  return (isPlain && Number(headers.get('content-length'))) || null
 }
 
 /** Whoever writes to an open file isn't told its path. What fails on the network has other errors around it. */

@@ -3,7 +3,7 @@
 import { createHash, createPublicKey, type KeyObject, verify } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 import { UpdateFailure } from '../failures'
-import type { ReleaseArtifact } from '../releases'
+import type { InstallPlan, ReleaseArtifact } from '../releases'
 
 /** Begins what is signed, so that no signature for something else can pass for an update's. */
 const PAYLOAD_TAG = 'plovin-update.v1'
@@ -39,11 +39,7 @@ export function verifyIntegrity(input: IntegrityInput): Integrity {
   const checksumVerified = artifact.sha256 !== null || artifact.sha512 !== null
   if (publicKey === null) return { checksumVerified, signatureVerified: false }
 
-  const key = requireSignature(publicKey, artifact.signature)
-  const { platform, arch, signature } = artifact
-  if (!verifySignature(key, signedPayload(product, version, platform, arch, sha256), signature!)) {
-    throw new UpdateFailure('signature_invalid', "The release's signature doesn't match the update key.")
-  }
+  proveSigned(publicKey, product, { ...artifact, version, sha256 })
   return { checksumVerified, signatureVerified: true }
 }
 
@@ -84,11 +80,22 @@ export const signedPayload = (
   sha256: string,
 ): Buffer => Buffer.from([PAYLOAD_TAG, product, version, platform, arch, sha256].join('\n'))
 
-export function verifySignature(key: KeyObject, payload: Buffer, signature: string): boolean {
-  try {
-    return verify(null, payload, key, Buffer.from(signature, 'base64'))
-  } catch {
-    return false
+/** Fails unless the holder of the update key has signed it. */
+export function proveSigned(
+  publicKey: string,
+  product: string,
+  {
+    version,
+    platform,
+    arch,
+    sha256,
+    signature,
+  }: Pick<InstallPlan, 'version' | 'platform' | 'arch' | 'sha256' | 'signature'>,
+): void {
+  const key = requireSignature(publicKey, signature)
+  const payload = signedPayload(product, version, platform, arch, sha256)
+  if (!verify(null, payload, key, Buffer.from(signature!, 'base64'))) {
+    throw new UpdateFailure('signature_invalid', "The release's signature doesn't match the update key.")
   }
 }
 

@@ -8,7 +8,7 @@ import { osFamily } from '../../core/platform'
 import { ownSecrets } from '../../core/process'
 import { shell } from '../../core/shell'
 import { askToQuit } from '../../core/work-guard'
-import { UpdateFailure } from '../failures'
+import { installFailed, UpdateFailure } from '../failures'
 import type { InstallPlan } from '../releases'
 import { isNewerVersion } from '../versions'
 import { isInstallation, readBefore, readCurrent } from './layout'
@@ -17,8 +17,6 @@ import { forgetUnfinished, unfinishedFile, writeUnfinished } from './unfinished'
 import { mayWrite, unpack } from './unpack'
 
 type Outcome = 'ready' | 'kept'
-
-const failed = (message: string) => new UpdateFailure('install_failed', message)
 
 /** "kept": the user goes on with this version. */
 export async function applyInstall(
@@ -33,20 +31,20 @@ export async function applyInstall(
   }
   const family = osFamily(platform)
   if (family === 'windows') {
-    if (kind !== 'exe') throw failed(`Windows expects the NSIS installer, not a .${kind}.`)
+    if (kind !== 'exe') throw installFailed(`Windows expects the NSIS installer, not a .${kind}.`)
     return whenFree(() => startDetached(plan.artifactPath, nsisArgs(dirname(target)), true))
   }
   const system = family === 'mac' ? 'macOS' : 'Linux'
-  if (kind === 'exe') throw failed(`${system} can’t install a .exe.`)
+  if (kind === 'exe') throw installFailed(`${system} can’t install a .exe.`)
   if (family === 'mac') {
     const message =
       kind === 'appimage'
         ? 'macOS can’t install an AppImage.'
         : `Open ${plan.fileName} yourself to install it.`
-    throw failed(message)
+    throw installFailed(message)
   }
-  if (kind === 'dmg') throw failed('Linux can’t install a disk image.')
-  if (kind !== 'zip') throw failed(`Linux can’t install a .${kind}.`)
+  if (kind === 'dmg') throw installFailed('Linux can’t install a disk image.')
+  if (kind !== 'zip') throw installFailed(`Linux can’t install a .${kind}.`)
   return installBeside(target, plan, userData)
 }
 
@@ -128,7 +126,7 @@ function startDetached(program: string, args: string[], verbatim = false): Promi
     windowsVerbatimArguments: verbatim,
   })
   return new Promise((resolve, reject) => {
-    child.on('error', error => reject(failed(error.message)))
+    child.on('error', error => reject(installFailed(error.message)))
     child.on('spawn', () => {
       child.unref()
       resolve(child.pid!)

@@ -4,15 +4,13 @@ import { access, chmod, constants, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { flush } from '../../../common/node/flush.mjs'
 import { run, which } from '../../core/process'
-import { UpdateFailure } from '../failures'
+import { installFailed } from '../failures'
 import type { InstallPlan } from '../releases'
 import { unpackingFolder } from './layout'
 
 const UNPACK_MS = 120_000
 const TRY_MS = 20_000
 const UNZIP_DISK_FULL = 50
-
-const failed = (message: string) => new UpdateFailure('install_failed', message)
 
 /** `root` is the folder of the installation. */
 export async function unpack(
@@ -24,19 +22,20 @@ export async function unpack(
   try {
     const { code, stderr } = await extract(artifactPath, folder)
     if (code === UNZIP_DISK_FULL || /No space left/.test(stderr))
-      throw failed(`There isn’t enough room for ${version} in ${root}.`)
+      throw installFailed(`There isn’t enough room for ${version} in ${root}.`)
     if (code !== 0)
-      throw failed(`Couldn’t unpack ${version}: ${stderr.trim() || 'the archive can’t be read'}`)
+      throw installFailed(`Couldn’t unpack ${version}: ${stderr.trim() || 'the archive can’t be read'}`)
     const fresh = join(folder, appBundleName, version)
     const node = join(fresh, 'node')
     const isWhole = await Promise.all([access(join(fresh, 'main', 'index.js')), access(node)]).catch(
       () => null,
     )
-    if (!isWhole) throw failed(`The archive of ${version} doesn’t hold that version.`)
+    if (!isWhole) throw installFailed(`The archive of ${version} doesn’t hold that version.`)
     // Not every program that unpacks keeps it.
     await chmod(node, 0o755)
     const tried = await run(node, ['--version'], { timeoutMs: TRY_MS })
-    if (tried.code !== 0) throw failed(`${version} doesn’t run on this computer: ${tried.stderr.trim()}`)
+    if (tried.code !== 0)
+      throw installFailed(`${version} doesn’t run on this computer: ${tried.stderr.trim()}`)
     await flush(fresh)
     const place = join(root, version)
     await rm(place, { recursive: true, force: true })
@@ -51,7 +50,7 @@ async function extract(archive: string, folder: string) {
   const unzip = await which('unzip', process.env)
   if (unzip) return run(unzip, ['-q', '-o', archive, '-d', folder], options)
   const python = await which('python3', process.env)
-  if (!python) throw failed('Unpacking an update needs unzip or python3, and neither is installed.')
+  if (!python) throw installFailed('Unpacking an update needs unzip or python3, and neither is installed.')
   return run(python, ['-m', 'zipfile', '-e', archive, folder], options)
 }
 
