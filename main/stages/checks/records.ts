@@ -56,6 +56,7 @@ export interface CheckOutcome {
   /** Whatever isn't passed has a finding. */
   status: Verdict
   summary: string
+  /** What the row says of it, where it has no findings. */
   sub?: string | null
   tool?: string
   /** All of them. The driver lists as many as people can read. */
@@ -64,7 +65,7 @@ export interface CheckOutcome {
   what?: string
   /** Those of tests that had failed, and no longer run. */
   lost?: readonly NewFinding[]
-  output: CheckOutput
+  output?: Partial<CheckOutput>
   config: CheckConfig
   costUsd?: number
   review?: ReviewMeta

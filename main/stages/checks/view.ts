@@ -1,6 +1,7 @@
 // What the screen of the testing stage is shown. It is made anew at every push, several times a second, so nothing here waits or
 // copies what it needn't.
 
+import { isAgentFixable, isSettled, isSetup, isUnchecked, MORE_RULE } from '../../../common/finding-rules'
 import { inIntegrations, wayOf } from '../../core/result'
 import { GITHUB_HOST } from '../../git'
 import { failureInWords } from '../../pipeline'
@@ -8,7 +9,6 @@ import { elsewhereOf, ownFile } from '../common/record'
 import type { OwnView } from '../common/store-types'
 import { plural } from '../common/text'
 import type { CheckState } from './definition'
-import { isAgentFixable, isSettled, isSetup, isUnchecked, MORE_RULE } from './findings/rules'
 import { rankOf } from './findings/words'
 import { gateReasons, isOpenFinding, stagePhase } from './gate'
 import type { Stage07Memory } from './memory'

@@ -1,9 +1,9 @@
 // Build-result.md: what ran, what it found and what became of that. The test deployment goes by it.
 
+import { isResolved, isSettled } from '../../../../common/finding-rules'
 import { describeTestingPolicy, type TestingPolicy } from '../../../core/bridge/testing-policy'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
-import { isResolved, isSettled } from '../findings/rules'
 import type { CheckView, FindingView, Suggestion } from '../records'
 import { counts, duration, type RunResults, shortSha } from './results'
 

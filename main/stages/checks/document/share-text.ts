@@ -1,7 +1,7 @@
 // What a run found in a few lines, to be posted where others read it.
 
+import { isResolved } from '../../../../common/finding-rules'
 import { pad2 } from '../../common/record'
-import { isResolved } from '../findings/rules'
 import type { CheckView } from '../records'
 import { counts, duration, type RunResults, shortSha } from './results'
 

@@ -1,9 +1,9 @@
 // Only so many findings of a check are listed. One more stands for the others.
 
+import { MORE_RULE } from '../../../../common/finding-rules'
 import type { Found } from '../../common/records'
 import type { NewFinding } from '../records'
 import { finding } from './finding'
-import { MORE_RULE } from './rules'
 import { rankOf } from './words'
 
 export const MAX_FINDINGS = 40

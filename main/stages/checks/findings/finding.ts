@@ -1,9 +1,9 @@
 // What a check reports, in the form that the pipeline service takes: it refuses a whole list for one title that is empty.
 
+import { SETUP_RULE, TIMEOUT_RULE } from '../../../../common/finding-rules'
 import { redact } from '../../../core/process'
 import type { Found } from '../../common/records'
 import { oneLine } from '../../common/text'
-import { SETUP_RULE, TIMEOUT_RULE } from './rules'
 import { clip, minutesText } from './words'
 
 const LONGEST_TITLE = 160

@@ -1,11 +1,11 @@
 // Tells what an attempt of a check has changed in what is known of its findings. Only a check that has looked can say that
 // something is gone.
 
+import { isMissing } from '../../../../common/finding-rules'
 import type { FindingRecord, NewFinding } from '../records'
 import { cap } from './cap'
 import { withoutCount } from './condense'
 import { fingerprint } from './fingerprint'
-import { isMissing } from './rules'
 
 export interface Attempt {
   found: readonly NewFinding[]

@@ -1,6 +1,7 @@
 // How findings and outputs are counted, shortened and worded, the same in every check.
 
 import { SEVERITIES } from '../../../../common/runs'
+import { plural } from '../../common/text'
 import type { NewFinding } from '../records'
 
 export const rankOf = ({ severity }: Pick<NewFinding, 'severity'>): number => SEVERITIES.indexOf(severity)
@@ -16,10 +17,7 @@ export const countBySeverity = (findings: readonly Pick<NewFinding, 'severity'>[
     .join(', ')
 
 /** "1 minute", "60 minutes" */
-export function minutesText(ms: number): string {
-  const minutes = Math.max(1, Math.round(ms / 60_000))
-  return minutes === 1 ? '1 minute' : `${minutes} minutes`
-}
+export const minutesText = (ms: number): string => plural(Math.max(1, Math.round(ms / 60_000)), 'minute')
 
 /** Where a program broke in itself: what it has to say stands above that. */
 const STACK = /^\s+at \S/

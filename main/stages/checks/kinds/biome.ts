@@ -1,12 +1,12 @@
 // Biome's verdict as a whole: its own last lines say how many files it has looked at, and what it has found.
 
+import { MISSING_RULE } from '../../../../common/finding-rules'
 import { redact } from '../../../core/process'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
-import { MISSING_RULE } from '../findings/rules'
 import { tail } from '../findings/words'
-import { configOf, emptyOutput } from '../outcome'
+import { configOf } from '../outcome'
 import type { CheckOutcome, Verdict } from '../records'
 import { commandLine, versionOf } from '../repository/commands'
 import { writeReportsFile } from '../repository/reports'
@@ -30,9 +30,8 @@ export async function biome(context: CheckContext, program: string): Promise<Che
     looked: boolean,
     found?: Partial<Found>,
   ): CheckOutcome => ({
-    ...{ looked, status, summary, sub: found ? '1 finding' : null, tool: 'Biome' },
+    ...{ looked, status, summary, tool: 'Biome' },
     findings: found ? [finding({ severity: 'medium', title: summary, rule: 'biome', ...found })] : [],
-    output: emptyOutput(),
     config: configOf(context, version ? `Biome ${version}` : 'Biome', {
       version,
       command: commandLine(program, LINT),

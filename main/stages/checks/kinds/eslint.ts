@@ -2,16 +2,16 @@
 
 import { readFile, rm } from 'node:fs/promises'
 import { join, posix } from 'node:path'
+import { MISSING_RULE } from '../../../../common/finding-rules'
 import { fieldsOf, jsonIn, objectIn } from '../../../../common/json'
 import { firstLine, redact } from '../../../core/process'
 import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
-import { MISSING_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
 import { tail } from '../findings/words'
-import { configOf, emptyOutput, report } from '../outcome'
+import { configOf, only, report } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
@@ -81,12 +81,10 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
     summary: counts.length
       ? `${counts.join(', ')} in ${plural(troubled, 'file')}`
       : (unseen?.title ?? `No problems in ${plural(files.length, 'file')}`),
-    sub: found.length ? plural(found.length, 'finding') : null,
     tool: 'ESLint',
     findings: found,
     what: 'ESLint problems',
     output: {
-      ...emptyOutput(),
       stats: [
         { label: 'Files linted', value: String(files.length), tone: null },
         { label: 'Errors', value: String(errors), tone: errors ? 'danger' : null },
@@ -179,22 +177,12 @@ function hasRules(config: string): boolean {
   return !read || rules.some(rule => ![0, 'off'].includes([rule].flat()[0] as number | string))
 }
 
-const couldntRun = (config: CheckConfig, output: string): CheckOutcome => ({
-  looked: false,
-  status: 'failed',
-  summary: 'ESLint couldn’t run',
-  findings: [
-    finding({
-      severity: 'high',
-      title: 'ESLint couldn’t run',
-      rule: 'eslint',
-      snippet: tail(redact(output)),
-      fixHint: 'Check the ESLint config; the log has ESLint’s own message.',
-    }),
-  ],
-  output: emptyOutput(),
-  config,
-})
+function couldntRun(config: CheckConfig, output: string): CheckOutcome {
+  const fixHint = 'Check the ESLint config; the log has ESLint’s own message.'
+  const snippet = tail(redact(output))
+  const title = 'ESLint couldn’t run'
+  return { ...only(finding({ severity: 'high', title, rule: 'eslint', snippet, fixHint }), 'failed'), config }
+}
 
 /** A product that was never linted has the same message a hundred thousand times: each is worded once. */
 function findingsOf(files: readonly (FileResult & { path: string })[]): Found[] {

@@ -3,11 +3,10 @@
 
 import { mkdir } from 'node:fs/promises'
 import { join, posix } from 'node:path'
-import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { distinct } from '../findings/words'
-import { REPORTS_DIR } from '../outcome'
-import type { CheckOutcome, CheckStat, Verdict } from '../records'
+import { fullOutput, REPORTS_DIR, worstOf } from '../outcome'
+import type { CheckOutcome, CheckStat } from '../records'
 import { repoEnv } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
 import { packageOf } from '../repository/sources'
@@ -108,7 +107,7 @@ export function allOf(looks: readonly PlacedOutcome[]): CheckOutcome {
 
 const withStat = (outcome: CheckOutcome, stat: CheckStat): CheckOutcome => ({
   ...outcome,
-  output: { ...outcome.output, stats: [...outcome.output.stats, stat] },
+  output: { ...outcome.output, stats: [...(outcome.output?.stats ?? []), stat] },
 })
 
 /** As if the package were all that there is. */
@@ -129,7 +128,8 @@ const folderOf = ({ dir }: Pick<RepoFacts, 'dir'>) => dir.replaceAll('/', '-')
 /** In the whole repository's terms. */
 function placed({ dir, outcome }: PlacedOutcome): CheckOutcome {
   if (!dir) return outcome
-  const { summary, findings, output, config } = outcome
+  const { summary, findings, config } = outcome
+  const output = fullOutput(outcome)
   const inRepository = (path: string) => posix.join(dir, path)
   return {
     ...outcome,
@@ -149,27 +149,25 @@ function placed({ dir, outcome }: PlacedOutcome): CheckOutcome {
   }
 }
 
-const WORST: readonly Verdict[] = ['failed', 'needs_review', 'passed']
-
 function together(outcomes: readonly [CheckOutcome, ...CheckOutcome[]]): CheckOutcome {
   const [first] = outcomes
   // Two places may have looked at the same file.
   const findings = distinct(outcomes.flatMap(each => each.findings))
   const configs = outcomes.map(({ config }) => config)
+  const outputs = outcomes.map(fullOutput)
   const unique = (texts: readonly (string | null | undefined)[]) =>
     [...new Set(texts.filter(Boolean))].join(', ')
   return {
     looked: outcomes.every(({ looked }) => looked),
-    status: WORST.find(status => outcomes.some(each => each.status === status))!,
+    status: worstOf(outcomes.map(({ status }) => status)),
     summary: outcomes.map(({ summary }) => summary).join(' · '),
-    sub: findings.length ? plural(findings.length, 'finding') : null,
     tool: unique(outcomes.map(({ tool }) => tool)),
     what: outcomes.map(({ what }) => what).find(Boolean),
     findings,
     output: {
-      stats: summed(outcomes.flatMap(({ output }) => output.stats)),
-      files: outcomes.flatMap(({ output }) => output.files),
-      links: outcomes.flatMap(({ output }) => output.links),
+      stats: summed(outputs.flatMap(({ stats }) => stats)),
+      files: outputs.flatMap(({ files }) => files),
+      links: outputs.flatMap(({ links }) => links),
     },
     config: {
       ...first.config,

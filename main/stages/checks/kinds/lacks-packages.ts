@@ -2,16 +2,15 @@
 
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
-import { configOf, emptyOutput } from '../outcome'
+import { configOf } from '../outcome'
 import type { CheckOutcome } from '../records'
 
 export const lacksPackages = (context: CheckContext, found: Found): CheckOutcome => {
   context.log(found.title, 'error')
   return {
-    ...{ looked: false, status: 'failed', summary: 'Its packages couldn’t be installed', sub: '1 finding' },
+    ...{ looked: false, status: 'failed', summary: 'Its packages couldn’t be installed' },
     ...{
       findings: [found],
-      output: emptyOutput(),
       config: configOf(context, context.repo.node?.pm ?? 'npm'),
     },
   }

@@ -10,11 +10,11 @@ import { readInside } from '../../../git'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
-import { configOf, emptyOutput } from '../outcome'
-import type { CheckOutcome } from '../records'
+import { configOf, only } from '../outcome'
 import { commandLine } from '../repository/commands'
 import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
+import { listFiles, OURS } from '../repository/sources'
 import type { Language, Look } from './look'
 import { SUITE } from './lost-tests'
 import { reported, type TestRun } from './reported'
@@ -35,12 +35,8 @@ const words = (tool: string, work: string): ScriptCheck => ({
   problems: true,
 })
 
-/** Git knows what is the product's. */
-async function hasFiles({ exec, shellEnv, repo }: CheckContext, ...patterns: string[]): Promise<boolean> {
-  const list = ['ls-files', '--cached', '--others', '--exclude-standard', '--', ...patterns]
-  const options = { echo: false, env: shellEnv, cwd: repo.root }
-  return (await exec('git', ['-c', 'core.fsmonitor=false', ...list], options)).stdout.trim() !== ''
-}
+const hasFiles = async (context: CheckContext, ...patterns: string[]): Promise<boolean> =>
+  !!(await listFiles(context, ...OURS, '--', ...patterns))?.length
 
 // ── Python ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -303,11 +299,7 @@ function missing(
   hint: string,
   title = `${tool} isn’t installed on ${OS.thisDevice}`,
 ): Look {
-  const outcome: CheckOutcome = {
-    ...{ looked: false, status: 'failed', summary: title, sub: '1 finding', tool },
-    findings: [setupFinding(tool, title, hint)],
-    ...{ output: emptyOutput(), config: configOf(context, tool) },
-  }
   context.log(title, 'error')
-  return { outcome }
+  const found = setupFinding(tool, title, hint)
+  return { outcome: { ...only(found, 'failed'), tool, config: configOf(context, tool) } }
 }

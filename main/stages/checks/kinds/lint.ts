@@ -2,12 +2,12 @@
 
 import { posix } from 'node:path'
 import { CHECKS } from '../../../../common/checks'
+import { MISSING_RULE } from '../../../../common/finding-rules'
 import { stageCalled } from '../../../../common/stage-kinds'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
-import { MISSING_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
-import { configOf, emptyOutput } from '../outcome'
+import { configOf, only } from '../outcome'
 import type { CheckOutcome } from '../records'
 import { localBin } from '../repository/commands'
 import { isBelow } from '../repository/install'
@@ -73,19 +73,11 @@ async function byScript(context: CheckContext): Promise<Look> {
   const places = linters.map(({ cwd }) => posix.join(repo.dir, pathIn(cwd) ?? ''))
   if (outcome.status !== 'passed' || linters.length || LINTED.test(ran.output))
     return { outcome, covers: part => places.some(place => isBelow(place, part)) }
-  const title = 'Nothing shows that a linter ran'
-  return {
-    isEmpty: true,
-    outcome: {
-      ...{ ...outcome, looked: false, status: 'needs_review', summary: title, sub: '1 finding' },
-      findings: [
-        finding({
-          ...{ severity: 'low', title, rule: `${MISSING_RULE}.linter` },
-          fixHint: `The lint script (“${script}”) ended well, but no linter that Plovin knows has run. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
-        }),
-      ],
-    },
-  }
+  const found = finding({
+    ...{ severity: 'low', title: 'Nothing shows that a linter ran', rule: `${MISSING_RULE}.linter` },
+    fixHint: `The lint script (“${script}”) ended well, but no linter that Plovin knows has run. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
+  })
+  return { isEmpty: true, outcome: { ...outcome, ...only(found) } }
 }
 
 const lintScript = (manager: string): ScriptCheck => ({
@@ -109,17 +101,15 @@ function noLinter(context: CheckContext): CheckOutcome {
       ? `Fix adds a "lint" script to package.json that lints all of it (see ${elsewhere}), or dismiss to go on without lint.`
       : `Add ESLint with a config (eslint.config.js) so ${testing} can lint the code. Fix sets it up, or dismiss to go on without lint.`
   return {
-    ...{ looked: false, status: 'needs_review', summary: title, sub: '1 finding' },
-    tool: isPython ? 'Ruff' : 'ESLint',
-    findings: [
+    ...only(
       finding({
         severity: 'low',
         title,
         rule: `${MISSING_RULE}.linter${isPython ? '.python' : ''}`,
         fixHint,
       }),
-    ],
-    output: emptyOutput(),
+    ),
+    tool: isPython ? 'Ruff' : 'ESLint',
     config: configOf(context, 'ESLint', {
       settings: [{ label: 'Looked for', value: 'eslint.config.*, .eslintrc*, biome.json, a "lint" script' }],
     }),

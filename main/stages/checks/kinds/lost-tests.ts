@@ -43,7 +43,6 @@ export function withLostTests(
     ...outcome,
     status: outcome.status === 'passed' ? 'needs_review' : outcome.status,
     summary: `${outcome.summary} · ${plural(lost.length, 'failed test')} no longer ${lost.length === 1 ? 'runs' : 'run'}`,
-    sub: plural(findings.length, 'finding'),
     what: outcome.what ?? 'failing tests',
     findings,
     lost,

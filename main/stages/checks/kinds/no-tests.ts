@@ -1,9 +1,8 @@
 // What the check of the unit tests says where none has run.
 
+import { MISSING_RULE } from '../../../../common/finding-rules'
 import type { Found } from '../../common/records'
 import { finding } from '../findings/finding'
-import { MISSING_RULE } from '../findings/rules'
-import { emptyOutput } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import type { Look } from './look'
 
@@ -20,7 +19,6 @@ export const noTests = (
   looked: false,
   status: 'needs_review',
   summary: title ?? 'No unit tests in the repository',
-  sub: '1 finding',
   tool,
   findings: [
     finding({
@@ -30,7 +28,6 @@ export const noTests = (
       fixHint,
     }),
   ],
-  output: emptyOutput(),
   config,
 })
 

@@ -6,6 +6,7 @@ import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'
+import { worstOf } from '../outcome'
 import type { CheckOutcome, Verdict } from '../records'
 import { commandLine } from '../repository/commands'
 import { failedRun, outputOf } from './script'
@@ -45,15 +46,12 @@ export async function withOxlint(
   return {
     ...eslint,
     looked: eslint.looked && diagnostics !== null,
-    status: WORST.find(status => status === eslint.status || status === own)!,
+    status: worstOf([eslint.status, own]),
     summary: found.length ? `${eslint.summary} · ${said}` : eslint.summary,
-    sub: findings.length ? plural(findings.length, 'finding') : null,
     findings,
     config: { ...eslint.config, command: `${eslint.config.command} && ${command}` },
   }
 }
-
-const WORST: readonly Verdict[] = ['failed', 'needs_review', 'passed']
 
 async function findingsOf({ repo }: CheckContext, diagnostics: readonly Diagnostic[]): Promise<Found[]> {
   const pathIn = await pathsIn(repo.root)

@@ -43,7 +43,7 @@ test('a script’s exit code counts, and its output names the problems', async (
     console.log('../../../../../../../etc/host.conf:1:1: Unexpected (no-var)')
     process.exit(1)`
   expect(await runs(problems)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '3 problems in 1 file', sub: '3 findings' },
+    ...{ looked: true, status: 'failed', summary: '3 problems in 1 file' },
     findings: [
       {
         file: 'src/pay.js',

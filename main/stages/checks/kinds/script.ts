@@ -9,7 +9,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { withoutRoot } from '../findings/source'
 import { minutesText, tail } from '../findings/words'
-import { configOf, emptyOutput } from '../outcome'
+import { configOf } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { commandLine, scriptCommand } from '../repository/commands'
 import { figuresIn } from './figures'
@@ -45,7 +45,7 @@ export async function judge(
   { tool, passed, failed, hint, warned, problems }: ScriptCheck,
   { result, output, config }: ScriptRun,
 ): Promise<CheckOutcome> {
-  const common = { tool, output: { ...emptyOutput(), stats: scriptStats(output, result.code) }, config }
+  const common = { tool, output: { stats: scriptStats(output, result.code) }, config }
   const warns = result.code === 0 && warned !== undefined && WARNINGS.test(output)
   if (result.code === 0 && !warns)
     return { ...common, looked: true, status: 'passed', summary: passed, findings: [] }
@@ -72,7 +72,6 @@ export async function judge(
     return {
       ...{ ...common, looked: true, status, findings, what: `${tool} problems` },
       summary: `${plural(found.length, 'problem')} in ${plural(files, 'file')}`,
-      sub: plural(found.length, 'finding'),
     }
   }
   const title = warns ? warned : failed

@@ -21,7 +21,7 @@ test('what Semgrep reports are findings, and nothing is one that it reported bef
   const { tools, root, context, lines, scans } = await setUp(['semgrep'])
   const outcome = await semgrep.run(context)
   expect(outcome).toMatchObject({
-    ...{ looked: true, status: 'needs_review', summary: '1 finding (1 high)', sub: '1 finding' },
+    ...{ looked: true, status: 'needs_review', summary: '1 finding (1 high)' },
     findings: [
       {
         ...{

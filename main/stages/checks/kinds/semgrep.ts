@@ -3,16 +3,16 @@
 import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { CHECKS } from '../../../../common/checks'
+import { MISSING_RULE, SETUP_RULE } from '../../../../common/finding-rules'
 import { OS } from '../../../core/platform'
 import { firstLine, redact } from '../../../core/process'
 import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
-import { MISSING_RULE, SETUP_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
 import { countBySeverity, tail } from '../findings/words'
-import { configOf, emptyOutput, report } from '../outcome'
+import { configOf, only, report } from '../outcome'
 import type { CheckOutcome, CheckOutput, Severity } from '../records'
 import { findScanner, type Scan } from './docker/scanner'
 
@@ -42,7 +42,6 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
   const settings = [{ label: 'Rules', value: own ?? `${DEFAULT_RULES} (Semgrep Registry)` }]
   const common = {
     tool: 'Semgrep',
-    output: emptyOutput(),
     config: configOf(context, 'Semgrep', { settings }),
   }
   const scanner = await findScanner(context, SCANNER)
@@ -82,15 +81,13 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
   if (!findings.length && !files) return { ...done, ...nothingScanned() }
   // Each can be a file that wasn't looked at to its end.
   const errors = read.errors.length ? `, ${plural(read.errors.length, 'scan error')}` : ''
-  const sub = findings.length ? plural(findings.length, 'finding') : null
   return {
     ...done,
     looked: true,
-    status: sub ? 'needs_review' : 'passed',
-    summary: sub
-      ? `${sub} (${countBySeverity(findings)})${errors}`
+    status: findings.length ? 'needs_review' : 'passed',
+    summary: findings.length
+      ? `${plural(findings.length, 'finding')} (${countBySeverity(findings)})${errors}`
       : `No findings in ${plural(files, 'file')}${errors}`,
-    sub,
     findings,
   }
 }
@@ -106,37 +103,30 @@ async function ownRules(root: string): Promise<string | null> {
 
 // ── What isn't a result ──────────────────────────────────────────────────────────────────────────────────────────
 
-type Verdict = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'sub' | 'findings'>
+type Verdict = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'>
 
 function notInstalled(hasDocker: boolean): Verdict {
   const title = `Semgrep isn’t installed on ${OS.thisDevice}`
   const install =
     'Install it with `brew install semgrep` (or `pipx install semgrep`), then run the check again.'
   const orDocker = hasDocker ? ' Or start Docker: Plovin then runs the semgrep/semgrep image.' : ''
-  return {
-    ...{ looked: false, status: 'failed', summary: title },
-    findings: [setupFinding('semgrep', title, install + orDocker)],
-  }
+  return only(setupFinding('semgrep', title, install + orDocker), 'failed')
 }
 
 /** Where the repository has no rules of its own, nothing in it can be the reason. */
-function couldntRun({ result, notStarted }: Scan, hasOwnRules: boolean): Verdict {
-  const title = 'Semgrep couldn’t run'
-  return {
-    ...{ looked: false, status: 'failed', summary: title },
-    findings: [
-      finding({
-        ...{ severity: 'high', title },
-        rule: hasOwnRules && !notStarted ? 'semgrep' : `${SETUP_RULE}.semgrep`,
-        snippet: tail(redact(`${result.stderr}\n${result.stdout}`)),
-        fixHint: 'The log has Semgrep’s own message (fetching p/default needs the network).',
-      }),
-    ],
-  }
-}
+const couldntRun = ({ result, notStarted }: Scan, hasOwnRules: boolean): Verdict =>
+  only(
+    finding({
+      ...{ severity: 'high', title: 'Semgrep couldn’t run' },
+      rule: hasOwnRules && !notStarted ? 'semgrep' : `${SETUP_RULE}.semgrep`,
+      snippet: tail(redact(`${result.stderr}\n${result.stdout}`)),
+      fixHint: 'The log has Semgrep’s own message (fetching p/default needs the network).',
+    }),
+    'failed',
+  )
 
 const nothingScanned = (): Verdict => ({
-  ...{ looked: false, status: 'needs_review', summary: 'Semgrep looked at no file', sub: '1 finding' },
+  ...{ looked: false, status: 'needs_review', summary: 'Semgrep looked at no file' },
   findings: [
     finding({
       severity: 'medium',

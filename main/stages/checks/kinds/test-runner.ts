@@ -6,21 +6,18 @@ import { readInside } from '../../../git'
 import type { CheckContext } from '../definition'
 import { localBin } from '../repository/commands'
 import { isExample } from '../repository/detect'
+import { listFiles, OURS } from '../repository/sources'
 
 const TEST_FILE = /(?:[.-](?:test|spec)|(?:^|\/)__tests__\/.+)\.[cm]?[jt]sx?$/
 /** Those open the product's screens: another check runs them. */
 const OPENS_SCREENS = /['"](?:@playwright\/test|playwright\/test|cypress|@wdio\/globals)['"]|\bcy\.visit\(/
 const MOST_READ = 20
 
-/** In the checkout. Git knows what is the product's. */
-export async function unitTestFiles({ exec, shellEnv, repo }: CheckContext): Promise<string[]> {
-  const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
-  const { stdout } = await exec('git', ['-c', 'core.fsmonitor=false', ...list], {
-    echo: false,
-    env: shellEnv,
-  })
-  const files = stdout.split('\0').filter(path => TEST_FILE.test(path) && !isExample(path))
-  const texts = await Promise.all(files.slice(0, MOST_READ).map(path => textOf(repo.root, path)))
+/** In the checkout. */
+export async function unitTestFiles(context: CheckContext): Promise<string[]> {
+  const listed = (await listFiles(context, ...OURS)) ?? []
+  const files = listed.filter(path => TEST_FILE.test(path) && !isExample(path))
+  const texts = await Promise.all(files.slice(0, MOST_READ).map(path => textOf(context.repo.root, path)))
   return files.filter((_, at) => !OPENS_SCREENS.test(texts[at] ?? ''))
 }
 

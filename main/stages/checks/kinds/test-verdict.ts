@@ -2,14 +2,14 @@
 // parts of the command ended well: green needs both. Words that were printed count only where nothing has reported.
 
 import { basename } from 'node:path'
+import { isSetup } from '../../../../common/finding-rules'
 import type { Found } from '../../common/records'
 import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
-import { isSetup } from '../findings/rules'
 import { pathsIn } from '../findings/source'
 import { distinct, minutesText, someOf } from '../findings/words'
-import { emptyOutput, report } from '../outcome'
+import { only, report } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
 import { figuresIn } from './figures'
@@ -57,8 +57,8 @@ export async function verdictOn(
     config,
     what: 'failing tests',
     output: runs.length
-      ? { ...emptyOutput(), stats, files: [{ label: `${tool} report (JSON)`, path: report(name) }] }
-      : { ...emptyOutput(), stats: scriptStats(ran.output, ran.result.code) },
+      ? { stats, files: [{ label: `${tool} report (JSON)`, path: report(name) }] }
+      : { stats: scriptStats(ran.output, ran.result.code) },
   }
   const look: Pick<Look, 'ran' | 'hasPassed'> = { ran: files, hasPassed: passedIn(whole, pathIn) }
 
@@ -102,8 +102,7 @@ function failedWith(
       : findings.length > 1
         ? `${findings.length} problems outside the tests`
         : findings[0]!.title
-  const sub = plural(findings.length, 'finding')
-  return { ...common, looked: isWhole && !needs, status: 'failed', summary, sub }
+  return { ...common, looked: isWhole && !needs, status: 'failed', summary }
 }
 
 async function failuresIn(
@@ -180,15 +179,8 @@ const unfinishedIn = (runs: readonly TestRun[]): string[] =>
 
 const withPicked = (outcome: CheckOutcome, skipped: number): CheckOutcome => {
   const title = `“.only” keeps ${skipped ? plural(skipped, 'test') : 'other tests'} from running`
-  return {
-    ...{ ...outcome, looked: false, status: 'needs_review', summary: title, sub: '1 finding' },
-    findings: [
-      finding({
-        ...{ severity: 'medium', title, rule: 'test.only' },
-        fixHint: 'Take “.only” out of the tests, so that all of them run.',
-      }),
-    ],
-  }
+  const fixHint = 'Take “.only” out of the tests, so that all of them run.'
+  return { ...outcome, ...only(finding({ severity: 'medium', title, rule: 'test.only', fixHint })) }
 }
 
 const foreign = (tool: string, config: CheckConfig, files: readonly string[]): Look =>
@@ -211,12 +203,7 @@ function byWords(
   if (figures?.failed) {
     const title = `${plural(figures.failed, 'test')} failed, and the test command ends as if all had passed`
     const found = failedRun(title, RULE, output, 'What comes behind the test runner hides how it ended.')
-    return {
-      outcome: {
-        ...{ ...common, looked: false, status: 'needs_review', summary: title, sub: '1 finding' },
-        findings: [{ ...found, severity: 'medium' }],
-      },
-    }
+    return { outcome: { ...common, ...only({ ...found, severity: 'medium' }) } }
   }
   if (figures?.passed)
     return {

@@ -35,7 +35,7 @@ test('every project behind a tsconfig.json without files is checked', async () =
   )
   const { context } = await testContext(root)
   expect(await typecheck.run(context)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '3 type errors in 2 files', sub: '3 findings' },
+    ...{ looked: true, status: 'failed', summary: '3 type errors in 2 files' },
     findings: [
       { severity: 'high', file: 'src/pay.ts', line: 1, rule: 'TS2322' },
       { file: 'src/pay.ts', line: 2, rule: 'TS2322' },
@@ -74,7 +74,7 @@ test.each([
   )
   execFileSync('git', ['add', '.'], { cwd: root })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: false, status: 'failed', sub: '2 findings' },
+    ...{ looked: false, status: 'failed' },
     summary: expect.stringMatching(/^No type errors · server: 1 type error in 1 file · tools: No tsconfig/),
     findings: [{ file: 'server/serve.ts', line: 1, rule: 'TS2322' }, { rule: 'plovin.missing.typescript' }],
   })

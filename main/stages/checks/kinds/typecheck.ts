@@ -2,13 +2,13 @@
 
 import { basename, extname, posix, resolve } from 'node:path'
 import { CHECKS } from '../../../../common/checks'
+import { MISSING_RULE } from '../../../../common/finding-rules'
 import { plural } from '../../common/text'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
-import { MISSING_RULE } from '../findings/rules'
 import { pathsIn } from '../findings/source'
 import { distinct, someOf } from '../findings/words'
-import { configOf, emptyOutput } from '../outcome'
+import { configOf, only } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
@@ -71,7 +71,7 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
     settings: first ? [{ label: 'Script', value: first.text }] : [],
   })
   if (!own.length && !first?.failed && !first?.hasCompiled)
-    return { outcome: noSign(context, config, first!.text), isEmpty: true }
+    return { outcome: noSign(config, first!.text), isEmpty: true }
   const hasOthers = repo.packages.some(({ tsconfigs }) => tsconfigs.length)
   const listed = program && hasOthers && !own.length ? await filesOfProjects(context, program) : []
   const seen = new Set([...own.flatMap(run => run.seen), ...listed])
@@ -188,12 +188,10 @@ async function outcomeOf(
     summary: errors.length
       ? `${plural(errors.length, 'type error')} in ${plural(files, 'file')}`
       : (findings[0]?.title ?? `No type errors${projects > 1 ? ` (${projects} projects)` : ''}`),
-    sub: findings.length ? plural(findings.length, 'finding') : null,
     tool,
     findings,
     what: 'type errors',
     output: {
-      ...emptyOutput(),
       stats: [
         // Without one at the root, the script knows where they are.
         ...(projects ? [{ label: 'Projects', value: repo.tsconfigs.join(', '), tone: null }] : []),
@@ -213,17 +211,15 @@ const noFiles = () =>
     fixHint: 'See “files”, “include” and “references” in tsconfig.json.',
   })
 
-const noSign = (context: CheckContext, config: CheckConfig, script: string): CheckOutcome => ({
-  ...notTypeScript(context),
-  ...{ looked: false, status: 'needs_review', summary: 'Nothing shows that types were checked', config },
-  sub: '1 finding',
-  findings: [
+const noSign = (config: CheckConfig, script: string): CheckOutcome => ({
+  ...{ tool: TOOL, config },
+  ...only(
     finding({
       ...{ severity: 'medium', title: 'Nothing shows that types were checked' },
       rule: `${MISSING_RULE}.typescript`,
       fixHint: `The script (“${script}”) ended well, but it calls no compiler that Plovin knows. Fix has it check the types. If it does, dismiss this: that counts for later runs, too.`,
     }),
-  ],
+  ),
 })
 
 /** Each part of the repository may have a configuration of its own, which nobody would follow from here. */
@@ -232,7 +228,6 @@ const noConfig = (context: CheckContext): CheckOutcome => ({
   looked: false,
   status: 'needs_review',
   summary: 'No tsconfig.json at the root of the repository',
-  sub: '1 finding',
   findings: [
     finding({
       severity: 'medium',
@@ -251,17 +246,11 @@ const notTypeScript = (context: CheckContext): CheckOutcome => ({
   sub: 'not TypeScript',
   tool: TOOL,
   findings: [],
-  output: emptyOutput(),
   config: configOf(context, TOOL, { settings: [{ label: 'Looked for', value: 'tsconfig.json' }] }),
 })
 
 const noCompiler = (context: CheckContext): CheckOutcome => ({
-  looked: false,
-  status: 'failed',
-  summary: 'TypeScript isn’t installed in the project',
-  sub: '1 finding',
-  tool: TOOL,
-  findings: [
+  ...only(
     finding({
       severity: 'medium',
       title: 'TypeScript isn’t installed in the project',
@@ -269,7 +258,8 @@ const noCompiler = (context: CheckContext): CheckOutcome => ({
       fixHint:
         'The repository has a tsconfig.json but no `typescript` dev dependency (or node_modules is missing). Add it so the code can be typechecked.',
     }),
-  ],
-  output: emptyOutput(),
+    'failed',
+  ),
+  tool: TOOL,
   config: configOf(context, TOOL, { files: context.repo.tsconfigs }),
 })

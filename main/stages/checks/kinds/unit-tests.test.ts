@@ -49,7 +49,7 @@ test.skip('later', () => {})\n`,
     { tools: ['vitest'] },
   )
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '2 of 4 tests failed', sub: '3 findings', tool: 'vitest' },
+    ...{ looked: true, status: 'failed', summary: '2 of 4 tests failed', tool: 'vitest' },
     findings: expect.arrayContaining([
       expect.objectContaining({
         ...{ severity: 'high', title: 'adds tax failed', file: 'src/pay.test.js', line: 5 },
@@ -217,7 +217,7 @@ test('Jest’s report is read in the same way, also where a script has it watch'
   })
   // What stands behind it still runs.
   const { status, summary, output } = await outcomeOf(jestProduct('jest-only.json', 1, 'jest && jest'))
-  expect([status, summary, output.stats.at(-1)]).toEqual([
+  expect([status, summary, output?.stats?.at(-1)]).toEqual([
     ...['passed', '2 tests passed in 1 file, 4 skipped'],
     { label: 'Coverage', value: 'below its threshold', tone: 'warning' },
   ])
@@ -330,14 +330,14 @@ test('each package’s tests run, by the root’s script or by their own', async
     'apps/docs/package.json': { name: 'docs', scripts: { test: 'echo "No tests yet"' } },
   })
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ looked: true, status: 'failed', sub: '1 finding' },
+    ...{ looked: true, status: 'failed' },
     summary: '1 test passed in 1 file · apps/mail: 1 of 1 test failed',
     findings: [{ title: 'pays failed', file: 'apps/mail/src/a.test.js', line: 1 }],
     output: { stats: expect.arrayContaining([expect.objectContaining({ label: 'Passed', value: '1' })]) },
   })
   writeFileSync(join(root, 'apps/mail/src/a.test.js'), nodeTest())
   const { status, output } = await outcomeOf(root)
-  expect([status, output.stats.at(-1)]).toEqual([
+  expect([status, output?.stats?.at(-1)]).toEqual([
     'passed',
     { label: 'Without tests', value: 'apps/docs', tone: null },
   ])

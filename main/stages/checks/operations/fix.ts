@@ -1,5 +1,6 @@
 // Hands findings to the coding agent. The pass that is under way, or a new one, takes them up.
 
+import { isAgentFixable, isMended, isSetup, isTimeout } from '../../../../common/finding-rules'
 import { isClosedRun } from '../../../../common/runs'
 import { OS } from '../../../core/platform'
 import { fail } from '../../../core/result'
@@ -7,7 +8,6 @@ import { path } from '../../../session'
 import type { Run } from '../../../session/records'
 import { createFixTask } from '../../build'
 import { newestRun } from '../../common/record'
-import { isAgentFixable, isMended, isSetup, isTimeout } from '../findings/rules'
 import { rankOf } from '../findings/words'
 import { isOpenFinding } from '../gate'
 import type { Stage07Memory } from '../memory'

@@ -13,7 +13,6 @@ import { testStages } from '../../for-tests'
 import { finding } from '../findings/finding'
 import { lint } from '../kinds/lint'
 import { unitTests } from '../kinds/unit-tests'
-import { emptyOutput } from '../outcome'
 import type { Stage07View } from '../records'
 import { testShop } from '../run/for-tests'
 import { stage07 } from '.'
@@ -44,7 +43,7 @@ test('whoever looks on sees each check end, and what it has found', async () => 
   const stats = [{ label: 'Size', value: '41 MB' }]
   const ended = {
     ...{ type: 'check', key: 'lint', checkId: check.id, attempt: 1, status, costUsd: 0 },
-    output: { ...emptyOutput(), stats },
+    output: { stats, files: [], links: [] },
   }
   must(await appendRunLogs(run.id, [line.event(ended)]))
   must(await updateCheck(check.id, { status }))

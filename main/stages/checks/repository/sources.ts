@@ -22,34 +22,38 @@ export const packageOf = (path: string, packages: readonly RepoFacts[]): string 
 
 const DOCUMENT = /^\.vask\/|(?:^|\/)licen[cs]e[^/]*$|\.(?:md|mdx|txt|rst|adoc)$/i
 
+/** In the package's folder. Null: git doesn't say. */
+export async function listFiles(
+  { exec, shellEnv }: Pick<CheckContext, 'exec' | 'shellEnv'>,
+  ...args: readonly string[]
+): Promise<string[] | null> {
+  const list = ['-c', 'core.fsmonitor=false', 'ls-files', '-z', '--exclude-standard', ...args]
+  const { code, stdout } = await exec('git', list, { echo: false, env: shellEnv })
+  return code === 0 ? stdout.split('\0').filter(Boolean) : null
+}
+
+/** All that git knows or would take for the product's. */
+export const OURS = ['--cached', '--others']
+
 /** Whether there is anything but documents and configuration. */
-export async function hasCode({ exec, shellEnv }: Pick<CheckContext, 'exec' | 'shellEnv'>): Promise<boolean> {
-  const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
-  const options = { echo: false, env: shellEnv }
-  const { code, stdout } = await exec('git', ['-c', 'core.fsmonitor=false', ...list], options)
-  return code !== 0 || stdout.split('\0').some(path => path && !DOCUMENT.test(path) && !isConfigFile(path))
+export async function hasCode(context: Pick<CheckContext, 'exec' | 'shellEnv'>): Promise<boolean> {
+  const files = await listFiles(context, ...OURS)
+  return !files || files.some(path => !DOCUMENT.test(path) && !isConfigFile(path))
 }
 
 /** Whether a file was made here, and is no part of the product: a build, packages, reports. */
-export async function madeHere({
-  exec,
-  shellEnv,
-  repo,
-  written,
-}: CheckContext): Promise<(path: string) => boolean> {
-  const list = ['ls-files', '-z', '--others', '--ignored', '--exclude-standard', '--directory']
-  const options = { echo: false, env: shellEnv, cwd: repo.root }
+export async function madeHere(context: CheckContext): Promise<(path: string) => boolean> {
+  const { repo, written } = context
   const others = (await written()).map(path => posix.relative(repo.dir, path))
-  const { stdout } = await exec('git', ['-c', 'core.fsmonitor=false', ...list], options)
-  const made = [...stdout.split('\0'), ...others].filter(Boolean).map(each => each.replace(/\/$/, ''))
+  const ignored = await listFiles(context, '--others', '--ignored', '--directory')
+  const made = [...(ignored ?? []), ...others].filter(Boolean).map(each => each.replace(/\/$/, ''))
   return path => made.some(each => path === each || path.startsWith(`${each}/`))
 }
 
 /** Without those that only declare, configure or test. */
-export async function typeScriptFiles({ exec, shellEnv }: CheckContext): Promise<string[]> {
-  const args = ['-c', 'core.fsmonitor=false', 'ls-files', '-z', '*.ts', '*.tsx', '*.mts', '*.cts']
-  const { stdout } = await exec('git', args, { echo: false, env: shellEnv })
-  return stdout
-    .split('\0')
-    .filter(path => path && !/\.d\.[cm]?ts$/.test(path) && !TEST_FILE.test(path) && !isConfigFile(path))
+export async function typeScriptFiles(context: CheckContext): Promise<string[]> {
+  const files = await listFiles(context, '*.ts', '*.tsx', '*.mts', '*.cts')
+  return (files ?? []).filter(
+    path => !/\.d\.[cm]?ts$/.test(path) && !TEST_FILE.test(path) && !isConfigFile(path),
+  )
 }

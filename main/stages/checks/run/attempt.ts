@@ -1,5 +1,6 @@
 // One attempt of one check: runs it, shows it, and tells what it came to. Whatever goes wrong in it is a result.
 
+import { ERROR_RULE } from '../../../../common/finding-rules'
 import { redact } from '../../../core/process'
 import { checkCode } from '../../../git'
 import { used } from '../../../integrations'
@@ -12,10 +13,9 @@ import { isStopped, messageOf } from '../../common/work'
 import type { CheckState } from '../definition'
 import { finding, timeoutFinding } from '../findings/finding'
 import { fingerprint } from '../findings/fingerprint'
-import { ERROR_RULE } from '../findings/rules'
 import { minutesText, someOf, tail } from '../findings/words'
 import type { Stage07Memory } from '../memory'
-import { configOf, emptyOutput } from '../outcome'
+import { configOf, fullOutput } from '../outcome'
 import type { CheckOutcome, FindingRecord, LineLevel, OutputLine, Verdict } from '../records'
 import { CANCELED } from '../rows'
 import { log, store, workOn } from '../store'
@@ -78,7 +78,7 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
       return
     }
     const outcome = isLate ? withTimeLimit(given, row, stepMs(r), lines) : given
-    const { status, output, review, looked, costUsd = 0 } = outcome
+    const { status, review, looked, costUsd = 0 } = outcome
     const summary = redact(outcome.summary)
     const blind = await keepFindings(r, drive, row, checkId, outcome, place.tree.path)
     const gone = new Set(outcome.lost?.map(fingerprint))
@@ -89,7 +89,14 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
     add(`${ENDS[status][0]} ${summary}`, ENDS[status][1])
     log(r, run, {
       ...{ type: 'check', key, checkId, attempt, tool: outcome.tool ?? row.tool, status, summary },
-      ...{ sub: outcome.sub ?? null, durationMs, output, config, costUsd, ...(review && { review }) },
+      ...{
+        sub: outcome.sub ?? null,
+        durationMs,
+        output: fullOutput(outcome),
+        config,
+        costUsd,
+        ...(review && { review }),
+      },
       ...{ code, wrote, blind: looked ? [] : blind, ...(lost.length && { lost }) },
     })
     Object.assign(row, { status, summary, durationMs, progress: null })
@@ -156,7 +163,6 @@ const couldntRun = (
       snippet: tail(textOf(lines), 8),
     }),
   ],
-  output: emptyOutput(),
   config: configOf({ display }, tool),
 })
 
@@ -173,7 +179,6 @@ function withTimeLimit(
     looked: false,
     status: 'failed',
     summary: `${name} didn’t finish in ${minutesText(limitMs)} (the time limit)`,
-    sub: 'timed out',
     findings: [timeoutFinding(key, name, limitMs, tail(textOf(lines), 10))],
   }
 }

@@ -1,5 +1,6 @@
 // What a check is given: where it runs, with what, and how its terminal and its progress are shown.
 
+import { isAgentFixable } from '../../../../common/finding-rules'
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { redact } from '../../../core/process'
 import type { Tree } from '../../../git'
@@ -8,7 +9,6 @@ import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { askAgent } from '../../common/turn'
 import type { CheckContext, CheckState } from '../definition'
-import { isAgentFixable } from '../findings/rules'
 import type { Stage07Memory } from '../memory'
 import type { FindingRecord, LlmReviewContext, NewFinding } from '../records'
 import { repoEnv } from '../repository/commands'

@@ -1,7 +1,6 @@
 // A coding agent mends one finding, and what it has changed becomes one commit on the stage's branch. The finding stays open
 // until its check has run again.
 
-import type { TrackerLine } from '../../../../common/agent-lines'
 import { pipelineBrief, TurnTracker, withPipeline } from '../../../agents'
 import { type Failure, type WayOn, wayOf } from '../../../core/result'
 import type { Tree } from '../../../git'
@@ -21,24 +20,16 @@ import { askAgent } from '../../common/turn'
 import { isStopped, isTakenOver } from '../../common/work'
 import type { CheckState } from '../definition'
 import type { Stage07Memory } from '../memory'
-import type { CheckKey, FindingRecord, FixEnd, LineLevel } from '../records'
+import type { CheckKey, FindingRecord, FixEnd } from '../records'
 import { findingIn, hintOf } from '../rows'
 import { log, store, workOn } from '../store'
 import { commandName } from './attempt'
 import type { Place } from './context'
+import { LEVEL_OF } from './output'
 import { noteCommit } from './prepare'
 import { type AddLine, withTerminal } from './terminal'
 
 const LONGEST_TITLE = 80
-const LEVELS: Record<TrackerLine['kind'], LineLevel> = {
-  tool: 'cmd',
-  add: 'ok',
-  ok: 'ok',
-  err: 'error',
-  text: 'info',
-  info: 'info',
-}
-
 interface Fix {
   row: CheckState
   finding: FindingRecord
@@ -147,7 +138,7 @@ async function mend(
   const tracker = new TurnTracker(tree.path)
   const showLines = () => {
     const lines = tracker.drain()
-    for (const { kind, text } of lines) add(text, LEVELS[kind])
+    for (const { kind, text } of lines) add(text, LEVEL_OF[kind])
     const tool = lines.findLast(({ kind }) => kind === 'tool')
     if (tool) drive.say(`${r.agent} · ${tool.text.replace(/^● /, '')}`)
   }

@@ -13,7 +13,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { installTools } from '../for-tests'
 import { unitTests } from '../kinds/unit-tests'
-import { configOf, emptyOutput } from '../outcome'
+import { configOf } from '../outcome'
 import type { CheckKey, CheckOutcome, Stage07Job } from '../records'
 import { rowOf } from '../rows'
 import { store } from '../store'
@@ -98,6 +98,6 @@ async function runScript(context: CheckContext): Promise<CheckOutcome> {
   const findings = stdout.split('\n').flatMap(title => (title ? finding({ severity: 'high', title }) : []))
   return {
     ...{ looked: code === 0, status: findings.length ? 'failed' : 'passed', summary: `Exit ${code}` },
-    ...{ findings, output: emptyOutput(), config: configOf(context, 'Script') },
+    ...{ findings, config: configOf(context, 'Script') },
   }
 }

@@ -1,9 +1,15 @@
 // What a check's terminal shows.
 
+import type { TrackerLine } from '../../../../common/agent-lines'
 import type { LineLevel, OutputLine } from '../records'
 
 const LONGEST_LINE = 400
 export const MAX_LINES = 2000
+
+/** What an agent does and says. */
+export const LEVEL_OF: Record<TrackerLine['kind'], LineLevel> = {
+  ...{ tool: 'cmd', add: 'ok', ok: 'ok', err: 'error', text: 'info', info: 'info' },
+}
 
 const LEVELS: readonly [LineLevel, RegExp][] = [
   ['error', /\b(?:ERROR|FAIL|FAILED|FAILURE|FATAL)\b|(?<!\S)ERR!(?!\S)|[✗✖]|^\s*[×✕]|error(?: TS\d+)?:/i],

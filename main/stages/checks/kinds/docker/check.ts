@@ -1,6 +1,7 @@
 // Builds the product's image, and sees whether its container answers: the way in which it will be deployed.
 
 import { CHECKS } from '../../../../../common/checks'
+import { MISSING_RULE } from '../../../../../common/finding-rules'
 import { stageCalled } from '../../../../../common/stage-kinds'
 import { capitalized } from '../../../../../common/texts'
 import { composeServices } from '../../../../agents'
@@ -8,8 +9,7 @@ import { readInside } from '../../../../git'
 import type { Found } from '../../../common/records'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { finding, setupFinding } from '../../findings/finding'
-import { MISSING_RULE } from '../../findings/rules'
-import { configOf, emptyOutput } from '../../outcome'
+import { configOf, only } from '../../outcome'
 import type { CheckOutcome, CheckStat } from '../../records'
 import { commandLine } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
@@ -61,7 +61,7 @@ async function startTogether(context: CheckContext): Promise<CheckOutcome | stri
   const tried = await tryCompose(context, dockerIn(context, bin), bin, file)
   if (typeof tried === 'string') return tried
   const config = configOf(context, 'Docker', { files: [file] })
-  return { tool: 'Docker', config, ...tried, output: { ...emptyOutput(), stats: tried.stats ?? [] } }
+  return { tool: 'Docker', config, ...tried, output: { stats: tried.stats ?? [] } }
 }
 
 /** What the images of several folders can't say of the whole. */
@@ -85,8 +85,7 @@ async function together(context: CheckContext, images: readonly RepoFacts[]): Pr
         fixHint: `${capitalized(deploying(context))} deploys one image, or what a compose file starts. Fix writes a compose.yaml that builds ${folders}, or dismiss if it deploys another way.`,
       })
   return {
-    ...{ looked: true, status: 'needs_review', summary: found.title, sub: '1 finding', tool: 'Docker' },
-    ...{ findings: [found], output: emptyOutput() },
+    ...{ ...only(found), looked: true, tool: 'Docker' },
     config: configOf(context, 'Docker', { files: composeFile ? [composeFile] : [] }),
   }
 }
@@ -100,10 +99,10 @@ async function dockerBuild(context: CheckContext, starts = true): Promise<CheckO
     version,
     files: [repo.dockerfile!],
   })
-  const common = { tool: 'Docker', output: emptyOutput(), config }
+  const common = { tool: 'Docker', config }
   if (error !== null) {
-    const findings = [setupFinding('docker', error, `${state.remedy}, then run Build & run again.`)]
-    return { ...common, looked: false, status: 'failed', summary: error, findings }
+    const found = setupFinding('docker', error, `${state.remedy}, then run Build & run again.`)
+    return { ...common, ...only(found, 'failed') }
   }
   const docker = dockerIn(context, bin)
   await removeLeftBehind(context, docker)
@@ -124,7 +123,7 @@ async function dockerBuild(context: CheckContext, starts = true): Promise<CheckO
   if (size) stats.push({ label: 'Image size', value: `${Math.round(size / 1e6)} MB`, tone: null })
 
   if (!starts) {
-    const built = { ...common, output: { ...emptyOutput(), stats }, findings: [] }
+    const built = { ...common, output: { stats }, findings: [] }
     return { ...built, looked: true, status: 'passed', summary: 'Image built' }
   }
   return withContainer(context, bin, async (options, name) => {
@@ -135,8 +134,7 @@ async function dockerBuild(context: CheckContext, starts = true): Promise<CheckO
     return {
       ...common,
       ...tried,
-      sub: tried.status === 'needs_review' ? '1 finding' : null,
-      output: { ...emptyOutput(), stats: [...stats, ...more] },
+      output: { stats: [...stats, ...more] },
     }
   })
 }
@@ -167,10 +165,9 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
     const own = await inLanguage(context, goBuild)
     if (own.length) return lackingImage(context, allOf(own))
     return {
-      ...{ looked: true, status: 'needs_review', sub: '1 finding', findings: [noDockerfile(context)] },
+      ...{ looked: true, status: 'needs_review', findings: [noDockerfile(context)] },
       summary: 'Nothing to build: no Dockerfile and no build script',
       tool: 'Docker',
-      output: emptyOutput(),
       config: configOf(context, 'Docker', {
         settings: [{ label: 'Looked for', value: 'Dockerfile, a "build" script' }],
       }),
@@ -194,7 +191,7 @@ const lackingImage = (context: CheckContext, built: CheckOutcome): CheckOutcome 
   built.status === 'passed'
     ? {
         ...built,
-        ...{ status: 'needs_review', sub: '1 finding', findings: [noDockerfile(context)] },
+        ...{ status: 'needs_review', findings: [noDockerfile(context)] },
         summary: `${built.summary}; no Dockerfile`,
       }
     : { ...built, findings: [...built.findings, noDockerfile(context)] }

@@ -7,6 +7,7 @@ import type { Found } from '../../../common/records'
 import type { CheckContext } from '../../definition'
 import { finding, setupFinding } from '../../findings/finding'
 import { tail } from '../../findings/words'
+import { only } from '../../outcome'
 import type { CheckOutcome, CheckStat } from '../../records'
 import type { Docker } from './engine'
 
@@ -73,16 +74,15 @@ export const wrong = (
   ],
 })
 
-const noAnswer = (): Tried => ({
-  ...{ looked: false, status: 'failed', summary: 'Docker stopped answering' },
-  findings: [
+const noAnswer = (): Tried =>
+  only(
     setupFinding(
       'docker',
       'Docker stopped answering',
       'Start Docker again, then run Build & run again. The image was built.',
     ),
-  ],
-})
+    'failed',
+  )
 
 // ── What Docker knows of the container ───────────────────────────────────────────────────────────────────────────
 

@@ -9,7 +9,7 @@ import type { Env } from '../../../../core/platform'
 import { readInside } from '../../../../git'
 import { readable } from '../../../build'
 import type { CheckContext, CheckDefinition } from '../../definition'
-import { configOf, emptyOutput } from '../../outcome'
+import { configOf } from '../../outcome'
 import type { CheckOutcome } from '../../records'
 import { commandLine, localBin, versionOf } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
@@ -66,7 +66,6 @@ async function runTests(context: CheckContext, program: string): Promise<Look> {
   const version = await asked
   const outcome: CheckOutcome = {
     tool: 'Playwright',
-    output: emptyOutput(),
     config: configOf(context, version ? `Playwright ${version}` : 'Playwright', {
       version,
       command: commandLine(program, args),
@@ -93,7 +92,6 @@ async function noPlaywright(context: CheckContext): Promise<CheckOutcome> {
       `Fix adds @playwright/test with smoke tests for ${screens}the main flows in ${basename(features)}. ${capitalized(stageCalled(project.stages, 'validation'))} builds on them.`,
     ),
     tool: 'Playwright',
-    output: emptyOutput(),
     config: configOf(context, 'Playwright', {
       settings: [{ label: 'Looked for', value: 'playwright.config.* and @playwright/test' }],
     }),

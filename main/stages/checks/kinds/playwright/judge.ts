@@ -1,12 +1,12 @@
 // What a run of the UI tests says of the product. Green means that Playwright came to its end, and that something ran.
 
+import { MISSING_RULE } from '../../../../../common/finding-rules'
 import type { ChildRunResult } from '../../../../core/process'
 import { plural } from '../../../common/text'
 import { finding } from '../../findings/finding'
-import { MISSING_RULE } from '../../findings/rules'
 import { countBySeverity } from '../../findings/words'
-import { emptyOutput, report as reportPath } from '../../outcome'
-import type { CheckOutcome, CheckOutput } from '../../records'
+import { report as reportPath } from '../../outcome'
+import type { CheckOutcome } from '../../records'
 import { endedByItself, failedRun, outputOf } from '../script'
 import { didNotRun, errorOf, findingsOf, messageOf, type PlaywrightReport, testsOf } from './report'
 import { isSetupProblem, setupFindings } from './setup'
@@ -62,7 +62,7 @@ export async function judge(attempt: Attempt, root: string): Promise<Judgement> 
       : [`${plural(expected, 'scenario')} passed`, skipped && `${skipped} skipped`]
           .filter(Boolean)
           .join(', '),
-    sub: found.length ? plural(found.length, 'finding') : scenarios,
+    sub: scenarios,
     findings: found,
     what: 'Playwright failures',
     output,
@@ -71,7 +71,6 @@ export async function judge(attempt: Attempt, root: string): Promise<Judgement> 
 
 const notLooked = (summary: string, findings: CheckOutcome['findings']): Judgement => ({
   ...{ looked: false, status: 'failed', summary, findings, what: 'Playwright failures' },
-  sub: plural(findings.length, 'finding'),
 })
 
 /** The stack would push the message out of the excerpt. */
@@ -86,7 +85,7 @@ const couldntRun = (result: ChildRunResult): Judgement => {
 }
 
 export const noTests = (summary: string, fixHint: string): Judgement => ({
-  ...{ looked: false, status: 'needs_review', summary, sub: '1 finding' },
+  ...{ looked: false, status: 'needs_review', summary },
   findings: [
     finding({
       severity: 'medium',
@@ -102,10 +101,9 @@ const countsIn = ({ stats }: PlaywrightReport) => ({
   ...stats,
 })
 
-function outputIn(report: PlaywrightReport): CheckOutput {
+function outputIn(report: PlaywrightReport): CheckOutcome['output'] {
   const { expected, unexpected, flaky, skipped } = countsIn(report)
   return {
-    ...emptyOutput(),
     stats: [
       { label: 'Scenarios', value: String(testsOf(report).length), tone: null },
       { label: 'Passed', value: String(expected), tone: 'success' },

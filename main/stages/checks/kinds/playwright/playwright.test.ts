@@ -64,7 +64,7 @@ test('each scenario that doesn’t pass is a finding', async () => {
   )
   const outcome = await playwright.run(context)
   expect(outcome).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '1 failed, 1 flaky of 4 scenarios', sub: '2 findings' },
+    ...{ looked: true, status: 'failed', summary: '1 failed, 1 flaky of 4 scenarios' },
     findings: [
       {
         ...{ severity: 'low', title: 'tests/shop.spec.js › at last passed on retry' },
@@ -77,10 +77,10 @@ test('each scenario that doesn’t pass is a finding', async () => {
     ],
     config: { tool: expect.stringMatching(/^Playwright \d/), files: ['playwright.config.js'] },
   })
-  expect(outcome.output.stats.map(({ label, value }) => `${label} ${value}`)).toEqual([
+  expect(outcome.output?.stats?.map(({ label, value }) => `${label} ${value}`)).toEqual([
     ...['Scenarios 4', 'Passed 1', 'Failed 1', 'Flaky 1', 'Skipped 1'],
   ])
-  for (const { path } of outcome.output.files) expect(existsSync(join(root, path)), path).toBe(true)
+  for (const { path } of outcome.output?.files ?? []) expect(existsSync(join(root, path)), path).toBe(true)
 
   // The check's own report of before is still there.
   writeFileSync(join(root, 'playwright.config.js'), 'export default {')

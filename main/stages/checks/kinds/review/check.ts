@@ -11,9 +11,10 @@ import { plural } from '../../../common/text'
 import type { Answer } from '../../../common/turn'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { pathsIn } from '../../findings/source'
-import { configOf, emptyOutput, report } from '../../outcome'
-import type { CheckConfig, CheckOutcome, LineLevel, LlmReviewContext, ReviewMeta } from '../../records'
+import { configOf, report } from '../../outcome'
+import type { CheckConfig, CheckOutcome, LlmReviewContext, ReviewMeta } from '../../records'
 import { hasCode } from '../../repository/sources'
+import { LEVEL_OF } from '../../run/output'
 import { parseReview, type ReviewAnswer } from './answer'
 import { noResult, nothingToReview, notLooked, turnFailure } from './failure'
 import { type Judged, judge, REVIEW_NOTES, type Round } from './judge'
@@ -91,12 +92,11 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
     looked: true,
     status: findings.length ? 'needs_review' : 'passed',
     summary: summaryOf(said, judged, round),
-    sub: findings.length ? plural(findings.length, 'finding') : subOf(round, features),
+    sub: subOf(round, features),
     tool: ran.tool,
     findings,
     what: REVIEW_NOTES,
     output: {
-      ...emptyOutput(),
       ...outputOf(said, judged, round, answer.costUnknown ? null : answer.costUsd),
       files: [{ label: 'Review (JSON)', path: report(REPORT) }],
     },
@@ -137,12 +137,8 @@ function nothingToVerify(
   return {
     ...{ looked: true, status: 'passed', summary: 'No change since the last review' },
     ...{ sub: `round ${review.round}`, tool: config.tool, findings: [], costUsd: 0 },
-    ...{ output: { ...emptyOutput(), stats: [stat] }, config, review },
+    ...{ output: { stats: [stat] }, config, review },
   }
-}
-
-const LEVEL: Record<TurnTracker['lines'][number]['kind'], LineLevel> = {
-  ...{ tool: 'cmd', add: 'ok', ok: 'ok', err: 'error', text: 'info', info: 'info' },
 }
 
 /** With the model that the agent itself has named, where its answer names none. */
@@ -156,7 +152,7 @@ async function turn(
   const tracker = new TurnTracker(repo.root)
   const sight = new Sight()
   const show = () => {
-    for (const { kind, text } of tracker.drain()) log(text, LEVEL[kind])
+    for (const { kind, text } of tracker.drain()) log(text, LEVEL_OF[kind])
   }
   progress(round.verifying ? 'verifying the earlier findings' : 'reading the specs')
   const answer = await reviewer.ask(({ name }) => ({

@@ -1,12 +1,11 @@
 // Why a review has no result that counts. None of it is the code's fault, so no agent is asked to mend it.
 
+import { LLM_ERROR_RULE } from '../../../../../common/finding-rules'
 import { AGENT_PRODUCT } from '../../../../agents'
 import type { Found } from '../../../common/records'
 import type { Answer } from '../../../common/turn'
 import { finding, setupFinding, timeoutFinding } from '../../findings/finding'
-import { LLM_ERROR_RULE } from '../../findings/rules'
 import { minutesText, tail } from '../../findings/words'
-import { emptyOutput } from '../../outcome'
 import type { CheckOutcome } from '../../records'
 
 type Failure = Omit<CheckOutcome, 'config'>
@@ -15,7 +14,6 @@ const LAST_LINES = 8
 
 const failed = (summary: string, { costUsd }: Pick<Answer, 'costUsd'>, findings: Found[]): Failure => ({
   ...{ looked: false, status: 'failed', summary, findings, costUsd },
-  output: emptyOutput(),
 })
 
 /** Null: the turn has ended well, and the code is as it was. */

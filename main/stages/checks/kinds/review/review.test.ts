@@ -149,7 +149,7 @@ test('reviews the whole code once, then only what was found and what has changed
   ])
   const first = await review()
   expect(first.outcome).toMatchObject({
-    ...{ looked: true, status: 'needs_review', summary: '1 finding (1 high)', sub: '1 finding' },
+    ...{ looked: true, status: 'needs_review', summary: '1 finding (1 high)' },
     findings: [{ rule: 'llm.bug', file: 'src/pay.js', line: 3 }],
     config: {
       tool: 'Claude Code',
@@ -162,7 +162,7 @@ test('reviews the whole code once, then only what was found and what has changed
   expect(told.prompt).toMatch(
     /^Review the MVP of “Shop”.* \(commit \w{7} on .+\)[\s\S]*\n- \.vask\/specs\/PRODUCT\.md\n/,
   )
-  const [{ path = '' } = {}] = first.outcome.output.files
+  const [{ path = '' } = {}] = first.outcome.output?.files ?? []
   const saved = JSON.parse(readFileSync(join(t.checkout.path, path), 'utf8'))
   expect(saved).toMatchObject({ summary: 'Fine.', plovin: { mode: 'balanced', findings: ['Pays twice'] } })
 

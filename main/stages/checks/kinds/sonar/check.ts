@@ -1,14 +1,14 @@
 // Has the product analysed by the user's SonarQube, and reports what it says of it.
 
 import { CHECKS } from '../../../../../common/checks'
+import { MISSING_RULE, SETUP_RULE } from '../../../../../common/finding-rules'
 import { type ScannerAccess, scannerAccess } from '../../../../connectors'
 import { OS } from '../../../../core/platform'
 import { redact } from '../../../../core/process'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { finding, setupFinding } from '../../findings/finding'
-import { MISSING_RULE, SETUP_RULE } from '../../findings/rules'
 import { minutesText, tail } from '../../findings/words'
-import { configOf, emptyOutput } from '../../outcome'
+import { configOf, only } from '../../outcome'
 import type { CheckOutcome } from '../../records'
 import { findScanner, type Scan } from '../docker/scanner'
 import { untilProcessed } from './analysis'
@@ -35,7 +35,6 @@ export const sonarqube: CheckDefinition = {
         })
     return {
       tool: 'SonarQube',
-      output: emptyOutput(),
       config: configOf(context, 'SonarQube'),
       ...outcome,
     }
@@ -45,10 +44,7 @@ export const sonarqube: CheckDefinition = {
 type Verdict = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> & Partial<CheckOutcome>
 
 /** Not the code's fault, and nothing is known of the code. */
-const setup = ({ what, title, hint }: Refusal): Verdict => ({
-  ...{ looked: false, status: 'failed', summary: title },
-  findings: [setupFinding(what, title, hint)],
-})
+const setup = ({ what, title, hint }: Refusal): Verdict => only(setupFinding(what, title, hint), 'failed')
 
 async function analyse(context: CheckContext, access: ScannerAccess): Promise<Verdict> {
   const { repo, signal, log, progress } = context
@@ -80,7 +76,7 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
   if (scanned.result.code !== 0) return { ...scanFailed(context, scanned), config }
 
   const pages = pagesOf(access.url, key)
-  const output = { ...emptyOutput(), links: [{ label: 'SonarQube dashboard', url: pages.dashboard }] }
+  const output = { links: [{ label: 'SonarQube dashboard', url: pages.dashboard }] }
   const common = { config, output }
   const { ceTaskId } = await readReportTask(repo.root)
   if (!ceTaskId) return { ...common, ...setup(NOTHING_SENT) }
@@ -89,10 +85,8 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
   if (processed.is === 'refused') {
     const title = 'SonarQube couldn’t process the analysis'
     const fixHint = `Open the project in SonarQube for details: ${pages.dashboard}`
-    const found = finding({
-      ...{ severity: 'high', title, rule: 'sonar.ce', snippet: processed.why, fixHint },
-    })
-    return { ...common, looked: false, status: 'failed', summary: title, findings: [found] }
+    const found = finding({ severity: 'high', title, rule: 'sonar.ce', snippet: processed.why, fixHint })
+    return { ...common, ...only(found, 'failed') }
   }
 
   progress('99%', 0.99)
@@ -110,7 +104,7 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
 
 /** All is excluded, or in languages that it doesn't know: its quality gate passes then. */
 const nothingAnalysed = (): Verdict => ({
-  ...{ looked: false, status: 'needs_review', summary: 'SonarQube found no code', sub: '1 finding' },
+  ...{ looked: false, status: 'needs_review', summary: 'SonarQube found no code' },
   findings: [
     finding({
       severity: 'medium',
@@ -126,10 +120,10 @@ const leadsAstray = (setting: string): Verdict => {
   const title = `${SETTINGS_FILE} may not set ${setting}`
   const fixHint =
     'It could lead the source, or the token for SonarQube, to somebody else. Remove it; what this computer needs stands in its own environment.'
-  return {
-    ...{ looked: false, status: 'failed', summary: title },
-    findings: [finding({ severity: 'high', title, file: SETTINGS_FILE, rule: 'sonar.scan', fixHint })],
-  }
+  return only(
+    finding({ severity: 'high', title, file: SETTINGS_FILE, rule: 'sonar.scan', fixHint }),
+    'failed',
+  )
 }
 
 const NOTHING_SENT: Refusal = {

@@ -45,7 +45,7 @@ export function severityOf({ impacts = [], severity = '' }: Pick<Issue, 'impacts
 export function judge(
   results: Results,
   pages: Pages,
-): Pick<CheckOutcome, 'status' | 'summary' | 'sub' | 'findings' | 'what'> & { stats: CheckStat[] } {
+): Pick<CheckOutcome, 'status' | 'summary' | 'findings' | 'what'> & { stats: CheckStat[] } {
   const { gate, issues, total, hotspots } = results
   const graded = issues.map(issue => ({ issue, severity: severityOf(issue) }))
   const serious = graded.filter(({ severity }) => severity !== 'low' && severity !== 'info')
@@ -65,7 +65,6 @@ export function judge(
   return {
     status: findings.length ? 'needs_review' : 'passed',
     summary: summary.filter(Boolean).join(' · '),
-    sub: findings.length ? plural(findings.length, 'finding') : null,
     findings,
     what: 'SonarQube issues',
     stats: statsOf(results),

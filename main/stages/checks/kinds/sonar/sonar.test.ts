@@ -87,7 +87,7 @@ test('a new project is private, and what SonarQube says of it are findings', asy
   })
   const outcome = await run()
   expect(outcome).toMatchObject({
-    ...{ looked: true, status: 'needs_review', sub: '3 findings' },
+    ...{ looked: true, status: 'needs_review' },
     summary: 'Quality gate failed · 2 findings (1 high, 1 low) · 1 minor issue not listed',
     findings: [
       { severity: 'high', rule: 'sonar.quality-gate', snippet: 'coverage: 41 (must be at least 80)' },
@@ -99,7 +99,7 @@ test('a new project is private, and what SonarQube says of it are findings', asy
     ],
     output: { links: [{ url: `${sonar.url}/dashboard?id=acme_shop` }] },
   })
-  expect(outcome.output.stats.map(({ label, value }) => `${label} ${value}`)).toEqual([
+  expect(outcome.output?.stats?.map(({ label, value }) => `${label} ${value}`)).toEqual([
     ...['Quality gate ERROR', 'Open issues 2', 'Hotspots to review 1', 'Coverage 41.0%', 'Lines of code 12'],
   ])
   expect(text()).toContain('Project acme_shop already exists')
