@@ -3,6 +3,7 @@
 
 import type { StepChip, TrackerLine } from '../../../common/agent-lines'
 import { type Fields, fieldsOf, listOf, numberOf, textOf } from '../../../common/json'
+import { shortened } from '../../core/process'
 import { withinCheckout } from '../program/turn-text'
 import type { TurnEvent } from '../turn'
 import { outcomeLine } from './outcome'
@@ -81,7 +82,7 @@ export class TurnTracker {
   claudeSteps(): StepChip[] {
     return this.steps.map(({ id, label, status }, at) => ({
       key: `c${id ?? at + 1}`,
-      label: cut(label, LONGEST_CHIP),
+      label: shortened(label, LONGEST_CHIP),
       status,
     }))
   }
@@ -91,7 +92,7 @@ export class TurnTracker {
   }
 
   private push(kind: TrackerLine['kind'], text: string): TrackerLine {
-    const line = { kind, text: cut(text, LONGEST_LINE) }
+    const line = { kind, text: shortened(text, LONGEST_LINE) }
     this.reads = null
     this.lines.push(line)
     this.unsent.push(line)
@@ -149,7 +150,7 @@ export class TurnTracker {
     reads.paths.push(path)
     const { length } = reads.paths
     const shown = reads.paths.slice(0, LINES_SHOWN).join(', ') + (length > LINES_SHOWN ? '…' : '')
-    reads.line.text = cut(`● Read ${shown} (${length} files)`, LONGEST_LINE)
+    reads.line.text = shortened(`● Read ${shown} (${length} files)`, LONGEST_LINE)
   }
 
   private taskTool(name: string, id: string, input: Fields): void {
@@ -205,8 +206,6 @@ export class TurnTracker {
     return withinCheckout(textOf(path) ?? '', this.cwd)
   }
 }
-
-const cut = (text: string, length: number) => (text.length > length ? `${text.slice(0, length - 1)}…` : text)
 
 /** The first lines that are not blank, trimmed. */
 function linesOf(text: string, count: number, counts: (line: string) => boolean = () => true): string[] {

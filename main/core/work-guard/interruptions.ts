@@ -2,7 +2,6 @@
 // interrupted in the pipeline service, so that no screen shows a dead run as still running.
 
 import { mkdirSync, rmSync } from 'node:fs'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { flushSoon, replaceFile } from '../../../common/node/replace-file'
 import { TAKEN_OVER } from '../../../common/refusals'
 import type { RunStatus } from '../../../common/runs'
@@ -19,6 +18,7 @@ import {
 } from '../process'
 import type { RunningProcess } from '../process/records'
 import type { Result } from '../result'
+import { inTime } from '../time-limit'
 import { type InFlightLedger, type InterruptedRun, ledgerFile, type RunInFlight, readLedgers } from './ledger'
 import type { WorkItem } from './work'
 
@@ -66,7 +66,7 @@ let scan: Promise<unknown> = Promise.resolve()
 let saving: NodeJS.Timeout | undefined
 let unsaved = false
 /** The closing pass that runs, for those who wait for it: they go on after `GATE_MS`, whatever it does. */
-let closing: Promise<void> | null = null
+let closing: Promise<unknown> | null = null
 let nextTry = 0
 
 /**
@@ -155,7 +155,7 @@ const isLeftover = (found: RunningProcess, child: LiveChild, launchedAt: number)
 
 /** Lets reads of the pipeline service go out, once the runs left by an earlier process had their chance to be closed. */
 export async function ready(): Promise<void> {
-  await atMost(GATE_MS, scan)
+  await inTime(GATE_MS, scan)
   if (closing || isDue()) await closeInterruptedRuns()
 }
 
@@ -171,8 +171,8 @@ function retry(): void {
   if (!closing && isDue()) void closeInterruptedRuns()
 }
 
-function closeInterruptedRuns(): Promise<void> {
-  closing ??= atMost(
+function closeInterruptedRuns(): Promise<unknown> {
+  closing ??= inTime(
     GATE_MS,
     closePending().finally(() => {
       closing = null
@@ -273,7 +273,7 @@ export async function closeRunsForQuit(work: WorkItem[]): Promise<void> {
   const close = async (run: RunInFlight) => {
     if ((await closeRun(run, 'quit')) === 'closed') ledger.runs = ledger.runs.filter(other => other !== run)
   }
-  await atMost(QUIT_CLOSING_MS, Promise.all(ledger.runs.map(close)))
+  await inTime(QUIT_CLOSING_MS, Promise.all(ledger.runs.map(close)))
   save()
 }
 
@@ -300,11 +300,4 @@ export function save(): void {
   } catch {
     unsaved = true
   }
-}
-
-/** Goes on when the work has ended or failed, or after this time; the work itself isn't stopped. */
-async function atMost(ms: number, work: Promise<unknown>): Promise<void> {
-  const waiting = new AbortController()
-  await Promise.race([work, sleep(ms, undefined, { ref: false, signal: waiting.signal })]).catch(() => {})
-  waiting.abort()
 }

@@ -1,5 +1,6 @@
 import { formatPartCost } from '../../../common/amounts'
 import { pad2 } from '../../../common/texts'
+import { shortened } from '../../core/process'
 
 // Tells on the console how a turn of an agent goes, also when nothing is heard of it for long.
 
@@ -110,7 +111,7 @@ const counted = (count: number, one: string, many: string) => `${count} ${count 
 
 function oneLine(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()
-  return line.length > LONGEST_TEXT ? `${line.slice(0, LONGEST_TEXT - 1)}…` : line
+  return shortened(line, LONGEST_TEXT)
 }
 
 /** "1h02m05s", or "2m05s" under an hour. */

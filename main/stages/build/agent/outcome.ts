@@ -1,5 +1,7 @@
 // The last word of an agent's turn: a line that says whether there is something to commit, or what it needs.
 
+import { shortened } from '../../../core/process'
+
 /** Agents like to write it in bold. */
 const MARKER = /^(COMMIT|BLOCKED|QUESTION):[*_]*\s*(.+)$/i
 const MARKED_LINE = /^[*_`>\s]*(?:COMMIT|BLOCKED|QUESTION):/i
@@ -49,5 +51,5 @@ export function replyText(text: string): string {
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
-  return reply.length > LONGEST.reply ? `${reply.slice(0, LONGEST.reply - 1)}…` : reply
+  return shortened(reply, LONGEST.reply)
 }

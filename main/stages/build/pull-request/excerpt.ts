@@ -2,7 +2,7 @@
 
 import { stripVTControlCharacters } from 'node:util'
 import type { TrackerLine } from '../../../../common/agent-lines'
-import { redact } from '../../../core/process'
+import { redact, shortened } from '../../../core/process'
 import { github } from '../../../git'
 
 const LONGEST_LINE = 160
@@ -32,7 +32,7 @@ const isSummary = oneOf(SUMMARIES)
 
 export function cut(text: string): string {
   const clean = redact(text)
-  return clean.length > LONGEST_LINE ? `${clean.slice(0, LONGEST_LINE - 1)}…` : clean
+  return shortened(clean, LONGEST_LINE)
 }
 
 /** What a job's log tells of its failure. */

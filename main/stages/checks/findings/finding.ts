@@ -1,10 +1,10 @@
 // What a check reports, in the form that the pipeline service takes: it refuses a whole list for one title that is empty.
 
 import { SETUP_RULE, TIMEOUT_RULE } from '../../../../common/finding-rules'
-import { redact } from '../../../core/process'
+import { redact, shortened } from '../../../core/process'
 import type { Found } from '../../common/records'
 import { oneLine } from '../../common/text'
-import { clip, minutesText } from './words'
+import { minutesText } from './words'
 
 const LONGEST_TITLE = 160
 export const LONGEST_SNIPPET = 400
@@ -32,7 +32,7 @@ export function finding({
 
 /** Findings are uploaded. Half of a secret would be recognised by nobody, so it goes before the text is cut. */
 export const shown = (text: string | null | undefined, longest: number): string | null =>
-  (text && clip(redact(text), longest)) || null
+  (text && shortened(redact(text), longest)) || null
 
 /** This computer lacks something: no agent can mend that. `what` is "docker", "sonarqube.token" */
 export const setupFinding = (

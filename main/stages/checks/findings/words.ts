@@ -6,9 +6,6 @@ import type { NewFinding } from '../records'
 
 export const rankOf = ({ severity }: Pick<NewFinding, 'severity'>): number => SEVERITIES.indexOf(severity)
 
-export const clip = (text: string, longest: number): string =>
-  text.length > longest ? `${text.slice(0, longest - 1)}…` : text
-
 /** "2 high, 1 low" */
 export const countBySeverity = (findings: readonly Pick<NewFinding, 'severity'>[]): string =>
   SEVERITIES.map(severity => [findings.filter(each => each.severity === severity).length, severity] as const)

@@ -3,8 +3,7 @@
 import { appendFile, mkdir, stat, utimes } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { type Env, OS } from '../../../core/platform'
-import { type ChildRunResult, firstNonEmpty, redact, run } from '../../../core/process'
-import { clip } from '../findings/words'
+import { type ChildRunResult, firstNonEmpty, redact, run, shortened } from '../../../core/process'
 import { packageFolders } from './commands'
 import type { RepoFacts } from './records'
 
@@ -127,5 +126,5 @@ export function installFailure({
   if (missing) return `${basename(missing)} isn’t installed on ${OS.thisDevice}`
   const output = redact(`${stderr}\n${stdout}`)
   const reason = REASONS.map(pattern => pattern.exec(output)?.[1]).find(Boolean)
-  return clip(firstNonEmpty(reason, output, spawnError) ?? 'it failed', LONGEST_REASON)
+  return shortened(firstNonEmpty(reason, output, spawnError) ?? 'it failed', LONGEST_REASON)
 }

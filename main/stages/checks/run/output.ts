@@ -1,6 +1,7 @@
 // What a check's terminal shows.
 
 import type { TrackerLine } from '../../../../common/agent-lines'
+import { shortened } from '../../../core/process'
 import type { LineLevel, OutputLine } from '../records'
 
 const LONGEST_LINE = 400
@@ -29,7 +30,6 @@ const drawable = (text: string) => text.replaceAll('⎯', '─')
 
 /** The oldest lines make room for new ones. */
 export function addLine(lines: OutputLine[], text: string, level: LineLevel = 'info'): void {
-  const short = text.length > LONGEST_LINE ? `${text.slice(0, LONGEST_LINE - 1)}…` : text
-  lines.push({ t: clock(), level, text: drawable(short) })
+  lines.push({ t: clock(), level, text: drawable(shortened(text, LONGEST_LINE)) })
   if (lines.length > MAX_LINES) lines.splice(0, lines.length - MAX_LINES)
 }
