@@ -3,13 +3,13 @@
 
 import { stageOfKind } from '../../../common/stage-kinds'
 import { AGENT_PRODUCT, resolveAgent } from '../../agents'
-import { exact, getShellEnv } from '../../core/process'
+import { getShellEnv } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { featuresDocName, githubOf, githubRepo } from '../../git'
 import type { Artifact, Run } from '../../session/records'
 import { listChecks, listFindings } from '../build'
 import { fileOf } from '../common/documents'
-import { line } from '../common/log'
+import { line, partsAsTheyAre } from '../common/log'
 import { elsewhereOf, newestRun, type StageRecord, upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
 import type { StageStore } from '../common/store-types'
@@ -157,39 +157,16 @@ function loaded(r: Stage07Memory): void {
 
 /** What is read on to find something by: a secret may be called the same. */
 const NAMES = [
-  'key',
-  'checkId',
-  'findingId',
-  'taskId',
-  'sha',
-  'branch',
-  'commit',
-  'code',
-  'artifactId',
-  'sha256',
-  'resolvedBy',
-  'wrote',
-  'left',
-  'files',
+  ...['key', 'checkId', 'findingId', 'taskId', 'sha', 'branch', 'commit', 'code'],
+  ...['artifactId', 'sha256', 'resolvedBy', 'wrote', 'left', 'files'],
 ]
-
-function exactly(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(exactly)
-  return typeof value === 'string' ? exact(value) : value
-}
 
 /** Into the record at once, and into the run's log in time. */
 export const log = (r: Stage07Memory, run: Run, ...events: Stage07Event[]): void =>
   store.log(
     r,
     run,
-    events.map(event =>
-      line.event(
-        Object.fromEntries(
-          Object.entries(event).map(([name, value]) => [name, NAMES.includes(name) ? exactly(value) : value]),
-        ) as Stage07Event,
-      ),
-    ),
+    events.map(event => line.event(partsAsTheyAre(event, NAMES))),
   )
 
 /** What is being done now. */

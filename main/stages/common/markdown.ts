@@ -17,3 +17,12 @@ export const literalLine = (text: string): string =>
   literal(text)
     .replace(/^[#>+=-]/, '\\$&')
     .replace(/^(\d+)([.)])/, '$1\\$2')
+
+/** Keeps a text that isn't taken literally in its cell. */
+export const cell = (text: string | number): string =>
+  String(text)
+    .replaceAll('|', '\\|')
+    .replace(/[\r\n]+/g, ' ')
+
+export const table = (head: readonly string[], rows: readonly (readonly (string | number)[])[]): string =>
+  [head, head.map(() => '---'), ...rows].map(cells => `| ${cells.join(' | ')} |`).join('\n')

@@ -3,7 +3,7 @@
 
 import { stageOfKind } from '../../../common/stage-kinds'
 import { resolveAgent } from '../../agents'
-import { exact, getShellEnv, redact } from '../../core/process'
+import { getShellEnv, redact } from '../../core/process'
 import { ok, type Result } from '../../core/result'
 import { featuresDocName } from '../../git'
 import { failureOfRun } from '../../pipeline'
@@ -11,7 +11,7 @@ import { getArtifactContent } from '../../session'
 import type { Artifact, Run } from '../../session/records'
 import { testingPolicy } from '../checks'
 import { fileOf } from '../common/documents'
-import { line, stamp } from '../common/log'
+import { line, partsAsTheyAre, stamp } from '../common/log'
 import { newestRun, type StageRecord, upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
 import type { StageStore } from '../common/store-types'
@@ -123,19 +123,8 @@ function keep(old: Stage09Memory, loaded: Stage09Memory): Partial<Stage09Memory>
 
 /** What is read on to find something by: a secret may be called the same. */
 const NAMES = [
-  'product',
-  'version',
-  'screenshot',
-  'trace',
-  'key',
-  'sha',
-  'branch',
-  'deploymentId',
-  'productHash',
-  'artifactId',
-  'sha256',
-  'url',
-  'agent',
+  ...['product', 'version', 'screenshot', 'trace', 'key', 'sha', 'branch', 'deploymentId'],
+  ...['productHash', 'artifactId', 'sha256', 'url', 'agent'],
 ]
 
 /** Into the record at once, and into the run's log in time. */
@@ -143,16 +132,7 @@ export const log = (r: Stage09Memory, run: Run, ...events: Stage09Event[]): void
   store.log(
     r,
     run,
-    events.map(event =>
-      line.event(
-        Object.fromEntries(
-          Object.entries(event).map(([name, value]) => [
-            name,
-            NAMES.includes(name) && typeof value === 'string' ? exact(value) : value,
-          ]),
-        ) as unknown as Stage09Event,
-      ),
-    ),
+    events.map(event => line.event(partsAsTheyAre(event, NAMES))),
   )
 
 const LONGEST_LINE = 2000

@@ -11,12 +11,11 @@ import { inCheckout } from '../../common/turn'
 import { isStopped } from '../../common/work'
 import { finishStage } from '../phases/finish'
 import type { Stage06Memory } from '../phases/memory'
-import { stagePhase } from '../phases/progress'
+import { isStuck, stagePhase } from '../phases/progress'
 import type { Stage06View } from '../phases/records'
 import { currentReturn, refreshFixes, returnFromOf, returnSource, returnTasks } from '../phases/returns'
-import { log, store } from '../phases/store'
+import { log, store, workOn } from '../phases/store'
 import { findingsOf, fixTask } from '../turns/finding'
-import { workOn } from '../turns/frame'
 import { joinOthers } from '../turns/stage-merge'
 import { begin } from './begin'
 
@@ -65,7 +64,7 @@ async function mendFindings(r: Stage06Memory, drive: Drive, isApart: boolean): P
       return false
     }
     const tasks = returnTasks(r, findingIds)
-    const stuck = tasks.filter(({ status }) => status === 'blocked' || status === 'failed')
+    const stuck = tasks.filter(isStuck)
     const without = findingIds.filter(id => !tasks.some(({ findingId }) => findingId === id))
     const count = stuck.length + without.length
     if (count) {

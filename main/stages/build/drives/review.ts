@@ -5,10 +5,9 @@ import type { Drive } from '../../common/drive'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { patchCost } from '../phases/service'
-import { log, ofPhase } from '../phases/store'
+import { log, ofPhase, workOn } from '../phases/store'
 import { ensurePullRequest, noteGitError, pushAll, updatePrBody } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
-import { workOn } from '../turns/frame'
 import { inPhase } from '../turns/place'
 
 export async function finishPhase(r: Stage06Memory, drive: Drive, row: PhaseRow): Promise<void> {

@@ -17,7 +17,7 @@ import { exclusive, refusedNow } from '../../common/work'
 import { afterWork, drive } from '../drives'
 import { finishStage } from '../phases/finish'
 import type { Stage06Memory } from '../phases/memory'
-import { currentRow, phaseStatus, phaseTitle, waitingOf } from '../phases/progress'
+import { askingTask, currentRow, phaseStatus, phaseTitle } from '../phases/progress'
 import type { LoggedEvent, PhaseApproval, PhaseRow, Stage06View, Stage06Working } from '../phases/records'
 import { syncTask } from '../phases/service'
 import { log, ofPhase, settingsNow, store, whenLoaded } from '../phases/store'
@@ -56,8 +56,7 @@ const noteOf = (value: unknown) => givenText(value, LONGEST.approvalNote) || nul
 
 function refuse(r: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<never> | null {
   const no = (message: string) => fail('invalid_state', message)
-  const waiting = waitingOf(r)
-  const asking = waiting?.reason === 'question' && row?.tasks.find(({ vaskId }) => vaskId === waiting.task)
+  const asking = askingTask(r)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first.`)
   const pending = firstPendingBefore(r.project.stages, r.stage.number)
   if (pending) return fail('conflict', pendingMessage(pending, 'a phase can be merged'))

@@ -13,7 +13,7 @@ import { messageOf } from '../../common/work'
 import { drive, fixDrive, hasFixesToDo, maybeStartReturned, returnDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { saveOptions } from '../phases/options'
-import { currentRow, isUpForReview, stagePhase, waitingOf } from '../phases/progress'
+import { askingTask, currentRow, isStuck, isUpForReview, stagePhase, waitingOf } from '../phases/progress'
 import type { Stage06View } from '../phases/records'
 import { currentReturn, refreshFixes, returnFromOf, returnTasks } from '../phases/returns'
 import { noteFixTask, syncTask } from '../phases/service'
@@ -78,8 +78,7 @@ function refuse(r: Stage06Memory): Result<never> | null {
   const unplanned = unplannedIteration(r)
   if (unplanned) return no(unplannedMessage(unplanned))
   const row = currentRow(r)
-  const waiting = waitingOf(r)
-  const asking = waiting?.reason === 'question' && row?.tasks.find(({ vaskId }) => vaskId === waiting.task)
+  const asking = askingTask(r)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first: the agent goes on from there.`)
   if (!isUpForReview(r)) return null
   return no(`${row ? `Phase ${row.api.number}` : r.stage.name} is waiting for your approval.`)
@@ -116,8 +115,6 @@ function retryFindings(r: Stage06Memory): Result<Stage06View> {
   }
   return returnDrive(r)
 }
-
-const isStuck = ({ status }: Pick<PhaseTask, 'status'>) => status === 'blocked' || status === 'failed'
 
 const LONGEST_NAME = 80
 

@@ -9,18 +9,15 @@ import { exclusive, refusedNow } from '../../common/work'
 import { fixDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { currentRow, phaseStatus, phaseTitle } from '../phases/progress'
-import type { PhaseRow, Stage06View } from '../phases/records'
+import type { PhaseRow } from '../phases/records'
 import { log, ofPhase, settingsNow, store } from '../phases/store'
 import { pullRequestOf } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { checksOf, monitor, tryReport } from '../pull-request/refresh'
 import { hasFailed, problemsOf } from '../pull-request/report'
-
-type Answer = Promise<Result<Stage06View>>
+import { type Answer, no } from './control'
 
 const AFTER_RERUN_MS = 8000
-
-const no = (message: string) => fail('invalid_state', message)
 
 /** Refuses nothing: what can't be read is told in the view. */
 export const refreshChecks = (projectId: string): Answer =>

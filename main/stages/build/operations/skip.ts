@@ -11,7 +11,7 @@ import type { Stage06Memory } from '../phases/memory'
 import { closed, stagePhase } from '../phases/progress'
 import type { PhaseRow, TaskRow } from '../phases/records'
 import { syncTask } from '../phases/service'
-import { log, ofPhase, store } from '../phases/store'
+import { log, ofPhase, store, workOn } from '../phases/store'
 import { phaseTarget, updatePrBody } from '../pull-request/open'
 import { normalizeId, taskLabel } from '../tasks/ids'
 import { writeTaskStatus } from '../tasks/status'
@@ -75,10 +75,7 @@ async function markSkipped(
   signal: AbortSignal,
 ): Promise<string | null> {
   const [target, run, label, env] = [phaseTarget(r, row), newestRun(r), taskLabel(task), await getShellEnv()]
-  const say = (activity: string) => {
-    if (r.working) r.working = { ...r.working, activity }
-    store.emit(r)
-  }
+  const say = (activity: string) => workOn(r, { activity })
   return hold(target, { env, signal, say, runId: run?.id }, async tree => {
     // Without a beginning, what lies there is the user's own.
     const stashed =

@@ -49,9 +49,11 @@ export function phaseStatus(r: Stage06Memory, { api, startedAt, planned, tasks }
   return tasks.length && tasks.every(({ status }) => closed(status)) ? 'review' : 'building'
 }
 
+export const isStuck = ({ status }: { status: TaskStatus }): boolean =>
+  status === 'blocked' || status === 'failed'
+
 /** The task that holds up the phase until a person helps it on. */
-export const stuckTask = ({ tasks }: PhaseRow): TaskRow | null =>
-  tasks.find(({ status }) => status === 'blocked' || status === 'failed') ?? null
+export const stuckTask = ({ tasks }: PhaseRow): TaskRow | null => tasks.find(isStuck) ?? null
 
 /** Why the build stands still. A task that is stuck tells it after a restart too, and on every computer. */
 export function stopOf(r: Stage06Memory): Pick<Stage06Memory, 'error' | 'recovery'> {
@@ -79,6 +81,14 @@ export function waitingOf({ phases, waiting }: Pick<Stage06Memory, 'phases' | 'w
   return waiting?.reason === 'question' && task.question === null ? null : waiting
 }
 
+/** The task whose agent waits for an answer. */
+export function askingTask(r: Pick<Stage06Memory, 'phases' | 'waiting'>): TaskRow | undefined {
+  const waiting = waitingOf(r)
+  return waiting?.reason === 'question'
+    ? currentRow(r)?.tasks.find(({ vaskId }) => vaskId === waiting.task)
+    : undefined
+}
+
 /**
  * The first that is open and waits for no other. Tasks that wait for each other, or for a later phase, would never begin:
  * when nothing else holds the phase up, the first open one is next.
@@ -90,6 +100,5 @@ export function nextTask({ phases }: Pick<Stage06Memory, 'phases'>, { tasks }: P
   )
   const ready = open.find(({ dependsOn }) => !dependsOn.some(id => unfinished.has(id)))
   if (ready) return ready
-  const isHeldUp = tasks.some(({ status }) => status === 'blocked' || status === 'failed')
-  return isHeldUp ? null : (open[0] ?? null)
+  return tasks.some(isStuck) ? null : (open[0] ?? null)
 }

@@ -1,12 +1,11 @@
 // The record of stage 06: what its log, the build plan and the pipeline service say of the phases, in one place.
 
 import { mayPass } from '../../../core/may-pass'
-import { exact } from '../../../core/process'
 import { ok, type Result } from '../../../core/result'
 import { getDefaults, githubOf, githubRepo, phasesNotHere, readInside } from '../../../git'
 import { appendRunLogs, listPhases } from '../../../session'
 import type { Phase, Run } from '../../../session/records'
-import { line } from '../../common/log'
+import { line, partsAsTheyAre } from '../../common/log'
 import { targetOf } from '../../common/record'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
@@ -17,7 +16,7 @@ import { blank, place, type Stage06Memory } from './memory'
 import { getOptions } from './options'
 import { plannedPhases } from './plan-file'
 import { currentRow, isUpForReview, mergesIn, phaseTitle, stagePhase, stuckTask, waitingOf } from './progress'
-import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings } from './records'
+import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings, Stage06Working } from './records'
 import { readFocus } from './terminal'
 import { view } from './view'
 
@@ -122,12 +121,12 @@ export const log = (r: Stage06Memory, run: Run, ...events: Stage06Event[]): void
   store.log(
     r,
     run,
-    events.map(event => line.event(named(event))),
+    events.map(event => line.event(partsAsTheyAre(event, NAMES))),
   )
 
 /** For what a person does: whom the service refuses hears of it. Without a connection, it arrives later. */
 export async function logNow(r: Stage06Memory, run: Run, event: Stage06Event): Promise<Result<unknown>> {
-  const written = line.event(named(event))
+  const written = line.event(partsAsTheyAre(event, NAMES))
   const sent = await appendRunLogs(run.id, [written])
   if (!sent.ok && !mayPass(sent.error)) return sent
   if (sent.ok) await store.readOn(r, run)
@@ -141,14 +140,10 @@ const NAMES = [
   ...['taskId', 'findingId', 'vaskId', 'file', 'by'],
 ]
 
-function named<T>(value: T): T {
-  if (Array.isArray(value)) return value.map(named) as T
-  if (!value || typeof value !== 'object') return value
-  const fields = Object.entries(value).map(([key, part]) => [
-    key,
-    typeof part === 'string' && NAMES.includes(key) ? exact(part) : named(part),
-  ])
-  return Object.fromEntries(fields)
+/** What is being worked on now. */
+export function workOn(r: Stage06Memory, change: Partial<Stage06Working>): void {
+  if (r.working) r.working = { ...r.working, ...change }
+  store.emit(r)
 }
 
 // ── For people ───────────────────────────────────────────────────────────────────────────────────────────────────

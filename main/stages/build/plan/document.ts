@@ -2,6 +2,7 @@
 
 import { PRIORITY_LABELS } from '../../../../common/features'
 import { pad2 } from '../../../../common/texts'
+import { cell, table } from '../../common/markdown'
 import { plural } from '../../common/text'
 import { nameOf } from './curate'
 import type { CuratedPhase, CuratedPlan, ScopeFeature, StageEstimate } from './records'
@@ -41,10 +42,11 @@ export function renderBuildPlan(document: PlanDocument): string {
   return `${blocks.filter(Boolean).join('\n\n').trimEnd()}\n`
 }
 
-const cell = (text: string | number) => String(text).replaceAll('|', '\\|').replaceAll('\n', ' ')
-const row = (cells: (string | number)[]) => `| ${cells.map(cell).join(' | ')} |`
-const table = (head: string[], rows: (string | number)[][]) =>
-  [row(head), row(head.map(() => '---')), ...rows.map(row)].join('\n')
+const tableOf = (head: string[], rows: (string | number)[][]) =>
+  table(
+    head,
+    rows.map(row => row.map(cell)),
+  )
 const listOf = (items: string[]) => items.map(item => `- ${item}`).join('\n')
 
 function introduction({ inputs, plan, agent }: PlanDocument): string {
@@ -68,7 +70,7 @@ function factsOf(
     ['Checkpoints', checkpoints ?? ''],
     ['Stack', stack.join(' · ')],
   ]
-  return table(
+  return tableOf(
     ['Item', 'Value'],
     rows.filter(([, value]) => value),
   )
@@ -93,7 +95,7 @@ const weeksOf = ({ startWeek, weeks }: CuratedPhase) =>
   weeks === 1 ? String(startWeek) : `${startWeek}–${startWeek + weeks - 1}`
 
 const phaseTable = (phases: readonly CuratedPhase[]) =>
-  table(
+  tableOf(
     ['Phase', 'Weeks', 'Features', 'Exit criteria'],
     phases.map(phase => [
       `${phase.number} · ${phase.name}`,
@@ -132,7 +134,7 @@ function estimatesSection(estimates: readonly StageEstimate[], stages: PlanDocum
   return [
     '## Man-hour estimate',
     'What each stage would take a human team without AI agents. Diviz Uzaduza compares what it actually took against it.',
-    `${table(['Stage', 'Hours', 'Basis'], rows)}\n| **All stages** | **${all}** | |`,
+    `${tableOf(['Stage', 'Hours', 'Basis'], rows)}\n| **All stages** | **${all}** | |`,
   ].join('\n\n')
 }
 

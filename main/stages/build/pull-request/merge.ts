@@ -20,7 +20,7 @@ import type { Run } from '../../../session/records'
 import { messageOf } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06Event } from '../phases/records'
-import { log, ofPhase, store } from '../phases/store'
+import { log, ofPhase, store, workOn } from '../phases/store'
 import { ensurePullRequest, phaseTarget, pushAll } from './open'
 import type { PullRequestReport } from './records'
 import { refreshReport } from './refresh'
@@ -76,11 +76,6 @@ export async function mergePhase(
   }
 }
 
-function say(r: Stage06Memory, activity: string): void {
-  if (r.working) r.working = { ...r.working, activity }
-  store.emit(r)
-}
-
 // ── On GitHub ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 async function mergeOnGitHub(
@@ -92,7 +87,7 @@ async function mergeOnGitHub(
   const report = await refreshReport(r, row)
   if (!report || !row.pr) return refuse('This phase has no pull request.')
   const { number, state, headSha } = report
-  say(r, `Merging PR #${number}…`)
+  workOn(r, { activity: `Merging PR #${number}…` })
   const refused = refusalOf(r, row, report)
   if (refused) return refused
   const shown = seen()
@@ -184,7 +179,7 @@ async function mergeNow(
 /** The phase is merged, whatever becomes of it. */
 async function settleCheckout(r: Stage06Memory, row: PhaseRow): Promise<void> {
   if (!r.checkout) return
-  say(r, `Updating ${r.base} in ${r.checkout.display}…`)
+  workOn(r, { activity: `Updating ${r.base} in ${r.checkout.display}…` })
   const gitError = await settleMergedPhase(phaseTarget(r, row)).catch(messageOf)
   Object.assign(r, { gitError, gitTrouble: null })
 }
@@ -202,7 +197,7 @@ async function mergeHere(
       'invalid_state',
       `This phase has no pull request and ${OS.thisDevice} has no checkout of the project to merge it from.`,
     )
-  say(r, `Merging ${row.branch}…`)
+  workOn(r, { activity: `Merging ${row.branch}…` })
   await noteOthers(r, r.checkout, run, row)
   await store.seeOwnCommits(r, false)
   const shown = seen()

@@ -14,10 +14,10 @@ import type { Stage06Memory } from '../phases/memory'
 import type { FixOutcome } from '../phases/records'
 import { returnSource } from '../phases/returns'
 import { noteFixTask, patchCost } from '../phases/service'
-import { log } from '../phases/store'
+import { log, workOn } from '../phases/store'
 import { fixTaskKey } from '../phases/terminal'
 import { documentsIn } from './documents'
-import { inTerminal, withTerminal, workOn } from './frame'
+import { inTerminal, withTerminal } from './frame'
 
 const LONGEST_LABEL = 80
 

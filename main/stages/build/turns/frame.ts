@@ -10,7 +10,7 @@ import { type Answer, askAgent, type Conversation } from '../../common/turn'
 import { isLost, isStopped } from '../../common/work'
 import { type AskOf, type RunTurn, toTheEnd } from '../agent/ending'
 import type { Stage06Memory } from '../phases/memory'
-import type { Focus, Stage06Working } from '../phases/records'
+import type { Focus } from '../phases/records'
 import { store } from '../phases/store'
 import { noteGitError } from '../pull-request/open'
 import { outsideWords, writtenOutside } from './outside'
@@ -54,12 +54,6 @@ export async function withTerminal<T>(
     write()
     Object.assign(r, { tracker: null, focusLines: tracker.lines })
   }
-}
-
-/** What is being worked on now. */
-export function workOn(r: Stage06Memory, change: Partial<Stage06Working>): void {
-  if (r.working) r.working = { ...r.working, ...change }
-  store.emit(r)
 }
 
 interface Shown {

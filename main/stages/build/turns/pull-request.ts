@@ -22,13 +22,13 @@ import type { Stage06Memory } from '../phases/memory'
 import { phaseStatus, phaseTitle } from '../phases/progress'
 import type { FixOutcome, PhaseRow, PrFixRow } from '../phases/records'
 import { patchCost } from '../phases/service'
-import { log, ofPhase, store } from '../phases/store'
+import { log, ofPhase, store, workOn } from '../phases/store'
 import { fixKey } from '../phases/terminal'
 import { stepsOf } from '../phases/threads'
 import { phaseTarget, updatePrBody } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { commitWork, outdateReport } from './commit'
-import { askToTheEnd, keptInStash, withTerminal, workOn } from './frame'
+import { askToTheEnd, keptInStash, withTerminal } from './frame'
 
 const NAMED_FILES = 3
 const LONGEST_SUBJECT = 100

@@ -18,9 +18,9 @@ import { PULL_REQUEST_PROTOCOL, pullRequestPrompt } from '../agent/pull-request-
 import { TASK_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
 import { patchCost } from '../phases/service'
-import { log } from '../phases/store'
+import { log, workOn } from '../phases/store'
 import { fixTaskKey } from '../phases/terminal'
-import { askToTheEnd, withTerminal, workOn } from './frame'
+import { askToTheEnd, withTerminal } from './frame'
 
 /** Others' commits on the same branch are merged first, then the base branch. */
 const MOST_MERGES = 3

@@ -11,11 +11,11 @@ import type { LiveTurn } from '../phases/memory'
 import { closed } from '../phases/progress'
 import type { TaskMessage } from '../phases/records'
 import { syncTask } from '../phases/service'
-import { log, ofPhase, store } from '../phases/store'
+import { log, ofPhase, store, workOn } from '../phases/store'
 import { asInput, phaseNotes, queued } from '../phases/threads'
 import { taskName } from '../tasks/ids'
 import { designOf, documentsIn, knownOf } from './documents'
-import { askToTheEnd, workOn } from './frame'
+import { askToTheEnd } from './frame'
 import type { TaskTurn, Work } from './task-end'
 
 const NEXT_TASKS = 6

@@ -14,12 +14,11 @@ import { commitSubject } from '../agent/subjects'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, StepChip, TaskMessage, TaskOutcome, TaskRow } from '../phases/records'
 import { patchCost, syncTask } from '../phases/service'
-import { log, ofPhase } from '../phases/store'
+import { log, ofPhase, workOn } from '../phases/store'
 import { commitInfo, isMeta, replyKind } from '../phases/threads'
 import { updatePrBody } from '../pull-request/open'
 import { writeTaskStatus } from '../tasks/status'
 import { commitWork } from './commit'
-import { workOn } from './frame'
 import { logReply, type replyCollector } from './reply'
 
 /** What an agent has written outside the checkout is told apart from the task's files. */

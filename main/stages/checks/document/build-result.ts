@@ -2,6 +2,7 @@
 
 import { isResolved, isSettled } from '../../../../common/finding-rules'
 import { describeTestingPolicy, type TestingPolicy } from '../../../core/bridge/testing-policy'
+import { cell } from '../../common/markdown'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
 import type { CheckView, FindingView, Suggestion } from '../records'
@@ -97,8 +98,6 @@ function byCheck(
   })
   return parts.length ? ['', `## ${title}`, ...(intro ? ['', intro] : []), ...parts] : []
 }
-
-const cell = (text: string) => text.replaceAll('|', '\\|').replace(/\r?\n|\r/g, ' ')
 
 function row(check: CheckView): string {
   const { name, tool, config, status, canceled, summary, durationMs, findings, open } = check

@@ -5,6 +5,7 @@ import { PRIORITIES, PRIORITY_LABEL } from '../../../../common/features'
 import { featuresDocName } from '../../../git'
 import type { Artifact, Stage } from '../../../session/records'
 import { current } from '../../common/documents'
+import { cell, table } from '../../common/markdown'
 import { plural } from '../../common/text'
 import { deltaOf } from './list'
 import type { DecidedFeature, ShippedFeature, Stage02Inputs } from './records'
@@ -78,7 +79,6 @@ function scopeOf(
 }
 
 function tableOf(rows: readonly DecidedFeature[], needs: (row: DecidedFeature) => string): string {
-  const cell = (text: string) => text.replaceAll('|', '\\|').replace(/[\r\n]+/g, ' ')
   const line = (row: DecidedFeature, index: number) => [
     index + 1,
     cell(row.name),
@@ -87,11 +87,7 @@ function tableOf(rows: readonly DecidedFeature[], needs: (row: DecidedFeature) =
     row.effort ?? '—',
     cell(needs(row)),
   ]
-  return [
-    '| # | Feature | Priority | Phase | Effort | Depends on |',
-    '| --- | --- | --- | --- | --- | --- |',
-    ...rows.map((row, index) => `| ${line(row, index).join(' | ')} |`),
-  ].join('\n')
+  return table(['#', 'Feature', 'Priority', 'Phase', 'Effort', 'Depends on'], rows.map(line))
 }
 
 function phasesOf(rows: readonly DecidedFeature[], needs: (row: DecidedFeature) => string): string[] {

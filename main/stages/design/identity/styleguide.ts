@@ -2,7 +2,7 @@
 // the table of colors, so these keep their form.
 
 import { kb } from '../../../../common/amounts'
-import { literal, literalLine } from '../../common/markdown'
+import { literal, literalLine, table } from '../../common/markdown'
 import { idOf, uniqueId } from '../../common/text'
 import { briefLines } from './brief'
 import type { DesignTokens, IdentityBrief, LogoDirection } from './records'
@@ -64,9 +64,6 @@ function sourceOfFonts(
   if (found.length === 2) return ['Both families are on Google Fonts.']
   return found.map(family => `${family} is on Google Fonts.`)
 }
-
-const table = (head: readonly string[], rows: readonly (readonly (string | number)[])[]): string =>
-  [head, head.map(() => '---'), ...rows].map(cells => `| ${cells.join(' | ')} |`).join('\n')
 
 function originOf({ id, name, summary, svg }: LogoDirection): string {
   const look = summary ? ` — ${literal(summary)}` : ''

@@ -1,7 +1,7 @@
 // The validation's report: what was checked against the test environment, and what came of it, for whoever approves it.
 
 import type { Stage } from '../../../session/records'
-import { literal, literalLine } from '../../common/markdown'
+import { literal, literalLine, table } from '../../common/markdown'
 import { pad2 } from '../../common/record'
 import { plural } from '../../common/text'
 import { DIR, REPORT } from '../record/paths'
@@ -59,11 +59,6 @@ const STATUS: Record<ScenarioResult['status'], string> = {
 
 /** Signs at its end would count as the heading's. */
 const heading = (text: string) => literal(text).replace(/#+$/, signs => signs.replaceAll('#', '\\#'))
-
-const row = (cells: readonly string[]) => `| ${cells.join(' | ')} |`
-
-const table = (columns: readonly string[], rows: readonly string[][]): string[] =>
-  [columns, columns.map(() => '---'), ...rows].map(row)
 
 /** "3.4 s", "42 s" */
 const duration = (ms: number | null): string =>
