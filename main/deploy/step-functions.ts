@@ -8,7 +8,10 @@ import { configureProxy } from './publish/configure-proxy'
 import { createDns } from './publish/create-dns'
 import type { DeployRoute, DeployStepKey } from './records'
 import type { StepFunction } from './steps/records'
-import { VERCEL_STEPS } from './vercel/steps'
+import { assignAddress, vercelDns } from './vercel/address'
+import { buildOnVercel } from './vercel/build'
+import { prepareProject } from './vercel/prepare-project'
+import { vercelSmokeTest } from './vercel/smoke-test'
 
 export const STEP_FUNCTIONS: Record<DeployRoute, Partial<Record<DeployStepKey, StepFunction>>> = {
   docker: {
@@ -20,6 +23,12 @@ export const STEP_FUNCTIONS: Record<DeployRoute, Partial<Record<DeployStepKey, S
     create_dns: context => createDns(context),
     smoke_test: context => smokeTest(context),
   },
-  vercel: VERCEL_STEPS,
+  vercel: {
+    vercel_project: context => prepareProject(context),
+    vercel_deploy: context => buildOnVercel(context),
+    create_dns: context => vercelDns(context),
+    vercel_domain: context => assignAddress(context),
+    smoke_test: context => vercelSmokeTest(context),
+  },
   github_actions: ACTIONS_STEPS,
 }

@@ -3,12 +3,11 @@
 import { isIP } from 'node:net'
 import { MAX_EXTRA_HOSTS } from '../../../common/deployments'
 import { isObject } from '../../../common/texts'
+import { SetupError } from './ports'
 
 const LONGEST_NAME = 253
 const LABEL = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
 const NAME = new RegExp(`^${LABEL}(?:\\.${LABEL})*$`)
-
-export class ExtraHostsError extends Error {}
 
 const shown = (text: string): string => text.slice(0, 40) || '(blank)'
 
@@ -29,17 +28,15 @@ function parseExtraHost(item: unknown): string | null {
     if (!text) return null
     pair = halves(text)
     if (!pair) {
-      throw new ExtraHostsError(
-        `Extra hosts: “${shown(text)}” looks like hostname:ip (or hostname:host-gateway).`,
-      )
+      throw new SetupError(`Extra hosts: “${shown(text)}” looks like hostname:ip (or hostname:host-gateway).`)
     }
   }
   const name = pair[0].trim().toLowerCase().replace(/\.$/, '')
   const address = pair[1].trim().toLowerCase()
   if (name.length > LONGEST_NAME || !NAME.test(name))
-    throw new ExtraHostsError(`Extra hosts: “${shown(name)}” isn’t a host name.`)
+    throw new SetupError(`Extra hosts: “${shown(name)}” isn’t a host name.`)
   if (address !== 'host-gateway' && !isIP(address))
-    throw new ExtraHostsError(`Extra hosts: “${shown(address)}” isn’t an IP address or host-gateway.`)
+    throw new SetupError(`Extra hosts: “${shown(address)}” isn’t an IP address or host-gateway.`)
   return `${name}:${address}`
 }
 
@@ -51,10 +48,9 @@ export function parseExtraHosts(raw: unknown, stored: readonly string[] = []): r
     const entry = parseExtraHost(item)
     if (!entry) continue
     const [name = ''] = halves(entry) ?? []
-    if (hosts.has(name)) throw new ExtraHostsError(`Extra hosts: “${name}” is listed twice.`)
+    if (hosts.has(name)) throw new SetupError(`Extra hosts: “${name}” is listed twice.`)
     hosts.set(name, entry)
-    if (hosts.size > MAX_EXTRA_HOSTS)
-      throw new ExtraHostsError(`Extra hosts: up to ${MAX_EXTRA_HOSTS} entries.`)
+    if (hosts.size > MAX_EXTRA_HOSTS) throw new SetupError(`Extra hosts: up to ${MAX_EXTRA_HOSTS} entries.`)
   }
   return [...hosts.values()]
 }
@@ -63,7 +59,7 @@ function itemsOf(raw: unknown): unknown[] {
   if (raw === null) return []
   if (Array.isArray(raw)) return raw
   if (typeof raw === 'string') return raw.split(/[\s,]+/)
-  throw new ExtraHostsError(`Extra hosts: enter a list of hostname:ip entries.`)
+  throw new SetupError(`Extra hosts: enter a list of hostname:ip entries.`)
 }
 
 /** A service's own, in either form of a compose file, and those of the setup, which win. */

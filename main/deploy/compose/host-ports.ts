@@ -4,9 +4,7 @@ import type { SshHost } from '../../../common/connections'
 import { ssh } from '../../connectors/ssh/run'
 import type { Env } from '../../core/platform'
 import { listeningPorts } from './listening-ports'
-import { LAST_PORT, portOf } from './ports'
-
-export class HostPortsError extends Error {}
+import { LAST_PORT, portOf, SetupError } from './ports'
 
 /** Null: the application chooses. */
 export function parseHostPorts(raw: unknown): [number, number] | null {
@@ -14,13 +12,13 @@ export function parseHostPorts(raw: unknown): [number, number] | null {
     piece => piece.trim(),
   )
   if (!pieces.length) return null
-  if (pieces.length > 2) throw new HostPortsError('Host ports: two ports at most, like 8080 8081.')
+  if (pieces.length > 2) throw new SetupError('Host ports: two ports at most, like 8080 8081.')
   const [first, second] = pieces.map(portOf)
-  if (!first || second === null) throw new HostPortsError(`Host ports are numbers from 1 to ${LAST_PORT}.`)
+  if (!first || second === null) throw new SetupError(`Host ports are numbers from 1 to ${LAST_PORT}.`)
   if (second === undefined && first === LAST_PORT)
-    throw new HostPortsError(`Host ports: ${first} is the last port; give two ports.`)
+    throw new SetupError(`Host ports: ${first} is the last port; give two ports.`)
   if (first === second) {
-    throw new HostPortsError(
+    throw new SetupError(
       'Host ports: two different ports (one per version, so the new one starts next to the live one).',
     )
   }

@@ -6,7 +6,8 @@ import { isObject } from '../../../common/texts'
 
 export const LAST_PORT = 65_535
 
-export class PortsError extends Error {}
+/** What a setup can't have. The message is for the dialog. */
+export class SetupError extends Error {}
 
 /** Undefined: none is given. Null: it isn't a port. */
 export function portOf(value: unknown): number | null | undefined {
@@ -29,12 +30,12 @@ function parsePort(item: unknown): HostPort | null {
     if (!text) return null
     pair = text.split(SEPARATOR)
     if (pair.length !== 2)
-      throw new PortsError(`Ports: “${text.slice(0, 40)}” looks like container→host (3000→8080).`)
+      throw new SetupError(`Ports: “${text.slice(0, 40)}” looks like container→host (3000→8080).`)
   }
   const [container, host] = pair.map(portOf)
   if (container === undefined && host === undefined) return null
-  if (!container) throw new PortsError(`Ports: the container port is a number from 1 to ${LAST_PORT}.`)
-  if (!host) throw new PortsError(`Ports: the host port for ${container} is a number from 1 to ${LAST_PORT}.`)
+  if (!container) throw new SetupError(`Ports: the container port is a number from 1 to ${LAST_PORT}.`)
+  if (!host) throw new SetupError(`Ports: the host port for ${container} is a number from 1 to ${LAST_PORT}.`)
   return { container, host }
 }
 
@@ -46,11 +47,11 @@ export function parsePorts(raw: unknown, stored: readonly HostPort[] = []): read
     const port = parsePort(item)
     if (!port) continue
     if (ports.some(({ host }) => host === port.host))
-      throw new PortsError(`Ports: host port ${port.host} is listed twice.`)
+      throw new SetupError(`Ports: host port ${port.host} is listed twice.`)
     if (ports.some(({ container }) => container === port.container))
-      throw new PortsError(`Ports: container port ${port.container} is listed twice.`)
+      throw new SetupError(`Ports: container port ${port.container} is listed twice.`)
     ports.push(port)
-    if (ports.length > MAX_PORTS) throw new PortsError(`Ports: up to ${MAX_PORTS} ports.`)
+    if (ports.length > MAX_PORTS) throw new SetupError(`Ports: up to ${MAX_PORTS} ports.`)
   }
   return ports
 }
@@ -60,7 +61,7 @@ function portRows(raw: unknown): unknown[] {
   if (raw === null) return []
   if (Array.isArray(raw)) return raw
   if (typeof raw === 'string') return raw.replace(SEPARATOR, '→').split(/[\s,;]+/)
-  throw new PortsError('Ports: enter a list of container → host ports.')
+  throw new SetupError('Ports: enter a list of container → host ports.')
 }
 
 // ── With the application's own port ──────────────────────────────────────────────────────────────────────────────
@@ -79,10 +80,10 @@ export function rowsOf(ports: unknown, hostToo: string): Ports | null {
   if (!rows.length) return null
   const [container, host] = sidesOf(first)
   const containerPort = portOf(container)
-  if (!containerPort) throw new PortsError(`${FIRST_ROW}, a number from 1 to ${LAST_PORT}.`)
+  if (!containerPort) throw new SetupError(`${FIRST_ROW}, a number from 1 to ${LAST_PORT}.`)
   const isAlone = typeof first === 'object' ? portOf(host) === undefined : host === undefined
   if (!isAlone) return { containerPort, ports: parsePorts(rows) }
-  if (rows.length > 1) throw new PortsError(hostToo)
+  if (rows.length > 1) throw new SetupError(hostToo)
   return { containerPort, ports: [] }
 }
 

@@ -3,8 +3,7 @@
 import { jsonIn } from '../../../common/json'
 import { firstLine } from '../../core/process'
 import { answerText, callTool, hostedServer, withSession } from '../../integrations'
-import { mcpFailure } from '../steps/mcp-failure'
-import { isNetworkFailure } from '../steps/network'
+import { isNetworkFailure, mcpFailure } from '../steps/mcp-failure'
 
 interface Failure {
   /** The failure may pass by itself. */

@@ -3,6 +3,7 @@
 import { StepError } from '../steps/errors'
 import { recordComment } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
+import type { Pace } from '../steps/retry'
 import { nameInZone, pointName, recordText } from './point-name'
 import { cloudflareReady, recordFor } from './records'
 
@@ -10,7 +11,7 @@ export async function pointAtService(
   context: StepContext,
   target: string,
   service: string,
-  pace: { secondMs?: number } = {},
+  pace: Pace = {},
 ): Promise<StepResult> {
   const { plan, tools, add } = context
   const { hostname } = plan

@@ -3,7 +3,7 @@
 import { OS } from '../../core/platform'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
-import { withRetry } from '../steps/retry'
+import { type Pace, withRetry } from '../steps/retry'
 import type { DnsRecord } from '../way-back/records'
 import { DnsError } from './execute'
 import { type DnsRecordRequest, type EnsuredRecord, ensureRecord } from './records'
@@ -14,7 +14,7 @@ export async function pointName(
   context: StepContext,
   want: DnsRecordRequest,
   /** For tests: how long a second takes. */
-  pace: { secondMs?: number } = {},
+  pace: Pace = {},
 ): Promise<Extract<EnsuredRecord, { ok: true }>> {
   const { signal, add } = context
   const started = performance.now()

@@ -2,12 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Result } from '../../core/result'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
-import { withRetry } from '../steps/retry'
-
-/** For tests: how long a second takes. */
-export interface Pace {
-  secondMs?: number
-}
+import { type Pace, withRetry } from '../steps/retry'
 
 const toolId = 'github_actions'
 

@@ -4,7 +4,8 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { github } from '../../git'
 import { Canceled, StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
-import { ask, must, type Pace } from './ask'
+import type { Pace } from '../steps/retry'
+import { ask, must } from './ask'
 import { fileOf, type Workflow } from './pick-workflow'
 
 type Run = github.WorkflowRunInfo

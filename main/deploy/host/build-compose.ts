@@ -17,7 +17,7 @@ import { BUILD_CAUSES, BUILD_TIMEOUT_MS, buildOnHost } from './build-on-host'
 import { builtImages, composeModel } from './compose-model'
 import { hereAlready, imageLabels, localDocker, onHostAlready } from './images'
 import { inCommit } from './in-commit'
-import { onHost } from './on-host'
+import { onHost, toItsEnd } from './on-host'
 
 interface ComposeBuild {
   compose: ComposePlan
@@ -122,8 +122,8 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
     return await insteadOfHost(context, built.error, () => buildHere(context, build))
   } finally {
     // Also when the build was stopped.
-    const still = { ...context, signal: new AbortController().signal }
-    if (!isTidy) await onHost(still, `rm -f ${beside}.json ${beside}.env`, { echo: false }).catch(() => {})
+    if (!isTidy)
+      await onHost(toItsEnd(context), `rm -f ${beside}.json ${beside}.env`, { echo: false }).catch(() => {})
   }
 }
 

@@ -26,10 +26,11 @@ import { asksForPassword, isServed, settled } from '../checks/served'
 import { zoneSslMode } from '../dns/records'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { DeployPlan, StepContext } from '../steps/records'
+import type { Pace } from '../steps/retry'
 import type { DnsRecord } from '../way-back/records'
 import { UNHEARD_S, whileAsking } from './guard'
 import { httpsOnly } from './https-only'
-import { onProxy, type Pace } from './proxy-session'
+import { onProxy } from './proxy-session'
 
 interface Served {
   /** The record leads to Cloudflare's proxy. */

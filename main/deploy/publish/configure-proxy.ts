@@ -7,10 +7,11 @@ import { allContainers, isTaken, overtaken } from '../host/containers'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import { shortHash } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
+import type { Pace } from '../steps/retry'
 import { tail } from '../steps/text'
 import type { ProxyTarget } from '../way-back/records'
 import { leadsTo } from '../way-back/undo'
-import { onProxy, type Pace } from './proxy-session'
+import { onProxy } from './proxy-session'
 
 export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<StepResult> =>
   onProxy(context, pace, async (session, _, patiently) => {

@@ -7,9 +7,9 @@ import { cloudflareReady, recordFor } from '../dns/records'
 import { StepError } from '../steps/errors'
 import { recordComment } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
+import type { Pace } from '../steps/retry'
 import { setupName } from '../steps/text'
 import { ensureTls } from './certificate'
-import type { Pace } from './proxy-session'
 
 export async function createDns(context: StepContext, pace: Pace = {}, tls = ensureTls): Promise<StepResult> {
   const { plan, setup, add } = context

@@ -11,12 +11,7 @@ import {
 import { OS } from '../../core/platform'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
-import { withRetry } from '../steps/retry'
-
-/** For tests: how long a second takes. */
-export interface Pace {
-  secondMs?: number
-}
+import { type Pace, withRetry } from '../steps/retry'
 
 const toolId = 'nginx_proxy_manager'
 

@@ -1,5 +1,9 @@
+import { wordsMayPass } from '../../core/may-pass'
 import { explainMcpError, GrantError } from '../../integrations'
-import { isNetworkFailure } from './network'
+
+/** Whether a failure is the network's, and may pass by itself. */
+export const isNetworkFailure = (message: string): boolean =>
+  wordsMayPass(message, /network|time(?:d )?-?out/i)
 
 /** What a hosted server that wasn't reached, or didn't let the application in, means for a step. */
 export function mcpFailure(error: Error & { code?: unknown }) {

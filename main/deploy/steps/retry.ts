@@ -4,12 +4,15 @@ import type { StepContext } from './records'
 
 const BACKOFF_S = [5, 10, 20]
 
-interface Retries {
+/** For tests: how long a second takes. */
+export interface Pace {
+  secondMs?: number
+}
+
+interface Retries extends Pace {
   /** Whether it may pass by itself. */
   transient(error: unknown): boolean
   onFirstError?(error: unknown): void
-  /** For tests: how long a second takes. */
-  secondMs?: number
 }
 
 /** Up to four tries, with longer and longer waits between them. The log tells of them in one line. */

@@ -4,9 +4,10 @@ import { retry } from '../../core/retry'
 import { pointAtService } from '../dns/point-at-service'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
+import type { Pace } from '../steps/retry'
 import { deploymentAt } from './deployments'
 import { assignWithCertificate, DNS_TARGET, type DomainStatus, ensureDomain } from './domains'
-import { onVercel, type Pace } from './on-vercel'
+import { onVercel } from './on-vercel'
 
 const CERTIFICATE_WAITS_S = [15, 30, 45]
 

@@ -3,6 +3,7 @@
 import { counted } from '../../../common/amounts'
 import { StepError } from '../steps/errors'
 import type { StepContext, StepResult, VercelPlan } from '../steps/records'
+import type { Pace } from '../steps/retry'
 import { NO_DEPLOYMENT, type Vercel, VercelError } from './client'
 import {
   type BuildLine,
@@ -16,7 +17,7 @@ import {
   uploadFiles,
   type VercelDeployment,
 } from './deployments'
-import { onVercel, type Pace } from './on-vercel'
+import { onVercel } from './on-vercel'
 import type { Target } from './projects'
 import { sourceOf } from './source-files'
 

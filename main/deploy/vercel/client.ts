@@ -6,8 +6,7 @@ import { isObject } from '../../../common/texts'
 import { firstLine } from '../../core/process'
 import { allTools, answerText, callTool, hostedServer, withSession } from '../../integrations'
 import type { StepCode } from '../steps/errors'
-import { mcpFailure } from '../steps/mcp-failure'
-import { isNetworkFailure } from '../steps/network'
+import { isNetworkFailure, mcpFailure } from '../steps/mcp-failure'
 
 const CALL_MS = 60_000
 /** For what takes its time: uploads, new deployments, certificates. */

@@ -3,15 +3,10 @@
 import { OS } from '../../core/platform'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
-import { withRetry } from '../steps/retry'
+import { type Pace, withRetry } from '../steps/retry'
 import { stepCodeOf, type Vercel, VercelError, withVercel } from './client'
 
 const toolId = 'vercel'
-
-/** For tests: how long a second takes. */
-export interface Pace {
-  secondMs?: number
-}
 
 /** `work` may run several times. */
 export async function onVercel<T>(

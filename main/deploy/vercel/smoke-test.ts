@@ -4,7 +4,8 @@ import { hostedSmokeTest, type Pass } from '../checks/hosted-smoke-test'
 import type { HttpCheckResult } from '../checks/http-check'
 import { StepError } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
-import { onVercel, type Pace } from './on-vercel'
+import type { Pace } from '../steps/retry'
+import { onVercel } from './on-vercel'
 import { ensureBypass } from './projects'
 
 type Causes = (result: HttpCheckResult, passed: boolean, hostname: string) => string[]

@@ -5,9 +5,9 @@ import { isIP } from 'node:net'
 import { isDeepStrictEqual } from 'node:util'
 import type { DeploySetup, HostPort } from '../../../../common/deploy-setup'
 import { parseExtraHosts } from '../../../deploy/compose/extra-hosts'
-import { type Ports, rowsOf } from '../../../deploy/compose/ports'
-import { placeOf, SetupError } from '../../common/deploying/setup/places'
-import { MOST_VARIABLES, parseEnv, VariablesError } from '../../common/deploying/setup/variables'
+import { type Ports, rowsOf, SetupError } from '../../../deploy/compose/ports'
+import { placeOf } from '../../common/deploying/setup/places'
+import { MOST_VARIABLES, parseEnv } from '../../common/deploying/setup/variables'
 import type { ProductionSetup, ProductionSetupInput } from '../records'
 
 const MOST_SMOKE_PATHS = 10
@@ -21,7 +21,7 @@ function followsTest<T>(value: T, isOwn: boolean, inherited: T | undefined): boo
   return !isOwn && inherited !== undefined && isDeepStrictEqual(value, inherited)
 }
 
-/** Throws a `SetupError`, or the error of the ports, the extra hosts or the variables. */
+/** Throws a `SetupError`. */
 export function setupFrom(
   input: ProductionSetupInput,
   stored: ProductionSetup | null,
@@ -110,7 +110,7 @@ function variablesOf(
   const kept = Object.entries(stored?.env ?? {}).filter(([name]) => !envRemove.includes(name))
   const all = { ...Object.fromEntries(kept), ...typed }
   if (Object.keys(all).length > MOST_VARIABLES)
-    throw new VariablesError(`Production variables: up to ${MOST_VARIABLES}.`)
+    throw new SetupError(`Production variables: up to ${MOST_VARIABLES}.`)
   return all
 }
 
@@ -118,7 +118,7 @@ function parsed(text: string): Record<string, string> {
   try {
     return parseEnv(text)
   } catch (error) {
-    if (!(error instanceof VariablesError)) throw error
-    throw new VariablesError(error.message.replace(/^Variables/, 'Production variables'))
+    if (!(error instanceof SetupError)) throw error
+    throw new SetupError(error.message.replace(/^Variables/, 'Production variables'))
   }
 }

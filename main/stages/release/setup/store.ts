@@ -2,8 +2,7 @@
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import type { Result } from '../../../core/result'
-import { portOf } from '../../../deploy/compose/ports'
-import { SetupError } from '../../common/deploying/setup/places'
+import { portOf, SetupError } from '../../../deploy/compose/ports'
 import { sealedSetups, storedPorts } from '../../common/deploying/setup/sealed'
 import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'

@@ -3,13 +3,13 @@
 import { givenText } from '../../../../common/json'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
+import { SetupError } from '../../../deploy/compose/ports'
 import { MASK, masker, secretsOf } from '../../common/deploying/setup/secrets'
 import {
   isOneLine,
   isVariableName,
   type Message,
   takeVariables,
-  VariablesError,
 } from '../../common/deploying/setup/variables'
 import { refuseReviewers } from '../../common/may-deploy'
 import { isBusy, workNow } from '../../common/record'
@@ -65,7 +65,7 @@ function readMessage(typed: string, { setup }: Stage08Memory): Result<Message> {
   try {
     return ok(takeVariables(typed, setup?.env ?? {}, MASK))
   } catch (error) {
-    if (!(error instanceof VariablesError)) throw error
+    if (!(error instanceof SetupError)) throw error
     return fail('validation_failed', error.message)
   }
 }

@@ -2,10 +2,9 @@
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import type { Result } from '../../../core/result'
-import { portOf } from '../../../deploy/compose/ports'
+import { portOf, SetupError } from '../../../deploy/compose/ports'
 import type { DeployRoute } from '../../../deploy/records'
 import { setupFrom } from '../../common/deploying/setup/fields'
-import { SetupError } from '../../common/deploying/setup/places'
 import type { SetupInput } from '../../common/deploying/setup/records'
 import { sealedSetups, storedPorts } from '../../common/deploying/setup/sealed'
 import { isOneLine, isVariableName } from '../../common/deploying/setup/variables'

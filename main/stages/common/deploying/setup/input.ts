@@ -3,10 +3,11 @@
 
 import type { DeploySetup } from '../../../../../common/deploy-setup'
 import { parseExtraHosts } from '../../../../deploy/compose/extra-hosts'
+import { SetupError } from '../../../../deploy/compose/ports'
 import { isObject } from '../../text'
-import { isHostname, placeOf, SetupError, typedText } from './places'
+import { isHostname, placeOf, typedText } from './places'
 import type { SetupInput } from './records'
-import { isOneLine, isVariableName, limited, parseEnv, VariablesError } from './variables'
+import { isOneLine, isVariableName, limited, parseEnv } from './variables'
 
 const MOST_SMOKE_PATHS = 10
 
@@ -88,9 +89,9 @@ export function variablesOf({ env, envMerge }: SetupInput, stored: Stored): Reco
   if (typeof env !== 'string' && !isObject(env)) return { ...stored?.env }
   const given = typeof env === 'string' ? parseEnv(env) : env
   for (const [name, value] of Object.entries(given)) {
-    if (!isVariableName(name)) throw new VariablesError('A variable’s name has letters, digits and “_” only.')
+    if (!isVariableName(name)) throw new SetupError('A variable’s name has letters, digits and “_” only.')
     if (typeof value !== 'string' || !isOneLine(value))
-      throw new VariablesError(`${name}: values must fit on one line.`)
+      throw new SetupError(`${name}: values must fit on one line.`)
   }
   return limited(envMerge ? { ...stored?.env, ...given } : { ...given })
 }

@@ -1,13 +1,11 @@
 // Host names and addresses as people type them into the setup of an environment.
 
 import { isIP } from 'node:net'
+import { SetupError } from '../../../../deploy/compose/ports'
 
 const LONGEST_HOST = 253
 const LABEL = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
 const HOST = new RegExp(`^${LABEL}(?:\\.${LABEL})+$`)
-
-/** The message is for the dialog. */
-export class SetupError extends Error {}
 
 export const typedText = (value: unknown): string => (value === null ? '' : String(value).trim())
 

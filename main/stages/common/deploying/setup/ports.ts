@@ -5,10 +5,10 @@ import { parseHostPorts } from '../../../../deploy/compose/host-ports'
 import {
   LAST_PORT,
   type Ports,
-  PortsError,
   parsePorts,
   portOf,
   rowsOf,
+  SetupError,
 } from '../../../../deploy/compose/ports'
 import type { SetupInput } from './records'
 
@@ -26,7 +26,7 @@ export function portsOf(
     if (given) return given
   }
   const port = containerPort === undefined && stored ? stored.containerPort : portOf(containerPort)
-  if (!port && !isHosted) throw new PortsError(`The container port is a number from 1 to ${LAST_PORT}.`)
+  if (!port && !isHosted) throw new SetupError(`The container port is a number from 1 to ${LAST_PORT}.`)
   const own = port || stored?.containerPort || DEFAULT_PORT
   return { containerPort: own, ports: publishedFor(own) }
 

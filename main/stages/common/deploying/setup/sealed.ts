@@ -4,17 +4,10 @@
 import type { HostPort } from '../../../../../common/deploy-setup'
 import { fail, ok, type Result } from '../../../../core/result'
 import { openSealedFile, writeSealedFile } from '../../../../core/sealed-file'
-import { ExtraHostsError } from '../../../../deploy/compose/extra-hosts'
-import { HostPortsError } from '../../../../deploy/compose/host-ports'
-import { PortsError, parsePorts } from '../../../../deploy/compose/ports'
+import { parsePorts, SetupError } from '../../../../deploy/compose/ports'
 import { serialized } from '../../../../git'
 import { isObject } from '../../text'
-import { SetupError } from './places'
 import { keepFormer, type Secretive } from './secrets'
-import { VariablesError } from './variables'
-
-/** The messages of these errors are for the dialog. */
-const REFUSALS = [SetupError, PortsError, HostPortsError, ExtraHostsError, VariablesError]
 
 interface Kind<S> {
   /** "setup" */
@@ -45,8 +38,8 @@ export function sealedSetups<S extends Secretive>({ name, fileOf, complete }: Ki
         const saved = await writeSealedFile(fileOf(projectId), setup)
         return saved.ok ? ok(setup) : saved
       } catch (error) {
-        if (!REFUSALS.some(refusal => error instanceof refusal)) throw error
-        return fail('validation_failed', (error as Error).message)
+        if (!(error instanceof SetupError)) throw error
+        return fail('validation_failed', error.message)
       }
     })
 

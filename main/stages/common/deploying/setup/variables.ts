@@ -1,5 +1,6 @@
 // Variables as people write them: lines "NAME=value", in the setup's dialog, in a message and in a repository's example file.
 
+import { SetupError } from '../../../../deploy/compose/ports'
 import { readInside } from '../../../../git'
 
 export const MOST_VARIABLES = 200
@@ -14,8 +15,6 @@ export const EXAMPLE_FILES = [
   'env.example',
   'example.env',
 ]
-
-export class VariablesError extends Error {}
 
 export const isVariableName = (name: string): boolean => /^[A-Za-z_]\w*$/.test(name)
 
@@ -55,9 +54,9 @@ export function parseEnv(text: string): Record<string, string> {
       const what = looksLikeName(line)
         ? `“${name.slice(0, LONGEST_NAME_SHOWN)}” isn’t a valid name`
         : 'this isn’t NAME=value'
-      throw new VariablesError(`Variables, line ${number}: ${what}.`)
+      throw new SetupError(`Variables, line ${number}: ${what}.`)
     }
-    if (!isOneLine(value)) throw new VariablesError(`Variables, line ${number}: values must fit on one line.`)
+    if (!isOneLine(value)) throw new SetupError(`Variables, line ${number}: values must fit on one line.`)
     variables.set(name, value)
   }
   return limited(Object.fromEntries(variables))
@@ -65,7 +64,7 @@ export function parseEnv(text: string): Record<string, string> {
 
 export function limited(variables: Record<string, string>): Record<string, string> {
   if (Object.keys(variables).length > MOST_VARIABLES)
-    throw new VariablesError(`Up to ${MOST_VARIABLES} variables.`)
+    throw new SetupError(`Up to ${MOST_VARIABLES} variables.`)
   return variables
 }
 
@@ -86,7 +85,7 @@ export function takeVariables(text: string, set: Readonly<Record<string, string>
   const pairs = lines.map(line => /^\s*(?:export\s+)?([A-Z_][A-Z\d_]*)\s*=\s*(\S.*?)\s*$/.exec(line))
   for (const [at, pair] of pairs.entries())
     if (pair && goesOn(pair[2]!, lines.slice(at + 1)))
-      throw new VariablesError(`${pair[1]}: values must fit on one line.`)
+      throw new SetupError(`${pair[1]}: values must fit on one line.`)
   const isList = pairs.every((pair, at) => pair || !lines[at]!.trim())
   const variables: Record<string, string> = {}
   const offered = new Set<string>()

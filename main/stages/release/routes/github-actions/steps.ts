@@ -1,6 +1,5 @@
 // The way to production by the repository's own workflow: the deployment's own steps, of which each release begins with none done.
 
-import type { Pace } from '../../../../deploy/github-actions/ask'
 import {
   actionsDns,
   actionsSmokeTest,
@@ -8,6 +7,7 @@ import {
   selectWorkflow,
 } from '../../../../deploy/github-actions/steps'
 import type { StepResult } from '../../../../deploy/steps/records'
+import type { Pace } from '../../../../deploy/steps/retry'
 import type { ReleaseContext, ReleaseStep } from '../records'
 
 export function selectForRelease(context: ReleaseContext, pace: Pace = {}): Promise<StepResult> {

@@ -2,8 +2,8 @@
 
 import type { HttpCheckResult } from '../../../../deploy/checks/http-check'
 import type { StepResult } from '../../../../deploy/steps/records'
+import type { Pace } from '../../../../deploy/steps/retry'
 import { assignAddress, vercelDns } from '../../../../deploy/vercel/address'
-import type { Pace } from '../../../../deploy/vercel/on-vercel'
 import { prepareProject } from '../../../../deploy/vercel/prepare-project'
 import { smokeCauses, vercelSmokeTest } from '../../../../deploy/vercel/smoke-test'
 import { appliedBy } from '../../setup/fingerprint'
