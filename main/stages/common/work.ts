@@ -174,6 +174,9 @@ export function refusedNow(r: StageRecord, words: string): Result<never> | null 
   return isBusy(r) ? fail('busy', words) : refusedElsewhere(r)
 }
 
+/** What can't be done as things stand. */
+export const no = (message: string): Result<never> => fail('invalid_state', message)
+
 /** For what may be done beside the work here. */
 export const refusedElsewhere = (r: StageRecord): Result<never> | null =>
   elsewhereOf(r) && fail('driven_elsewhere', 'Another computer is working on this stage right now.')

@@ -16,10 +16,10 @@ import { newestRun, type StageRecord, upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
 import type { StageStore } from '../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../definition'
+import { viewFixes } from './fix/state'
 import type { Stage09Memory } from './memory'
 import { readAccount } from './record/account'
 import { fold, ofNoRun } from './record/fold'
-import { laterViews } from './record/later'
 import { REPORT, REPORT_PATH } from './record/paths'
 import { phaseOf } from './record/phase'
 import { layOver, NOTHING_SERVED, readServed } from './record/served'
@@ -64,7 +64,7 @@ export const store: StageStore<'validation', Stage09Memory> = stageStore<'valida
   paceMs: PACE_MS,
   view,
   approves,
-  waits: r => (laterViews().autoFix(r).question ? 'Your answer to the agent' : null),
+  waits: r => (viewFixes(r).question ? 'Your answer to the agent' : null),
   approvedFiles: async ({ report }) => (report ? [await fileOf(REPORT_PATH, report)] : []),
 })
 

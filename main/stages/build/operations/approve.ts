@@ -13,7 +13,7 @@ import type { Run } from '../../../session/records'
 import { mustBeShown } from '../../common/approval'
 import { line } from '../../common/log'
 import { isBusy, newestRun } from '../../common/record'
-import { exclusive, refusedNow } from '../../common/work'
+import { exclusive, no, refusedNow } from '../../common/work'
 import { afterWork, drive } from '../drives'
 import { finishStage } from '../phases/finish'
 import type { Stage06Memory } from '../phases/memory'
@@ -55,7 +55,6 @@ export const approvePhase = (
 const noteOf = (value: unknown) => givenText(value, LONGEST.approvalNote) || null
 
 function refuse(r: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<never> | null {
-  const no = (message: string) => fail('invalid_state', message)
   const asking = askingTask(r)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first.`)
   const pending = firstPendingBefore(r.project.stages, r.stage.number)

@@ -9,7 +9,7 @@ import { whoCanHere } from '../../common/ready'
 import { isBusy, newestRun, pad2 } from '../../common/record'
 import { put } from '../../common/runs'
 import { oneLine } from '../../common/text'
-import { messageOf } from '../../common/work'
+import { messageOf, no } from '../../common/work'
 import { drive, fixDrive, hasFixesToDo, maybeStartReturned, returnDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { saveOptions } from '../phases/options'
@@ -23,8 +23,6 @@ import { unplannedIteration, unplannedMessage } from '../phases/unplanned'
 import { normalizeId, taskLabel } from '../tasks/ids'
 
 export type Answer = Promise<Result<Stage06View>>
-
-export const no = (message: string) => fail('invalid_state', message)
 
 export const state = (projectId: string, reload = false): Answer =>
   store.use(

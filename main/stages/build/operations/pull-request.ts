@@ -5,7 +5,7 @@ import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
 import { github } from '../../../git'
 import { isBusy, newestRun } from '../../common/record'
-import { exclusive, refusedNow } from '../../common/work'
+import { exclusive, no, refusedNow } from '../../common/work'
 import { fixDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { currentRow, phaseStatus, phaseTitle } from '../phases/progress'
@@ -15,7 +15,7 @@ import { pullRequestOf } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { checksOf, monitor, tryReport } from '../pull-request/refresh'
 import { hasFailed, problemsOf } from '../pull-request/report'
-import { type Answer, no } from './control'
+import type { Answer } from './control'
 
 const AFTER_RERUN_MS = 8000
 

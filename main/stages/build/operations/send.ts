@@ -6,6 +6,7 @@ import { fail } from '../../../core/result'
 import { ownMemberId } from '../../../session'
 import { whoCanHere } from '../../common/ready'
 import { elsewhereOf, isBusy, newestRun } from '../../common/record'
+import { no } from '../../common/work'
 import { talkDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { currentRow, phaseTitle } from '../phases/progress'
@@ -19,7 +20,7 @@ import {
 import { logNow, ofPhase, store } from '../phases/store'
 import { answerable, nextTalk, queued } from '../phases/threads'
 import { normalizeId, taskLabel } from '../tasks/ids'
-import { type Answer, intervene, no } from './control'
+import { type Answer, intervene } from './control'
 
 const MAX_MESSAGE = 8000
 

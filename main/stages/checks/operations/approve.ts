@@ -13,13 +13,13 @@ import type { Approval, Run } from '../../../session/records'
 import { leakReason, leaksIn } from '../../build'
 import { approve as approveShown } from '../../common/approval'
 import { isBusy, newestRun, pad2, repositoryOf, targetOf, workNow } from '../../common/record'
-import { exclusive } from '../../common/work'
+import { exclusive, no } from '../../common/work'
 import { CODE_CHANGED, checkedCode, gateReasons, refusalOf, seeCode } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { writeBuildResult } from '../run/document'
 import { BUILD_RESULT, store } from '../store'
 import { startTestDeployment } from '../test-deployment'
-import { type Answer, no, refuse } from './control'
+import { type Answer, refuse } from './control'
 
 export const approve = (projectId: string, given: string | null, mark: unknown): Answer =>
   store.use(projectId, async r => {

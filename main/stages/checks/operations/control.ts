@@ -13,7 +13,7 @@ import { rerunCheck } from '../../build'
 import { isBusy, newestRun, targetOf } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
 import { plural } from '../../common/text'
-import { isIdle, refusedElsewhere, refusedNow } from '../../common/work'
+import { isIdle, no, refusedElsewhere, refusedNow } from '../../common/work'
 import { checkedCode, hangsOnCode, refusalOf, seeCode, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { runOverride, testingPolicy } from '../policy/policy'
@@ -26,8 +26,6 @@ import { log, store } from '../store'
 import { suiteFor } from '../suite'
 
 export type Answer = Promise<Result<Stage07View>>
-
-export const no = (message: string) => fail('invalid_state', message)
 
 const BUSY = 'The checks are already running.'
 

@@ -8,12 +8,12 @@ import { getRunLogsWhere } from '../../../session'
 import type { Run } from '../../../session/records'
 import { terminalIn } from '../../common/log'
 import { newestRun } from '../../common/record'
+import { no } from '../../common/work'
 import { shareText } from '../document/share-text'
 import type { OutputLine } from '../records'
 import { rowOf } from '../rows'
 import { store } from '../store'
 import { commitPage, viewCheck } from '../view'
-import { no } from './control'
 
 const FIX = /^fix:[\w-]+$/
 

@@ -6,7 +6,7 @@ import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
 import type { Deployment, ReleaseOptions } from '../../../deploy/records'
 import { ROUTE_WORDS, stageRoute } from '../../common/deploying/deployments'
-import { refusedElsewhere, refusedNow } from '../../common/work'
+import { no, refusedElsewhere, refusedNow } from '../../common/work'
 import { drive } from '../drive/drive'
 import { BY_TYPING } from '../drive/ends'
 import { giveBack, tidyUp } from '../drive/leftovers'
@@ -22,8 +22,6 @@ import { isAsConfirmed } from '../setup/confirmed'
 import { store } from '../store'
 
 export type Answer = Promise<Result<Stage10View>>
-
-const no = (message: string) => fail('invalid_state', message)
 
 /** Exactly the word: nobody releases by mistake. */
 export const confirmed = (given: unknown): Result<null> =>

@@ -10,11 +10,19 @@ import { diagnose, diagnosed } from '../diagnosis/diagnose'
 import type { Stage08Memory } from '../memory'
 import { stepEvent } from '../record/fold'
 import type { AutoFixNote, DiagnosisFix } from '../records'
+import { store } from '../store'
 import { diagnosisOf } from '../view/diagnosis'
 import { type Failed, readFailed } from './failed'
 import { match } from './match'
 import { remedy, retrying } from './remedy'
-import { fixes, note } from './state'
+import { fixes } from './state'
+
+const SHOWN_MS = 100
+
+export function note(r: Stage08Memory, told: Omit<AutoFixNote, 'at'>): void {
+  fixes.note(r.project.id, told)
+  store.emit(r, SHOWN_MS)
+}
 
 /** What is deployed next: a commit, or the failed version again. */
 export interface Next {

@@ -11,9 +11,9 @@ import { AUTOPILOT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { driverElsewhere } from '../record/driver'
 import type { Stage08View } from '../records'
 import { store } from '../store'
-import { attempt, type Next } from './attempt'
+import { attempt, type Next, note } from './attempt'
 import { failedStep, signatureOf } from './failed'
-import { fixes, isOn, note } from './state'
+import { fixes, isOn } from './state'
 
 /** A failure that comes back this often is nobody's to mend here. */
 const MOST_ALIKE = 2

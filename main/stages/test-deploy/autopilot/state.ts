@@ -4,16 +4,8 @@ import { AUTO_MAX, autoFixOf, SHOWN_NOTES } from '../../common/auto-fix'
 import { projectFile } from '../../common/project-file'
 import { AUTOPILOT, type Stage08Memory } from '../memory'
 import type { AutoFixNote, AutoFixView } from '../records'
-import { store } from '../store'
 
 export const fixes = autoFixOf<AutoFixNote>(projectId => projectFile('stage08', projectId, 'autofix.json'))
-
-const SHOWN_MS = 100
-
-export function note(r: Stage08Memory, told: Omit<AutoFixNote, 'at'>): void {
-  fixes.note(r.project.id, told)
-  store.emit(r, SHOWN_MS)
-}
 
 /** As long as the user doesn't say otherwise. */
 export const isOn = ({ project }: Pick<Stage08Memory, 'project'>): boolean =>

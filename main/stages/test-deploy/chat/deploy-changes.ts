@@ -2,8 +2,9 @@
 
 import { stageCalled } from '../../../../common/stage-kinds'
 import type { Result } from '../../../core/result'
+import { no } from '../../common/work'
 import { drive } from '../drive/drive'
-import { no, refuse } from '../drive/refuse'
+import { refuse } from '../drive/refuse'
 import type { Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { retryFrom } from '../record/phase'

@@ -2,14 +2,12 @@
 
 import { fail, type Result } from '../../../core/result'
 import { pad2 } from '../../common/record'
-import { refusedNow } from '../../common/work'
+import { no, refusedNow } from '../../common/work'
 import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import { setupMissing } from '../record/phase'
 import type { DriveMode } from '../records'
-
-export const no = (message: string) => fail('invalid_state', message)
 
 export function refuse(r: Stage08Memory, mode: DriveMode | 'approve'): Result<never> | null {
   const busy = refusedNow(r, 'A deployment is running.')

@@ -8,19 +8,16 @@ import {
   setAutoFix,
   stopAutoFix,
 } from '../autopilot/autopilot'
-import { viewFixes } from '../autopilot/state'
-import { deploying, viewConversation } from '../chat/conversation'
+import { deploying } from '../chat/conversation'
 import { agentDeploy, agentSend, agentSetVariables, agentStop } from '../chat/operations'
 import { diagnose, stopDiagnosis } from '../diagnosis/diagnose'
 import { handInToDrive } from '../drive/later'
 import { preflight } from '../preflight/preflight'
 import { store } from '../store'
-import { showToo } from '../view/later'
 import { approve } from './approve'
 import { cancel, deployPhase, resume, retry, rollback, saveSetup, start, state } from './control'
 import { downloadLogs, stepLog } from './logs'
 
-showToo({ agent: viewConversation, autoFix: viewFixes })
 handInToDrive({
   preflight,
   begins(r, trigger, mode) {

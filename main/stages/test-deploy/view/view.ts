@@ -7,6 +7,8 @@ import { endOf, stageRoute } from '../../common/deploying/deployments'
 import { viewSetup } from '../../common/deploying/setup/fields'
 import { newestRun } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
+import { viewFixes } from '../autopilot/state'
+import { viewConversation } from '../chat/conversation'
 import type { Stage08Memory } from '../memory'
 import { isEarly, phaseOfDeployment } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
@@ -17,7 +19,6 @@ import type { Stage08View } from '../records'
 import { diagnosisOf } from './diagnosis'
 import { environmentOf } from './environment'
 import { phaseDeploysOf, recentOf, rollbackTo } from './history'
-import { laterViews } from './later'
 import { outcomeOf, problemOf } from './outcome'
 import { lackedInProduction } from './production'
 import { countsOf, stepsOf } from './steps'
@@ -66,9 +67,9 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
     pendingPhase: phaseRequest && { number: phaseRequest.number, name: phaseRequest.name },
     phaseDeploys: phaseDeploysOf(r),
     diagnosis: diagnosisOf(r),
-    agent: laterViews().agent(r),
+    agent: viewConversation(r),
     preflight: lastEvent(r, 'preflight')?.preflight ?? null,
-    autoFix: laterViews().autoFix(r),
+    autoFix: viewFixes(r),
   }
 }
 

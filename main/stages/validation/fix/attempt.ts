@@ -13,13 +13,21 @@ import { isIdle, isStopped, messageOf } from '../../common/work'
 import { writtenSince } from '../../common/written-since'
 import type { Stage09Memory } from '../memory'
 import { readTarget } from '../record/target'
+import type { ValidationFixNote } from '../records'
 import { drive as validate } from '../run/drive'
 import { store } from '../store'
 import type { Results } from '../verdict/waivers'
 import { forgetUsers, leftBehind, noteUsers } from './cut-off'
 import { deployFix } from './deploy'
 import { FIX_PROTOCOL, fixPrompt } from './prompt'
-import { guidanceOf, note } from './state'
+import { fixes, guidanceOf } from './state'
+
+const SHOWN_MS = 100
+
+export function note(r: Stage09Memory, told: Omit<ValidationFixNote, 'at'>): void {
+  fixes.note(r.project.id, told)
+  store.emit(r, SHOWN_MS)
+}
 
 const MOST_FILES = 8
 const LONGEST = { question: 2000, lastWords: 600 }

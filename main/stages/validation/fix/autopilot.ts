@@ -16,8 +16,8 @@ import type { Stage09View } from '../records'
 import type { RunOutcome } from '../run/later'
 import { store } from '../store'
 import { openItems, type Results, scenarioProblem } from '../verdict/waivers'
-import { attempt } from './attempt'
-import { fixes, forgetGuidance, isOn, note } from './state'
+import { attempt, note } from './attempt'
+import { fixes, forgetGuidance, isOn } from './state'
 
 /** Failures that come back this often are nobody's to fix here. */
 const MOST_ALIKE = 2

@@ -3,14 +3,14 @@
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { fail, type Result } from '../../../core/result'
+import { no } from '../../common/work'
 import { isFixing } from '../memory'
 import { refusalOf } from '../record/phase'
 import type { Stage09View } from '../records'
 import { store } from '../store'
+import { note } from './attempt'
 import { canFix, startFixing } from './autopilot'
-import { addGuidance, fixes, note, openQuestion } from './state'
-
-const no = (message: string) => fail('invalid_state', message)
+import { addGuidance, fixes, openQuestion } from './state'
 
 export async function fix(projectId: string, answer?: unknown): Promise<Result<Stage09View>> {
   const isAnswer = answer !== undefined && answer !== null

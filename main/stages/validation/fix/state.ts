@@ -4,18 +4,10 @@ import { AUTO_MAX, autoFixOf, SHOWN_NOTES } from '../../common/auto-fix'
 import { projectFile } from '../../common/project-file'
 import { AUTOPILOT, type Stage09Memory } from '../memory'
 import type { ValidationFixNote, ValidationFixView } from '../records'
-import { store } from '../store'
 
 export const fixes = autoFixOf<ValidationFixNote>(projectId =>
   projectFile('stage09', projectId, 'autofix.json'),
 )
-
-const SHOWN_MS = 100
-
-export function note(r: Stage09Memory, told: Omit<ValidationFixNote, 'at'>): void {
-  fixes.note(r.project.id, told)
-  store.emit(r, SHOWN_MS)
-}
 
 /** Only where the user says so. */
 export const isOn = ({ project }: Pick<Stage09Memory, 'project'>): boolean =>

@@ -8,12 +8,13 @@ import { startRun } from '../../../session'
 import type { Approval } from '../../../session/records'
 import { approve as approveShown } from '../../common/approval'
 import { pad2 } from '../../common/record'
+import { no } from '../../common/work'
 import { isFixing, type Stage09Memory } from '../memory'
 import { gateReasons } from '../record/phase'
 import { waiversOf } from '../record/waivers-file'
 import { store } from '../store'
 import { requirementWaiver, waiverSummary } from '../verdict/waivers'
-import { type Answer, no, refuse } from './refuse'
+import { type Answer, refuse } from './refuse'
 
 const LONGEST = { note: 2000, comment: 8000 }
 

@@ -3,8 +3,6 @@
 import type { StageDriver } from '../../../pipeline'
 import { setAutoFix, stopAutoFix, validationBegins, validationEnded } from '../fix/autopilot'
 import { fix } from '../fix/operations'
-import { viewFixes } from '../fix/state'
-import { showToo } from '../record/later'
 import { handInToRun } from '../run/later'
 import { store } from '../store'
 import { approve } from './approve'
@@ -12,7 +10,6 @@ import { begin, cancel, start, state } from './control'
 import { ignore, setTestAccount } from './review'
 import { downloadReport, reveal, screenshot } from './show'
 
-showToo({ autoFix: viewFixes })
 handInToRun({ begins: validationBegins, ended: validationEnded })
 
 export const stage09 = {

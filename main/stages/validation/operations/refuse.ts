@@ -1,14 +1,12 @@
 // Why something can't be done with the stage now.
 
 import { fail, type Result } from '../../../core/result'
-import { refusedNow } from '../../common/work'
+import { no, refusedNow } from '../../common/work'
 import { isFixing, type Stage09Memory } from '../memory'
 import { mayRunAgain, phaseOf, refusalOf } from '../record/phase'
 import type { Stage09View } from '../records'
 
 export type Answer = Promise<Result<Stage09View>>
-
-export const no = (message: string) => fail('invalid_state', message)
 
 /** First in whatever changes the stage, but for a new run. `busy` is what it says while a validation goes on here. */
 export function refuse(r: Stage09Memory, busy = 'The validation is still running.'): Result<never> | null {

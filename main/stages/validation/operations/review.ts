@@ -4,14 +4,14 @@ import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import type { WaiverTarget } from '../../../core/bridge/validation'
 import { fail, ok, type Result } from '../../../core/result'
-import { messageOf } from '../../common/work'
+import { messageOf, no } from '../../common/work'
 import type { Stage09Memory } from '../memory'
 import { parseAccount, writeAccount } from '../record/account'
 import { setWaiver } from '../record/waivers-file'
 import type { TestAccount, Waiver } from '../records'
 import { store } from '../store'
 import { requirementProblem, scenarioProblem } from '../verdict/waivers'
-import { type Answer, no, refuse, refuseRun } from './refuse'
+import { type Answer, refuse, refuseRun } from './refuse'
 
 /** Null takes the waiver back. */
 export const ignore = (projectId: string, target: WaiverTarget, given: string | null): Answer =>

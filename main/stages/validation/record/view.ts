@@ -3,10 +3,10 @@
 import { AGENT_NAME, AGENT_PRODUCT } from '../../../agents'
 import { ownFile } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
+import { viewFixes } from '../fix/state'
 import type { Stage09Memory } from '../memory'
 import { userScenarios } from '../plan/scenarios'
 import { requirementWaiver, scenarioWaiver } from '../verdict/waivers'
-import { laterViews } from './later'
 import { REPORT_PATH, SHOTS_DIR, TRACES_DIR } from './paths'
 import { gateReasons, outdatedBy, phaseOf } from './phase'
 import { waiversOf } from './waivers-file'
@@ -66,7 +66,7 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
     commit: r.commit,
     checkout: checkout?.display ?? null,
     costUsd: Math.round(r.costUsd * 100) / 100,
-    autoFix: laterViews().autoFix(r),
+    autoFix: viewFixes(r),
     testing: r.policy,
     testAccount: {
       username: r.accountUser,
