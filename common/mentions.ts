@@ -1,5 +1,7 @@
 // Members named in a message, with "@" before them: the same for who reads it and for who is told of it.
 
+import { literally } from './texts'
+
 interface TextPart {
   text: string
   mention: boolean
@@ -12,7 +14,7 @@ export function splitMentions(text: string, names: readonly string[]): TextPart[
   const whole = [{ text, mention: false }]
   const known = [...new Set(names.map(name => name.trim()))].filter(Boolean).sort(byLength)
   if (!known.length || !text.includes('@')) return whole
-  const any = known.map(name => name.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('|')
+  const any = known.map(literally).join('|')
   const parts = text
     .split(new RegExp(`(@(?:${any}))`, 'iu'))
     .map((part, index) => ({ text: part, mention: index % 2 === 1 }))

@@ -20,6 +20,18 @@ export const dashed = (text: string): string =>
 export const slug = (name: string, fallback: string, longest = 48): string =>
   dashed(name).replace(/^-|-$/g, '').slice(0, longest) || fallback
 
+/** What stands in an address, without its codes: "a b" for "a%20b". As it is where that can't be read. */
+export function decoded(part: string): string {
+  try {
+    return decodeURIComponent(part)
+  } catch {
+    return part
+  }
+}
+
+/** For a regular expression that finds just this text. */
+export const literally = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+
 export const isObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
 

@@ -6,6 +6,7 @@ import { beginServices, copyOf, modelServer } from '../services'
 import { loadConfig, setConfig } from './core/config'
 import type { Env } from './core/platform'
 import { ownSecrets, remember } from './core/process'
+import { messageOf } from './core/result'
 import { shell } from './core/shell'
 
 /** With one of these set, the services are somewhere else. */
@@ -29,7 +30,7 @@ export async function embedServices(
   const { app, system } = shell()
   function unavailable(error: unknown): boolean {
     console.error(`[plovin] The services on ${app.name}’s own computer could not start:`, error)
-    failed(error instanceof Error ? error.message : String(error))
+    failed(messageOf(error))
     return false
   }
   try {

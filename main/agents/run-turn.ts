@@ -2,6 +2,7 @@
 
 import { isTool } from '../../common/tools'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
+import { messageOf } from '../core/result'
 import { linksOut } from '../git'
 import { used } from '../integrations'
 import { recordTurn, type TurnLog, turnLog } from '../pipeline'
@@ -45,7 +46,7 @@ export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurn
     log.end({ ok, error, costUsd, model, aborted: signal?.aborted === true })
     return result
   } catch (failure) {
-    const error = failure instanceof Error ? failure.message : String(failure)
+    const error = messageOf(failure)
     log.end({ ok: false, error, costUsd: 0, model: null, aborted: signal?.aborted === true })
     throw failure
   }

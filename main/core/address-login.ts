@@ -1,6 +1,8 @@
 // Takes the login out of a repository's address, as in "https://name:password@host/shop.git": what is stored, sent and
 // shown is the address without it.
 
+import { decoded } from '../../common/texts'
+
 const WITH_LOGIN = /^([a-z][a-z\d+.-]*:\/\/)([^/?#]*)@/i
 
 /** So long a name is a token, which some hosts take in its place. */
@@ -24,12 +26,4 @@ export function splitLogin(given: string): SplitAddress {
   if (colon < 0 && name.length < TOKEN_LENGTH) return { address: whole, login: null }
   const password = colon < 0 ? '' : login.slice(colon + 1)
   return { address: scheme + rest, login: `${decoded(name)}:${decoded(password)}` }
-}
-
-function decoded(part: string): string {
-  try {
-    return decodeURIComponent(part)
-  } catch {
-    return part
-  }
 }

@@ -41,8 +41,9 @@ export class Failed extends Error {
   }
 }
 
+/** Anything can be thrown. */
+export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
+
 /** At the edge of such a module. What nobody has expected has no code of its own. */
 export const failureOf = (error: unknown): Failure =>
-  error instanceof Failed
-    ? error.failure
-    : { code: 'error', message: error instanceof Error ? error.message : String(error) }
+  error instanceof Failed ? error.failure : { code: 'error', message: messageOf(error) }

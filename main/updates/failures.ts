@@ -1,5 +1,6 @@
 // What can go wrong with an update. Everything that fails here fails with one of these.
 
+import { messageOf } from '../core/result'
 import type { UpdateError } from './records'
 
 type FailureCode =
@@ -60,7 +61,7 @@ export const cancelled = () => new UpdateFailure('cancelled', 'Cancelled.')
 
 export function asFailure(thrown: unknown, code: FailureCode = 'network'): UpdateFailure {
   if (thrown instanceof UpdateFailure) return thrown
-  return new UpdateFailure(code, thrown instanceof Error ? thrown.message : String(thrown), { cause: thrown })
+  return new UpdateFailure(code, messageOf(thrown), { cause: thrown })
 }
 
 /** As the screens and the state file have it. */

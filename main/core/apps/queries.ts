@@ -1,6 +1,7 @@
 // The commands that tell whether a desktop application runs and which version it is. The caller runs them.
 
 import { win32 } from 'node:path'
+import { literally } from '../../../common/texts'
 import type { Machine } from '../platform'
 import { type AppFolders, windowsDirs } from './locations'
 
@@ -21,13 +22,13 @@ export function runningQuery(name: string, machine: Machine, folders: AppFolders
   const { appsDir, systemApps } = folders
   if (machine.family !== 'windows') {
     const bundle = machine.family === 'mac' ? '\\.app/Contents/MacOS' : ''
-    const pattern = `${literal(appsDir)}/[^[:blank:]]+${bundle}/${literal(name)}([[:blank:]]|$)`
+    const pattern = `${literally(appsDir)}/[^[:blank:]]+${bundle}/${literally(name)}([[:blank:]]|$)`
     return {
       file: '/usr/bin/pgrep',
       args: systemApps ? ['-x', name] : ['-f', pattern],
       running: ({ code }) => code === 0,
       command: new RegExp(
-        systemApps ? `^(?:\\S*/)?${literal(name)}(?:\\s|$)` : pattern.replaceAll('[:blank:]', '\\s'),
+        systemApps ? `^(?:\\S*/)?${literally(name)}(?:\\s|$)` : pattern.replaceAll('[:blank:]', '\\s'),
       ),
     }
   }
@@ -66,5 +67,3 @@ const powerShell = (machine: Machine, script: string): Query => ({
 
 /** PowerShell also ends a text at typographic quotes. */
 const quote = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`
-
-const literal = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')

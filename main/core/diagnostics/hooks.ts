@@ -3,6 +3,7 @@
 import { format } from 'node:util'
 import { certificateProblem, codeOf } from '../../../common/node/trust'
 import { redact } from '../process/redact'
+import { messageOf } from '../result'
 import type { NewEvent } from './log'
 
 type Record = (event: NewEvent) => void
@@ -56,7 +57,7 @@ export function hookFetch(record: Record): () => void {
       return response
     } catch (error) {
       const reason = certificateProblem(error) ?? codeOf(error)
-      note(0, `${error instanceof Error ? error.message : error}${reason ? ` (${reason})` : ''}`)
+      note(0, `${messageOf(error)}${reason ? ` (${reason})` : ''}`)
       throw error
     }
   }

@@ -3,6 +3,7 @@
 
 import { isUtf8 } from 'node:buffer'
 import { setImmediate as others } from 'node:timers/promises'
+import { literally } from '../../../common/texts'
 
 export const MIN_SECRET_LENGTH = 8
 
@@ -158,7 +159,7 @@ function buildMatcher(all: readonly string[], headLength: number): Matcher {
     const head = value.slice(0, headLength)
     values.set(head, [...(values.get(head) ?? []), value])
   }
-  const literals = [...values.keys()].map(head => head.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+  const literals = [...values.keys()].map(literally)
   return { heads: new RegExp(literals.join('|'), 'g'), values }
 }
 

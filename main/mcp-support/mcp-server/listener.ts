@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { jsonIn } from '../../../common/json'
 import { config } from '../../core/config'
+import { messageOf } from '../../core/result'
 import { pathRefusal, type Refusal, strangerRefusal, tokenRefusal } from './admission'
 import type { Sessions } from './sessions'
 
@@ -29,7 +30,7 @@ export async function listen(wanted: number, { createSessions, token }: Needs): 
       refuse(response, {
         status: 500,
         error: 'internal_error',
-        message: error instanceof Error ? error.message : String(error),
+        message: messageOf(error),
       }),
     )
   })

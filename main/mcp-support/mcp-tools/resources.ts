@@ -1,6 +1,7 @@
 // The documents of all projects, as resources that a client can open by their address.
 
 import { type McpServer, ResourceTemplate } from '@modelcontextprotocol/sdk/server/mcp.js'
+import { decoded } from '../../../common/texts'
 import { getArtifactContent, getArtifacts, listProjects } from '../../session'
 import type { ProjectCard } from '../../session/records'
 import { inCall, requireSession } from './run-tool'
@@ -52,14 +53,6 @@ async function read(projectId: string, fileName: string): Promise<{ text: string
   return content.ok
     ? { text: content.data, mimeType: artifact.contentType || PLAIN }
     : plain(content.error.message)
-}
-
-function decoded(part: string): string {
-  try {
-    return decodeURIComponent(part)
-  } catch {
-    return part
-  }
 }
 
 export function registerArtifactResources(server: McpServer): void {

@@ -4,7 +4,7 @@
 import type { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import { programName } from '../../../common/texts'
-import { type Failure, fail, ok, type Result } from '../../core/result'
+import { type Failure, fail, messageOf, ok, type Result } from '../../core/result'
 import { getIdToken, inWorkspace, resolveWorkspace, selectedWorkspaceId } from '../../session'
 import { recordActivity } from '../mcp-server/activity'
 import { errorResult, outcomeOf } from './results'
@@ -56,5 +56,3 @@ async function answerOf(body: () => Promise<CallToolResult>): Promise<CallToolRe
     return errorResult({ code: 'internal_error', message: messageOf(error) })
   }
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

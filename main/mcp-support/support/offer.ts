@@ -1,6 +1,7 @@
 // What a session offers the server: the sound tools of the catalog, and of these what is switched on.
 
 import { isObject } from '../../../common/texts'
+import { messageOf } from '../../core/result'
 import { shell } from '../../core/shell'
 import { logSupport } from './activity'
 import { supportTools } from './catalog'
@@ -42,7 +43,7 @@ export function offeredTools(): SupportTool[] {
       return true
     })
   } catch (error) {
-    logSupport(`catalog failed: ${error instanceof Error ? error.message : error}`, 'warn')
+    logSupport(`catalog failed: ${messageOf(error)}`, 'warn')
     return []
   }
 }

@@ -2,6 +2,7 @@
 // whatever has the shape of a credential. Texts come from files and logs that others write, so each step reads a text
 // once, however it is made.
 
+import { literally } from '../../../common/texts'
 import { MIN_SECRET_LENGTH, redact } from '../../core/process'
 import { hideBareAssignments, hideQuotedAssignments } from './scrub-assignments'
 import { hideInCommands } from './scrub-commands'
@@ -69,9 +70,7 @@ function hideKnown(text: string): string {
     if (isSecret(secret)) labels.set(secret.toLowerCase(), label)
   }
   if (!labels.size) return text
-  const known = [...labels.keys()]
-    .sort((a, b) => b.length - a.length)
-    .map(secret => secret.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&'))
+  const known = [...labels.keys()].sort((a, b) => b.length - a.length).map(literally)
   return text.replace(
     new RegExp(known.join('|'), 'gi'),
     found => `[redacted ${labels.get(found.toLowerCase()) ?? 'secret'}]`,

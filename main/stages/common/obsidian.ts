@@ -1,12 +1,12 @@
 // Copies of a stage's documents for the user's Obsidian vault, when the stage has that tool.
 
+import { messageOf } from '../../core/result'
 import { shell } from '../../core/shell'
 import { used } from '../../integrations'
 import type { Run, StageKind } from '../../session/records'
 import { line } from './log'
 import type { StageRecord } from './record'
 import type { StageStore } from './store-types'
-import { messageOf } from './work'
 
 interface VaultDocument {
   file: string

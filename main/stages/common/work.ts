@@ -3,7 +3,7 @@
 
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
-import { type Failure, fail, failureOf, newFailure, type Result } from '../../core/result'
+import { type Failure, fail, failureOf, messageOf, newFailure, type Result } from '../../core/result'
 import { noteWork } from '../../core/work-guard'
 import { inDrive } from '../../session'
 import type { StageKind } from '../../session/records'
@@ -57,8 +57,6 @@ export function isStopped({ signal }: Pick<Job, 'signal'>): boolean {
 }
 
 const ACTIVITY_MS = 100
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 /**
  * Goes on by itself: the answer shows it at work already. Under a name of its own it goes on beside the main work, which

@@ -2,6 +2,7 @@
 
 import { pushTo } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
+import { messageOf } from '../../core/result'
 import { shell } from '../../core/shell'
 import { bringForward } from '../../core/window'
 import type { StageKind } from '../../session/records'
@@ -28,8 +29,6 @@ const aboutTarget = (target: InboxTarget): string => {
 }
 
 const log = (line: string) => console.warn(`[plovin] ${line}`)
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** Those that may still be pressed: without somebody who holds them, they would be forgotten. */
 const shown = new Set<Notice>()

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { setTimeout as wait } from 'node:timers/promises'
 import { slack, slackMessages } from '../../connectors'
+import { messageOf } from '../../core/result'
 import { recordUse } from '../../integrations'
 import type { IntegrationRecord } from '../../integrations/records'
 import { call, isMissingRoute } from '../../session'
@@ -90,7 +91,7 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
       isLast = false
       await recordUse('slack', { ok: true })
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error)
+      const reason = messageOf(error)
       isLast = slack.isLasting(error)
       console.warn(`[plovin] Slack: ${reason}`)
       await recordUse('slack', { ok: false, message: reason, lasting: isLast })

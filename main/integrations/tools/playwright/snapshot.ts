@@ -2,6 +2,7 @@
 // its text, and the reference by which it can be clicked.
 
 import { jsonIn, textOf } from '../../../../common/json'
+import { literally } from '../../../../common/texts'
 
 interface PageElement {
   role: string
@@ -63,10 +64,7 @@ export const plainText = (text: string): string => text.replace(/\s+/g, ' ').tri
 export function refFor(snapshot: string, wanted: string): string | null {
   const text = plainText(wanted)
   if (!text) return null
-  const word = new RegExp(
-    `(?<![\\p{L}\\p{N}])${text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?![\\p{L}\\p{N}])`,
-    'u',
-  )
+  const word = new RegExp(`(?<![\\p{L}\\p{N}])${literally(text)}(?![\\p{L}\\p{N}])`, 'u')
   const elements = pageElements(snapshot).filter(({ ref }) => ref)
   const find = (matches: (said: string) => boolean, of = elements) =>
     of.find(({ name }) => matches(plainText(name))) ?? of.find(element => matches(plainText(element.text)))

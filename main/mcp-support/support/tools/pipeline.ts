@@ -5,6 +5,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { CallToolResult, Tool } from '@modelcontextprotocol/sdk/types.js'
 import { jsonIn } from '../../../../common/json'
 import { onceAtATime } from '../../../core/once-at-a-time'
+import { messageOf } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import {
   type SupportArgs,
@@ -39,7 +40,7 @@ let prepared: { client: Client; tools: Tool[] } | null = null
 export const preparePipeline = onceAtATime(async () => {
   if (prepared) return
   await prepare().catch(error => {
-    const message = error instanceof Error ? error.message : error
+    const message = messageOf(error)
     console.warn(`[plovin] remote support: the pipeline tools couldn’t be prepared: ${message}`)
   })
 })
@@ -94,7 +95,7 @@ async function relay(name: string, args: SupportArgs, { signal }: SupportCall): 
     result = (await prepared.client.callTool({ name, arguments: args }, undefined, limits)) as CallToolResult
   } catch (error) {
     if (signal.aborted) throw new SupportToolError('cancelled', 'The call was cancelled.')
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     const isLate = (error as { code?: unknown }).code === REQUEST_TIMEOUT
     throw refused(isLate ? 'timeout' : 'internal_error', message)
   }

@@ -1,6 +1,7 @@
 // Which screens are never photographed for support, since they may show a secret or what others have written in confidence.
 
 import { traitsOf } from '../../../../common/stage-kinds'
+import { decoded } from '../../../../common/texts'
 import type { StageKind } from '../../../session/records'
 
 const SENSITIVE_ROUTES: [prefix: string, reason: string][] = [
@@ -33,14 +34,6 @@ export function routeOf(url: string): string {
     .replace(/\/+/g, '/')
     .replace(/(?<=.)\/$/, '')
     .toLowerCase()
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
 }
 
 export function stageRouteNumber(route: string): number | null {

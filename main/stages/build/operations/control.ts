@@ -1,7 +1,7 @@
 // What the user has the building of the phases do: begin, pause, stop, try again.
 
 import type { TrackerLine } from '../../../../common/agent-lines'
-import { fail, ok, type Result } from '../../../core/result'
+import { fail, messageOf, ok, type Result } from '../../../core/result'
 import { recordIntervention } from '../../../pipeline'
 import { pauseRun } from '../../../session'
 import type { PauseMode, PhaseTask, Run } from '../../../session/records'
@@ -9,7 +9,7 @@ import { whoCanHere } from '../../common/ready'
 import { isBusy, newestRun, pad2 } from '../../common/record'
 import { put } from '../../common/runs'
 import { oneLine } from '../../common/text'
-import { messageOf, no } from '../../common/work'
+import { no } from '../../common/work'
 import { drive, fixDrive, hasFixesToDo, maybeStartReturned, returnDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { saveOptions } from '../phases/options'

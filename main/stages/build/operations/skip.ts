@@ -1,11 +1,11 @@
 // Leaves out a task that can't be done or isn't wanted: what waits for it goes on.
 
 import { getShellEnv } from '../../../core/process'
-import { fail, ok, type Result } from '../../../core/result'
+import { fail, messageOf, ok, type Result } from '../../../core/result'
 import { commitPhase, hold, stashPhaseWork } from '../../../git'
 import { updateTask } from '../../../session'
 import { newestRun, pad2, targetOf } from '../../common/record'
-import { exclusive, messageOf, no, refusedNow } from '../../common/work'
+import { exclusive, no, refusedNow } from '../../common/work'
 import { drive, returnDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { closed, stagePhase } from '../phases/progress'

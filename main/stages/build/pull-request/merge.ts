@@ -2,7 +2,7 @@
 // the user has seen is merged, and nothing of the phase is left behind.
 
 import { OS } from '../../../core/platform'
-import { fail, ok, type Result, type WayOn } from '../../../core/result'
+import { fail, messageOf, ok, type Result, type WayOn } from '../../../core/result'
 import {
   type Checkout,
   enterPhase,
@@ -17,7 +17,6 @@ import {
 } from '../../../git'
 import { used } from '../../../integrations'
 import type { Run } from '../../../session/records'
-import { messageOf } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06Event } from '../phases/records'
 import { log, ofPhase, store, workOn } from '../phases/store'

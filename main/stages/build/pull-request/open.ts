@@ -1,11 +1,11 @@
 // Each phase has a pull request: opened as soon as there is something to show, and once more for what was committed after
 // somebody had merged it.
 
+import { messageOf } from '../../../core/result'
 import { GITHUB_HOST, github, type PhaseTarget, phaseUnpushed, pushPhase } from '../../../git'
 import { used } from '../../../integrations'
 import type { Run } from '../../../session/records'
 import { targetOf } from '../../common/record'
-import { messageOf } from '../../common/work'
 import type { GitTrouble, Stage06Memory } from '../phases/memory'
 import { phaseStatus } from '../phases/progress'
 import type { PhaseRow } from '../phases/records'

@@ -3,7 +3,7 @@
 // phase's branch all the same.
 
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
-import { type Failure, newFailure } from '../../../core/result'
+import { type Failure, messageOf, newFailure } from '../../../core/result'
 import {
   type PhaseConflict,
   startBaseMerge,
@@ -13,7 +13,7 @@ import {
 } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
-import { isStopped, messageOf } from '../../common/work'
+import { isStopped } from '../../common/work'
 import { leakReason, leaksIn } from '../agent/leaks'
 import { type AgentOutcome, parseOutcome } from '../agent/outcome'
 import { PULL_REQUEST_PROTOCOL, pullRequestPrompt } from '../agent/pull-request-prompt'

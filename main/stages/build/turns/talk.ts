@@ -1,11 +1,12 @@
 // The user writes about a task: its agent answers, takes note, or changes once more what is done.
 
 import { AGENT_PRODUCT, type TurnEvent, type TurnTracker } from '../../../agents'
+import { messageOf } from '../../../core/result'
 import { stashPhaseWork, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { oneLine, plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
-import { isStopped, messageOf } from '../../common/work'
+import { isStopped } from '../../common/work'
 import { leakReason, leaksIn } from '../agent/leaks'
 import { parseOutcome } from '../agent/outcome'
 import { reworkSubject } from '../agent/subjects'

@@ -2,12 +2,11 @@
 
 import { isAbsolute } from 'node:path'
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
-import { newFailure, type WayOn } from '../../../core/result'
+import { messageOf, newFailure, type WayOn } from '../../../core/result'
 import { isSecret, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
-import { messageOf } from '../../common/work'
 import type { Ending } from '../agent/ending'
 import { replyText } from '../agent/outcome'
 import { commitSubject } from '../agent/subjects'

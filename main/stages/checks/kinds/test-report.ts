@@ -1,5 +1,6 @@
 // The reports of test runners, which all have the form of Jest's, and what they say of the tests that failed.
 
+import { literally } from '../../../../common/texts'
 import { stripAnsi } from '../../../core/process'
 import { readInside } from '../../../git'
 import type { Found } from '../../common/records'
@@ -88,7 +89,7 @@ export const passedIn =
 export function stackLine(messages: readonly string[], path: string): number | null {
   const name = path.split(/[/\\]/).at(-1)
   if (!name) return null
-  const place = new RegExp(`(?:^|[/\\\\(\\s])${name.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}:(\\d+):\\d+`, 'm')
+  const place = new RegExp(`(?:^|[/\\\\(\\s])${literally(name)}:(\\d+):\\d+`, 'm')
   const line = messages.map(message => place.exec(message)?.[1]).find(Boolean)
   return line ? Number(line) : null
 }

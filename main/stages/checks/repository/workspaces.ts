@@ -1,6 +1,7 @@
 // Which packages are installed together with the one above them, as npm, Yarn, Bun and pnpm are told.
 
 import { parse } from 'yaml'
+import { literally } from '../../../../common/texts'
 import { isObject } from '../../common/text'
 
 /** `pnpm`: the text of its own file for that, which counts in place of the package's. */
@@ -32,10 +33,8 @@ function matches(dir: string, pattern: string): boolean {
   const text = parts.replace(/\*\*\/?|\*|\{[^{}]*\}|[^\w/]/g, part => {
     if (part.startsWith('**')) return '.*'
     if (part === '*') return '[^/]*'
-    if (part.startsWith('{')) return `(?:${part.slice(1, -1).split(',').map(escaped).join('|')})`
-    return escaped(part)
+    if (part.startsWith('{')) return `(?:${part.slice(1, -1).split(',').map(literally).join('|')})`
+    return literally(part)
   })
   return new RegExp(`^${text}$`).test(dir)
 }
-
-const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')

@@ -1,11 +1,11 @@
 // Reads the screens back from the design tool, with a picture of each, and puts them on the stage's branch.
 
 import type { Env } from '../../../core/platform'
+import { messageOf } from '../../../core/result'
 import { commitStage, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
 import { digestOfLong } from '../../common/documents'
 import { pad2, targetOf } from '../../common/record'
-import { messageOf } from '../../common/work'
 import { type OpenPen, penStatus, writeLive } from '../pen-dev'
 import { penFile } from './design-file'
 import { FigmaError, readBackFigma } from './figma/read'

@@ -1,10 +1,9 @@
 // Tells the project's Slack channel what a release brings.
 
 import { slack, slackMessages } from '../../../connectors'
-import { about, type Failure, failureOf, newFailure } from '../../../core/result'
+import { about, type Failure, failureOf, messageOf, newFailure } from '../../../core/result'
 import { recordUse } from '../../../integrations'
 import { inWorkspace } from '../../../session'
-import { messageOf } from '../../common/work'
 import type { Stage10Memory } from '../memory'
 import { store } from '../store'
 import { productionUrl } from '../view/production'

@@ -2,6 +2,7 @@
 // nothing is lost when the remote refuses it or the application ends.
 
 import type { Env } from '../../../core/platform'
+import { messageOf } from '../../../core/result'
 import {
   type Checkout,
   type CheckoutHandle,
@@ -13,7 +14,6 @@ import {
 } from '../../../git'
 import { tellMended } from '../../common/mended'
 import { pad2, targetOf } from '../../common/record'
-import { messageOf } from '../../common/work'
 import type { Stage08Memory } from '../memory'
 import type { AgentCommit } from '../records'
 import { store } from '../store'

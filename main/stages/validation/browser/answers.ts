@@ -1,6 +1,7 @@
 // What the answers of the browser's server mean.
 
 import { jsonIn } from '../../../../common/json'
+import { literally } from '../../../../common/texts'
 import { plainText } from '../../../integrations'
 
 /** Only those of a page that isn't a success are named. */
@@ -29,7 +30,7 @@ const LETTER = '\\p{Script=Latin}\\p{Script=Greek}\\p{Script=Cyrillic}\\p{N}'
 
 /** A pattern for a text as it may stand on a page: "Paid" isn't in "Unpaid", nor "3 tickets" in "13 tickets". */
 export function saying(text: string): string {
-  const words = plainText(text).replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
+  const words = literally(plainText(text))
   const begins = new RegExp(`^[${LETTER}]`, 'u').test(words) ? `(?<![${LETTER}])` : ''
   const ends = /\p{N}$/u.test(words) ? '(?!\\p{N})' : ''
   return begins + words.replaceAll(' ', '\\s+') + ends

@@ -2,6 +2,7 @@
 // to the test environment, and the validation runs again.
 
 import { AGENT_PRODUCT } from '../../../agents'
+import { messageOf } from '../../../core/result'
 import { type Checkout, landCommitOnBase, lockedGit, plumbing, type Tree } from '../../../git'
 import { commitMended, type FixResult, fixSubject, mend, parseOutcome, replyText } from '../../build'
 import type { Drive } from '../../common/drive'
@@ -9,7 +10,7 @@ import { line } from '../../common/log'
 import { tellMended } from '../../common/mended'
 import { isBusy, targetOf } from '../../common/record'
 import { askAgent, bringCheckout, inCheckout } from '../../common/turn'
-import { isIdle, isStopped, messageOf } from '../../common/work'
+import { isIdle, isStopped } from '../../common/work'
 import { writtenSince } from '../../common/written-since'
 import type { Stage09Memory } from '../memory'
 import { readTarget } from '../record/target'

@@ -1,10 +1,10 @@
 // Starts the browser of a run. It may take a second try.
 
+import { messageOf } from '../../../core/result'
 import { retry } from '../../../core/retry'
 import { getEnvironment } from '../../../deploy/service'
 import { used } from '../../../integrations'
 import type { Drive } from '../../common/drive'
-import { messageOf } from '../../common/work'
 import { BrowserMissing, BrowserRefused, ValidationBrowser } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
 import { log, tell, workOn } from '../store'

@@ -1,6 +1,7 @@
 // One run, step by step: the plan, the walk through the product, the verdict, the report.
 
 import { stageCalled } from '../../../../common/stage-kinds'
+import { messageOf } from '../../../core/result'
 import { readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
@@ -10,7 +11,6 @@ import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
 import { plural } from '../../common/text'
 import { bringCheckout, inCheckout } from '../../common/turn'
-import { messageOf } from '../../common/work'
 import { parseProductFeatures } from '../../definition'
 import type { ValidationBrowser } from '../browser/browser'
 import type { Stage09Memory } from '../memory'

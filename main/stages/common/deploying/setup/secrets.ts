@@ -2,6 +2,7 @@
 // agent.
 
 import type { DeploySetup } from '../../../../../common/deploy-setup'
+import { decoded } from '../../../../../common/texts'
 import { masker as maskerOf } from '../../../../core/process'
 import { isCredential, isPublic } from './names'
 
@@ -86,14 +87,6 @@ function passwordIn(value: string): string[] {
   const [, user, password = ''] = /^[a-z][a-z\d+.:-]*:\/\/([^/:@]*):([^/]*)@/i.exec(value) ?? []
   if (password.length < SHORTEST_CREDENTIAL || password === user) return []
   return [password, decoded(password)]
-}
-
-function decoded(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text
-  }
 }
 
 /** Also finds them URL-encoded and escaped in JSON, and the lines of a key by themselves: a log comes line by line. */

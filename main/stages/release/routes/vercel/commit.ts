@@ -1,10 +1,10 @@
 // Vercel builds from files, and gets those of the very commit that was tested: perhaps from another computer.
 
 import { stageCalled } from '../../../../../common/stage-kinds'
+import { messageOf } from '../../../../core/result'
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import { lockedGit, plumbing } from '../../../../git'
 import { fetchNewest } from '../../../common/deploying/commit'
-import { messageOf } from '../../../common/work'
 import type { ReleaseContext } from '../records'
 
 /** From here on, the plan has its whole name. */
