@@ -33,7 +33,7 @@ export function renderReport(input: ReportInput): string {
     '',
     ...['## Result', '', ...resultLines(input), ''],
     ...(summary ? [`## ${agent.split(' ')[0]}’s summary`, '', literalLine(summary), ''] : []),
-    ...['## Requirements', '', ...table(REQUIREMENT_COLUMNS, requirements.map(requirementRow)), ''],
+    ...['## Requirements', '', table(REQUIREMENT_COLUMNS, requirements.map(requirementRow)), ''],
     ...['## Scenarios', ''],
     ...[...new Set(scenarios.map(({ feature }) => feature))].flatMap(feature =>
       featureLines(
@@ -107,7 +107,7 @@ function featureLines(feature: string, scenarios: readonly ScenarioResult[]): st
   return [
     `### ${literal(feature)} · ${plural(scenarios.length, 'scenario')}`,
     '',
-    ...table(SCENARIO_COLUMNS, scenarios.map(scenarioRow)),
+    table(SCENARIO_COLUMNS, scenarios.map(scenarioRow)),
     ...(failures.length ? ['', ...failures] : []),
     '',
   ]
