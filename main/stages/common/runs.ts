@@ -54,6 +54,15 @@ const STOPPED_HALFWAY = 'The agent was stopped before it had finished.'
 
 export const CANCELED_BY_USER = newFailure('canceled', 'Canceled by the user.')
 
+const SOON_MS = 5000
+
+/** Gives the service a moment to hear what was said of the record. One that is away keeps nobody waiting for longer. */
+export const tellSoon = <R extends StageRecord>(
+  store: { delivered(r: R, signal: AbortSignal): Promise<void> },
+  r: R,
+  withinMs = SOON_MS,
+): Promise<void> => store.delivered(r, within(withinMs)).catch(() => {})
+
 interface Ending {
   /** "done" where no person needs to look at it. */
   status?: 'needs_review' | 'done'
@@ -80,7 +89,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   // Whoever reviews the run reads its log, and an automatic gate acts at once.
   if (r.controller && !stopped) await store.delivered(r, r.controller.signal)
   // Where a person waits, nothing could end it: a service that is away says so right after.
-  else await store.delivered(r, within(ENDING_MS)).catch(() => {})
+  else await tellSoon(store, r)
   // No gate may open by itself for what was stopped half-way.
   // Where nobody needs to look, everything was approved before.
   if (status === 'needs_review') await store.seeOwnCommits(r)
@@ -125,10 +134,7 @@ export async function close<K extends StageKind, R extends StageRecord>(
   const change = hasBegun ? closed : { ...closed, status: 'canceled' as const }
   put(r, { ...known, ...change })
   store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
-  await store.delivered(r, within(ENDING_MS)).catch(() => {})
+  await tellSoon(store, r)
   const read = await store.refresh(r)
   if (read.ok) startReturnedStages(read.data).catch(() => {})
 }
-
-/** How long the end of a run is waited for before the stage shows its own idea of it. */
-const ENDING_MS = 5000

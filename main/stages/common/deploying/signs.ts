@@ -1,10 +1,12 @@
 // Another computer that deploys in a run that isn't its own to claim: it leaves signs in the run's log, which tell the others.
 
 import { device } from '../../../core/device'
+import type { Result } from '../../../core/result'
 import { inTime } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import { MAY_ONLY_LOOK, readMe } from '../../../session'
-import type { Run } from '../../../session/records'
+import type { Run, RunLogLine } from '../../../session/records'
+import { type LogLine, parseLine } from '../log'
 import { isInUse, type StageRecord } from '../record'
 import type { Job } from '../work'
 import { ANSWER_MS } from './ours'
@@ -36,19 +38,30 @@ interface Signed {
   tell(sign: Sign): void
   /** Ends when the others can read it. */
   delivered(): Promise<unknown>
-  /** Whether somebody has begun later with the deployment elsewhere. Null: that can't be asked now. */
-  isTakenSince(deploymentId: string, since: string): Promise<boolean | null>
+  /** Where the others leave theirs. */
+  readLog(deploymentId: string): Promise<Result<RunLogLine[]>>
+  eventIn(line: LogLine): { type: string } | null
 }
 
 /** What a run that its computer claims would tell by itself. */
-export function signedRun(r: StageRecord, job: Job, { tell, delivered, isTakenSince }: Signed) {
+export function signedRun(r: StageRecord, job: Job, { tell, delivered, readLog, eventIn }: Signed) {
   const since = new Date().toISOString()
   let deployment = ''
+  /** Whether somebody has begun with the deployment elsewhere since. Null: that can't be asked now. */
+  const isBegunElsewhere = async () => {
+    const log = await readLog(deployment)
+    if (!log.ok) return null
+    return log.data.some(({ text, ts }) => {
+      const line = parseLine(text, '', 0, ts)
+      const event = line && (eventIn(line) as (Sign & { type: string }) | null)
+      return event?.type === 'sign' && event.deploymentId === deployment && event.since > since
+    })
+  }
   let heardAt = Date.now()
   const isTaken = async () => {
     // The computer may sleep before it reads the answer.
     const asked = Date.now()
-    const taken = deployment ? await inTime(ANSWER_MS, isTakenSince(deployment, since)) : null
+    const taken = deployment ? await inTime(ANSWER_MS, isBegunElsewhere()) : null
     if (taken !== null) heardAt = asked
     return taken === true
   }

@@ -1,7 +1,6 @@
 // What the steps of a release are given. Whatever must be put back after a failure is written down first: on this computer, for its
 // next start, and in the run's log, for everybody else's.
 
-import { within } from '../../../core/time-limit'
 import type { StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
 import type { Journey as AnyJourney } from '../../common/deploying/journey'
@@ -9,6 +8,7 @@ import { mustBeOurs } from '../../common/deploying/ours'
 import { markOf } from '../../common/deploying/setup/fields'
 import { masker, secretsOf, secretsOfCommand } from '../../common/deploying/setup/secrets'
 import { unfinishedDeployments } from '../../common/deploying/unfinished'
+import { tellSoon } from '../../common/runs'
 import type { Stage10Memory } from '../memory'
 import { remember } from '../record/index-file'
 import type { ReleaseEntry } from '../records'
@@ -71,7 +71,7 @@ export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry,
       plan.changes.push(change)
       if (r.working) r.working = { ...r.working, windDownMs: WIND_DOWN_MS }
       await savePlan()
-      await store.delivered(r, within(TOLD_MS)).catch(() => {})
+      await tellSoon(store, r, TOLD_MS)
       // The computer may have slept over it, and what was live then isn't any more.
       if (Date.now() - since > AGED_MS) await mustBeOurs(journey)
     },

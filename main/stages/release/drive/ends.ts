@@ -4,7 +4,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { CONFIRM_WORD } from '../../../../common/deployments'
 import { about, newFailure } from '../../../core/result'
-import { within } from '../../../core/time-limit'
 import { environmentFact } from '../../../deploy/service'
 import { keepChanges, undoChanges } from '../../../deploy/way-back/undo'
 import { isStageDone } from '../../../pipeline'
@@ -12,7 +11,7 @@ import { approveStage, getRun, patchRun, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
 import { say } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
-import { CANCELED_BY_USER, close, finish, put } from '../../common/runs'
+import { CANCELED_BY_USER, close, finish, put, tellSoon } from '../../common/runs'
 import { isMendable, reportFailure } from '../../test-deploy'
 import { runStops, scheduleStop } from '../afterwards'
 import type { Stage10Memory } from '../memory'
@@ -24,8 +23,6 @@ import { store } from '../store'
 import { type Journey, noteUnfinished, type Released } from './context'
 import { placeOf } from './place'
 import { cancelSteps, failSteps } from './steps'
-
-const TOLD_MS = 5000
 
 export function finishDeployment(r: Stage10Memory, id: string, result: 'succeeded' | 'failed'): void {
   const finishedAt = new Date().toISOString()
@@ -54,7 +51,7 @@ export async function succeed(journey: Journey, confirmed: string | null): Promi
     scheduleStop(r, left.container, isBack ? 'none' : kept)
   }
   const isSaid = run.isBorrowed || (await approve(journey, confirmed))
-  await store.delivered(r, within(TOLD_MS)).catch(() => {})
+  await tellSoon(store, r)
   if (left && isBack) {
     say(journey, `Stopping ${left.version}…`)
     await runStops()
@@ -114,7 +111,7 @@ export async function fail(journey: Journey, problem: Problem | null): Promise<v
   finishDeployment(r, journey.context.deployment.id, 'failed')
   noteUnfinished(r, journey.context.plan.changes.length > 0)
   if (run.isBorrowed) {
-    await store.delivered(r, within(TOLD_MS)).catch(() => {})
+    await tellSoon(store, r)
     return
   }
   if (!problem) return close(store, r, run.run, CANCELED_BY_USER)

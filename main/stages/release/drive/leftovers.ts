@@ -2,10 +2,10 @@
 // put back, or told to have passed where only the last words were missing. Until that has worked, it is tried again.
 
 import type { Result } from '../../../core/result'
-import { within } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import type { Change } from '../../../deploy/way-back/records'
 import { workNow } from '../../common/record'
+import { tellSoon } from '../../common/runs'
 import { refusedNow, start } from '../../common/work'
 import type { Stage10Memory } from '../memory'
 import { leftHalfWay } from '../record/deployments'
@@ -19,7 +19,6 @@ import { cancelSteps, isThrough } from './steps'
 import { type Releasing, takeRun } from './take-run'
 
 const CUT_OFF = 'Interrupted: it was cut off before its end.'
-const TOLD_MS = 5000
 const AGAIN_MS = 60_000
 
 /** Null: it was cut off before anything was written down for it, and so before anything was changed. */
@@ -60,7 +59,7 @@ export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<C
   if (journey) giveUp(journey, CUT_OFF)
   else finishDeployment(r, newest.id, 'failed')
   // Only a release that has failed can be tried again.
-  await store.delivered(r, within(TOLD_MS)).catch(() => {})
+  await tellSoon(store, r)
   return left
 }
 
@@ -97,7 +96,7 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
           noteUnfinished(r, journey.context.plan.changes.length > 0)
         }
         // Whoever reads the release anew right after this finds how it has ended.
-        await store.delivered(r, within(TOLD_MS)).catch(() => {})
+        await tellSoon(store, r)
       },
       async failed({ stopped, lost: _, ...failure }) {
         if (!stopped) r.error = failure
@@ -136,7 +135,7 @@ export function giveBack(r: Stage10Memory, { deployment }: LiveRelease): Result<
         cancelSteps(journey)
         finishDeployment(r, deployment.id, 'failed')
         noteUnfinished(r, plan.changes.length > 0)
-        await store.delivered(r, within(TOLD_MS)).catch(() => {})
+        await tellSoon(store, r)
       },
       async failed({ stopped, lost: _, ...failure }) {
         if (!stopped) r.error = failure

@@ -3,14 +3,13 @@
 
 import { keepConnected } from '../../../connectors'
 import { getShellEnv } from '../../../core/process'
-import { within } from '../../../core/time-limit'
 import { getRunLogsAfter, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { DeployingRun } from '../../common/deploying/journey'
 import { signedRun } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
-import { parseLine } from '../../common/log'
 import { newestRun } from '../../common/record'
+import { tellSoon } from '../../common/runs'
 import type { Job } from '../../common/work'
 import type { Stage10Memory } from '../memory'
 import { eventChunk, eventIn } from '../record/log'
@@ -34,8 +33,6 @@ export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Pr
   }
 }
 
-const TOLD_MS = 5000
-
 async function borrowRun(r: Stage10Memory, job: Job): Promise<Releasing> {
   const { project, stage, deployments } = r
   const [newest] = deployments
@@ -51,22 +48,9 @@ async function borrowRun(r: Stage10Memory, job: Job): Promise<Releasing> {
   const read = r.read[id] ?? 0
   const signed = signedRun(r, job, {
     tell: sign => tell({ type: 'sign', ...sign }),
-    delivered: () => store.delivered(r, within(TOLD_MS)).catch(() => {}),
-    isTakenSince: (deploymentId, since) => isTakenSince(id, read, deploymentId, since),
+    delivered: () => tellSoon(store, r),
+    readLog: () => getRunLogsAfter(id, read, 'system'),
+    eventIn,
   })
   return { ...job, run, env: await stageEnv(project.id, stage.number), isBorrowed: true, tell, ...signed }
-}
-
-async function isTakenSince(
-  run: string,
-  read: number,
-  deploymentId: string,
-  since: string,
-): Promise<boolean | null> {
-  const log = await getRunLogsAfter(run, read, 'system')
-  if (!log.ok) return null
-  return log.data
-    .flatMap(({ text, ts }) => parseLine(text, '', 0, ts) ?? [])
-    .map(eventIn)
-    .some(event => event?.type === 'sign' && event.deploymentId === deploymentId && event.since > since)
 }

@@ -1,11 +1,11 @@
 // What the steps of a deployment are given, and where their words go.
 
-import { within } from '../../../core/time-limit'
 import type { DeployPlan, StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
 import type { Journey as AnyJourney } from '../../common/deploying/journey'
 import { markOf } from '../../common/deploying/setup/fields'
 import { masker, secretsOf } from '../../common/deploying/setup/secrets'
+import { tellSoon } from '../../common/runs'
 import type { Stage08Memory } from '../memory'
 import { store } from '../store'
 import { noteStopped } from './stopped'
@@ -48,7 +48,7 @@ export function journeyOf(
       plan.changes.push(change)
       if (change.kind === 'container' && r.working) r.working = { ...r.working, windDownMs: WIND_DOWN_MS }
       await savePlan()
-      await store.delivered(r, within(TOLD_MS)).catch(() => {})
+      await tellSoon(store, r, TOLD_MS)
     },
   }
   return { r, store, run, context, mask: masker(r.setup ? secretsOf(r.setup) : []) }

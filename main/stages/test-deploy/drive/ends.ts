@@ -2,7 +2,6 @@
 
 import { releasesContainer } from '../../../../common/deployments'
 import { newFailure } from '../../../core/result'
-import { within } from '../../../core/time-limit'
 import { wasGiven } from '../../../deploy/host/given'
 import { shownFiles, writtenOutside } from '../../../deploy/host/written'
 import { cleanUp } from '../../../deploy/publish/clean-up'
@@ -13,7 +12,7 @@ import type { Run } from '../../../session/records'
 import type { Problem } from '../../common/deploying/journey'
 import { say } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
-import { close, put } from '../../common/runs'
+import { close, put, tellSoon } from '../../common/runs'
 import { QUITTING } from '../../common/work'
 import { isHosted, phaseOfDeployment, putDeployment } from '../record/deployments'
 import { store } from '../store'
@@ -21,8 +20,6 @@ import { madeBy } from '../view/environment'
 import type { Journey } from './context'
 import { isMendable, reportFailure } from './report'
 import { failSteps } from './steps'
-
-const TOLD_MS = 5000
 
 function finishDeployment({ r, context }: Journey, result: 'succeeded' | 'failed'): void {
   const { id } = context.deployment
@@ -54,7 +51,7 @@ export async function succeed(journey: Journey): Promise<void> {
   say(journey, 'Telling the pipeline service…')
   await store.delivered(r, run.signal).catch(() => {})
   // Who cancels now only ends the waiting for a service that is away. One that is there must not be asked before it knows.
-  if (run.signal.reason !== QUITTING) await store.delivered(r, within(TOLD_MS)).catch(() => {})
+  if (run.signal.reason !== QUITTING) await tellSoon(store, r)
 }
 
 /** For the release, which runs the version without its compose file. Where that can't be told, nobody is kept waiting. */
@@ -99,7 +96,7 @@ export async function fail(journey: Journey, problem: Problem): Promise<void> {
   await putBack(journey)
   finishDeployment(journey, 'failed')
   if (run.isBorrowed) {
-    await store.delivered(r, within(TOLD_MS)).catch(() => {})
+    await tellSoon(store, r)
     return
   }
   const code = isCanceled ? 'canceled' : isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'

@@ -2,14 +2,13 @@
 // looked at before the stage may have runs: then it is the implementation's, in which other work may go on.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
-import { within } from '../../../core/time-limit'
 import { getRunLogsWhere, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
 import type { DeployingRun } from '../../common/deploying/journey'
 import { signedRun } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
-import { parseLine } from '../../common/log'
 import { newestRun } from '../../common/record'
+import { tellSoon } from '../../common/runs'
 import { runsOf } from '../../common/store'
 import type { Job } from '../../common/work'
 import type { Stage08Memory } from '../memory'
@@ -51,17 +50,9 @@ async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
   const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, true)])
   const signed = signedRun(r, job, {
     tell: sign => tell({ type: 'sign', ...sign }),
-    delivered: () => store.delivered(r, within(TOLD_MS)).catch(() => {}),
-    isTakenSince: (deploymentId, since) => isTakenSince(run.id, deploymentId, since),
+    delivered: () => tellSoon(store, r),
+    readLog: id => getRunLogsWhere(run.id, { stream: 'system', toolInvocationId: borrowedKey(id) }),
+    eventIn,
   })
   return { ...job, run, env, tell, isBorrowed: true, ...signed }
-}
-
-const TOLD_MS = 5000
-
-async function isTakenSince(run: string, deploymentId: string, since: string): Promise<boolean | null> {
-  const log = await getRunLogsWhere(run, { stream: 'system', toolInvocationId: borrowedKey(deploymentId) })
-  if (!log.ok) return null
-  const lines = log.data.flatMap(({ text, ts }) => parseLine(text, '', 0, ts) ?? [])
-  return lines.map(eventIn).some(event => event?.type === 'sign' && event.since > since)
 }
