@@ -5,7 +5,9 @@ import { expect, test } from 'vitest'
 import { createPhases } from '../../session'
 import { must } from '../../session/for-tests'
 import { testStages } from '../for-tests'
-import { type Clicks, GIT_WRITES, survives } from '../whole-applications'
+import { type Clicks, type Death, Died, GIT_WRITES, startApplication, survives } from '../whole-applications'
+import { testPhases } from './for-tests'
+import { store } from './phases/store'
 
 const clicks: Clicks<'implementation'> = ({ phase, error, recovery, waiting, approves, current }) => {
   expect(waiting).toBeNull()
@@ -35,5 +37,36 @@ test.each([
     expect(
       t.remote.git('grep', '--name-only', 'status: ', 'main', '--', '.vask/tasks').split('\n'),
     ).toHaveLength(2)
+  },
+)
+
+test.each<[moment: string, by: Death]>([
+  ['before its agent has begun', GIT_WRITES],
+  ['before it is committed', { program: 'git', calls: /(^| )commit( |$)/ }],
+])(
+  'a change that the user has asked for is made, and paid, once, though the application dies %s',
+  async (_, by) => {
+    const t = await testPhases({ phases: ['Cart'], github: false })
+    await t.build(t.r.phases[0]!)
+    await store.delivered(t.r)
+    await store.driver.halt(t.id)
+    t.planTurn(/Paint it red/, [
+      { write: 'red.css', content: 'red' },
+      { say: 'It is red.\n\nCOMMIT: feat: red' },
+    ])
+    const dying = await startApplication(t, { by, dies: 1 })
+    await dying.ask('implementation.send', t.id, {
+      phase: 1,
+      task: '1',
+      mode: 'change',
+      text: 'Paint it red',
+    })
+    await expect(dying.idle('implementation')).rejects.toThrow(Died)
+    const app = await startApplication(t)
+    await app.view('implementation')
+    const { phases } = await app.idle('implementation')
+    expect(phases[0]?.tasks[0]?.thread.at(-1)).toMatchObject({ kind: 'changed', text: 'It is red.' })
+    expect(t.remote.at('plovin/stage-06-phase-1-cart', 'red.css')).toBe('red')
+    expect(t.turns()).toHaveLength(1)
   },
 )

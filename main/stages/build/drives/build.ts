@@ -4,8 +4,9 @@
 import { mayPass } from '../../../core/may-pass'
 import { ok, type Result } from '../../../core/result'
 import { ApartError } from '../../../git'
-import { path, updatePhase } from '../../../session'
+import { ownMemberId, path, updatePhase } from '../../../session'
 import type { Drive } from '../../common/drive'
+import { elsewhereOf, isBusy } from '../../common/record'
 import { isStopped } from '../../common/work'
 import { ensurePhases } from '../phases/ensure'
 import type { Stage06Memory } from '../phases/memory'
@@ -140,6 +141,18 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
       else if (handled.ran) afterWork(r)
     },
   })
+}
+
+const takenUp = new Set<string>()
+
+/** Messages that were on their way when the application ended: once, and where their author looks. */
+export async function takeUpTalk(r: Stage06Memory): Promise<void> {
+  const message = nextTalk(r)?.task.thread.findLast(({ from }) => from === 'user')
+  if (!message || takenUp.has(message.id)) return
+  const isOwn = message.from === 'user' && message.by === (await ownMemberId())
+  if (!isOwn || isBusy(r) || elsewhereOf(r) || !nextTalk(r)) return
+  takenUp.add(message.id)
+  talkDrive(r)
 }
 
 /** Messages that came too late for the work that has just ended. */

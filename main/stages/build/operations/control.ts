@@ -10,7 +10,7 @@ import { isBusy, newestRun, pad2 } from '../../common/record'
 import { put } from '../../common/runs'
 import { oneLine } from '../../common/text'
 import { no } from '../../common/work'
-import { drive, fixDrive, hasFixesToDo, maybeStartReturned, returnDrive } from '../drives'
+import { drive, fixDrive, hasFixesToDo, maybeStartReturned, returnDrive, takeUpTalk } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { saveOptions } from '../phases/options'
 import { askingTask, currentRow, isStuck, isUpForReview, stagePhase, waitingOf } from '../phases/progress'
@@ -30,6 +30,7 @@ export const state = (projectId: string, reload = false): Answer =>
     async r => {
       if (currentReturn(r) && !isBusy(r)) await refreshFixes(r)
       maybeStartReturned(r)
+      await takeUpTalk(r)
       return store.reply(r)
     },
     reload,
