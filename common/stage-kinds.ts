@@ -180,6 +180,9 @@ export function usualStage(kind: StageKind, id: string = kind) {
   return { id, kind, name, artifactName, tools: [...tools], gate, maxAttempts, mode: null }
 }
 
+/** Of every new workspace. */
+export const standardPipeline = () => STAGE_KINDS.map(kind => usualStage(kind))
+
 /** What tells of which kind a stage is. */
 interface Kinded {
   number: number

@@ -1,6 +1,6 @@
 /** Says before a project is made what its stages lack here, and leads to where that is mended. */
 import { useNavigate } from 'react-router'
-import { STAGE_KINDS, usualStage } from '../../common/stage-kinds'
+import { standardPipeline } from '../../common/stage-kinds'
 import { modeOf } from '../../common/stage-modes'
 import { type Lack, lackText, whoCan } from '../../common/who-can'
 import type { PipelineTemplate } from '../../main/session/records'
@@ -19,7 +19,7 @@ interface Need extends Lack {
 /** Each thing that is missing, with the stages that wait for it. Without a template, projects get the built-in pipeline. */
 export function needsOf(template: Template | null, here: ToolStatuses): Need[] {
   const needs = new Map<string, Need>()
-  const stages = template?.stages ?? STAGE_KINDS.map(kind => usualStage(kind))
+  const stages = template?.stages ?? standardPipeline()
   for (const [at, stage] of here ? stages.entries() : []) {
     for (const lack of whoCan({ ...stage, number: at + 1, mode: modeOf(stage) }, here!).lacks) {
       const known = needs.get(lack.toolId) ?? { ...lack, stages: [] }

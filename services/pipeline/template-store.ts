@@ -1,6 +1,6 @@
 // The workspace's templates. Each workspace has at least the standard one.
 
-import { STAGE_KINDS, usualStage } from '../../common/stage-kinds'
+import { standardPipeline } from '../../common/stage-kinds'
 import type { PipelineTemplate, TemplateStage } from '../../main/session/records'
 import { type House, newId } from '../house'
 import { notFound } from '../http/refusal'
@@ -8,7 +8,7 @@ import type { Db } from '../storage/records'
 import type { Row } from './rows'
 import { type Pipeline, pipelineOfTemplate } from './rules/pipeline-form'
 
-export const STANDARD: TemplateStage[] = STAGE_KINDS.map(kind => usualStage(kind))
+export const STANDARD: TemplateStage[] = standardPipeline()
 
 /** For a project whose pipeline comes from its repository. */
 export const NO_TEMPLATE = { template_id: null, template_name: null, template_version: null } as const

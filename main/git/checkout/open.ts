@@ -87,8 +87,7 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
 }
 
 /** "owner/name" of a repository on GitHub. */
-export const githubOf = async (checkout: Checkout, env?: Env): Promise<string | null> =>
-  (await open(checkout, env)).github
+export const githubOf = async (checkout: Checkout): Promise<string | null> => (await open(checkout)).github
 
 export function safeEnv(env: Env, path: string): Env {
   const kept = Object.entries(env).filter(([name]) => !OTHER_REPOSITORY.test(name))

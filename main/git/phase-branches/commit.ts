@@ -77,14 +77,9 @@ export const pushPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Pro
 
 export const phaseUnpushed = (
   target: PhaseTarget,
-  { env }: { env?: Env } = {},
 ): Promise<{ branch: string; head: string | null; unpushed: number | null }> =>
-  lockedGit(
-    target.checkout,
-    async handle => {
-      const branch = await phaseBranchOf(handle, target)
-      const head = await sha(handle, localRef(branch))
-      return { branch, head, unpushed: head ? await unpushed(handle, branch) : null }
-    },
-    { env },
-  )
+  lockedGit(target.checkout, async handle => {
+    const branch = await phaseBranchOf(handle, target)
+    const head = await sha(handle, localRef(branch))
+    return { branch, head, unpushed: head ? await unpushed(handle, branch) : null }
+  })

@@ -1,6 +1,5 @@
 // Shows, without touching the checkout, what merging the base branch into a phase's branch would bring.
 
-import type { Env } from '../../core/platform'
 import { redact } from '../../core/process'
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
@@ -20,30 +19,23 @@ const LOCKFILE =
   /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|Cargo\.lock|poetry\.lock|uv\.lock|Pipfile\.lock|Gemfile\.lock|composer\.lock|go\.sum|pubspec\.lock|Podfile\.lock|mix\.lock)$/
 
 /** Null when git can't tell. */
-export const phaseConflicts = (
-  target: PhaseTarget,
-  { env }: { env?: Env } = {},
-): Promise<PhaseConflicts | null> =>
-  lockedGit(
-    target.checkout,
-    async handle => {
-      await fetch(handle)
-      const base = await resolveBase(handle, target.project.facts.branch)
-      const branch = await phaseBranchOf(handle, target)
-      const [theirs, ours] = await Promise.all([newestRef(handle, base), newestRef(handle, branch)])
-      const apart = await aheadBehind(handle, ours, theirs)
-      const merged = apart?.behind ? await tryMerge(handle, theirs, ours) : { tree: '', conflicts: [] }
-      if (!apart || !merged) return null
-      const fork = (await git(handle, ['merge-base', theirs, ours])).stdout.trim()
-      const conflicts: PhaseConflict[] = []
-      for (const path of merged.conflicts)
-        conflicts.push(
-          await describeConflict(handle, { path, tree: merged.tree, base, since: `${fork}..${theirs}` }),
-        )
-      return { base, behind: apart.behind, conflicts }
-    },
-    { env },
-  )
+export const phaseConflicts = (target: PhaseTarget): Promise<PhaseConflicts | null> =>
+  lockedGit(target.checkout, async handle => {
+    await fetch(handle)
+    const base = await resolveBase(handle, target.project.facts.branch)
+    const branch = await phaseBranchOf(handle, target)
+    const [theirs, ours] = await Promise.all([newestRef(handle, base), newestRef(handle, branch)])
+    const apart = await aheadBehind(handle, ours, theirs)
+    const merged = apart?.behind ? await tryMerge(handle, theirs, ours) : { tree: '', conflicts: [] }
+    if (!apart || !merged) return null
+    const fork = (await git(handle, ['merge-base', theirs, ours])).stdout.trim()
+    const conflicts: PhaseConflict[] = []
+    for (const path of merged.conflicts)
+      conflicts.push(
+        await describeConflict(handle, { path, tree: merged.tree, base, since: `${fork}..${theirs}` }),
+      )
+    return { base, behind: apart.behind, conflicts }
+  })
 
 /** As others see the branch, when the remote has it. */
 export const newestRef = async (handle: CheckoutHandle, branch: string): Promise<string> =>

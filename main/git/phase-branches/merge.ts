@@ -1,6 +1,5 @@
 // Brings a phase's work onto the base branch: by itself, or after its pull request was merged on the remote.
 
-import type { Env } from '../../core/platform'
 import { goToBase, resolveBase, syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
@@ -24,51 +23,43 @@ import { phaseBranchOf, phaseLabel } from './names'
 import type { PhaseTarget } from './records'
 
 /** After the pull request was merged: the base branch is checked out and level again. Gives a warning or null. */
-export const settleMergedPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<string | null> =>
-  lockedGit(
-    target.checkout,
-    async handle => {
-      await mustBeIdle(handle)
-      const branch = await phaseBranchOf(handle, target)
-      const offline = await fetch(handle)
-      const base = await resolveBase(handle, target.project.facts.branch)
-      await goToBase(handle, base)
-      await tidyUp(handle, branch, base)
-      return offline && `Couldn’t reach the remote: ${offline}`
-    },
-    { env },
-  )
+export const settleMergedPhase = (target: PhaseTarget): Promise<string | null> =>
+  lockedGit(target.checkout, async handle => {
+    await mustBeIdle(handle)
+    const branch = await phaseBranchOf(handle, target)
+    const offline = await fetch(handle)
+    const base = await resolveBase(handle, target.project.facts.branch)
+    await goToBase(handle, base)
+    await tidyUp(handle, branch, base)
+    return offline && `Couldn’t reach the remote: ${offline}`
+  })
 
 /** Without a pull request. Gives the new head of the base branch. */
 export const mergePhaseLocally = (
   target: PhaseTarget,
-  { env, runId }: { env?: Env; runId?: string | null } = {},
+  { runId }: { runId?: string | null } = {},
 ): Promise<string> =>
-  lockedGit(
-    target.checkout,
-    async handle => {
-      await mustBeIdle(handle)
-      const branch = await phaseBranchOf(handle, target)
-      if (!(await hasRef(handle, localRef(branch))))
-        throw new GitError(`${branch} doesn’t exist in ${handle.display}.`)
-      await fetch(handle)
-      await joinRemote(handle, target, branch)
-      await push(handle, branch)
-      const base = await resolveBase(handle, target.project.facts.branch)
-      await syncBase(handle, base)
-      if (await isAncestor(handle, localRef(branch), localRef(base))) await goTo(handle, base)
-      else {
-        const paragraphs = mergeMessage(target, branch, base)
-        const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
-        await record(runId, { action: 'merge', branch, base, sha: merged })
-      }
-      const pushed = await pushBase(handle, base)
-      if (pushed) await record(runId, { action: 'push', branch: pushed })
-      await tidyUp(handle, branch, base)
-      return (await sha(handle, 'HEAD')) ?? ''
-    },
-    { env },
-  )
+  lockedGit(target.checkout, async handle => {
+    await mustBeIdle(handle)
+    const branch = await phaseBranchOf(handle, target)
+    if (!(await hasRef(handle, localRef(branch))))
+      throw new GitError(`${branch} doesn’t exist in ${handle.display}.`)
+    await fetch(handle)
+    await joinRemote(handle, target, branch)
+    await push(handle, branch)
+    const base = await resolveBase(handle, target.project.facts.branch)
+    await syncBase(handle, base)
+    if (await isAncestor(handle, localRef(branch), localRef(base))) await goTo(handle, base)
+    else {
+      const paragraphs = mergeMessage(target, branch, base)
+      const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
+      await record(runId, { action: 'merge', branch, base, sha: merged })
+    }
+    const pushed = await pushBase(handle, base)
+    if (pushed) await record(runId, { action: 'push', branch: pushed })
+    await tidyUp(handle, branch, base)
+    return (await sha(handle, 'HEAD')) ?? ''
+  })
 
 async function tidyUp(handle: CheckoutHandle, branch: string, base: string): Promise<void> {
   if ((await repositories().getDefaults()).deleteBranchAfterMerge) await deleteMerged(handle, branch, base)

@@ -15,9 +15,6 @@ interface TurnLogOptions {
   agent: string
   timeoutMs?: number | null
   out?: (line: string) => void
-  now?: () => number
-  /** How long a turn may be silent before the log says so. */
-  quietMs?: number
 }
 
 type ShownBlock = { kind: 'text'; text: string } | { kind: 'tool'; summary: string }
@@ -38,49 +35,41 @@ export interface TurnLog {
   end(end: TurnEnd): void
 }
 
+/** How long a turn may be silent before the log says so. */
+const QUIET_MS = 60_000
+
 const SILENT: TurnLog = { block() {}, event() {}, end() {} }
 
-export function turnLog({
-  purpose,
-  runId,
-  agent,
-  timeoutMs,
-  out,
-  now = Date.now,
-  quietMs = 60_000,
-}: TurnLogOptions): TurnLog {
+export function turnLog({ purpose, runId, agent, timeoutMs, out }: TurnLogOptions): TurnLog {
   if (!out && process.env.PLOVIN_AGENT_LOG === '0') return SILENT
   const write = (...parts: string[]) => {
     const head = `[plovin] agent ${purpose}${runId ? ` ${runId}` : ''}`
     ;(out ?? console.log)([head, ...parts].join(' · '))
   }
-  const started = now()
+  const started = Date.now()
   let heard = started
   let tools = 0
   let replies = 0
   let ended = false
   let warned = false
-  const passed = () => `+${clock(now() - started)}`
+  const passed = () => `+${clock(Date.now() - started)}`
   const counts = () => `${counted(tools, 'tool call', 'tool calls')}, ${counted(replies, 'reply', 'replies')}`
 
-  const beat = setInterval(
-    () => {
-      const running = now() - started
-      if (!warned && timeoutMs && running >= timeoutMs * NEAR) {
-        warned = true
-        const left = clock(Math.max(0, timeoutMs - running))
-        write(passed(), `near the timeout: ${left} left (${counts()})`)
-      }
-      const quiet = now() - heard
-      if (quiet >= quietMs) write(passed(), `waiting on the model, quiet for ${clock(quiet)} (${counts()})`)
-    },
-    Math.min(quietMs, 60_000),
-  ).unref()
+  const beat = setInterval(() => {
+    const running = Date.now() - started
+    if (!warned && timeoutMs && running >= timeoutMs * NEAR) {
+      warned = true
+      const left = clock(Math.max(0, timeoutMs - running))
+      write(passed(), `near the timeout: ${left} left (${counts()})`)
+    }
+    const quiet = Date.now() - heard
+    if (quiet >= QUIET_MS) write(passed(), `waiting on the model, quiet for ${clock(quiet)} (${counts()})`)
+  }, QUIET_MS).unref()
 
   write(agent, `started${timeoutMs ? ` (times out at ${clock(timeoutMs)})` : ''}`)
   return {
     block(block) {
-      heard = now()
+      heard = Date.now()
       if (block.kind === 'tool') write(passed(), `#${++tools} ${oneLine(block.summary)}`)
       else if (block.text.trim()) {
         replies++
@@ -88,7 +77,7 @@ export function turnLog({
       }
     },
     event() {
-      heard = now()
+      heard = Date.now()
     },
     end({ ok, error, costUsd, model, aborted }) {
       if (ended) return
@@ -97,7 +86,7 @@ export function turnLog({
       const how = aborted ? 'canceled' : ok ? 'ok' : `failed: ${oneLine(error || 'it stopped')}`
       const cost = formatPartCost(costUsd)
       write(
-        `done in ${clock(now() - started)}`,
+        `done in ${clock(Date.now() - started)}`,
         how,
         counts(),
         ...(cost ? [cost] : []),

@@ -1,5 +1,5 @@
 /** What a stage of a template can be: its kinds with their defaults, their modes, its gates, attempts and tools. */
-import { STAGE_KINDS, traitsOf, usualStage } from '../../../common/stage-kinds'
+import { standardPipeline, traitsOf, usualStage } from '../../../common/stage-kinds'
 import type {
   GateMode,
   PipelineTemplate,
@@ -133,7 +133,7 @@ export const BUILT_IN_STANDARD: PipelineTemplate = {
   builtInKey: 'standard',
   kind: 'linear',
   loop: null,
-  stages: STAGE_KINDS.map(kind => usualStage(kind)),
+  stages: standardPipeline(),
   usage: { projectCount: 0, projects: [] },
   version: 0,
   createdAt: '',

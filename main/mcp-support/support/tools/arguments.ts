@@ -14,7 +14,6 @@ export function checkAborted(signal: AbortSignal): void {
 
 interface StringOptions {
   required?: boolean
-  allowEmpty?: boolean
   max?: number
   pattern?: RegExp
 }
@@ -28,7 +27,7 @@ export function argString(args: SupportArgs, name: string, options?: StringOptio
 export function argString(
   args: SupportArgs,
   name: string,
-  { required = false, allowEmpty = false, max = 500, pattern }: StringOptions = {},
+  { required = false, max = 500, pattern }: StringOptions = {},
 ): string | undefined {
   const value = given(args, name)
   if (value === undefined) {
@@ -36,7 +35,7 @@ export function argString(
     return
   }
   if (typeof value !== 'string') throw bad(`${name} must be a string.`)
-  if (!value && !allowEmpty) {
+  if (!value) {
     if (required) throw bad(`${name} can’t be empty.`)
     return
   }

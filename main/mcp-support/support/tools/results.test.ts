@@ -75,7 +75,6 @@ test.each<[read: () => unknown, outcome: unknown]>([
   [() => argString(call, 'nothing'), undefined],
   [() => argString(call, 'toString'), undefined],
   [() => argString(call, 'empty'), undefined],
-  [() => argString(call, 'empty', { allowEmpty: true }), ''],
   [() => argString(call, 'empty', { required: true }), 'empty can’t be empty.'],
   [() => argString(call, 'nothing', { required: true }), 'nothing is required.'],
   [() => argString(call, 'number'), 'number must be a string.'],

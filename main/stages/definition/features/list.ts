@@ -14,7 +14,7 @@ export function applyDecisions(
   base: readonly Feature[],
   decisions: readonly AcceptedDecision[],
 ): DecidedFeature[] {
-  const rows = new Map(
+  const rows = new Map<string, DecidedFeature>(
     base.map(feature => [
       feature.id,
       { ...feature, included: feature.priority !== 'wont', edited: false, added: false },

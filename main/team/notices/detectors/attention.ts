@@ -1,7 +1,7 @@
 // Stages that newly need a person: their result waits for review, or they have failed.
 
 import type { StageObservation } from '../../../session'
-import { type DetectorOptions, placeOf, type StagePlace, type Turn, watchTurns } from './turns'
+import { placeOf, type StagePlace, type Turn, watchTurns } from './turns'
 
 export interface AttentionNotice extends StagePlace {
   kind: 'review' | 'failed'
@@ -13,10 +13,10 @@ export interface AttentionNotice extends StagePlace {
   at: string | null
 }
 
-export function createAttentionDetector(options: DetectorOptions = {}) {
+export function createAttentionDetector() {
   const { observe, reset } = watchTurns(
     { statuses: ['needs_review', 'failed'], markOf: stage => stage.currentRunId ?? null },
-    options,
+    {},
   )
   return {
     reset,

@@ -28,10 +28,10 @@ const onCircle = (angle: number, radius: number) => {
 }
 
 /** Evenly around the centre, clockwise from the top. */
-export function ringPositions(count: number, radius: number, startAngle = TOP): RingPoint[] {
+export function ringPositions(count: number, radius: number): RingPoint[] {
   const points = Math.max(0, Math.floor(count || 0))
   return Array.from({ length: points }, (_, index) => {
-    const angle = startAngle + (360 * index) / points
+    const angle = TOP + (360 * index) / points
     const { x, y } = onCircle(angle, radius)
     // Adding nothing makes a plain zero of a negative one.
     return { x: round(x) + 0, y: round(y) + 0, angle }
