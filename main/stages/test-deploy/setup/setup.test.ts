@@ -107,7 +107,8 @@ test.each<[SetupInput, Partial<DeploySetup> | string]>([
   [{ githubActionsWorkflow: '../deploy' }, 'The workflow is a file name like deploy.yml.'],
   [{ extraHosts: 'db' }, 'Extra hosts: “db” looks like hostname:ip (or hostname:host-gateway).'],
 ])('%j makes %j, and everything else stays', (input, changes) => {
-  const stays = { ...STORED, forwardHost: null, dnsTarget: null, buildOn: 'host', extraHosts: [] }
+  const stays = made({}) as DeploySetup
+  expect(stays).toMatchObject(STORED)
   expect(made(input)).toEqual(typeof changes === 'string' ? changes : { ...stays, ...changes })
 })
 

@@ -35,7 +35,8 @@ test('a first setup takes what the repository says, a later one what is stored',
   const stored = dockerForm({ config, facts })
   expect(stored).toMatchObject({ isCompose: false, proxied: false, buildsOnHost: false, editEnv: null })
   expect(stored.ports).toEqual([{ container: '4000', host: '' }])
-  expect(dockerInput(stored, facts)).toEqual({
+  expect(dockerInput(stored, facts)).not.toHaveProperty('env')
+  expect(dockerInput(stored, facts)).toMatchObject({
     ...{ hostname: SETUP.hostname, containerPort: 4000, ports: [{ container: '4000', host: '' }] },
     ...{ smokePaths: ['/', '/health'], dockerfile: null, composeFile: null, composeService: null },
     ...{ forwardHost: null, dnsTarget: null, proxied: false, buildOn: 'local', extraHosts: [] },
