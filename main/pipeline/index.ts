@@ -15,7 +15,6 @@ export {
   isStageDone,
   kindOf,
   ownVersions,
-  pendingMessage,
   queuedToClaim,
 } from './runs'
 export {

@@ -6,15 +6,7 @@ import { must } from '../session/for-tests'
 import type { Artifact, Run, Stage } from '../session/records'
 import { shop, testScreens } from './for-tests'
 import { registerPipelineHandlers } from './handlers'
-import {
-  claimRun,
-  closeRun,
-  driveRun,
-  firstPendingBefore,
-  ownVersions,
-  pendingMessage,
-  queuedToClaim,
-} from './runs'
+import { claimRun, closedRun, driveRun, firstPendingBefore, ownVersions, queuedToClaim } from './runs'
 
 async function queuedRun() {
   const { ask } = await testScreens(registerPipelineHandlers)
@@ -89,23 +81,22 @@ test('a service that can’t tell who works on a run lets it be claimed as befor
   expect(await driveRun(run, start)).toMatchObject({ error: { code: 'conflict' } })
 })
 
-test('a run is closed with the cause of its failure, once', async () => {
+test('a run is closed with the cause of its failure', async () => {
   const { start, run } = await queuedRun()
   must(await patchRun(run.id, { status: 'running' }))
   must(await patchRun(run.id, { status: 'needs_review' }))
   const long = 'x'.repeat(690)
   const way = { open: 'integrations', toolId: 'claude_code' } as const
   const open = must(await getRun(run.id))
-  expect(
-    must((await closeRun(open, newFailure('exit', long, way), '2020-01-01T00:00:00.000Z'))!),
-  ).toMatchObject({
+  const failed = closedRun(open, newFailure('exit', long, way), '2020-01-01T00:00:00.000Z')
+  expect(must(await patchRun(open.id, failed))).toMatchObject({
     status: 'failed',
     error: { code: 'exit', message: long.slice(0, 500), way },
     durationMs: expect.toSatisfy(ms => ms > 1e9),
   })
-  const stopped = newFailure('canceled', 'Stopped.')
-  expect(await closeRun(must(await getRun(run.id)), stopped)).toBeNull()
-  expect(must((await closeRun(must(await start()), stopped))!)).toMatchObject({
+  const other = must(await start())
+  const stopped = closedRun(other, newFailure('canceled', 'Stopped.'))
+  expect(must(await patchRun(other.id, stopped))).toMatchObject({
     status: 'canceled',
     durationMs: null,
   })
@@ -118,9 +109,6 @@ test('what drivers ask of stages and runs', () => {
   const stages = [stage(4, 'running'), stage(3, 'failed'), stage(2, 'needs_review'), stage(1, 'done')]
   expect(firstPendingBefore(stages, 4)).toBe(stages[2])
   expect(firstPendingBefore(stages, 2)).toBeNull()
-  expect(pendingMessage(stages[2]!, 'a phase can be merged')).toBe(
-    'Stage 2 must be approved before a phase can be merged.',
-  )
 
   const artifact = (id: string, stageNumber: number, currentVersion: number) =>
     ({ id, stageNumber, currentVersion }) as Artifact

@@ -85,16 +85,6 @@ export function closedRun(run: Pick<Run, 'startedAt'>, failure: Failure, started
   }
 }
 
-/** After a failure or a stop. Null: nothing had to be closed, or the service couldn't be asked. */
-export async function closeRun(
-  run: Run | null | undefined,
-  failure: Failure,
-  startedAt?: string | null,
-): Promise<Result<Run> | null> {
-  if (!run || isClosedRun(run)) return null
-  return patchRun(run.id, closedRun(run, failure, startedAt ?? undefined)).catch(() => null)
-}
-
 /** The run to claim in place of starting one: `known` is the newest that the driver knew, `latest` the newest now. */
 export const queuedToClaim = (
   latest: Run | null | undefined,
@@ -114,10 +104,6 @@ export const firstPendingBefore = <S extends Pick<Stage, 'number' | 'status'>>(
   stages
     .filter(stage => stage.number < stageNumber && !isStageDone(stage))
     .sort((one, other) => one.number - other.number)[0] ?? null
-
-/** `what` goes on "Stage 3 must be approved before …". */
-export const pendingMessage = ({ number }: Pick<Stage, 'number'>, what: string): string =>
-  `Stage ${number} must be approved before ${what}.`
 
 /** What an approval or a run's output names of a stage. */
 export function ownVersions(

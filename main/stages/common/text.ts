@@ -51,6 +51,27 @@ export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {
   return [`Somebody has committed “${newest.subject}”${more} themselves: an approval merges that, too.`]
 }
 
+/**
+ * Makes a reader of records out of one for each field, which answers undefined for what it can't read. The records are null then; a
+ * partial one has only the fields that were sent.
+ */
+export function fieldsReader<Fields>(
+  readers: {
+    [Field in keyof Fields]: (value: unknown) => Fields[Field] | undefined
+  },
+) {
+  function read(raw: unknown, partial: true): Partial<Fields> | null
+  function read(raw: unknown): Fields | null
+  function read(raw: unknown, partial = false): Partial<Fields> | null {
+    if (!isObject(raw)) return null
+    const fields = (Object.keys(readers) as (keyof Fields & string)[])
+      .filter(field => !partial || Object.hasOwn(raw, field))
+      .map(field => [field, readers[field](raw[field])] as const)
+    return fields.some(([, value]) => value === undefined) ? null : (Object.fromEntries(fields) as Fields)
+  }
+  return read
+}
+
 /** Part of a prompt, between two tags that say what it is. */
 export const fence = (tag: string, body: string, attributes = ''): string =>
   `<${tag}${attributes}>\n${body.trim().replace(new RegExp(`<(?=/\\s*${tag}\\s*>)`, 'gi'), '<\\')}\n</${tag}>`

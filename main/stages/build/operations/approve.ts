@@ -7,7 +7,7 @@ import { mayPass } from '../../../core/may-pass'
 import { exact } from '../../../core/process'
 import { about, fail, type Result } from '../../../core/result'
 import { github, lockedGit, phaseUnpushed, plumbing } from '../../../git'
-import { firstPendingBefore, isStageDone, pendingMessage } from '../../../pipeline'
+import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import { appendRunLogs, approvePhase as approveInService, inWorkspace } from '../../../session'
 import type { Run } from '../../../session/records'
 import { mustBeShown } from '../../common/approval'
@@ -58,7 +58,8 @@ function refuse(r: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<
   const asking = askingTask(r)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first.`)
   const pending = firstPendingBefore(r.project.stages, r.stage.number)
-  if (pending) return fail('conflict', pendingMessage(pending, 'a phase can be merged'))
+  if (pending)
+    return fail('conflict', `Stage ${pending.number} must be approved before a phase can be merged.`)
   if (!row) return r.phases.length ? null : no('There is nothing to approve.')
   if (phase !== undefined && Number(phase) !== row.api.number)
     return no(`Phase ${row.api.number} is the one under review.`)

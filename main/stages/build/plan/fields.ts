@@ -1,7 +1,7 @@
 // Makes clean values of what an agent has written into the plan file, and clean edits of what a screen has sent.
 
 import { givenText } from '../../../../common/json'
-import { isObject, oneLine } from '../../common/text'
+import { fieldsReader, isObject, oneLine } from '../../common/text'
 import type { PhaseFields, PlanDecision } from './records'
 
 export const LONGEST = { id: 48, name: 60, text: 400, given: 80 }
@@ -25,23 +25,14 @@ export function weeksOf(value: unknown): number | null {
     : null
 }
 
-const FIELDS: { [Field in keyof PhaseFields]: (value: unknown) => PhaseFields[Field] | undefined } = {
+/** Null when a name is missing or the weeks can't be read. */
+export const cleanFields = fieldsReader<PhaseFields>({
   name: value => oneLine(value, LONGEST.name) || undefined,
   goal: value => textOf(value),
   weeks: value => weeksOf(value) ?? undefined,
   exitCriteria: value => listOf(value, MAX_CRITERIA),
   risks: value => listOf(value, MAX_CRITERIA),
-}
-
-/** Null when a name is missing or the weeks can't be read. `partial` takes only the fields that are there. */
-export function cleanFields(raw: Record<string, unknown>, partial: true): Partial<PhaseFields> | null
-export function cleanFields(raw: Record<string, unknown>, partial?: false): PhaseFields | null
-export function cleanFields(raw: Record<string, unknown>, partial = false): Partial<PhaseFields> | null {
-  const clean = Object.entries(FIELDS)
-    .filter(([field]) => !partial || Object.hasOwn(raw, field))
-    .map(([field, read]) => [field, read(raw[field])] as const)
-  return clean.some(([, value]) => value === undefined) ? null : Object.fromEntries(clean)
-}
+})
 
 const isFrom = (value: unknown, least: number): value is number =>
   Number.isInteger(value) && Number(value) >= least
@@ -60,7 +51,7 @@ export function cleanDecision(raw: unknown): PlanDecision | null {
       return assumptionId && typeof confirmed === 'boolean' ? { kind, assumptionId, confirmed } : null
     }
     case 'phase': {
-      const clean = isObject(fields) && cleanFields(fields, true)
+      const clean = cleanFields(fields, true)
       return clean && Object.keys(clean).length && isFrom(phase, 1) ? { kind, phase, fields: clean } : null
     }
     default:

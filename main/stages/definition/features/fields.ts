@@ -1,6 +1,6 @@
 // Makes clean features of what an agent has written, and clean edits of what a screen has sent.
 
-import { effortOf, idOf, isObject, oneLine, parseJson, uniqueId } from '../../common/text'
+import { effortOf, fieldsReader, idOf, isObject, oneLine, parseJson, uniqueId } from '../../common/text'
 import type { Feature, FeatureDecision, FeatureFields, Priority } from './records'
 
 /** Only what nobody has meant is longer. */
@@ -37,7 +37,8 @@ function phaseOf(value: unknown): number | null {
   return Number.isInteger(phase) && Number(phase) >= 1 && Number(phase) <= MAX_PHASE ? Number(phase) : null
 }
 
-const FIELDS: { [Field in keyof FeatureFields]: (value: unknown) => FeatureFields[Field] | undefined } = {
+/** Null when a name is missing or a priority can't be read. */
+const cleanFields = fieldsReader<FeatureFields>({
   name: value => oneLine(value, LONGEST.name) || undefined,
   description: value => oneLine(value, LONGEST.description),
   priority: value => (value === undefined ? 'should' : (priorityOf(value) ?? undefined)),
@@ -46,18 +47,7 @@ const FIELDS: { [Field in keyof FeatureFields]: (value: unknown) => FeatureField
   dependsOn: namesIn,
   rationale: value => oneLine(value, LONGEST.text) || null,
   acceptance: sentencesIn,
-}
-
-/** Null when a name is missing or a priority can't be read. `partial` takes only the fields that are there. */
-function cleanFields(raw: unknown, partial: true): Partial<FeatureFields> | null
-function cleanFields(raw: unknown, partial?: false): FeatureFields | null
-function cleanFields(raw: unknown, partial = false): Partial<FeatureFields> | null {
-  if (!isObject(raw)) return null
-  const clean = Object.entries(FIELDS)
-    .filter(([field]) => !partial || Object.hasOwn(raw, field))
-    .map(([field, read]) => [field, read(raw[field])] as const)
-  return clean.some(([, value]) => value === undefined) ? null : Object.fromEntries(clean)
-}
+})
 
 /** An edit as it was asked for. An added feature has no id yet. */
 export function cleanDecision(raw: unknown): FeatureDecision | null {

@@ -14,6 +14,7 @@ import {
   sshFailed,
   sshProblem,
 } from '../../../connectors'
+import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import { type Env, OS } from '../../../core/platform'
 import { shellQuoted } from '../../../core/process'
 import { within } from '../../../core/time-limit'
@@ -32,7 +33,7 @@ import { freeCheck } from './address'
 import { aloneCheck } from './alone'
 import { asTestedChecks, readGiven } from './as-tested'
 import { cloudflareItem } from './cloudflare'
-import { keptForRollback, keptText, rolledBackDays } from './rollback'
+import { keptForRollback, keptText } from './rollback'
 import { storedCheck, untold } from './stored'
 import { httpsCheck, targetCheck } from './target'
 
@@ -139,7 +140,7 @@ async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Pro
     return { passed: false, detail, toolId: null }
   }
   const detail = upcoming
-    ? `${called} is live: it stays on ${host.host} for ${rolledBackDays} days after the switch`
+    ? `${called} is live: it stays on ${host.host} for ${ROLLBACK_DAYS} days after the switch`
     : `${called} kept on ${host.host} until ${keptText(r, kept)}`
   return { passed: true, detail, toolId: null }
 }

@@ -1,12 +1,9 @@
 // The version that a rollback would bring back once the next release is out.
 
-import { ROLLBACK_DAYS } from '../../../core/bridge/release'
 import type { Deployment } from '../../../deploy/records'
 import type { Stage10Memory } from '../memory'
 import { calledOf, keptUntil, liveRelease, rollbackTarget, versionOf } from '../record/versions'
 import type { ReleaseEntry } from '../records'
-
-export const rolledBackDays = ROLLBACK_DAYS
 
 interface KeptRelease {
   deployment: Deployment
