@@ -26,9 +26,9 @@ export {
   gatewayUrl,
 } from './gateway/key'
 export { getAccountId, getIdToken, lastAccountId, onAnotherUser, onSessionChange } from './id-token'
-export { registerDeepLinkHandlers } from './links'
+export { registerDeepLinkHandlers } from './links/inbox'
 export { listeners } from './listeners'
-export { type Fact, type Outbox, outboxOf, sendLeft, tellEnd } from './outbox'
+export { type Fact, type Outbox, outboxOf, sendLeft, tellEnd } from './outbox/outbox'
 export { ownSignIn } from './own-sign-in'
 export { reportNetworkError, reportReachable } from './reachability'
 export {

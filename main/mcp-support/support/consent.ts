@@ -8,7 +8,7 @@ import { inTime } from '../../core/time-limit'
 import { bringForward } from '../../core/window'
 import { listProjects } from '../../session'
 import type { CodeCandidate, SharedProject } from '../records'
-import { localCheckouts } from './code'
+import { localCheckouts } from './code/checkouts'
 
 const NAMES_TIMEOUT_MS = 5000
 

@@ -3,10 +3,10 @@
 import { guardAddresses } from '../../deploy/publish/guard'
 import { registerStage } from '../../pipeline'
 import { handInProduction } from '../test-deploy'
-import { lookAtStops } from './afterwards'
+import { lookAtStops } from './afterwards/stops/stops'
 import { lookAtCutOff } from './drive/leftovers'
 import { stage10 } from './operations'
-import { watchSchedules } from './schedule'
+import { watchSchedules } from './schedule/clock'
 import { readSetup } from './setup/store'
 
 /** Once, at start-up. What was begun before the application ended goes on without anybody opening the project. */

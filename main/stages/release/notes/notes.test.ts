@@ -13,8 +13,10 @@ import { entryFor, release } from '../for-tests'
 import { NOTES } from '../memory'
 import { readIndex } from '../record/index-file'
 import { store } from '../store'
-import { draftNotes, maybeDraft, postReleaseNotes, saveNotes } from '.'
+import { draftNotes, maybeDraft } from './draft'
+import { postReleaseNotes } from './post'
 import { parseNotes } from './prompt'
+import { saveNotes } from './save'
 
 const WRITER = /as the release-notes writer of stage 10 \(Deploy to production\)/
 const answer = (...notes: string[]) =>

@@ -4,9 +4,9 @@ import { must } from '../../../session/for-tests'
 import { resolve } from '../../../session/workspace/access'
 import { hostedShop } from '../routes/hosted/for-tests'
 import { store } from '../store'
-import { cancelSchedule, runScheduled, schedule } from '.'
 import { lookAtSchedules } from './clock'
 import { allSchedules } from './file'
+import { cancelSchedule, runScheduled, schedule } from './operations'
 
 const MINUTE = 60_000
 async function shop() {

@@ -1,1 +1,0 @@
-export { initDeepLinks, registerDeepLinkHandlers } from './inbox'

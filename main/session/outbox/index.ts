@@ -1,1 +1,0 @@
-export { type Fact, type Outbox, outboxOf, sendLeft, tellEnd } from './outbox'
