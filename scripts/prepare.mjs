@@ -41,11 +41,14 @@ const BUILT_FROM = [
 /** An application that still runs loads files from its own build, so the newest few stay. */
 const BUILDS_KEPT = 3
 
-function run(program, args, env = process.env, stdio = 'inherit') {
+/** Null: it was killed. */
+function statusOf(program, args, env = process.env, stdio = 'inherit') {
   // npm is a batch file on Windows, which only the command interpreter starts.
   const shell = process.platform === 'win32' && program === 'npm'
-  return spawnSync(program, args, { cwd: root, stdio, env, shell }).status === 0
+  return spawnSync(program, args, { cwd: root, stdio, env, shell }).status
 }
+
+const run = (...asked) => statusOf(...asked) === 0
 
 function stop(message) {
   console.error(message)
@@ -93,10 +96,16 @@ export function ensureDependencies() {
     )
   )
     console.log('The package registry doesn’t answer. Are you online? npm goes on trying for some minutes.')
+  // npm lists here what it has installed whole, and takes the rest for whole, too, once it is there. So the list is away
+  // meanwhile: after a kill it is missing, and everything comes anew.
+  const list = join(root, 'node_modules', '.package-lock.json')
+  const whole = existsSync(list) ? readFileSync(list) : null
+  rmSync(list, { force: true })
   // `npm ci` empties the folder first, which would break whatever runs from it.
-  const install = existsSync(join(root, 'node_modules')) ? ['install', '--no-save'] : ['ci']
-  if (!run('npm', [...install, '--no-progress']))
-    stop('The packages could not be installed. npm says why above. Are you online?')
+  const status = statusOf('npm', [...(whole ? ['install', '--no-save'] : ['ci']), '--no-progress'])
+  // What fails by itself leaves everything as it was.
+  if (whole && status) writeFileSync(list, whole)
+  if (status !== 0) stop('The packages could not be installed. npm says why above. Are you online?')
   flushSync(join(root, 'node_modules'))
   writeFileSync(mark, wanted)
 }

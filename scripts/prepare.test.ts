@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -45,6 +45,38 @@ test.runIf(existsSync('/usr/bin/apt-get'))(
     expect(readFileSync(calls, 'utf8')).toBe('update\nupdate\n')
   },
 )
+
+test.skipIf(process.platform === 'win32')('packages that a kill left by halves come anew', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'install-'))
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
+  for (const part of ['scripts', 'common/node', 'main/shell/browser', 'package.json'])
+    cpSync(join(import.meta.dirname, '..', part), join(folder, part), { recursive: true })
+  const npm = `#!/bin/sh
+    [ "$1" = view ] && exit
+    echo "$1" >>calls; mkdir -p node_modules
+    case $END in killed) kill -9 $PPID;; failed) exit 1;; *) echo {} >node_modules/.package-lock.json;; esac`
+  writeFileSync(join(folder, 'npm'), npm, { mode: 0o755 })
+  const start = (lock: string, END = '') => {
+    writeFileSync(join(folder, 'package-lock.json'), lock)
+    const script = `(await import(${JSON.stringify(join(folder, 'scripts/prepare.mjs'))})).ensureDependencies()`
+    const env = { ...process.env, PATH: `${folder}:${process.env.PATH}`, END }
+    spawnSync(process.execPath, ['--input-type=module', '-e', script], { env })
+  }
+  start('first', 'killed')
+  start('first')
+  start('first')
+  start('second', 'failed')
+  start('second', 'killed')
+  start('second')
+  expect(readFileSync(join(folder, 'calls'), 'utf8').split('\n')).toEqual([
+    'ci',
+    'ci',
+    'install',
+    'install',
+    'ci',
+    '',
+  ])
+})
 
 test('says which git it takes where there is an older one', () => {
   const folder = mkdtempSync(join(tmpdir(), 'git-'))
