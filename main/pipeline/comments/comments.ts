@@ -3,6 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CommentsChannels } from '../../core/bridge/comments'
 import { handle, push } from '../../core/bridge/handlers'
+import { isId } from '../../core/ids'
 import { ok, type Result } from '../../core/result'
 import {
   activeWorkspaceId,
@@ -16,7 +17,7 @@ import {
   readPages,
 } from '../../session'
 import type { Comment, OpenComment } from '../records'
-import { type ChangeRequestLink, cleanComment, cleanLink, isId, type NewComment, refused } from './input'
+import { type ChangeRequestLink, cleanComment, cleanLink, type NewComment, refused } from './input'
 
 const PAGES = { size: '100', most: 20 }
 

@@ -2,6 +2,7 @@
 
 import { givenText } from '../../../common/json'
 import { LONGEST } from '../../../common/limits'
+import { isId } from '../../core/ids'
 import { fail, ok, type Result } from '../../core/result'
 import type { CommentAnchor } from '../records'
 
@@ -25,9 +26,6 @@ export interface ChangeRequestLink {
 type Sent<T> = { [K in keyof T]?: unknown } | null | undefined
 
 export const refused = (message: string) => fail('validation_failed', message)
-
-export const isId = (value: unknown): value is string =>
-  typeof value === 'string' && /^[\w-]{1,80}$/.test(value)
 
 /** The body of the request, without what wasn't said. */
 export function cleanComment(input: Sent<NewComment>): Result<NewComment> {

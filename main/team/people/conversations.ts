@@ -1,9 +1,9 @@
 // Who is in the workspace, and what they tell each other, as the pipeline service has it. What the screens ask for is
 // checked here before anything goes out.
 
+import { isId } from '../../core/ids'
 import { fail, ok, type Result } from '../../core/result'
 import { activeWorkspaceId, call, hasTeam, path, send } from '../../session'
-import { isId } from '../ids'
 import type {
   ConversationTarget,
   MessagePage,

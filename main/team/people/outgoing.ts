@@ -6,8 +6,8 @@ import { z } from 'zod'
 import { formatCount } from '../../../common/amounts'
 import { LONGEST, MOST_ATTACHMENTS } from '../../../common/limits'
 import { MOST_STAGES } from '../../../common/pipelines'
+import { ID } from '../../core/ids'
 import { fail, ok, type Result } from '../../core/result'
-import { ID } from '../ids'
 import type { NewMessage } from '../records'
 
 const LONGEST_TYPE = 100

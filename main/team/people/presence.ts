@@ -4,9 +4,9 @@
 import { setTimeout as delay } from 'node:timers/promises'
 import { LONGEST } from '../../../common/limits'
 import { MOST_STAGES } from '../../../common/pipelines'
+import { isId } from '../../core/ids'
 import { shell } from '../../core/shell'
 import { call, isMissingRoute } from '../../session'
-import { isId } from '../ids'
 import type { PresenceReport, PresenceStatus } from '../records'
 
 const HEARTBEAT_MS = 60_000

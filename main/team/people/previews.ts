@@ -1,9 +1,9 @@
 // Pictures as a conversation shows them: small enough for the window, and at hand when they are looked at again.
 
 import { isImageFile } from '../../core/bridge/team'
+import { isId } from '../../core/ids'
 import { fail, ok, type Result } from '../../core/result'
 import { getBytes, hasTeam, path } from '../../session'
-import { isId } from '../ids'
 import type { FileAttachment } from '../records'
 import { typeOf } from './file-types'
 

@@ -1,8 +1,8 @@
 // Which conversation the user has before their eyes: nothing needs to be announced of it.
 
+import { isId } from '../../core/ids'
 import { windowInFront } from '../../core/window'
 import type { ShellWindow } from '../../shell/types'
-import { isId } from '../ids'
 
 let shown: { conversationId: string; windowId: number } | null = null
 

@@ -1,8 +1,8 @@
 // The AI teammates as the pipeline service keeps them: who they are, what they are on, and the thread of each.
 
+import { isId } from '../../core/ids'
 import { fail, type Result } from '../../core/result'
 import { call, isMissingRoute, orGone, path } from '../../session'
-import { isId } from '../ids'
 import type {
   AgenticTeamOverview,
   Assignment,
