@@ -1,6 +1,6 @@
 // What the rest of the main process may use of projects, their runs and what is counted of the work.
 
-export { openComments, registerCommentsHandlers } from './comments/comments'
+export { mustKnowComments, openComments, registerCommentsHandlers } from './comments/comments'
 export { saveAs } from './files/save'
 export { registerPipelineHandlers } from './handlers'
 export { registerMetricsHandlers } from './metrics/handlers'

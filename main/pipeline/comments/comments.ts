@@ -4,7 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { CommentsChannels } from '../../core/bridge/comments'
 import { handle, push } from '../../core/bridge/handlers'
 import { isId } from '../../core/ids'
-import { ok, type Result } from '../../core/result'
+import { fail, ok, type Result } from '../../core/result'
 import {
   activeWorkspaceId,
   call,
@@ -48,6 +48,9 @@ async function list(artifactId: string): Promise<Result<Comment[]>> {
   return read.ok ? ok(read.data.sort(byTime)) : read
 }
 
+/** By project and stage: the ids of those that the user was last told of before an approval. */
+const told = new Map<string, string[]>()
+
 /** Whoever approves the stage is told of them before. */
 export async function openComments(projectId: string, stageNumber: number): Promise<Result<OpenComment[]>> {
   if (!isId(projectId)) return refused('Unknown project.')
@@ -61,7 +64,21 @@ export async function openComments(projectId: string, stageNumber: number): Prom
     for (const { id, author, text, parentId, resolved, sentAsChangeRequest } of comments.data)
       if (!parentId && !resolved && !sentAsChangeRequest) open.push({ id, author, text, fileName })
   }
+  told.set(
+    `${projectId}:${stageNumber}`,
+    open.map(({ id }) => id),
+  )
   return ok(open)
+}
+
+/** Refuses an approval for what others have written while its question was open, and tells it by that. */
+export async function mustKnowComments(projectId: string, stageNumber: number): Promise<Result<null>> {
+  const before = told.get(`${projectId}:${stageNumber}`) ?? []
+  const open = await openComments(projectId, stageNumber)
+  const news = open.ok ? open.data.filter(({ id }) => !before.includes(id)) : []
+  if (!news.length) return ok(null)
+  const said = news.map(({ author, fileName, text }) => `${author} on ${fileName}: “${text}”`).join('; ')
+  return fail('conflict', `There are new comments. ${said}. Approve again if that is settled.`)
 }
 
 const byTime = (one: Comment, other: Comment) =>

@@ -11,7 +11,7 @@ import {
   publishApproved,
   readStageFile,
 } from '../../git'
-import { isStageDone } from '../../pipeline'
+import { isStageDone, mustKnowComments } from '../../pipeline'
 import { approveStage, getProject, mayHaveArrived } from '../../session'
 import type { Approval, Stage, StageKind } from '../../session/records'
 import { isCopy } from './documents'
@@ -60,7 +60,12 @@ export async function approve<K extends StageKind, R extends StageRecord>(
   mark: unknown,
   { body, merge: merging, approved: followUp, merged, shown }: ApprovalOptions,
 ): Promise<Result<StageViews[K]>> {
-  await store.seeOwnCommits(r)
+  // Nobody begins anything meanwhile, nor approves the same from another window.
+  const known = await exclusive(store, r, async () => {
+    await store.seeOwnCommits(r)
+    return mustKnowComments(r.project.id, r.stage.number)
+  })
+  if (!known.ok) return known
   const what = store.approves(r)?.what ?? r.stage.name
   const wasDone = isStageDone(r.stage)
   const current = mustBeShown(store, r, mark)
@@ -76,11 +81,13 @@ export async function approve<K extends StageKind, R extends StageRecord>(
       if (checkout) await noteApproved(checkout, ownCommits).catch(() => {})
       const approved = await approveSurely(r, approval.data)
       if (!approved.ok) {
-        if (checkout && !mayHaveArrived(approved.error))
-          await noteApproved(checkout, ownCommits, false).catch(() => {})
+        if (mayHaveArrived(approved.error)) return approved
         // Somebody has made a newer version: the user must see that one before they approve.
-        if (approved.error.code === 'conflict') await store.refresh(r)
-        return isStageDone(r.stage) && !wasDone ? notUpForApproval(r, what) : approved
+        await store.refresh(r)
+        // Perhaps by this very approval, when something on the way has sent it twice.
+        if (isStageDone(r.stage) && !wasDone) return notUpForApproval(r, what)
+        if (checkout) await noteApproved(checkout, ownCommits, false).catch(() => {})
+        return approved
       }
       r.stage = approved.data
       // What had failed before isn't wanted any more: doing it now would open the stage again.

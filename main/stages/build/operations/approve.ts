@@ -7,7 +7,7 @@ import { mayPass } from '../../../core/may-pass'
 import { exact } from '../../../core/process'
 import { about, fail, type Result } from '../../../core/result'
 import { github, lockedGit, phaseUnpushed, plumbing } from '../../../git'
-import { firstPendingBefore, isStageDone } from '../../../pipeline'
+import { firstPendingBefore, isStageDone, mustKnowComments } from '../../../pipeline'
 import { appendRunLogs, approvePhase as approveInService, inWorkspace } from '../../../session'
 import type { Run } from '../../../session/records'
 import { mustBeShown } from '../../common/approval'
@@ -45,7 +45,11 @@ export const approvePhase = (
     if (!run) return fail('invalid_state', 'This stage has no run.')
 
     const seen = () => mustBeShown(store, r, mark)
-    const work = row ? () => mergeAndRecord(r, run, row, note, seen) : () => finishStage(r, note)
+    const work = async () => {
+      const known = await mustKnowComments(projectId, r.stage.number)
+      if (!known.ok) return known
+      return row ? mergeAndRecord(r, run, row, note, seen) : finishStage(r, note)
+    }
     const answer = await exclusive(store, r, work, row && workOn(row))
     if (!answer.ok) afterWork(r)
     const goesOn = answer.ok && row && currentRow(r) && input?.continueNext !== false && !isBusy(r)

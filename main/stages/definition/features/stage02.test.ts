@@ -1,8 +1,10 @@
 import { execSync } from 'node:child_process'
 import { expect, test, vi } from 'vitest'
 import type { Result } from '../../../core/result'
+import { openComments } from '../../../pipeline'
 import {
   approveStage,
+  call,
   createArtifact,
   createArtifactVersion,
   getArtifactContent,
@@ -285,4 +287,30 @@ test('what somebody has committed on the stage’s branch themselves holds an au
   restart(t)
   must(await stage02.state(t.id))
   await vi.waitFor(() => expect(t.remote.subjects('main')).toEqual(expect.arrayContaining(named!)))
+})
+
+test('an approval passes over no comment that came while it was asked, and given twice at once it counts once', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES), { say: 'Two features.' }])
+  const { product } = await done(t, stage02.generate(t.id, INPUTS))
+  const ana = ['-c', 'user.name=Ana', '-c', 'user.email=ana@example.com']
+  t.checkout.git(...ana, 'commit', '--quiet', '--allow-empty', '--message', 'By hand')
+  must(await stage02.state(t.id))
+  expect(must(await openComments(t.id, 2))).toEqual([])
+  must(await call('POST', `/artifacts/${product?.id}/comments`, { text: 'Refunds are illegal.' }))
+  expect(await approve(t)).toMatchObject({
+    error: { code: 'conflict', message: expect.stringContaining('on PRODUCT.md: “Refunds are illegal.”') },
+  })
+
+  // Something on the way sends it twice, too.
+  const { fetch } = globalThis
+  const line = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    if (String(request[0]).endsWith('/approve')) await fetch(...request)
+    return fetch(...request)
+  })
+  const answers = await Promise.all([approve(t), approve(t)])
+  line.mockRestore()
+  expect(answers.map(answer => answer.ok || answer.error.code)).toEqual(['invalid_state', 'busy'])
+  must(await stage02.state(t.id))
+  await vi.waitFor(() => expect(t.remote.subjects('main')).toContain('By hand'))
 })

@@ -37,7 +37,8 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     // Others may have drawn the same screens anew. What is changed here in Pen.dev, its user sees there.
     const shown = mustBeShown(store, r, mark)
     if (!shown.ok) return shown
-    const seen = { design: r.inventory?.design, told: JSON.stringify(told(r)) }
+    const shownNow = () => JSON.stringify([told(r), r.ownCommits])
+    const seen = { design: r.inventory?.design, told: shownNow() }
     let design: string | Uint8Array | null = null
     // What is shown now has to be known before it is compared with what people have seen.
     const synced = await exclusive(store, r, async () => {
@@ -59,7 +60,7 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
       const count = gaps.length === 1 ? '1 feature isn’t' : `${gaps.length} features aren’t`
       return fail('gaps_unacknowledged', `${count} fully covered. Acknowledge the gaps to approve anyway.`)
     }
-    const now = JSON.stringify(told(r)) === seen.told ? store.approves(r)?.mark : null
+    const now = shownNow() === seen.told ? store.approves(r)?.mark : null
     return approveStage(store, r, now, { body: () => approvalOf(r, run, design) })
   })
 
