@@ -7,13 +7,11 @@ import { branchTips } from '../commands/branch-tips'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
-import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
+import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
 import { open } from './open'
 
-/** Names what was shown with an approval. A merge doesn't tell: the stage may have been approved on another computer. */
-const APPROVED = 'refs/plovin/approved/'
-
+/** A merge doesn't tell what was shown: the stage may have been approved on another computer. */
 const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
 
 /** The newest first. Of a stage's branch, what the base branch has is that one's matter. */
@@ -60,9 +58,18 @@ export async function noteApproved(
   areApproved = true,
 ): Promise<void> {
   if (!commits.length) return
+  const handle = await open(checkout)
+  const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
+  const all = await must(handle, list, { input: commits.map(({ sha }) => `${sha}\n`).join('') })
+  const lines = all
+    .trim()
+    .split('\n')
+    .map(line => line.split(' '))
+  // Each name costs nearly a millisecond, and stands for all below it, too.
+  const below = new Set(lines.flatMap(([, ...parents]) => parents))
   const change = areApproved ? 'update' : 'delete'
-  const input = commits.map(({ sha }) => `${change} ${APPROVED}${sha} ${sha}\n`).join('')
-  await must(await open(checkout), ['update-ref', '--stdin'], { input })
+  const input = lines.flatMap(([sha = '']) => (below.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`))
+  await must(handle, ['update-ref', '--stdin'], { input: input.join('') })
 }
 
 /** The branch's last commit that is without these; null when it has begun with them. */

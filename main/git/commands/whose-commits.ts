@@ -4,6 +4,7 @@
 import type { OwnCommit } from '../../../common/repositories'
 import { type CheckoutHandle, must } from './git'
 import { PRODUCT } from './identity'
+import { APPROVED } from './refs'
 
 const AGENT = 'agent@plovin.invalid'
 
@@ -70,10 +71,13 @@ async function copiesOfOurs(
   ]
   const approved = onBase ? (await must(handle, [...merges, ...all, '--'])).split('\n').filter(Boolean) : all
   const known = approved.length ? await commitsIn(handle, [...approved, `--since=${since}`]) : []
+  // What an approval has named stays approved, too.
+  const named = await commitsIn(handle, [`--glob=${APPROVED}*`, `--since=${since}`])
+  // The application copies commits, too, and the user's stay theirs.
+  const originals = [...known.filter(({ isOurs }) => isOurs), ...named]
   const pairs = commits.flatMap(copy =>
-    known
-      // The application copies commits, too, and the user's stay theirs.
-      .filter(each => each.isOurs && each.written === copy.written && each.committedAt < copy.committedAt)
+    originals
+      .filter(each => each.written === copy.written && each.committedAt < copy.committedAt)
       .map(original => ({ copy: copy.sha, original: original.sha })),
   )
   if (!pairs.length) return []

@@ -283,7 +283,7 @@ test('what somebody has committed on the stage’s branch themselves holds an au
   expect(await approve(t)).toMatchObject({ error: { code: 'network_error' } })
   line.mockRestore()
   // The application may as well have been killed then.
-  expect(asked).toHaveLength(3)
+  expect(asked).toHaveLength(2)
   restart(t)
   must(await stage02.state(t.id))
   await vi.waitFor(() => expect(t.remote.subjects('main')).toEqual(expect.arrayContaining(named!)))
@@ -311,6 +311,7 @@ test('an approval passes over no comment that came while it was asked, and given
   const answers = await Promise.all([approve(t), approve(t)])
   line.mockRestore()
   expect(answers.map(answer => answer.ok || answer.error.code)).toEqual(['invalid_state', 'busy'])
+  restart(t)
   must(await stage02.state(t.id))
   await vi.waitFor(() => expect(t.remote.subjects('main')).toContain('By hand'))
 })
