@@ -5,11 +5,13 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { type CheckoutHandle, must } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
+import { isAncestor } from '../commands/is-ancestor'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import type { PhaseTarget } from '../phase-branches/records'
 import { isSettled, landed } from './landed'
+import { conflictRef } from './names'
 import type { StageTarget } from './records'
 
 /**
@@ -32,8 +34,11 @@ export async function joinRemote(
   }
   // A phase follows on those before it from its start, so that all this is new.
   if (!('phase' in target)) {
-    // Made anew from the base branch since then, this one has all that became of theirs.
-    if (await landed(handle, target, theirs, branch)) {
+    // Made anew from the base branch since then, or rebased onto it for a conflict, this one has all that became of theirs.
+    if (
+      (await landed(handle, target, theirs, branch)) ||
+      (await isAncestor(handle, theirs, conflictRef(target, branch)))
+    ) {
       await followOn(handle, branch)
       return true
     }

@@ -6,14 +6,15 @@ import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
 import { currentBranch } from '../commands/current-branch'
 import { deleteMerged } from '../commands/delete-merged'
-import { ask, type CheckoutHandle, must } from '../commands/git'
+import { ask, type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
+import { hasRef } from '../commands/has-ref'
 import { keepCommits } from '../commands/keep-commits'
 import { only } from '../commands/pathspec'
 import { localRef } from '../commands/refs'
 import { record } from '../run-log'
 import { landed } from './landed'
-import { stageLabel, trailers } from './names'
+import { conflictRef, stageLabel, trailers } from './names'
 import { pathsOf } from './paths'
 import type { StageTarget } from './records'
 
@@ -25,21 +26,17 @@ interface MergeOptions {
   isApproved?: boolean
 }
 
-/** Branches with a conflict that somebody was asked to resolve: what they commit there since then belongs to what was approved. */
-const inConflict = new Set<string>()
-
-const keyOf = ({ commonDir }: CheckoutHandle, branch: string) => `${commonDir}:${branch}`
-
 /**
  * Before a stage's branch is merged that may have been approved on another computer: what somebody has committed there themselves, and no
  * approval has named, gets a branch of its own. The folder goes along with it. Says so when there was something.
  */
 export async function leaveOwnWork(
   handle: CheckoutHandle,
+  target: StageTarget,
   branch: string,
   base: string,
 ): Promise<string | null> {
-  if (inConflict.has(keyOf(handle, branch))) return null
+  if (await hasRef(handle, conflictRef(target, branch))) return null
   const own = await notApproved(handle, base, branch)
   if (!own[0]) return null
   // What the application has added since then is no reason to stop: approved texts are merged as such.
@@ -67,11 +64,13 @@ export async function mergeInto(
   const landing = isMissing ? null : found
   if (!landing) {
     const paragraphs = mergeMessage(target, branch, base)
-    const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' }).catch(error => {
-      if (error instanceof GitError && error.isConflict) inConflict.add(keyOf(handle, branch))
+    const conflict = conflictRef(target, branch)
+    const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' }).catch(async error => {
+      if (error instanceof GitError && error.isConflict)
+        await must(handle, ['update-ref', conflict, localRef(branch)])
       throw error
     })
-    inConflict.delete(keyOf(handle, branch))
+    await git(handle, ['update-ref', '-d', conflict])
     await record(runId, { action: 'merge', branch, base, sha })
   }
   if (local) return

@@ -55,7 +55,7 @@ export async function mergeStage(
     if (!tips.local && !tips.remote) return publish(handle, target, base)
     if (!files.length && (await isLate(handle, target, tips, base))) return publish(handle, target, base)
     await mustBeIdle(handle)
-    const apart = await leaveOwnWork(handle, branch, base)
+    const apart = await leaveOwnWork(handle, target, branch, base)
     if (apart) {
       handle.told.push(apart)
       return work(handle)

@@ -10,7 +10,7 @@ import { commitInFile } from '../commands/commit-in-file'
 import { type CheckoutHandle, must } from '../commands/git'
 import { CONTACT_EMAIL } from '../commands/identity'
 import { validBranch } from '../commands/valid-branch'
-import type { GitProject } from './records'
+import type { GitProject, StageTarget } from './records'
 
 export const FALLBACK_PATTERN = 'plovin/stage-{stage}-{slug}'
 
@@ -70,6 +70,13 @@ export const stageMarks = (project: Pick<Project, 'id'>, { number }: NamedStage)
   `Plovin-Project: ${project.id}`,
   `Plovin-Stage: ${pad2(number)} · `,
 ]
+
+/**
+ * Where a branch stood when its approval met a conflict, until that is resolved: what is committed there since then belongs to what was
+ * approved.
+ */
+export const conflictRef = ({ stage }: Pick<StageTarget, 'stage'>, branch: string): string =>
+  `refs/plovin/conflict/${Date.parse(stage.gate.approvedAt ?? '') || 0}/${branch}`
 
 export const oneLine = (text: string): string => text.replace(/[\s\p{Cc}]+/gu, ' ').trim()
 

@@ -60,36 +60,60 @@ test('a stage begins with and ends on the base branch as others have moved it', 
   ])
 })
 
-test('a conflict is told, and the base branch is as before', async () => {
-  const shop = gitProject()
-  const files = ['a.txt', 'b é.txt', 'c.txt', 'd.txt']
-  await enterStage(shop.stage(7))
-  for (const file of files) shop.write(file, 'ours\n')
-  await commitStage(shop.stage(7), wording)
-  const colleague = shop.colleague()
-  for (const file of files) colleague.write(file, 'theirs\n')
-  colleague.commit('README.md', 'Theirs\n')
-  colleague.git('push', '--quiet')
-  const theirs = colleague.git('rev-parse', 'HEAD')
+test.each<[string, (shop: GitProject, files: string[]) => void]>([
+  [
+    'a commit',
+    (shop, files) => {
+      for (const file of files) shop.write(file, 'theirs\n')
+      shop.commit('e.txt', '')
+    },
+  ],
+  [
+    'a rebase',
+    (shop, files) => {
+      expect(() => shop.git('rebase', 'main')).toThrow()
+      for (const file of files) shop.write(file, 'both\n')
+      shop.git('add', '--all')
+      shop.git('-c', 'core.editor=true', 'rebase', '--continue')
+    },
+  ],
+])(
+  'a conflict is told, the base branch is as before, and %s resolves it, also after a restart',
+  async (_, resolve) => {
+    const shop = gitProject()
+    const files = ['a.txt', 'b é.txt', 'c.txt', 'd.txt']
+    await enterStage(shop.stage(7))
+    for (const file of files) shop.write(file, 'ours\n')
+    await commitStage(shop.stage(7), wording)
+    const colleague = shop.colleague()
+    for (const file of files) colleague.write(file, 'theirs\n')
+    colleague.commit('README.md', 'Theirs\n')
+    colleague.git('push', '--quiet')
+    const theirs = colleague.git('rev-parse', 'HEAD')
 
-  shop.approve(7)
-  await mergeStage(shop.stage(7))
-  expect(noteOf('p1', 7).error).toBe(
-    `plovin/stage-07-testing conflicts with main in a.txt, b é.txt, c.txt…. Resolve it in ~/Plovin/shop, then retry.`,
-  )
-  expect([shop.branch(), shop.status(), shop.git('rev-parse', 'main')]).toEqual([
-    'plovin/stage-07-testing',
-    '',
-    theirs,
-  ])
-  expect(shop.remote.git('rev-parse', 'main')).toBe(theirs)
+    shop.approve(7)
+    await mergeStage(shop.stage(7))
+    expect(noteOf('p1', 7).error).toBe(
+      `plovin/stage-07-testing conflicts with main in a.txt, b é.txt, c.txt…. Resolve it in ~/Plovin/shop, then retry.`,
+    )
+    expect([shop.branch(), shop.status(), shop.git('rev-parse', 'main')]).toEqual([
+      'plovin/stage-07-testing',
+      '',
+      theirs,
+    ])
+    expect(shop.remote.git('rev-parse', 'main')).toBe(theirs)
 
-  // Resolved without a merge.
-  for (const file of files) shop.write(file, 'theirs\n')
-  shop.commit('e.txt', 'as theirs\n')
-  await mergeStage(shop.stage(7))
-  expect([noteOf('p1', 7).error, shop.remote.at('main', 'e.txt')]).toEqual([null, 'as theirs'])
-})
+    await startAnew(shop)
+    const again = await import('./merge')
+    resolve(shop, files)
+    const resolved = shop.read('a.txt').trim()
+    expect(await again.mergeStage(shop.stage(7))).toBeNull()
+    expect([shop.remote.at('main', 'a.txt'), shop.remote.subjects('main')[0]]).toEqual([
+      resolved,
+      'Merge stage 07 · testing into main',
+    ])
+  },
+)
 
 test('what somebody has committed on the base branch themselves waits for an approval that names it', async () => {
   const shop = gitProject()
@@ -509,11 +533,13 @@ test('a stage that is approved elsewhere doesn’t publish what its branch had b
 
 test('an approval without a network stays one when the user rebases it', async () => {
   const shop = gitProject()
+  for (const file of ['named.txt', 'named-too.txt']) shop.commit(file, 'shown with the approval\n')
   await workOn(shop, 'a spec\n')
   const away = `${shop.remote.path}-away`
   renameSync(shop.remote.path, away)
-  shop.approve(1)
-  await mergeStage(shop.stage(1))
+  await approveAll(shop, 1)
+  // Thousands of them would hold the approval up.
+  expect(shop.git('for-each-ref', 'refs/plovin/approved').split('\n')).toHaveLength(1)
   shop.commit('wip.txt', 'not for anybody yet\n')
   renameSync(away, shop.remote.path)
   const colleague = shop.colleague()

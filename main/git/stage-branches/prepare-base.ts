@@ -116,7 +116,7 @@ async function settle(
 ): Promise<string | null> {
   if (found === 'remote') await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
   const reason = found === 'uncommitted' ? await commitLate(handle, target, branch, base) : null
-  const left = await leaveOwnWork(handle, branch, base)
+  const left = await leaveOwnWork(handle, target, branch, base)
   note(target, { busy: `Merging into ${base}…` })
   try {
     await joinRemote(handle, target, branch)
