@@ -3,6 +3,7 @@ import { ok, type Result } from '../../core/result'
 import { call, inWorkspace, onRemoved, pauseProject, readMe, resumeProject, startRun } from '../../session'
 import type { WorkspaceMember } from '../../session/account-records'
 import { must } from '../../session/for-tests'
+import type { StageKind } from '../../session/records'
 import { testStages } from '../for-tests'
 import { line } from './log'
 import type { StageRecord } from './record'
@@ -11,11 +12,11 @@ import { stageStore } from './store'
 import { type Job, start } from './work'
 
 /** A stage whose record takes as long to load as the test wants. */
-async function testStore(refresh = async () => {}) {
+async function testStore(refresh = async () => {}, kind: StageKind = 'visual_identity') {
   const t = await testStages()
   const loads: ((result: Result<null>) => void)[] = []
-  const store = stageStore<'visual_identity', StageRecord>({
-    kind: 'visual_identity',
+  const store = stageStore<StageKind, StageRecord>({
+    kind,
     name: 'Validation',
     busy: 'The checks are still running.',
     blank: () => ({}),
@@ -151,4 +152,19 @@ test('nobody waits for ever for the log to reach a service that is away', async 
   await expect(finish(store, r, run, { costUsd: 0, outputs: [] })).rejects.toThrow(
     'Couldn’t mark run #1 for review: Couldn’t reach the Pipeline API',
   )
+})
+
+test.each<[StageKind, string[]]>([
+  ['visual_identity', ['Change wip.txt']],
+  ['deploy_production', []],
+])('what somebody has committed themselves is named where an approval merges it: %s', async (kind, named) => {
+  const { id, seed, store, loading, loaded } = await testStore(undefined, kind)
+  const found = store.recordOf(id)
+  await loading(1)
+  loaded()
+  const r = must(await found)
+  seed.commit('wip.txt', '')
+  r.checkout = { path: seed.path, display: seed.path }
+  await store.seeOwnCommits(r)
+  expect(r.ownCommits.map(({ subject }) => subject)).toEqual(named)
 })
