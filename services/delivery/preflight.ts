@@ -57,14 +57,14 @@ export function checklist(
     items: [
       {
         key: 'image_signed_scanned',
-        label: 'Image passed the test environment',
+        label: 'Tested image',
         passed: tested !== null && !tested.isPreview,
         detail: image,
       },
-      { key: 'validation_approved', label: 'Validation approved', passed: approved, detail: reviewed },
+      { key: 'validation_approved', label: 'Validation', passed: approved, detail: reviewed },
       {
         key: 'migrations_reviewed',
-        label: 'Migrations reviewed',
+        label: 'Migrations',
         passed: approved,
         detail: before
           ? `Migrations are reviewed with ${before.name}.`
@@ -72,7 +72,7 @@ export function checklist(
       },
       {
         key: 'rollback_target_kept',
-        label: 'Rollback target kept',
+        label: 'Rollback target',
         passed: true,
         detail: isLive
           ? 'The version that is live stays available.'
@@ -86,7 +86,7 @@ export function checklist(
       },
       {
         key: 'dns_tunnel_ready',
-        label: 'Production address reaches the release',
+        label: 'Way to the production address',
         passed: true,
         detail: 'Checked at the end of the release.',
       },

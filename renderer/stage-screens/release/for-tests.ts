@@ -134,24 +134,20 @@ const rowOf = (
 })
 
 const PREFLIGHT: PreflightRow[] = [
-  rowOf(
-    'image_signed_scanned',
-    'Image passed the test environment',
-    '9c3e07b passed the test environment · on 10.20.0.12',
-  ),
-  rowOf('validation_approved', 'Validation approved', 'Validation-report.md approved · 09:12 UTC', {
+  rowOf('image_signed_scanned', 'Tested image', '9c3e07b passed the test environment · on 10.20.0.12'),
+  rowOf('validation_approved', 'Validation', 'Validation-report.md approved · 09:12 UTC', {
     source: 'api',
   }),
-  rowOf('migrations_reviewed', 'Migrations reviewed', '1 migration in this release, validated in stage 09'),
+  rowOf('migrations_reviewed', 'Migrations', '1 migration in this release, validated in stage 09'),
   rowOf(
     'rollback_target_kept',
-    'Rollback target kept',
+    'Rollback target',
     `4f2a91c is live: it stays on ${HOST} for 7 days after the switch`,
   ),
   rowOf('cloudflare_token_valid', 'Cloudflare access', 'Cloudflare answers with the grant on this computer'),
   rowOf(
     'dns_tunnel_ready',
-    'Production address reaches the release',
+    'Way to the production address',
     `${ADDRESS} → Nginx Proxy Manager · TLS on Nginx Proxy Manager and at Cloudflare’s edge`,
   ),
 ]

@@ -277,7 +277,7 @@ test('a checklist that has failed can be gone through again', async () => {
 })
 
 const asked: Stage10View['preflight'][number] = {
-  ...{ key: 'stored_data', label: 'Stored data is kept', passed: false, source: 'plovin' },
+  ...{ key: 'stored_data', label: 'Stored data', passed: false, source: 'plovin' },
   ...{ detail: '4f2a91c has stored /app/shop.db in its container.', toolId: null, stageNumber: null },
   asks: 'stored shop',
 }
@@ -315,9 +315,13 @@ test('what the checklist only asks about is confirmed there', async () => {
 })
 
 test('checks that a later change has overtaken run again from the checklist, before anybody releases anyway', async () => {
-  const untested = { key: 'untested_code', label: 'The code was tested', stageNumber: 7 } as const
-  await open({ ...blocked, preflight: [...ready.preflight, { ...asked, ...untested }] })
-  await expect.element(button('Release anyway')).toBeVisible()
+  const untested = { key: 'untested_code', label: 'Tests of the code', stageNumber: 7 } as const
+  const preflight = [...ready.preflight, { ...asked, ...untested }]
+  await open({ ...unset, preflight })
+  // One thing leads on, and first that is the address.
+  await expect.element(button('Run the checks')).toHaveAttribute('data-variant', 'secondary')
+  push('stage10:event', { ...blocked, preflight })
+  await expect.element(button('Run the checks')).toHaveAttribute('data-variant', 'primary')
   answer({
     'stage07:start': () => refused('The checks are already running.', 'busy'),
     'stage07:state': () => ok(testing),

@@ -30,12 +30,12 @@ const CHECKING = 'Checking…'
 type Row = Omit<PreflightRow, 'stageNumber' | 'asks'>
 
 const OWN: Record<OwnCheckKey, string> = {
-  address_free: 'Production address is free',
-  as_tested: 'Production has what was tested',
+  address_free: 'Production address',
+  as_tested: 'Setup compared with the test',
   other_services: 'Services that the app needs',
-  stored_data: 'Stored data is kept',
-  served_throughout: 'Visitors are served throughout',
-  untested_code: 'The code was tested',
+  stored_data: 'Stored data',
+  served_throughout: 'Visitors during the switch',
+  untested_code: 'Tests of the code',
 }
 
 function ownItems(r: Stage10Memory): PreflightRow[] {

@@ -95,7 +95,13 @@ function RunChecks({ s, number }: { s: LoadedStage10; number: number }) {
   }
   return (
     <StageActionsGuard>
-      <OnlineButton size="sm" variant="primary" icon={Play} disabled={s.held} onClick={run}>
+      <OnlineButton
+        size="sm"
+        variant={s.state.phase === 'blocked' ? 'primary' : 'secondary'}
+        icon={Play}
+        disabled={s.held}
+        onClick={run}
+      >
         Run the checks
       </OnlineButton>
     </StageActionsGuard>
