@@ -19,7 +19,7 @@ import { NOTES, type Stage10Memory } from '../memory'
 import { remember } from '../record/index-file'
 import { eventChunk } from '../record/log'
 import { phaseOf } from '../record/phase'
-import { hasOldNotes, liveRelease, nameByNotes, versionOf } from '../record/versions'
+import { calledOf, hasOldNotes, liveRelease, nameByNotes, versionOf } from '../record/versions'
 import type { Stage10View } from '../records'
 import { store } from '../store'
 import { noteDraft, notesPath } from './file'
@@ -76,7 +76,9 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const document = { name: r.featuresDoc, text: approved?.text ?? null }
   const version = r.image?.version
   const live = liveRelease(r)
-  const previous = before.data?.version ?? (live && versionOf(r, live.deployment)) ?? 'none (first release)'
+  // Notes that haven’t gone out yet name the version to come.
+  const last = hasOldNotes(r) ? before.data?.version : null
+  const previous = last ?? (live && calledOf(r, live.deployment)) ?? 'none (first release)'
   // The version may have been tested from another computer.
   if (r.image?.commit && !(await hasCommit(checkout, r.image.commit)))
     await fetchNewest(checkout, signal).catch(() => {})

@@ -62,6 +62,8 @@ test('the first draft comes by itself, and no draft takes the place of what the 
     { say: answer('Mine') },
   ])
   must(await draftNotes(t.id))
+  // The number in the notes is still to go out.
+  await expect.poll(() => t.turns()[1]?.prompt).toContain('<previous>none (first release)</previous>')
   const typed = { version: ' v2 ', body: ' Ours.\n' }
   must(await saveNotes(t.id, typed))
   writeFileSync(join(t.folder, 'go'), '')
