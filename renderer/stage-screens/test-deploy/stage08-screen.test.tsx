@@ -89,11 +89,18 @@ test.each<[string, Stage08View, string[]]>([
   ['another version answers', { ...live, gateReasons: ['It shows 4f2a91c.'] }, ['Deploy again']],
   ['a preview is live', preview, []],
   ['the stage is approved', approved, ['Continue to stage 09']],
-])('one thing leads on when %s', async (_, state, ways) => {
+])('one thing leads on when %s, and is in sight', async (_, state, ways) => {
+  await page.viewport(1120, 720)
   await open(state)
-  const primary = document.querySelectorAll('main [data-variant="primary"]:enabled')
-  expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
+  const primary = [...document.querySelectorAll('main [data-variant="primary"]:enabled')]
+  expect(primary.map(({ textContent }) => textContent)).toEqual(ways)
+  expect(primary.filter(button => !isInSight(button))).toEqual([])
 })
+
+function isInSight(button: Element): boolean {
+  const { x, y, width, height } = button.getBoundingClientRect()
+  return button.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+}
 
 test.each([
   ['Claude is fixing this', fixing],

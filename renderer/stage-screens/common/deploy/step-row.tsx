@@ -54,10 +54,17 @@ export function StepRow({ step, number, halted, since, open, onToggle, children 
       expanded={onToggle && open}
       onClick={onToggle}
     >
-      {open && <div className={styles.opened}>{children}</div>}
+      {open && (
+        <div ref={failed ? bringUp : undefined} className={styles.opened}>
+          {children}
+        </div>
+      )}
     </ListRow>
   )
 }
+
+/** The cause and the way on stand under the failed step, which may be far down. */
+const bringUp = (opened: HTMLElement | null) => opened?.closest('li')?.scrollIntoView()
 
 function Detail({ step: { error, detail } }: Pick<StepRowProps, 'step'>) {
   if (error) return <Reason>{error}</Reason>
