@@ -1,7 +1,8 @@
 /** What the stage screens say of approvals and of failed steps. */
-import { OctagonAlert, ShieldAlert } from 'lucide-react'
+import { OctagonAlert, Pause, ShieldAlert } from 'lucide-react'
 import type { FailureKind } from '../../../common/runs'
-import type { AuthoredView } from '../../../main/core/bridge/stage-view'
+import { haltOf } from '../../../common/whose-turn'
+import type { AuthoredView, StageView } from '../../../main/core/bridge/stage-view'
 import type { Run, Stage } from '../../../main/session/records'
 import { capitalized, formatDate, pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
@@ -55,13 +56,18 @@ export function approvalPhrase(next: Next, canApprove: boolean): string {
   return `A product builder or an admin approves it${next ? `, which unlocks stage ${pad2(next.number)}` : ''}.`
 }
 
-/** The gate of a stage that has failed. `way`: what goes on from there. */
-export const failedGate = (number: number, phrase: string, way = 'Try again'): GateCardProps => ({
-  tone: 'danger',
-  icon: OctagonAlert,
-  title: `Stage ${pad2(number)} failed`,
-  description: `${way}: a new run picks up from here. ${phrase}`,
-})
+/** The gate of a stage that has failed, or was cut off. `way`: what goes on from there. */
+export function failedGate(
+  { stage, run }: Pick<StageView, 'stage' | 'run'>,
+  phrase: string,
+  way = 'Try again',
+): GateCardProps {
+  const title = `Stage ${pad2(stage.number)}`
+  const description = `${way}: a new run picks up from here. ${phrase}`
+  return haltOf(run) === 'interrupted'
+    ? { tone: 'warning', icon: Pause, title: `${title} interrupted`, description }
+    : { tone: 'danger', icon: OctagonAlert, title: `${title} failed`, description }
+}
 
 /** The gate of an approved result whose sources have changed since. `again` brings it up to date. */
 export const outdatedGate = (again: string, what: string): GateCardProps => ({

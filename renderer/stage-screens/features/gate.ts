@@ -37,7 +37,7 @@ export function gateOf(state: Stage02View, context: GateContext02): GateCardProp
   }
   if (stage.status === 'failed' && !working) {
     const way = features.length ? 'Regenerate with feedback, or try again' : 'Try again'
-    return failedGate(stage.number, phrase, way)
+    return failedGate(state, phrase, way)
   }
   if (phase === 'review' && stage.status === 'not_started' && !working) {
     return {

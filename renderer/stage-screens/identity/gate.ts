@@ -19,13 +19,13 @@ interface GateContext03 extends Omit<GateContext, 'next'> {
   next: Pick<Stage, 'number' | 'name' | 'tools'> | null
 }
 
-type Gated = Pick<Stage03View, 'stage' | 'phase' | 'mode' | 'selected' | 'kit'> & {
+type Gated = Pick<Stage03View, 'stage' | 'run' | 'phase' | 'mode' | 'selected' | 'kit'> & {
   directions: readonly Pick<ShownDirection, 'id' | 'name' | 'imageBy'>[]
 }
 
 /** Null: there is nothing to say. */
 export function gateOf(
-  { stage, phase, mode, selected, kit, directions }: Gated,
+  { stage, run, phase, mode, selected, kit, directions }: Gated,
   { next, canApprove, approver }: Pick<GateContext03, 'next' | 'canApprove' | 'approver'>,
 ): GateCardProps | null {
   const card = (title: string, description: string) => ({ icon: ShieldCheck, title, description })
@@ -34,7 +34,7 @@ export function gateOf(
     case 'locked':
       return null
     case 'not_started': {
-      if (stage.status === 'failed') return failedGate(stage.number, approvalPhrase(next, canApprove))
+      if (stage.status === 'failed') return failedGate({ stage, run }, approvalPhrase(next, canApprove))
       const [title, text] =
         mode === 'brand_kit'
           ? ['Your brand, then review', 'What you upload is kept as it is; only the rest is generated.']

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { BrandKit } from '../../../main/stages/design/identity/records'
+import { runOf, stageOf } from '../for-tests'
 import { surfaceOf } from './brand/grounds'
 import { draftTask, kitChanged, kitDraftOf, kitInputOf, kitOutcome } from './brand/kit'
 import { normalizeHex, pixelsOf, recolored } from './dialogs/tokens'
@@ -123,6 +124,13 @@ test.each([
 ])('the gate tells what it waits for and what comes of it (%#)', (state, at, text) =>
   expect(gateOf(state, at)?.description).toContain(text),
 )
+
+test('a run that was cut off isn’t said to have failed', () => {
+  const run = runOf(3, { status: 'failed', error: { code: 'interrupted', message: 'Plovin closed.' } })
+  const state = { ...review, phase: 'not_started', stage: stageOf(3, { status: 'failed' }) } as const
+  expect(gateOf({ ...state, run }, context)?.title).toBe('Stage 03 interrupted')
+  expect(gateOf({ ...state, run: null }, context)?.title).toBe('Stage 03 failed')
+})
 
 test('a failure is called by its kind, and by its run when it has no other name', () => {
   expect([failed, stopped, { ...failed, run: null }].map(failureTitle)).toEqual([

@@ -264,6 +264,16 @@ test('work on another computer can be continued here, and nothing else be starte
   await expect.element(button('Continue here')).toBeEnabled()
   expect(button('Resume').elements()).toEqual([])
   await expect.element(page.getByText(/Running on another computer/)).toBeVisible()
+  const phases = idle.phases.map(phase => ({ ...phase, tasks: [] }))
+  push('pipeline:stage06-event', { ...idle, elsewhere, phases })
+  await expect.element(page.getByText(/is writing this phase’s VASK feature specs/)).toBeVisible()
+
+  // Cut off between two phases: there is no “Resume”.
+  const pending = phases.map(phase => ({ ...phase, status: 'pending' as const }))
+  push('pipeline:stage06-event', { ...idle, phases: pending, interrupted: { run: 7, reason: 'Closed.' } })
+  await expect.element(button('Start phase 2')).toBeVisible()
+  await expect.element(page.getByText('Run #7 was interrupted')).toBeVisible()
+  expect(page.getByText(/Resume goes on/).elements()).toEqual([])
 })
 
 test('a stage that can’t begin yet leads to the one that it waits for', async () => {

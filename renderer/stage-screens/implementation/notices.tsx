@@ -4,6 +4,7 @@ import type { Stage06View } from '../../../main/stages/build/phases/records'
 import { counted } from '../../ui/format'
 import { Button, InlineAlert } from '../../ui/kit'
 import { interruptionReason, ReturnedBanner, useNeighbours } from '../common'
+import { currentPhase } from './words'
 
 interface Notices06Props {
   state: Stage06View
@@ -32,7 +33,10 @@ export const Notices06 = ({ state, onReport, deploys }: Notices06Props) => {
       {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
       {interrupted && !working && error === null && (
         <InlineAlert tone="warning" icon={Pause} title={`Run #${interrupted.run} was interrupted`}>
-          {interruptionReason(interrupted.reason)} Resume goes on from where it stopped, in a new run.
+          {interruptionReason(interrupted.reason)}
+          {/* Between two phases nothing is half done, and no button says so. */}
+          {currentPhase(state)?.status !== 'pending' &&
+            ' Resume goes on from where it stopped, in a new run.'}
         </InlineAlert>
       )}
       {deploys.error !== null && (

@@ -74,7 +74,7 @@ function TasksPane({ s, viewed }: Pick<PhaseWorkProps, 's' | 'viewed'>) {
           phase={phase}
           selected={task?.vaskId ?? null}
           live={here?.task ?? null}
-          planning={here?.planning ?? false}
+          planning={phase.number === current && Boolean(working || elsewhere)}
           talking={here?.talking ?? false}
           waiting={waiting?.phase === phase.number ? waiting.task : null}
           elsewhere={elsewhere !== null && phase.number === current}

@@ -1,14 +1,23 @@
 /** What the gate of stage 01 waits for, in each phase. */
-import { OctagonAlert, ShieldCheck } from 'lucide-react'
+import { ShieldCheck } from 'lucide-react'
 import type { Stage01View } from '../../../main/stages/definition/premise/records'
 import { pad2 } from '../../ui/format'
 import type { GateCardProps } from '../../ui/kit'
-import { approvalNote, approvalPhrase, type GateContext, unlockedPhrase, unlocksTitle } from '../common'
+import {
+  approvalNote,
+  approvalPhrase,
+  failedGate,
+  type GateContext,
+  unlockedPhrase,
+  unlocksTitle,
+} from '../common'
 
 export function gateOf(
-  { stage, phase, working, spec }: Pick<Stage01View, 'stage' | 'phase' | 'working' | 'spec'>,
+  { stage, run, working, spec, ...state }: Pick<Stage01View, 'stage' | 'run' | 'phase' | 'working' | 'spec'>,
   { next, canApprove, agentName, approver }: GateContext,
 ): GateCardProps {
+  // Once the brainstorm is approved, or to be changed, there is nothing to review until the agent is done.
+  const phase = working && state.phase === 'brainstorm_review' ? null : state.phase
   const number = pad2(stage.number)
   const phrase = approvalPhrase(next, canApprove)
   const specVersion = `SPEC.md v${spec?.currentVersion ?? 1}`
@@ -17,9 +26,7 @@ export function gateOf(
     const way =
       phase === 'spec_review' ? 'Try again, or request changes to SPEC.md' : 'Try again from the conversation'
     return {
-      icon: OctagonAlert,
-      tone: 'danger',
-      title: `Stage ${number} failed`,
+      ...failedGate({ stage, run }, phrase),
       description: `${way}: a new run picks up where this one stopped. ${phrase}`,
     }
   }

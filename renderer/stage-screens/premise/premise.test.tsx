@@ -198,8 +198,13 @@ describe('the agent’s questions', () => {
     await expect.element(field('Message to the agent')).toHaveValue('')
     await expect.element(field('Message to the agent')).toBeDisabled()
     // The field gives the keyboard back once the agent has answered.
-    push('pipeline:stage01-event', { ...answering, phase: 'brainstorm_review', conversation: [] })
+    const review = view01({ ...answering, phase: 'brainstorm_review', conversation: [] })
+    push('pipeline:stage01-event', review)
     await expect.element(field('Message to the agent')).toBeEnabled()
+    await expect.element(page.getByText('Review the brainstorm')).toBeVisible()
+    // The agent writes the SPEC from it, or changes it.
+    push('pipeline:stage01-event', { ...review, working: thinking.working })
+    await expect.element(page.getByText('Review the brainstorm')).not.toBeInTheDocument()
   })
 
   test('wait for nobody once the SPEC is approved without an answer', async () => {

@@ -24,7 +24,7 @@ export function gateOf(state: Stage04View, context: GateContext04): GateCardProp
     return outdatedGate(again, 'screens')
   }
   if (state.phase === 'not_started' && state.stage.status === 'failed')
-    return failedGate(state.stage.number, approvalPhrase(context.next, context.canApprove))
+    return failedGate(state, approvalPhrase(context.next, context.canApprove))
   const words = wordsOf(state, context)
   return words && { icon: ShieldCheck, title: words[0], description: words[1] }
 }

@@ -13,7 +13,7 @@ interface TaskListProps {
   selected: string | null
   /** The task that the agent works on. */
   live: string | null
-  /** The agent writes the tasks. */
+  /** Somebody is at work on the phase: as long as there are no tasks, on writing them. */
   planning: boolean
   /** The agent replies to the user. */
   talking: boolean
