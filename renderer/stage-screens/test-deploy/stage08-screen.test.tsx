@@ -80,6 +80,7 @@ test.each<[string, Stage08View, string[]]>([
   ['it has failed', failed, ['Agent fix this']],
   ['an agent looks at the failure', investigating, []],
   ['an agent has found the reason', diagnosed, ['Apply to setup']],
+  ['what was looked at before is long', { ...diagnosed, preflight: blocked.preflight }, ['Apply to setup']],
   ['the host has no room', blocked, ['Retry from failed step']],
   ['the failure is being mended', fixing, []],
   ['the conversation has changed something', talked, ['Deploy the changes']],
