@@ -6,6 +6,7 @@ import { getProject, patchRun, startRun } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
 import { testStages } from '../../for-tests'
+import { Died, startApplication } from '../../whole-applications'
 import { createCheck, createFindings } from '../findings/client'
 import { stage06 } from '../operations'
 import { store } from '../phases/store'
@@ -169,4 +170,23 @@ test('what a colleague has pushed to the stage’s own branch is merged with the
   must(await stage06.retry(t.id))
   expect(await t.idle()).toMatchObject({ error: null, phase: 'approved' })
   expect(t.remote.at('main', 'pay.js')).toBe('ours()\ntheirs()')
+})
+
+test('a finding that was mended right before the application died is mended, and its agent not asked again', async () => {
+  const t = await returned()
+  for (const [title, file] of [
+    ['SQL from input', 'sql.js'],
+    ['A key in the code', 'key.js'],
+  ] as const)
+    t.planTurn(new RegExp(title), [{ write: file, content: 'safe' }, { say: `COMMIT: fix: ${file}` }])
+  const dying = await startApplication(t, { by: { program: 'git', calls: /(^| )push( |$)/ }, dies: 1 })
+  await dying.view('implementation')
+  await expect(dying.idle('implementation')).rejects.toThrow(Died)
+  expect(t.turns()).toHaveLength(1)
+  const app = await startApplication(t)
+  await app.ask('implementation.start', t.id)
+  const { phase, fixes } = await app.idle('implementation')
+  expect([phase, fixes?.tasks.map(({ status }) => status)]).toEqual(['approved', ['done', 'done']])
+  expect(t.turns()).toHaveLength(2)
+  expect(t.remote.at('main', 'sql.js')).toBe('safe')
 })

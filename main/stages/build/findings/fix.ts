@@ -2,7 +2,14 @@
 
 import { AGENT_PRODUCT, endedWith } from '../../../agents'
 import { failureOf, type WayOn } from '../../../core/result'
-import { type CommitMessage, commitStage, type StageTarget, type Tree } from '../../../git'
+import {
+  type CommitMessage,
+  commitStage,
+  lockedGit,
+  plumbing,
+  type StageTarget,
+  type Tree,
+} from '../../../git'
 import type { Drive } from '../../common/drive'
 import { placeOf } from '../../common/findings'
 import { pad2 } from '../../common/record'
@@ -149,11 +156,31 @@ export const fixSubject = (
   stage: number,
 ): string => subjectOr(proposed, `fix(stage-${pad2(stage)}): ${uncapitalized(title)}`)
 
+const ofTask = (taskId: string) => ` · task ${taskId}`
+
 const fixBody = (
   checkName: string,
   { id, title, file, line }: Pick<FindingRecord, 'id' | 'title' | 'file' | 'line'>,
   taskId: string | null,
 ): string => {
   const place = file ? ` at ${placeOf({ file, line })}` : ''
-  return `Fixes the ${checkName} finding “${title}”${place}.\nFinding ${id}${taskId ? ` · task ${taskId}` : ''}`
+  return `Fixes the ${checkName} finding “${title}”${place}.\nFinding ${id}${taskId ? ofTask(taskId) : ''}`
 }
+
+/** The commit of a fix that was made since then. Null: there is none. */
+export const fixSince = (
+  target: StageTarget,
+  taskId: string,
+  since: string,
+  env: Drive['env'],
+): Promise<string | null> =>
+  lockedGit(
+    target.checkout,
+    async handle => {
+      // Git counts in whole seconds.
+      const time = `--since=${Math.floor(Date.parse(since) / 1000)}`
+      const which = ['-1', time, '--fixed-strings', `--grep=${ofTask(taskId)}`]
+      return (await plumbing.must(handle, ['log', '--format=%H', ...which, 'HEAD', '--'])).trim() || null
+    },
+    { env, by: target, inFolder: true },
+  )

@@ -9,7 +9,7 @@ import { type Found, findingsOfRun } from '../../common/findings'
 import { pad2, targetOf } from '../../common/record'
 import { oneLine, plural } from '../../common/text'
 import { isStopped } from '../../common/work'
-import { commitFix, fixFinding } from '../findings/fix'
+import { commitFix, fixFinding, fixSince } from '../findings/fix'
 import type { Stage06Memory } from '../phases/memory'
 import type { FixOutcome } from '../phases/records'
 import { returnSource } from '../phases/returns'
@@ -47,6 +47,8 @@ export async function fixTask(
   const { id: taskId, findingId, name } = task
   const label = oneLine(name, LONGEST_LABEL)
   const left = wasCutOff(r, taskId) ? await tree.changed() : []
+  const since = begunAt(r, taskId)
+  const made = since && (await fixSince(targetOf(r), taskId, since, env))
   const scene = { key: fixTaskKey(taskId), focus: null }
   return withTerminal(r, drive, tree, scene, async tracker => {
     workOn(r, { task: null, planning: false, fixing: true, activity: `Reading “${label}”…` })
@@ -68,6 +70,8 @@ export async function fixTask(
       return outcome
     }
 
+    // The application has ended right behind the commit.
+    if (made) return end('done', null, made)
     const found = await findings.get(findingId)
     if (!found) {
       const reason = `The finding couldn’t be read from stage ${pad2(returnSource(r))}’s run.`
@@ -128,6 +132,12 @@ export async function fixTask(
     noteFixTask(r, taskId, { filesChanged: changed })
     return end('done', null, sha)
   })
+}
+
+/** The first time since it last came to an end. */
+function begunAt({ events }: Stage06Memory, taskId: string): string | null {
+  const own = events.filter(event => 'taskId' in event && event.taskId === taskId)
+  return own[own.findLastIndex(({ type }) => type === 'fix-task-end') + 1]?.ts ?? null
 }
 
 /** What its agent had changed until then is still in the folder. */
