@@ -10,8 +10,8 @@ const changes = listeners('Session change')
 const newcomers = listeners('Another user')
 let last: { token: string; user: unknown } | null = null
 
-export const getIdToken: GetIdToken = async () => {
-  const token = await source()
+export const getIdToken: GetIdToken = async refused => {
+  const token = await source(refused)
   if (token && token !== last?.token) notice(token)
   return token
 }

@@ -61,9 +61,9 @@ export interface SsoSignIn extends SignInChoice {
 
 /**
  * The token that every request to the services carries. Null: nobody is signed in, or the session has ended.
- * Rejects, with a message for the user, when it can't be renewed right now.
+ * Rejects, with a message for the user, when it can't be renewed right now. `refused` is one that no longer counts.
  */
-export type GetIdToken = () => Promise<string | null>
+export type GetIdToken = (refused?: string) => Promise<string | null>
 
 /** Hears of every sign-in and sign-out, not of renewed tokens. */
 export type OnSessionChange = (listener: () => void) => Off

@@ -40,6 +40,18 @@ test('whoever signs in stays signed in across a restart, until they sign out', a
   expect(existsSync(world.sessionFile)).toBe(false)
 })
 
+test('when the services’ clock is set right, everybody stays signed in', async () => {
+  const world = await begin({ signedIn: true })
+  const app = await world.start()
+  const { call } = await import('../service/client')
+  const { api, currentSession } = await import('./session')
+  expect(await app.bootstrap()).toMatchObject({ status: 'authenticated' })
+  world.setClock(2 * HOUR * 1000)
+  expect(await call('GET', '/me')).toMatchObject({ ok: true })
+  world.setClock(4 * HOUR * 1000)
+  expect(await api(currentSession(), '/api/auth/me')).toMatchObject({ status: 200 })
+})
+
 test('a session that is only for this start forgets an earlier one, too', async () => {
   const world = await begin({ signedIn: true })
   expect(await (await world.start()).signIn(false)).toMatchObject({ ok: true })

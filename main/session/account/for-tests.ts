@@ -27,7 +27,9 @@ interface Override {
 /** Call it once in a test file; each test then begins with `begin`. */
 export function signInWorld() {
   const folder = mkdtempSync(join(tmpdir(), 'sign-in-'))
-  const starting = startServices({ folder: join(folder, 'services') })
+  let aheadMs = 0
+  const now = () => new Date(Date.now() + aheadMs)
+  const starting = startServices({ folder: join(folder, 'services'), now })
   const asked: string[] = []
   const overrides = new Map<string, Override | 'silence'>()
   // It passes on that the services keep a connection, so it keeps it.
@@ -74,6 +76,7 @@ export function signInWorld() {
     const sessionFile = join(userData, 'plovin-session.bin')
     overrides.clear()
     asked.length = 0
+    aheadMs = 0
 
     /** A new process, as far as modules go. */
     async function start(settings: Record<string, string> = {}) {
@@ -125,6 +128,10 @@ export function signInWorld() {
       /** From now on, what is asked for at a path with this end gets this answer. */
       answer: (end: string, override: Override | 'silence') => void overrides.set(end, override),
       answerAgain: () => overrides.clear(),
+      /** The services' clock, not the application's. */
+      setClock: (ms: number) => {
+        aheadMs = ms
+      },
     }
   }
 

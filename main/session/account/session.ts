@@ -130,7 +130,8 @@ export async function refreshBearer(session: Session): Promise<string> {
 export const lifetimeMs = (seconds: unknown): number => Number(seconds) * 1000 || HOUR_MS
 
 /** For the rest of the application: a token, null when the session has ended, or a failure that will pass. */
-export async function getIdToken(): Promise<string | null> {
+export async function getIdToken(refused?: string): Promise<string | null> {
+  if (refused && current?.bearer?.token === refused) current.bearer = null
   try {
     return await getBearer(current)
   } catch (error) {
@@ -145,6 +146,16 @@ export async function api(
   path: string,
   { method = 'GET', body }: { method?: string; body?: Body } = {},
 ): Promise<Answer> {
-  const headers = { authorization: `Bearer ${await getBearer(session)}`, 'content-type': 'application/json' }
-  return exchange(config().accountsUrl + path, { method, headers, body: body && JSON.stringify(body) })
+  const ask = async () => {
+    const headers = {
+      authorization: `Bearer ${await getBearer(session)}`,
+      'content-type': 'application/json',
+    }
+    return exchange(config().accountsUrl + path, { method, headers, body: body && JSON.stringify(body) })
+  }
+  const answer = await ask()
+  if (answer.status !== 401 || !session || method !== 'GET') return answer
+  // Once the service's clock is set right, tokens from before count no more, though their session does.
+  session.bearer = null
+  return ask()
 }

@@ -86,11 +86,12 @@ export async function request(
   method: string,
   path: string,
   options: { body?: unknown; headers?: Headers; workspaceId?: string | null } = {},
+  refused?: string,
 ): Promise<Result<Reply>> {
   const { body, workspaceId = activeWorkspaceId() } = options
   let token: string | null
   try {
-    token = await getIdToken()
+    token = await getIdToken(refused)
   } catch (error) {
     return error instanceof Error && error.message ? fail('network_error', error.message) : unreachable()
   }
@@ -113,6 +114,9 @@ export async function request(
     body: body === undefined ? undefined : JSON.stringify(body, withoutSecrets),
   })
   if (!response.ok) return response
+  // The token may be over, and its session not.
+  if (response.data.status === 401 && !refused)
+    return request(method, path, { ...options, workspaceId }, token)
   const asked = headers['x-workspace-id'] ?? null
   roleTold(response.data.headers.get('x-role'), asked)
   return ok({ response: response.data, workspaceId: asked })
