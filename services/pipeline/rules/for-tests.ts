@@ -3,7 +3,7 @@
 import type { ProjectLoop, StageStatus } from '../../../main/session/records'
 import { STANDARD } from '../template-store'
 import { newStage } from './change-plan'
-import { NO_EVIDENCE } from './gates'
+import type { Evidence } from './gates'
 import type { ProjectState, RunState, StageState } from './project-state'
 
 const LETTERS: Record<string, StageStatus> = {
@@ -101,6 +101,13 @@ export const runOf = (stage: number, change: Partial<RunState> = {}): RunState =
   quiet_ms: null,
   ...change,
 })
+
+export const NO_EVIDENCE: Evidence = {
+  findings: [],
+  failedScenarios: 0,
+  requirements: 0,
+  unverifiedRequirements: 0,
+}
 
 type Found = [severity: string, resolution: 'open' | 'fixed' | 'dismissed', rule?: string]
 

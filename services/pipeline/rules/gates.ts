@@ -25,13 +25,6 @@ export const mendable = <Finding extends Evidence['findings'][number]>(findings:
     ({ resolution, rule, isSkipped }) => resolution === 'open' && isAgentFixable(rule) && !isSkipped,
   )
 
-export const NO_EVIDENCE: Evidence = {
-  findings: [],
-  failedScenarios: 0,
-  requirements: 0,
-  unverifiedRequirements: 0,
-}
-
 export const hasMended = (findings: readonly Pick<Evidence['findings'][number], 'resolution'>[]): boolean =>
   findings.some(({ resolution }) => resolution === 'fixed')
 
