@@ -7,6 +7,7 @@ import { pushBase } from '../checkout/publish-base'
 import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
+import { aheadBehind } from '../commands/ahead-behind'
 import { deleteMerged } from '../commands/delete-merged'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
@@ -14,7 +15,7 @@ import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
 import { push } from '../commands/push'
-import { localRef } from '../commands/refs'
+import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { joinRemote } from '../stage-branches/join-remote'
@@ -34,10 +35,10 @@ export const settleMergedPhase = (target: PhaseTarget): Promise<string | null> =
     return offline && `Couldn’t reach the remote: ${offline}`
   })
 
-/** Without a pull request. Gives the new head of the base branch. */
+/** Without a pull request. Gives the new head of the base branch. `head` is what was approved: nothing else is merged. */
 export const mergePhaseLocally = (
   target: PhaseTarget,
-  { runId }: { runId?: string | null } = {},
+  { runId, head }: { runId?: string | null; head?: string | null } = {},
 ): Promise<string> =>
   lockedGit(target.checkout, async handle => {
     await mustBeIdle(handle)
@@ -45,6 +46,9 @@ export const mergePhaseLocally = (
     if (!(await hasRef(handle, localRef(branch))))
       throw new GitError(`${branch} doesn’t exist in ${handle.display}.`)
     await fetch(handle)
+    const isSame = (await sha(handle, localRef(branch))) === head
+    if (head && (!isSame || (await aheadBehind(handle, head, remoteRef(branch)))?.behind))
+      throw new GitError(`${branch} has just changed. Look at it, then approve again.`)
     await joinRemote(handle, target, branch)
     await push(handle, branch)
     const base = await resolveBase(handle, target.project.facts.branch)

@@ -227,6 +227,22 @@ test('without GitHub a phase is merged here, with what others have pushed once t
     error: { message: 'Phase 1 · Cart changed. Look at it, then approve.' },
   })
   expect(row.commits.at(-1)?.subject).toBe('Change theirs.txt')
+
+  // Others may push at the very last moment, too.
+  const { fetch } = globalThis
+  const line = vi.spyOn(globalThis, 'fetch').mockImplementation((url, init) => {
+    if (String(init?.body).includes('approved')) {
+      line.mockRestore()
+      t.seed.git('pull', '--quiet')
+      t.seed.commit('late.txt', 'x\n')
+      t.seed.git('push', '--quiet')
+    }
+    return fetch(url, init)
+  })
+  // Seen by hand first, then among the phase's commits.
+  for (const code of ['merge_failed', 'conflict', 'conflict'])
+    expect(await approve(t)).toMatchObject({ error: { code, message: expect.stringContaining('changed') } })
+  expect(t.remote.subjects('main')).not.toContain('Change late.txt')
   must(await approve(t))
   expect(t.remote.subjects('main')[0]).toBe('Merge phase 1 · Cart into main')
   expect(t.remote.at('main', 'theirs.txt')).toBe('x')

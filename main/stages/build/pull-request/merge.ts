@@ -204,7 +204,7 @@ async function mergeHere(
   const { head } = await phaseUnpushed(phaseTarget(r, row))
   const allowed = await announce(head)
   if (!allowed.ok) return allowed
-  const sha = await mergePhaseLocally(phaseTarget(r, row), { runId: run.id })
+  const sha = await mergePhaseLocally(phaseTarget(r, row), { runId: run.id, head })
   return ok({ how: 'local', sha: sha || null })
 }
 
