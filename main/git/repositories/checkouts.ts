@@ -10,11 +10,11 @@ import type { Checkout } from '../checkout-types'
 /** Paths by project id. */
 const checkoutsFile = settingsFile<Record<string, string>>('checkouts.json')
 
-/** Null as well when the folder is gone, or no repository anymore. */
+/** Null as well when the folder is gone, or the user has made another repository there. */
 export function findCheckout(projectId: string): Checkout | null {
   const known = checkoutsFile.read()
   const path = Object.hasOwn(known, projectId) ? known[projectId] : null
-  return path && existsSync(join(path, '.git')) ? { path, display: tildify(path) } : null
+  return path && isOwn(path) ? { path, display: tildify(path) } : null
 }
 
 export function rememberCheckout(projectId: string, path: string, address: string): Checkout {
@@ -23,8 +23,11 @@ export function rememberCheckout(projectId: string, path: string, address: strin
   return { path, display: tildify(path) }
 }
 
+/** The application's own place in each repository that it has worked in. */
+const placeIn = (folder: string) => join(folder, '.git', 'plovin')
+
 /** Says inside a clone that the application has made it, and where: a copy that somebody works in says the same. */
-const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
+const markOf = (folder: string) => join(placeIn(folder), 'own')
 
 export function markAsOwn(folder: string, place: string): void {
   mkdirSync(dirname(markOf(folder)), { recursive: true })
@@ -39,11 +42,11 @@ function hasOwnMark(folder: string): boolean {
 }
 
 /**
- * Stages switch branches in a clone and commit all that lies there, so one that the user has made themselves is never taken.
- * Earlier versions put no mark into theirs, but they remember them.
+ * Stages switch branches in a clone and commit all that lies there, so one that the user has made themselves is never taken, also where
+ * ours was before. Earlier versions put no mark into theirs, but they remember them.
  */
 export const isOwn = (folder: string): boolean =>
-  hasOwnMark(folder) || Object.values(checkoutsFile.read()).includes(folder)
+  hasOwnMark(folder) || (existsSync(placeIn(folder)) && Object.values(checkoutsFile.read()).includes(folder))
 
 /** Projects may share a clone. */
 export const isShared = (projectId: string, path: string): boolean =>

@@ -135,7 +135,14 @@ test('a clone that the user has made themselves is never worked in, whatever it 
   expect(await clone('acme/shop', {}, 'p6')).toMatchObject(moved)
   await setCloneRoot(root)
 
+  // They have deleted ours, and work in one of their own there.
+  rmSync(folder, { recursive: true, force: true })
+  cpSync(own, folder, { recursive: true })
+  expect(await findCheckout('p1')).toBeNull()
+  expect(await clone('acme/shop', {}, 'p1')).toMatchObject({ checkout: { path: join(root, 'shop-3') } })
+
   // Earlier versions have worked there, and put no mark into it.
+  mkdirSync(join(own, '.git/plovin'))
   writeFileSync(join(github.folder, 'user data/checkouts.json'), JSON.stringify({ p3: own }))
   expect(await clone('acme/shop', {}, 'p4')).toMatchObject({ how: 'existing', checkout: { path: own } })
 })
