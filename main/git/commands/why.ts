@@ -1,6 +1,6 @@
 // What stood in the way of a git command, in one line for people.
 
-import { type ChildRunResult, redact } from '../../core/process'
+import { type ChildRunResult, redact, tildify } from '../../core/process'
 import { DAMAGE, tellsDamage } from './damage'
 import { refusalIn } from './refusals'
 import { someOf } from './some-of'
@@ -18,6 +18,9 @@ export function lockIn(output: string): string | null {
   return lock ?? (config ? `${config}.lock` : null)
 }
 
+/** A branch can be at work in one place alone, and the user may have made another work tree for it. */
+const ELSEWHERE = /'(?:refs\/heads\/)?([^']+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/
+
 /** GitHub asks who is there when it doesn't take the token, and when there is none. */
 export const NOT_LET_IN = /could not read Username for 'https:\/\/github\.com/
 
@@ -34,6 +37,9 @@ export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
   if (tellsDamage(output)) return DAMAGE
   if (NOT_LET_IN.test(output)) return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
+  const [, branch, place] = ELSEWHERE.exec(output) ?? []
+  if (place)
+    return `${branch} is checked out in ${tildify(place)}. Switch to another branch there, then retry.`
   const refusal = refusalIn(output)
   if (refusal) return refusal.slice(0, LONGEST)
   const lines = output.split('\n').filter(line => line.trim())
