@@ -7,7 +7,7 @@ import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
-import { remoteMoved, tryPush } from '../commands/push'
+import { type RefusedPush, remoteMoved, tryPush } from '../commands/push'
 import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
@@ -35,6 +35,10 @@ export async function pushBase(handle: CheckoutHandle, base: string): Promise<st
       `Couldn’t push ${base}: somebody has committed “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
     )
   }
+  if (!apart && (await isMissing(handle, base)))
+    throw new GitError(
+      `Couldn’t push ${base}: the remote has other branches, and none of that name anymore. Push it yourself if it is to be there, then retry.`,
+    )
   if (await isProposed(handle, base)) return null
   let refused = await tryPush(handle, base)
   if (refused && remoteMoved(refused.reason) && !(await fetch(handle))) {
@@ -46,19 +50,30 @@ export async function pushBase(handle: CheckoutHandle, base: string): Promise<st
   throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
 }
 
+/** Whoever has deleted the branch there would find it again. A remote that is empty gets it anew. */
+async function isMissing(handle: CheckoutHandle, base: string): Promise<boolean> {
+  const look = ['for-each-ref', '--format=%(upstream:track)%(refname)', localRef(base), remoteRef('')]
+  const [own, ...others] = (await must(handle, look)).trim().split('\n')
+  return !!own?.startsWith('[gone]') && others.length > 0
+}
+
 /** The local base branch stays as it is, with what somebody has committed there since. */
-async function pushUpTo(handle: CheckoutHandle, base: string, approved: string): Promise<void> {
+export async function pushUpTo(
+  handle: CheckoutHandle,
+  base: string,
+  approved: string,
+): Promise<RefusedPush | null> {
   const refused = await tryPush(handle, base, { tip: approved })
-  if (!refused || !remoteMoved(refused.reason) || (await fetch(handle))) return
+  if (!refused || !remoteMoved(refused.reason) || (await fetch(handle))) return refused
   const join = async (place: CheckoutHandle) => {
     await must(place, ['switch', '--quiet', '--detach', approved])
     const theirs = `origin/${base}`
     const subject = `Merge remote-tracking branch '${theirs}'`
     const { code } = await mergeHere(place, remoteRef(base), theirs, [subject])
     const tip = code === 0 && (await sha(place, 'HEAD'))
-    if (tip) await tryPush(place, base, { tip })
+    return tip ? tryPush(place, base, { tip }) : refused
   }
-  await (isSpareWorkTree(handle) ? join(handle) : inSpareWorkTree(handle, join))
+  return isSpareWorkTree(handle) ? join(handle) : inSpareWorkTree(handle, join)
 }
 
 /** Whether the remote has all that the local base branch holds, under whatever commits. */

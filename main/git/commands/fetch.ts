@@ -1,4 +1,8 @@
-import { type CheckoutHandle, git } from './git'
+import { type CheckoutHandle, git, must } from './git'
+import { hasRef } from './has-ref'
+import { keptBranch } from './keep-commits'
+import { localRef, remoteRef } from './refs'
+import { sha } from './sha'
 import { why } from './why'
 
 export const FETCH_TIMEOUT_MS = 90_000
@@ -7,5 +11,30 @@ export const FETCH_TIMEOUT_MS = 90_000
 export async function fetch(handle: CheckoutHandle, timeoutMs = FETCH_TIMEOUT_MS): Promise<string | null> {
   const args = ['fetch', '--prune', '--quiet', '--no-recurse-submodules', 'origin']
   const result = await git(handle, args, { timeoutMs })
-  return result.code === 0 ? null : why(result)
+  if (result.code !== 0) return why(result)
+  await followRenamed(handle, timeoutMs)
+  return null
+}
+
+/**
+ * Somebody may have renamed the remote's default branch. The one here gets the new name, too, with all that nobody has pushed yet: under
+ * the old one, the next push would make that branch anew.
+ */
+async function followRenamed(handle: CheckoutHandle, timeoutMs: number): Promise<void> {
+  const head = remoteRef('HEAD')
+  if (await hasRef(handle, head)) return
+  const before = (await git(handle, ['symbolic-ref', '--quiet', head])).stdout
+    .trim()
+    .slice(remoteRef('').length)
+  const asked =
+    before && (await git(handle, ['ls-remote', '--symref', 'origin', 'HEAD'], { timeoutMs })).stdout
+  const [, now] = /^ref: refs\/heads\/(\S+)\tHEAD$/m.exec(asked) ?? []
+  if (!now || !(await hasRef(handle, remoteRef(now)))) return
+  const left = await sha(handle, localRef(before))
+  if (left) {
+    const isThere = await hasRef(handle, localRef(now))
+    await must(handle, ['branch', '--move', before, isThere ? keptBranch(left) : now])
+    if (!isThere) await must(handle, ['branch', '--quiet', `--set-upstream-to=origin/${now}`, now])
+  }
+  await must(handle, ['symbolic-ref', head, remoteRef(now)])
 }

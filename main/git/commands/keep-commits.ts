@@ -20,4 +20,4 @@ export async function keepCommits(
   return branch
 }
 
-const keptBranch = (commit: string): string => `plovin-kept-${commit.slice(0, 10)}`
+export const keptBranch = (commit: string): string => `plovin-kept-${commit.slice(0, 10)}`

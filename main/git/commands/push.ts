@@ -6,7 +6,7 @@ import { why } from './why'
 
 export const PUSH_TIMEOUT_MS = 180_000
 
-interface RefusedPush {
+export interface RefusedPush {
   reason: string
   /** The branch changes by pull requests alone. */
   isProtected: boolean

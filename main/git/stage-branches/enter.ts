@@ -1,7 +1,6 @@
 // Puts the checkout on a stage's branch, with everything that earlier stages were approved with below it.
 
 import type { Env } from '../../core/platform'
-import { mergeHere } from '../checkout/merge-here'
 import { mustBeFinished, mustBeResolved } from '../checkout/must-be-idle'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { switchTo } from '../checkout/switch-to'
@@ -10,7 +9,7 @@ import { type ChangedFile, changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
-import { isAncestor } from '../commands/is-ancestor'
+import { messageOf } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -24,7 +23,7 @@ import { afterBaseWork } from './listeners'
 import { branchOf, isOfStages } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
-import { prepareBase } from './prepare-base'
+import { joinBase, prepareBase } from './prepare-base'
 import type { StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -99,8 +98,7 @@ export async function enterLocked(
     const late = tips && (tips.local || tips.remote) && (await isLate(handle, target, tips, base))
     await switchToStage(handle, target, { branch, tips, base, onLine })
     // The branch goes on from where it was merged, and would lack all that was approved since.
-    if (late && !(await isAncestor(handle, localRef(base), 'HEAD')))
-      await mergeHere(handle, localRef(base), base, [`Merge ${base} into ${branch}`])
+    if (late) warning ??= await joinBase(handle, base, branch).then(() => null, messageOf)
   } finally {
     await putBack()
   }

@@ -42,14 +42,13 @@ export async function mergeStage(
   { env, run, files = [], code }: MergeOptions = {},
 ): Promise<string | null> {
   const { project, stage, checkout } = target
-  const work = async (handle: CheckoutHandle): Promise<void> => {
+  const work = async (handle: CheckoutHandle, offline: string | null): Promise<void> => {
     const branch = await branchOf(handle, target)
     const base = await resolveBase(handle, project.facts.branch)
     const current = await currentBranch(handle)
     // The user is at work on another branch, and would go on with it on the base branch without noticing.
     if (handle.dir === checkout.path && current && current !== branch && current !== base)
-      return inSpareWorkTree(handle, work)
-    const offline = await fetch(handle)
+      return inSpareWorkTree(handle, place => work(place, offline))
     const tips = await tipsOf(handle, branch)
     // Its branch may be gone since it was merged.
     if (!tips.local && !tips.remote) return publish(handle, target, base)
@@ -58,7 +57,7 @@ export async function mergeStage(
     const apart = await leaveOwnWork(handle, target, branch, base)
     if (apart) {
       handle.told.push(apart)
-      return work(handle)
+      return work(handle, offline)
     }
     if (files.length && (await hasFiles(handle, base, files))) {
       await syncBase(handle, base)
@@ -100,7 +99,8 @@ export async function mergeStage(
     note(target, { busy: null, error: unpushed && `Couldn’t push ${branch}: ${unpushed}` })
   }
   // A merge changes branches: while anybody works in the folder, it goes on elsewhere.
-  const failure = await stageJob(target, work, { env, by: undefined }).then(() => null, messageOf)
+  const job = async (handle: CheckoutHandle) => work(handle, await fetch(handle))
+  const failure = await stageJob(target, job, { env, by: undefined }).then(() => null, messageOf)
   afterBaseWork(project.id)
   return failure
 }

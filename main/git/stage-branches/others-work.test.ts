@@ -115,6 +115,49 @@ test.each<[string, (shop: GitProject, files: string[]) => void]>([
   },
 )
 
+test('whoever has merged a conflict themselves approves nothing of the stage’s next round by that', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'ours\n')
+  const colleague = shop.colleague()
+  colleague.commit(SPEC, 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.approve(1)
+  expect(await mergeStage(shop.stage(1))).toContain(`${FIRST} conflicts with main in ${SPEC}.`)
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', FIRST)
+  shop.git('push', '--quiet')
+
+  await workOn(shop, 'the next round\n')
+  Object.assign(shop.stage(1).stage, { status: 'running' })
+  await workOn(shop, 'the next round\n')
+  shop.commit('wip.txt', 'not for anybody yet\n')
+  shop.approve(1)
+  shop.stage(1).stage.gate.approvedAt = '2026-04-05T10:00:00.000Z'
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
+    'the next round',
+    expect.not.arrayContaining(['Change wip.txt']),
+  ])
+})
+
+test.each([FIRST, 'main'])(
+  'a work tree that the user has made for %s is named, with the way on',
+  async branch => {
+    const shop = gitProject()
+    await workOn(shop, 'a spec\n')
+    shop.commit('wip.txt', 'not for anybody yet\n')
+    shop.git('switch', '--quiet', '--create', 'mine')
+    const place = join(shop.folder, 'theirs')
+    shop.git('worktree', 'add', '--quiet', place, branch)
+    shop.approve(1)
+    const inTheWay = `${branch} is checked out in ${place}. Switch to another branch there, then retry.`
+    expect(await mergeStage(shop.stage(1))).toContain(inTheWay)
+    shop.git('-C', place, 'switch', '--quiet', '--detach')
+    expect(await mergeStage(shop.stage(1))).toBeNull()
+    expect(shop.remote.at('main', SPEC)).toBe('a spec')
+  },
+)
+
 test('what somebody has committed on the base branch themselves waits for an approval that names it', async () => {
   const shop = gitProject()
   shop.commit('wip.txt', 'not for anybody yet\n')
@@ -572,11 +615,32 @@ test('a remote that is empty gets nothing that somebody has committed themselves
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a spec'])
 })
 
-test('what everybody has under another branch’s name is nobody’s own', async () => {
+test('a base branch that was renamed on the remote has the new name here, too, and the user is told', async () => {
   const shop = gitProject()
-  shop.remote.git('branch', '--move', 'main', 'trunk')
   await workOn(shop, 'a spec\n')
-  expect([noteOf('p1', 1).error, await ownWork(shop.stage(1))]).toEqual([null, []])
+  shop.remote.git('branch', '--move', 'main', 'trunk')
+  shop.approve(1)
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([shop.remote.at('trunk', SPEC), shop.branch()]).toEqual(['a spec', 'trunk'])
+  await enterStage(shop.stage(2))
+  expect(noteOf('p1', 2).error).toBe('main is called trunk on the remote now, and so it is here.')
+  expect([shop.remote.git('branch', '--list', 'main'), await ownWork(shop.stage(2))]).toEqual(['', []])
+})
+
+test('a base branch that somebody has deleted on the remote isn’t made anew there', async () => {
+  const shop = gitProject()
+  shop.project.facts.branch = 'develop'
+  shop.git('switch', '--quiet', '--create', 'develop')
+  shop.git('push', '--quiet', '--set-upstream', 'origin', 'develop')
+  await workOn(shop, 'a spec\n')
+  shop.remote.git('branch', '--quiet', '-D', 'develop')
+  shop.approve(1)
+  expect(await mergeStage(shop.stage(1))).toMatch(
+    /^Couldn’t push develop: the remote has other branches, and/,
+  )
+  expect(shop.remote.git('branch', '--list', 'develop')).toBe('')
+  shop.git('push', '--quiet', 'origin', 'develop')
+  expect([await mergeStage(shop.stage(1)), shop.remote.at('develop', SPEC)]).toEqual([null, 'a spec'])
 })
 
 test('what was approved without a network reaches the remote after the next start, and the user’s own commits stay', async () => {

@@ -1,6 +1,7 @@
 // Before a stage begins, what earlier stages were approved with is on the base branch, whoever approved them and
 // wherever.
 
+import { updateProject } from '../../session'
 import { resolveBase, syncBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
 import { pushBase } from '../checkout/publish-base'
@@ -55,7 +56,7 @@ export async function prepareBase(
     .filter(other => other.number < stage.number && approved(other))
     .map(other => ({ project, stage: other, checkout }))
   const unsettled = await findUnsettled(handle, earlier, base)
-  let warning: string | null = null
+  let warning = base === wanted ? null : await followName(handle, project.id, wanted, base)
   for (const work of unsettled) {
     const problem = await settle(handle, work, base)
     warning ??= problem
@@ -68,6 +69,21 @@ export async function prepareBase(
   }
   await Promise.all(earlier.map(target => announce(handle, target)))
   return { base, warning }
+}
+
+/** Git has followed a branch that was renamed on the remote. The user and the project's screens learn it here. */
+async function followName(
+  handle: CheckoutHandle,
+  projectId: string,
+  before: string,
+  now: string,
+): Promise<string | null> {
+  const search = ['log', '--walk-reflogs', '--branches', '--max-count=1', '--fixed-strings', '--format=%gd']
+  const moved = await must(handle, [...search, `--grep-reflog=renamed ${localRef(before)} to `, '--'])
+  const [, here] = /^(.+)@/.exec(moved) ?? []
+  if (!here) return null
+  await updateProject(projectId, { branch: now })
+  return `${before} is called ${now} on the remote now${here === now ? ', and so it is here' : `. The one here is called ${here}`}.`
 }
 
 /** A repository that was just made has no branches, and none can be made without a commit. */
@@ -153,6 +169,11 @@ export async function followBase(handle: CheckoutHandle, asked: StageTarget, bra
   const [tips] = await branchTips(handle, [target.project.facts.branch])
   const { base } = await prepareBase(handle, target, tips)
   await goTo(handle, branch)
+  await joinBase(handle, base, branch)
+}
+
+/** The same inside a job, for the branch that is checked out. */
+export async function joinBase(handle: CheckoutHandle, base: string, branch: string): Promise<void> {
   if (await isAncestor(handle, localRef(base), 'HEAD')) return
   const merged = await mergeHere(handle, localRef(base), base, [`Merge ${base} into ${branch}`])
   if (merged.code === 0) return

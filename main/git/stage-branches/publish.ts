@@ -48,13 +48,13 @@ export async function publishProject(projectId: string, takeUp: TakeUp): Promise
 /** The application may have ended between an approval and its merge. */
 const unmerged = (project: GitProject, checkout: Checkout): Promise<GitStage[]> =>
   lockedGit(checkout, async handle => {
-    const base = await resolveBase(handle, project.facts.branch)
     const targets = project.stages.filter(approved).map(stage => ({ project, stage, checkout }))
-    if (!(await findUnsettled(handle, targets, base)).length) return []
+    const find = async () => findUnsettled(handle, targets, await resolveBase(handle, project.facts.branch))
+    if (!(await find()).length) return []
     // Others may have merged it.
     await fetch(handle)
-    await catchUp(handle, base)
-    return (await findUnsettled(handle, targets, base)).map(({ target }) => target.stage)
+    await catchUp(handle, await resolveBase(handle, project.facts.branch))
+    return (await find()).map(({ target }) => target.stage)
   })
 
 /** Never fails. Gives whether nothing waits here anymore; each stage's note says why something does. */
@@ -74,7 +74,8 @@ async function publishAll(project: GitProject): Promise<boolean> {
     if (noteOf(project.id, stage.number).busy) return false
     const push = async (place: CheckoutHandle) => {
       note(target, { busy: 'Pushing…' })
-      await publish(place, target, base)
+      await fetch(place)
+      await publish(place, target, await resolveBase(place, project.facts.branch))
       note(target, { busy: null, error: null })
     }
     const isPushed = await stageJob(target, push, { by: undefined }).then(
