@@ -1,3 +1,4 @@
+import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { mergePullRequest as mergeOnPage } from '../../../test/doubles/github/pull-requests'
@@ -172,6 +173,37 @@ test('a deployment has what was approved, and nothing that somebody has committe
   const [own] = await ownWork(shop.stage(1))
   await noteApproved(shop.checkout, [own!])
   expect(shop.git('merge-base', own!.sha, await newest())).toBe(own?.sha)
+})
+
+test('a fix lands with all that was approved, whatever somebody has committed above it', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(9))
+  shop.write('page.html', 'Mended')
+  await commitStage(shop.stage(9), { subject: 'fix: the page' })
+  const fix = shop.git('rev-parse', 'HEAD')
+  await enterStage(shop.stage(1))
+  shop.write(SPEC, 'A spec')
+  await commitStage(shop.stage(1), { subject: 'docs: the spec' })
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
+  shop.approve(1)
+  expect(await mergeStage(shop.stage(1))).toMatch(/^Couldn’t push main: /)
+  shop.commit('page.html', 'Half written')
+  renameSync(away, shop.remote.path)
+  const colleague = shop.colleague()
+  colleague.commit('theirs.txt', 'Theirs')
+  colleague.git('push', '--quiet')
+
+  // Also at the second try, whose answer somebody may have missed.
+  const landed = await landCommitOnBase(shop.stage(9), fix)
+  expect(await landCommitOnBase(shop.stage(9), fix)).toBe(landed)
+  expect(shop.remote.git('rev-parse', 'main')).toBe(landed)
+  expect([SPEC, 'page.html', 'theirs.txt'].map(file => shop.remote.at('main', file))).toEqual([
+    'A spec',
+    'Mended',
+    'Theirs',
+  ])
+  expect([shop.branch(), shop.read('page.html')]).toEqual(['main', 'Half written'])
 })
 
 test.each(['merge', 'squash'] as const)('after a %s there is nothing left to wait for', async method => {

@@ -6,7 +6,7 @@ import { resolveBase, syncBase } from '../checkout/base-branch'
 import { copyHere } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import { notApproved, wholeWithout } from '../checkout/not-approved'
-import { publicationOf, pushBase } from '../checkout/publish-base'
+import { publicationOf, pushBase, pushUpTo } from '../checkout/publish-base'
 import { inSpareWorkTree, isSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
@@ -15,7 +15,7 @@ import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
-import { tryPush } from '../commands/push'
+import { type RefusedPush, tryPush } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
@@ -41,6 +41,7 @@ export function landCommitOnBase(
   const work = async (handle: CheckoutHandle) => {
     const fix = /^[0-9a-f]+$/.test(commit) ? await sha(handle, commit) : null
     if (!fix) throw new GitError(`The fix isn’t in ${handle.display} anymore.`)
+    await fetch(handle)
     const base = await resolveBase(handle, target.project.facts.branch)
     note(target, { busy: `Landing the fix on ${base}…` })
     const isFolder = handle.dir === target.checkout.path
@@ -62,17 +63,17 @@ async function landThere(
   { run, onWaiting }: LandOptions,
 ): Promise<string> {
   await mustBeIdle(handle)
-  await fetch(handle)
-  const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
-  await syncBase(handle, base)
   const own = await notApproved(handle, base)
   if (own.length && (await hasRef(handle, remoteRef(base)))) {
     const tip = await landWithout(handle, own, fix, base)
     await record(run?.id, { action: 'push', branch: base })
     await record(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
-    await syncBase(handle, base)
+    // What doesn't go together with theirs is theirs to merge: the fix has landed.
+    await syncBase(handle, base).catch(() => {})
     return tip
   }
+  const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
+  await syncBase(handle, base)
   let copied = false
   if (!(await isAncestor(handle, fix, localRef(base)))) {
     await goTo(handle, base)
@@ -95,15 +96,19 @@ async function landWithout(
   base: string,
 ): Promise<string> {
   const approved = await wholeWithout(handle, own, base)
-  const isNewer = approved && (await isAncestor(handle, remoteRef(base), approved))
-  const land = async (place: CheckoutHandle) => {
-    await must(place, ['switch', '--quiet', '--detach', isNewer ? approved : remoteRef(base)])
-    await copyToBase(place, fix, base)
-    const tip = (await sha(place, 'HEAD')) ?? fix
-    const refused = await tryPush(place, base, { tip })
+  const mustBePushed = async (refused: RefusedPush | null) => {
     // Tells what the way by a pull request has to wait for.
-    if (refused?.isProtected) await pushBase(place, base)
+    if (refused?.isProtected) await pushBase(handle, base)
     if (refused) throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
+  }
+  // Whoever deploys the fix deploys all that was approved.
+  if (approved && !(await isAncestor(handle, approved, remoteRef(base))))
+    await mustBePushed(await pushUpTo(handle, base, approved))
+  const land = async (place: CheckoutHandle) => {
+    await must(place, ['switch', '--quiet', '--detach', remoteRef(base)])
+    if (!(await isAncestor(place, fix, 'HEAD'))) await copyToBase(place, fix, base)
+    const tip = (await sha(place, 'HEAD')) ?? fix
+    await mustBePushed(await tryPush(place, base, { tip }))
     return tip
   }
   return isSpareWorkTree(handle) ? land(handle) : inSpareWorkTree(handle, land)
