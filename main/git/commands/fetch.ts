@@ -31,10 +31,9 @@ async function followRenamed(handle: CheckoutHandle, timeoutMs: number): Promise
   const [, now] = /^ref: refs\/heads\/(\S+)\tHEAD$/m.exec(asked) ?? []
   if (!now || !(await hasRef(handle, remoteRef(now)))) return
   const left = await sha(handle, localRef(before))
-  if (left) {
-    const isThere = await hasRef(handle, localRef(now))
-    await must(handle, ['branch', '--move', before, isThere ? keptBranch(left) : now])
-    if (!isThere) await must(handle, ['branch', '--quiet', `--set-upstream-to=origin/${now}`, now])
-  }
+  const name = left && (await hasRef(handle, localRef(now))) ? keptBranch(left) : now
+  // Somebody may be rebasing it. The next fetch tries again.
+  if (left && (await git(handle, ['branch', '--move', before, name])).code !== 0) return
+  if (name === now) await git(handle, ['branch', '--quiet', `--set-upstream-to=origin/${now}`, now])
   await must(handle, ['symbolic-ref', head, remoteRef(now)])
 }

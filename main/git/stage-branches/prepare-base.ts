@@ -83,7 +83,8 @@ async function followName(
   const [, here] = /^(.+)@/.exec(moved) ?? []
   if (!here) return null
   await updateProject(projectId, { branch: now })
-  return `${before} is called ${now} on the remote now${here === now ? ', and so it is here' : `. The one here is called ${here}`}.`
+  const place = here === now ? `, and so has ${handle.display}.` : `. What ${before} had here is on ${here}.`
+  return `The remote has ${now} in place of ${before} now${place}`
 }
 
 /** A repository that was just made has no branches, and none can be made without a commit. */
