@@ -102,7 +102,7 @@ export async function enterLocked(
   } finally {
     await putBack()
   }
-  if (warning || offline) note(target, { error: warning ?? `Working offline: ${offline}` })
+  note(target, { error: warning ?? (offline && `Working offline: ${offline}`) })
   return branch
 }
 
