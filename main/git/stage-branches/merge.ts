@@ -11,7 +11,7 @@ import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
-import { remoteRef } from '../commands/refs'
+import { localRef, remoteRef } from '../commands/refs'
 import { commitSeen } from './code'
 import { commitAlone, type StageFile } from './commit'
 import { commitTree } from './commit-tree'
@@ -52,7 +52,9 @@ export async function mergeStage(
     const tips = await tipsOf(handle, branch)
     // Its branch may be gone since it was merged.
     if (!tips.local && !tips.remote) return publish(handle, target, base)
-    if (!files.length && (await isLate(handle, target, tips, base))) return publish(handle, target, base)
+    // The approved files alone are left to merge then.
+    const late = await isLate(handle, target, tips, base)
+    if (late && !files.length) return publish(handle, target, base)
     await mustBeIdle(handle)
     const apart = await leaveOwnWork(handle, target, branch, base)
     if (apart) {
@@ -62,9 +64,12 @@ export async function mergeStage(
     if (files.length && (await hasFiles(handle, base, files))) {
       await syncBase(handle, base)
       // Somebody else has brought it there.
-      if (await isSettled(handle, target, tips, base)) return catchUp(handle, branch)
+      if (late || (await isSettled(handle, target, tips, base))) return catchUp(handle, branch)
     }
-    if (!tips.local) await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
+    if (!tips.local) {
+      const start = late ? ['--no-track', branch, localRef(base)] : ['--track', branch, remoteRef(branch)]
+      await must(handle, ['branch', '--quiet', ...start])
+    }
     const text = (how: string) =>
       message(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))
     // First, so that what the user has written into an approved file stays in the branch's history.
@@ -80,7 +85,7 @@ export async function mergeStage(
       : null
     const left = brought ?? rest
     let unpushed: string | null = null
-    if (offline || left || tips.local !== tips.remote) {
+    if (!late && (offline || left || tips.local !== tips.remote)) {
       await syncBase(handle, base)
       // Somebody else may have merged it already, from a newer state than this one.
       if (left || !(await isSettled(handle, target, tips, base))) {

@@ -248,6 +248,31 @@ test.each([
   expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change late.txt' }])
 })
 
+test.each([true, false])(
+  'nor does it go along with a text that is approved anew (branch here: %s)',
+  async isHere => {
+    const shop = gitProject()
+    await workOn(shop, 'a spec\n')
+    shop.approve(1)
+    await mergeStage(shop.stage(1))
+    const colleague = shop.colleague()
+    colleague.git('switch', '--quiet', FIRST)
+    vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
+    colleague.write('late.txt', 'not for anybody yet\n')
+    colleague.commit(SPEC, 'a late spec\n')
+    vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+    colleague.git('push', '--quiet')
+    if (!isHere) shop.git('branch', '--quiet', '-D', FIRST)
+    expect(
+      await mergeStage(shop.stage(1), { files: [{ path: SPEC, content: 'approved anew\n' }] }),
+    ).toBeNull()
+    expect([shop.remote.at('main', SPEC), shop.remote.subjects('main')]).toEqual([
+      'approved anew',
+      expect.not.arrayContaining([`Change ${SPEC}`]),
+    ])
+  },
+)
+
 test('what somebody has added to a stage’s own commit is named before an approval, too', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
@@ -623,7 +648,7 @@ test('a base branch that was renamed on the remote has the new name here, too, a
   expect(await mergeStage(shop.stage(1))).toBeNull()
   expect([shop.remote.at('trunk', SPEC), shop.branch()]).toEqual(['a spec', 'trunk'])
   await enterStage(shop.stage(2))
-  expect(noteOf('p1', 2).error).toBe('main is called trunk on the remote now, and so it is here.')
+  expect(noteOf('p1', 2).error).toBe('The remote has trunk in place of main now, and so has ~/Plovin/shop.')
   expect([shop.remote.git('branch', '--list', 'main'), await ownWork(shop.stage(2))]).toEqual(['', []])
 })
 
