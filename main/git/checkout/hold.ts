@@ -24,7 +24,7 @@ import { fileIn } from '../stage-branches/read-file'
 import type { StageTarget } from '../stage-branches/records'
 import { noteWritten } from './as-before'
 import { type Guarded, guard, stashFiles, type Writes } from './guard'
-import { filesIn } from './own-index'
+import { filesIn, treeOfFolder } from './own-index'
 import { letGo, lockedGit, occupied } from './queue'
 import { type RivalVersion, rivalVersion, takeRemote } from './rival-version'
 
@@ -71,6 +71,10 @@ export interface Tree {
   was(path: string, commit: string): Promise<string | null>
   /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
   changed(since?: string | null): Promise<string[]>
+  /** Everything in the folder, committed or not, as a tree of the repository. */
+  files(): Promise<string>
+  /** Whether all that wasn't committed among these files is still as it was. */
+  has(files: string): Promise<boolean>
   /** The folders with thousands of new files that were installed or built. */
   masses(): Promise<Mass[]>
 }
@@ -147,6 +151,13 @@ export async function hold<T>(
       show: commit => inFolder(handle => showCommit(handle, commit)),
       was: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
       changed: since => inFolder(handle => changedSince(handle, since)),
+      files: () => inFolder(treeOfFolder),
+      has: files =>
+        inFolder(async handle => {
+          const since = await differing(handle, files, await treeOfFolder(handle))
+          const unfinished = await differing(handle, 'HEAD', files)
+          return !unfinished.some(path => since.includes(path))
+        }),
       masses: () => inFolder(masses),
     })
   } finally {

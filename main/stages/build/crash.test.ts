@@ -1,6 +1,8 @@
 // Ends the application over and over while a phase is built. After each start the user does what the screen offers them,
 // and nothing else.
 
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createPhases } from '../../session'
 import { must } from '../../session/for-tests'
@@ -40,20 +42,25 @@ test.each([
   },
 )
 
-test.each<[moment: string, by: Death]>([
-  ['before its agent has begun', GIT_WRITES],
-  ['before it is committed', { program: 'git', calls: /(^| )commit( |$)/ }],
+const COMMIT: Death = { program: 'git', calls: /(^| )commit( |$)/ }
+
+test.each<[moment: string, by: Death, turns: number]>([
+  ['before its agent has begun', GIT_WRITES, 1],
+  ['before it is committed', COMMIT, 1],
+  ['before it is committed, but twice where a file was lost', COMMIT, 2],
 ])(
   'a change that the user has asked for is made, and paid, once, though the application dies %s',
-  async (_, by) => {
+  async (_, by, turns) => {
     const t = await testPhases({ phases: ['Cart'], github: false })
     await t.build(t.r.phases[0]!)
     await store.delivered(t.r)
     await store.driver.halt(t.id)
-    t.planTurn(/Paint it red/, [
-      { write: 'red.css', content: 'red' },
-      { say: 'It is red.\n\nCOMMIT: feat: red' },
-    ])
+    for (let turn = 0; turn < turns; turn++)
+      t.planTurn(/Paint it red/, [
+        { write: 'red.css', content: 'red' },
+        { write: 'blue.css', content: 'blue' },
+        { say: 'It is red.\n\nCOMMIT: feat: red' },
+      ])
     const dying = await startApplication(t, { by, dies: 1 })
     await dying.ask('implementation.send', t.id, {
       phase: 1,
@@ -62,11 +69,12 @@ test.each<[moment: string, by: Death]>([
       text: 'Paint it red',
     })
     await expect(dying.idle('implementation')).rejects.toThrow(Died)
+    if (turns > 1) writeFileSync(join(t.checkout.path, 'red.css'), '')
     const app = await startApplication(t)
     await app.view('implementation')
     const { phases } = await app.idle('implementation')
     expect(phases[0]?.tasks[0]?.thread.at(-1)).toMatchObject({ kind: 'changed', text: 'It is red.' })
     expect(t.remote.at('plovin/stage-06-phase-1-cart', 'red.css')).toBe('red')
-    expect(t.turns()).toHaveLength(1)
+    expect(t.turns()).toHaveLength(turns)
   },
 )

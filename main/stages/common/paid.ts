@@ -4,6 +4,7 @@
 import { createHash } from 'node:crypto'
 import type { AgentTurnResult } from '../../agents'
 import { redact } from '../../core/process'
+import type { Tree } from '../../git'
 import { keptFile } from './kept'
 import type { StageRecord } from './record'
 
@@ -13,7 +14,13 @@ interface Paid {
   answer: AgentTurnResult
 }
 
-interface Answers {
+interface Kept {
+  answers: Paid[]
+  /** What the folder held after the newest answer of an agent that may change it, as a tree of the repository. */
+  files: string | null
+}
+
+interface Answers extends Pick<Kept, 'files'> {
   /** By an earlier process. Only these are given again: who asks twice in one work wants to know anew. */
   left: Paid[]
   own: Paid[]
@@ -21,41 +28,57 @@ interface Answers {
 
 const known = new Map<string, Answers>()
 
-const fileOf = (r: StageRecord) => keptFile<{ answers: Paid[] }>('answers', r)
+const fileOf = (r: StageRecord) => keptFile<Kept>('answers', r)
 
 function answersOf(r: StageRecord): Answers {
   const file = fileOf(r)
-  const answers = known.get(file.path) ?? { left: file.read()?.answers ?? [], own: [] }
+  const had = known.get(file.path)
+  if (had) return had
+  const { answers: left = [], files = null } = file.read() ?? {}
+  const answers = { left, own: [], files }
   known.set(file.path, answers)
   return answers
 }
 
-function keep(r: StageRecord, { left, own }: Answers): void {
+function keep(r: StageRecord, { left, own, files }: Answers): void {
   // With a mark in place of a secret's value it would be another answer.
   const answers = [...left, ...own].filter(({ answer: { text } }) => redact(text) === text)
-  if (answers.length) fileOf(r).write({ answers })
+  if (answers.length) fileOf(r).write({ answers, files })
   else fileOf(r).remove()
 }
 
-/** `question`: all that the answer depends on. `isKnown` hears an answer that was paid for before. */
+interface Options {
+  /** Where the agent may change files. What it says of them is true only as long as they are there. */
+  tree?: Pick<Tree, 'files' | 'has'> | null
+  /** Hears an answer that was paid for before. */
+  isKnown?(answer: AgentTurnResult): void
+}
+
+/** `question`: all that the answer depends on. */
 export async function askOnce(
   r: StageRecord,
   question: unknown,
   ask: () => Promise<AgentTurnResult>,
-  isKnown?: (answer: AgentTurnResult) => void,
+  { tree, isKnown }: Options = {},
 ): Promise<AgentTurnResult> {
   const digest = createHash('sha256').update(JSON.stringify(question)).digest('hex')
   const answers = answersOf(r)
-  const paid = answers.left.find(each => each.question === digest)
+  const isAsked = (each: Paid) => each.question === digest
+  if (tree && answers.left.some(isAsked) && !(await isThere(tree, answers.files))) answers.left = []
+  const paid = answers.left.find(isAsked)
   answers.left = answers.left.filter(each => each !== paid)
   if (paid) isKnown?.(paid.answer)
   const answer = paid?.answer ?? (await ask())
   if (answer.ok) {
+    if (tree && !paid) answers.files = await tree.files().catch(() => null)
     answers.own.push({ question: digest, answer })
     keep(r, answers)
   }
   return answer
 }
+
+const isThere = async (tree: Pick<Tree, 'has'>, files: string | null): Promise<boolean> =>
+  files !== null && tree.has(files).catch(() => false)
 
 /** What was asked for with them is done, or has failed: from now on, the same question is a new one. */
 export function settleAnswers(r: StageRecord): void {

@@ -203,8 +203,12 @@ export async function askAgent(
     let answer: AgentTurnResult | null = null
     const begun = () => (runner?.turn ?? runAgentTurn)(options)
     const about = question !== undefined && [purpose, conversation?.id, await tree.head(), question]
+    const once = {
+      tree: writes?.length === 0 ? null : tree,
+      isKnown: (known: AgentTurnResult) => sayAgain(known, options),
+    }
     const turn = async () => {
-      answer = about ? await askOnce(r, about, begun, known => sayAgain(known, options)) : await begun()
+      answer = about ? await askOnce(r, about, begun, once) : await begun()
       await onAnswer?.(answer)
     }
     const left = await tree
