@@ -34,14 +34,30 @@ export async function withMcp<T>(
   }
 }
 
-/** The library never takes its listener back from a signal, so each call gets one of its own. */
-const ofItsOwn = (signal?: AbortSignal) => signal && AbortSignal.any([signal])
+/**
+ * The library never takes its listener back from a signal, and with it keeps the answer: each request gets a signal that goes with it. One
+ * by `AbortSignal.any` would stay as long as its listener.
+ */
+async function withOwnSignal<T>(
+  signal: AbortSignal | undefined,
+  request: (signal: AbortSignal) => Promise<T>,
+): Promise<T> {
+  const own = new AbortController()
+  const stop = () => own.abort(signal?.reason)
+  if (signal?.aborted) stop()
+  signal?.addEventListener('abort', stop)
+  try {
+    return await request(own.signal)
+  } finally {
+    signal?.removeEventListener('abort', stop)
+  }
+}
 
 async function connected(transport: Transport, { signal, timeoutMs }: Options): Promise<Client> {
   const { Client } = await import('@modelcontextprotocol/sdk/client/index.js')
   const client = new Client({ name: 'plovin-arbenza', version: shell().app.version })
   try {
-    await client.connect(transport, { signal: ofItsOwn(signal), timeout: timeoutMs })
+    await withOwnSignal(signal, own => client.connect(transport, { signal: own, timeout: timeoutMs }))
     return client
   } catch (error) {
     await client.close().catch(() => {})
@@ -143,7 +159,9 @@ export async function allTools(
   const all: ConnectorTool[] = []
   let cursor: string | undefined
   for (let page = 0; page < MOST_PAGES; page++) {
-    const { tools, nextCursor } = await client.listTools({ cursor }, { ...options, signal: ofItsOwn(signal) })
+    const { tools, nextCursor } = await withOwnSignal(signal, own =>
+      client.listTools({ cursor }, { ...options, signal: own }),
+    )
     all.push(...toolList(tools))
     cursor = nextCursor
     if (!cursor) break
@@ -163,7 +181,7 @@ export const callTool = (
   call: Parameters<Client['callTool']>[0],
   { signal, ...options }: RequestOptions,
 ): ReturnType<Client['callTool']> =>
-  client.callTool(call, undefined, { ...options, signal: ofItsOwn(signal) })
+  withOwnSignal(signal, own => client.callTool(call, undefined, { ...options, signal: own }))
 
 /** The texts of a tool's answer, in their order. */
 export function answerText(answer: object): string {
