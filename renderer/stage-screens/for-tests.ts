@@ -68,28 +68,26 @@ export const asking = (prose: string, questions: object[]): EntryInput => ({
   text: `${prose}\n\n\`\`\`plovin-questions\n${JSON.stringify({ questions })}\n\`\`\``,
 })
 
+/** What every stage shows before anything has happened in it. */
+export const untouched = (number: number) => ({
+  ...{ projectId: PROJECT, projectName: 'Tidewatch', stage: stageOf(number), phase: 'not_started' as const },
+  ...{ run: null, runs: [] as Run[], working: null, elsewhere: null, way: null, waits: null, error: null },
+})
+
+/** The same, where an agent writes a document. */
+export const unwritten = (number: number) => ({
+  ...{ ...untouched(number), model: null, costUsd: 0, failure: null, missingRepository: null },
+  ...{ checkout: '~/Plovin/tidewatch', repository: 'halden/tidewatch' },
+})
+
 export const view01 = (more: Partial<Stage01View> = {}): Stage01View => ({
-  projectId: PROJECT,
-  stage: stageOf(1),
-  run: null,
+  ...unwritten(1),
   runCount: 0,
-  runs: [],
-  phase: 'not_started',
-  working: null,
-  elsewhere: null,
-  way: null,
-  waits: null,
   approves: { what: 'SPEC.md', mark: 'spec-1' },
   conversation: [],
   checkout: null,
-  repository: 'halden/tidewatch',
   brainstorm: null,
   spec: null,
-  model: null,
-  costUsd: 0,
-  error: null,
-  failure: null,
-  missingRepository: null,
   ...more,
 })
 
@@ -110,16 +108,7 @@ export const featureOf = (name: string, more: Partial<DecidedFeature> = {}): Dec
 })
 
 export const view02 = (more: Partial<Stage02View> = {}): Stage02View => ({
-  projectId: PROJECT,
-  projectName: 'Tidewatch',
-  stage: stageOf(2),
-  run: null,
-  runs: [],
-  phase: 'not_started',
-  working: null,
-  elsewhere: null,
-  way: null,
-  waits: null,
+  ...unwritten(2),
   approves: { what: 'The feature list', mark: 'list-1' },
   activity: [],
   spec: artifactOf('SPEC.md', 2, { approval: 'approved' }),
@@ -132,13 +121,6 @@ export const view02 = (more: Partial<Stage02View> = {}): Stage02View => ({
   preview: null,
   unsaved: false,
   uploaded: false,
-  model: null,
-  costUsd: 0,
-  checkout: '~/Plovin/tidewatch',
-  repository: 'halden/tidewatch',
-  error: null,
-  failure: null,
-  missingRepository: null,
   backlog: [],
   iteration: null,
   shipped: [],

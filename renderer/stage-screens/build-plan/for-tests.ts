@@ -5,7 +5,7 @@ import type {
   ScopeFeature,
   Stage05View,
 } from '../../../main/stages/build/plan/records'
-import { artifactOf, runOf, stageOf } from '../for-tests'
+import { artifactOf, runOf, stageOf, unwritten } from '../for-tests'
 
 export const scopeFeature = (name: string, more: Partial<ScopeFeature> = {}): ScopeFeature => ({
   id: name.toLowerCase().replaceAll(/\W+/g, '-'),
@@ -49,17 +49,8 @@ export const planOf = (phases: CuratedPhase[], more: Partial<CuratedPlan> = {}):
 })
 
 export const view05 = (more: Partial<Stage05View> = {}): Stage05View => ({
-  projectId: 'prj_tidewatch',
-  projectName: 'Tidewatch',
-  stage: stageOf(5),
-  run: null,
-  runs: [],
-  phase: 'not_started',
+  ...unwritten(5),
   pendingStage: null,
-  working: null,
-  elsewhere: null,
-  way: null,
-  waits: null,
   approves: { what: 'The build plan', mark: 'plan-1' },
   activity: [],
   product: artifactOf('PRODUCT.md', 2, { approval: 'approved' }),
@@ -72,13 +63,6 @@ export const view05 = (more: Partial<Stage05View> = {}): Stage05View => ({
   buildPlan: null,
   preview: null,
   unsaved: false,
-  model: null,
-  costUsd: 0,
-  checkout: '~/Plovin/tidewatch',
-  repository: 'halden/tidewatch',
-  error: null,
-  failure: null,
-  missingRepository: null,
   ...more,
 })
 

@@ -10,7 +10,7 @@ import type {
   OutputLine,
   Stage07View,
 } from '../../../main/stages/checks/records'
-import { APPROVED, ago, runOf, stageOf } from '../for-tests'
+import { APPROVED, ago, runOf, stageOf, unwritten } from '../for-tests'
 
 const REPOSITORY = 'https://github.com/halden/tidewatch'
 const COMMIT = { sha: '4f2a91c3d5e6f7a8b9c0d1e2f3a4b5c6d7e8f9a0', branch: 'plovin/stage-07-testing' }
@@ -82,9 +82,7 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
     ({ status, findings, open }) => status !== 'passed' && findings.length && !open,
   )
   return {
-    ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(7), run: null },
-    runs: more.run ? [more.run] : [],
-    ...{ phase: 'not_started', workedSince: null, working: null, elsewhere: null, way: null, waits: null },
+    ...{ ...unwritten(7), runs: more.run ? [more.run] : [], workedSince: null },
     approves: { what: 'Run #9', mark: 'results-9' },
     checks,
     counts: {
@@ -96,8 +94,7 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
     },
     openFindings: checks.reduce((sum, { open }) => sum + open, 0),
     ...{ gateReasons: [], live: null, fixQueue: [], commit: COMMIT, base: 'main' },
-    ...{ checkout: '~/Plovin/tidewatch', repository: 'halden/tidewatch', repositoryUrl: REPOSITORY },
-    ...{ buildResult: null, costUsd: 0, gitError: null, pending: [], error: null, missingRepository: null },
+    ...{ repositoryUrl: REPOSITORY, buildResult: null, gitError: null, pending: [] },
     planned: SUITE.map(([key, name, tool]) => ({ key, name, tool })),
     featuresDoc: 'PRODUCT.md',
     testing: resolveTestingPolicy({}),

@@ -8,7 +8,7 @@ import type {
   Stage03Working,
 } from '../../../main/stages/design/identity/records'
 import type { StoryLine } from '../../../main/stages/design/records'
-import { APPROVED, ago, artifactOf, runOf, stageOf } from '../for-tests'
+import { APPROVED, ago, artifactOf, runOf, stageOf, unwritten } from '../for-tests'
 
 const stage = (more: Partial<Stage03View['stage']> = {}) => stageOf(3, { lastRunId: 'run_1', ...more })
 
@@ -16,20 +16,16 @@ function view03(more: Partial<Stage03View> = {}): Stage03View {
   const directions = more.directions ?? []
   const shown = directions.find(({ id }) => id === more.selected) ?? directions[0]
   return {
-    ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(3), mode: 'standard' },
-    ...{ run: null, runs: more.run ? [more.run] : [], phase: 'not_started', pendingStage: null },
-    ...{ working: null, elsewhere: null, way: null, waits: null, log: [] },
+    ...{ ...unwritten(3), mode: 'standard', runs: more.run ? [more.run] : [], pendingStage: null, log: [] },
     approves: { what: 'The visual identity', mark: 'identity-1' },
     ...{ preferredEngine: 'chatgpt', engine: 'chatgpt', engineRun: null, engineNote: null },
-    ...{ model: null, costUsd: 0 },
     spec: artifactOf('SPEC.md', 2, { approval: 'approved' }),
     product: artifactOf('PRODUCT.md', 1, { approval: 'approved', stageNumber: 2 }),
     featuresDoc: 'PRODUCT.md',
     brief: { brandName: 'Tidewatch', category: '', audience: '', tone: [], constraints: [] },
     ...{ kit: null, samples: null, directions, selected: null, artifacts: {}, unsaved: false },
     deliverables: shown ? filesOf(shown) : [],
-    ...{ checkout: '~/Plovin/tidewatch', repository: 'halden/tidewatch' },
-    ...{ error: null, failure: null, noImages: false, missingRepository: null },
+    noImages: false,
     ...more,
   }
 }

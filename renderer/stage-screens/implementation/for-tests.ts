@@ -1,7 +1,7 @@
 /** What stage 06 shows of itself on its way from the build plan to the last merged phase, for the tests of its screen. */
 import type { CommitRow, PhaseView, Stage06View, TaskView } from '../../../main/stages/build/phases/records'
 import type { CheckEntry, PullRequestReport } from '../../../main/stages/build/pull-request/records'
-import { APPROVED, ago, runOf, stageOf } from '../for-tests'
+import { APPROVED, ago, runOf, stageOf, unwritten } from '../for-tests'
 
 export { ago } from '../for-tests'
 
@@ -179,16 +179,7 @@ export const blockedReport = (more: Partial<PullRequestReport> = {}): PullReques
 
 /** Before the start, unless more is told. */
 export const view06 = (more: Partial<Stage06View> = {}): Stage06View => ({
-  projectId: 'prj_tidewatch',
-  projectName: 'Tidewatch',
-  stage: stageOf(6),
-  run: null,
-  runs: [],
-  phase: 'not_started',
-  working: null,
-  elsewhere: null,
-  way: null,
-  waits: null,
+  ...unwritten(6),
   approves: null,
   singlePhase: false,
   unplanned: null,
@@ -201,18 +192,12 @@ export const view06 = (more: Partial<Stage06View> = {}): Stage06View => ({
   focus: null,
   terminal: [],
   tokens: 0,
-  costUsd: 0,
   totalCostUsd: 0,
-  model: null,
   base: 'main',
-  checkout: '~/Plovin/tidewatch',
-  repository: 'halden/tidewatch',
   repositoryUrl: REPOSITORY,
   settings: { draftPullRequests: true, requireGreenChecks: false },
   gitError: null,
-  error: null,
   recovery: null,
-  missingRepository: null,
   fixes: null,
   interrupted: null,
   report: null,

@@ -7,7 +7,7 @@ import type {
   ReleaseView,
   Stage10View,
 } from '../../../main/stages/release/records'
-import { APPROVED, ago, runOf, stageOf } from '../for-tests'
+import { APPROVED, ago, runOf, stageOf, untouched } from '../for-tests'
 
 const ADDRESS = 'tidewatch.halden.example'
 const URL = `https://${ADDRESS}`
@@ -15,80 +15,58 @@ const HOST = '10.20.0.20'
 
 type Known = Pick<ReleaseStepView, 'key' | 'label' | 'toolId' | 'tool' | 'detail'>
 
-const stepOf = (
-  key: DeployStepKey,
-  label: string,
-  toolId: string,
-  tool: string,
-  detail: string | null,
-): Known => ({ key, label, toolId, tool, detail })
+const by =
+  (toolId: string, tool: string) =>
+  (key: DeployStepKey, label: string, detail: string): Known => ({ key, label, toolId, tool, detail })
 
-const STEPS: Known[] = [
-  stepOf(
-    'build_image',
-    'Pull image on the production host',
-    'docker',
-    'Docker',
-    `halden/tidewatch:9c3e07b on ${HOST}`,
-  ),
-  stepOf('push', 'Run migrations', 'docker', 'Docker', 'npm run migrate inside a one-off container'),
-  stepOf(
+const docker = by('docker', 'Docker')
+const vercel = by('vercel', 'Vercel')
+const smokeTest = by('playwright', 'Playwright')
+
+const STEPS = [
+  docker('build_image', 'Pull image on the production host', `halden/tidewatch:9c3e07b on ${HOST}`),
+  docker('push', 'Run migrations', 'npm run migrate inside a one-off container'),
+  docker(
     'start_container',
     'Start new container next to the live one',
-    'docker',
-    'Docker',
     'plovin-tidewatch-production-9c3e07b · port 24016 or 24017 · wait until healthy',
   ),
-  stepOf(
+  by('nginx_proxy_manager', 'Nginx Proxy Manager')(
     'configure_proxy',
     'Switch the proxy to the new container',
-    'nginx_proxy_manager',
-    'Nginx Proxy Manager',
     `${ADDRESS} → the new container, only once it’s healthy`,
   ),
-  stepOf(
+  by('cloudflare', 'Cloudflare')(
     'create_dns',
     'Point the production name at the proxy',
-    'cloudflare',
-    'Cloudflare',
     `${ADDRESS} → proxy.halden.example · proxied`,
   ),
-  stepOf(
+  smokeTest(
     'smoke_test',
     'Smoke test the production URL',
-    'playwright',
-    'Playwright',
     `GET / and /health on ${ADDRESS} · the home page in a browser`,
   ),
 ]
 
-const VERCEL_STEPS: Known[] = [
-  stepOf(
+const VERCEL_STEPS = [
+  vercel(
     'vercel_project',
     'Set the production variables',
-    'vercel',
-    'Vercel',
     'tidewatch · 12 production variables (the test environment’s)',
   ),
-  stepOf(
+  vercel(
     'vercel_deploy',
     'Build on Vercel',
-    'vercel',
-    'Vercel',
     'Commit 9c3e07b built for production · serves nothing until it answers',
   ),
-  stepOf(
+  vercel(
     'vercel_domain',
     'Move the name to the new deployment',
-    'vercel',
-    'Vercel',
     `${ADDRESS} → the new deployment, only once it answers`,
   ),
-  stepOf(
+  smokeTest(
     'smoke_test',
     'Smoke test the production URL',
-    'playwright',
-    'Playwright',
     `GET / on ${ADDRESS} · the home page in a browser`,
   ),
 ]
@@ -186,9 +164,8 @@ const live = ({ version, called, createdAt, by }: ReleaseView) => ({ version, ca
 /** The first release has gone out, and the next one could. */
 export function view10(more: Partial<Stage10View> = {}): Stage10View {
   return {
-    ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stage({ status: 'needs_review' }) },
-    ...{ run: null, runs: more.run ? [more.run] : [], nextRunNumber: 52, phase: 'ready', route: 'docker' },
-    ...{ working: null, elsewhere: null, way: null, waits: null },
+    ...{ ...untouched(10), stage: stage({ status: 'needs_review' }), runs: more.run ? [more.run] : [] },
+    ...{ nextRunNumber: 52, phase: 'ready', route: 'docker' },
     approves: { what: '9c3e07b', mark: 'test-deployment-4' },
     upstream: {
       ...{ number: 9, name: 'Automated validation', status: 'done', kind: 'validation' },
@@ -231,7 +208,7 @@ export function view10(more: Partial<Stage10View> = {}): Stage10View {
     },
     ...{ draftingNotes: false, notesError: null, featuresDoc: 'PRODUCT.md', channel: '#tidewatch on Slack' },
     summary: { features: 4, phases: 2, migrations: 1, scenariosPassed: 31 },
-    ...{ schedule: null, postValidation: null, blockers: [], outcome: null, leftovers: [], error: null },
+    ...{ schedule: null, postValidation: null, blockers: [], outcome: null, leftovers: [] },
     ...more,
   }
 }

@@ -1,6 +1,6 @@
 /** What stage 04 shows of itself from the first look to the approval, for the tests of its screen. */
 import type { Flow, ShownScreen, Stage04View } from '../../../main/stages/design/screen-flow/records'
-import { APPROVED, ago, artifactOf, runOf, stageOf } from '../for-tests'
+import { APPROVED, ago, artifactOf, runOf, stageOf, unwritten } from '../for-tests'
 
 const idOf = (name: string) => name.toLowerCase().replaceAll(/\W+/g, '-')
 
@@ -82,9 +82,7 @@ Every button is 44 px high, so that a cold thumb hits it.
 
 function view04(more: Partial<Stage04View> = {}): Stage04View {
   return {
-    ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(4), run: null, runs: [] },
-    ...{ mode: 'flow', source: null, sources: [], phase: 'not_started', pendingStage: null },
-    ...{ working: null, elsewhere: null, way: null, waits: null, log: [], model: null, costUsd: 0 },
+    ...{ ...unwritten(4), mode: 'flow', source: null, sources: [], pendingStage: null, log: [] },
     approves: { what: 'design.pen + DESIGN.md', mark: 'screens-1' },
     product: artifactOf('PRODUCT.md', 1, { stageNumber: 2, approval: 'approved' }),
     featuresDoc: 'PRODUCT.md',
@@ -105,8 +103,7 @@ function view04(more: Partial<Stage04View> = {}): Stage04View {
     },
     ...{ designMd: null, artifacts: {}, unsaved: false },
     pen: { installed: true, running: false, document: null, saved: null },
-    ...{ thumbsVersion: 1, checkout: '~/Plovin/tidewatch', repository: 'halden/tidewatch' },
-    ...{ error: null, failure: null, failedTool: null, missingRepository: null },
+    ...{ thumbsVersion: 1, failedTool: null },
     ...more,
   }
 }

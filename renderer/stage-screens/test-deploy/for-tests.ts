@@ -8,7 +8,7 @@ import type {
   Diagnosis,
   Stage08View,
 } from '../../../main/stages/test-deploy/records'
-import { APPROVED, ago, runOf, stageOf } from '../for-tests'
+import { APPROVED, ago, runOf, stageOf, untouched } from '../for-tests'
 
 const ADDRESS = 'tidewatch-test.halden.example'
 const URL = `https://${ADDRESS}`
@@ -112,16 +112,8 @@ export function standingOf(steps: DeployStepView[]): Pick<Stage08View, 'steps' |
 
 export function view08(more: Partial<Stage08View> = {}): Stage08View {
   return {
-    ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stage(), route: 'docker' },
-    ...{
-      run: null,
-      runs: more.run ? [more.run] : [],
-      phase: 'idle',
-      working: null,
-      elsewhere: null,
-      way: null,
-    },
-    ...{ waits: null, approves: null, deployment: null },
+    ...{ ...untouched(8), stage: stage(), runs: more.run ? [more.run] : [], phase: 'idle', route: 'docker' },
+    ...{ approves: null, deployment: null },
     ...standingOf(stepsAt('build_image')),
     ...{ problem: null, outcome: null, production: null },
     environment: {
@@ -130,7 +122,7 @@ export function view08(more: Partial<Stage08View> = {}): Stage08View {
     },
     ...{ tools: TOOLS, recent: [], config: SETUP, configProblem: null, facts: FACTS },
     ...{ rollbackTarget: null, retryFrom: null, input: { name: 'Build-result.md', approved: true } },
-    ...{ gateReasons: [], error: null, runFailure: null, checkout: '~/Plovin/tidewatch', early: false },
+    ...{ gateReasons: [], runFailure: null, checkout: '~/Plovin/tidewatch', early: false },
     ...{ pendingPhase: null, phaseDeploys: [], diagnosis: null },
     agent: { messages: [], working: null, undeployed: null },
     ...{ preflight: null, wasCanceled: false },

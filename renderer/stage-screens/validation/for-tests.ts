@@ -2,7 +2,7 @@
 import { inIntegrations } from '../../../common/way-on'
 import { DEFAULT_TESTING_POLICY } from '../../../main/core/bridge/testing-policy'
 import type { ScenarioResult, Stage09View, WaiverInForce } from '../../../main/stages/validation/records'
-import { APPROVED, ago, runOf, stageOf } from '../for-tests'
+import { APPROVED, ago, runOf, stageOf, untouched } from '../for-tests'
 
 type ScenarioView = Stage09View['scenarios'][number]
 type RequirementView = Stage09View['requirements'][number]
@@ -36,8 +36,7 @@ const countsOf = (scenarios: readonly ScenarioView[]): Stage09View['counts'] => 
 
 export function view09(more: Partial<Stage09View> = {}): Stage09View {
   return {
-    ...{ projectId: 'prj_tidewatch', projectName: 'Tidewatch', stage: stageOf(9), run: null, runs: [] },
-    ...{ phase: 'not_started', working: null, elsewhere: null, way: null, waits: null },
+    ...untouched(9),
     approves: { what: 'Validation-report.md', mark: 'report-3' },
     upstream: { number: 8, name: 'Deploy to test environment', status: 'done', kind: 'deploy_test' },
     target: { url: `https://${HOST}`, host: HOST, version: '9c3e07b' },
@@ -49,7 +48,7 @@ export function view09(more: Partial<Stage09View> = {}): Stage09View {
       ...{ screenshots: 0, traces: 0 },
       ...{ screenshotsDir: '.vask/validation/screenshots', tracesDir: '.vask/validation/traces' },
     },
-    ...{ gateReasons: ['Run the validation first.'], error: null, gitError: null, commit: null },
+    ...{ gateReasons: ['Run the validation first.'], gitError: null, commit: null },
     ...{ checkout: '~/Plovin/tidewatch', costUsd: 0 },
     autoFix: { enabled: false, attempts: 0, max: 3, active: null, trail: [], question: null },
     testing: {
