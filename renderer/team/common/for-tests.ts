@@ -1,5 +1,5 @@
 /** A workspace for the tests of the team's screens: seven people and four projects. */
-import { STAGE_KINDS } from '../../../common/stage-kinds'
+import { STAGE_KINDS, usualStage } from '../../../common/stage-kinds'
 import type { StageStatus } from '../../../main/session/records'
 import type { MemberWork, TeamMember, TeamOverview, TeamProject } from '../../../main/team/records'
 import { HALDEN, me } from '../../for-tests/people'
@@ -7,19 +7,6 @@ import { HALDEN, me } from '../../for-tests/people'
 export const MINUTE = 60_000
 export const DAY = 24 * 60 * MINUTE
 export const ago = (ms: number) => new Date(Date.now() - ms).toISOString()
-
-const STAGE_NAMES = [
-  'Premise / Need',
-  'Features',
-  'Visual identity',
-  'Screen flow',
-  'Phase breakdown',
-  'Implementation',
-  'Testing',
-  'Deploy to test environment',
-  'Validation',
-  'Deploy to production',
-]
 
 /** The last status holds for all stages that follow. */
 export const projectOf = (name: string, ...statuses: StageStatus[]): TeamProject => {
@@ -30,7 +17,7 @@ export const projectOf = (name: string, ...statuses: StageStatus[]): TeamProject
     repository: `halden/${slug}`,
     stages: STAGE_KINDS.map((kind, index) => ({
       number: index + 1,
-      name: STAGE_NAMES[index]!,
+      name: usualStage(kind).name,
       kind,
       status: statuses[index] ?? 'not_started',
       memberIds: [],
