@@ -10,6 +10,7 @@ import {
   Freezable,
   isShown,
   type MarkShown,
+  Middle,
   Panes,
   SentBack,
   StageLoading,
@@ -157,9 +158,9 @@ function Loaded({ s }: { s: LoadedStage05 }) {
             </Panes>
           </Freezable>
         ) : (
-          <div className={styles.middle}>
+          <Middle>
             <PlanEmpty s={s} onGenerate={() => s.generate()} />
-          </div>
+          </Middle>
         )}
       </StagePage>
       {open?.dialog === 'phase' && (

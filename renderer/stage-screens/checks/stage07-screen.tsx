@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useSearchParams } from 'react-router'
 import type { CheckKey, CheckView, Stage07View } from '../../../main/stages/checks/records'
 import { useStageAccess } from '../../ui/session'
-import { isShown, Panes, StageLoading, StagePage, TestSettingsDialog, useAutoStart } from '../common'
+import { isShown, Middle, Panes, StageLoading, StagePage, TestSettingsDialog, useAutoStart } from '../common'
 import { Actions07 } from './actions'
 import { TestingEmpty } from './beginning'
 import { DetailPanel } from './detail/detail-panel'
@@ -74,9 +74,9 @@ function Loaded({ s }: { s: LoadedStage07 }) {
             />
           </Panes>
         ) : (
-          <div className={styles.middle}>
+          <Middle>
             <TestingEmpty s={s} />
-          </div>
+          </Middle>
         )}
       </StagePage>
       {toDismiss.length > 0 && <DismissDialog s={s} findings={toDismiss} onClose={close} />}

@@ -34,6 +34,7 @@ export {
 } from './frame/approved-actions'
 export { useAutoStart } from './frame/auto-start'
 export { NOT_SENT, useFeedbackDraft } from './frame/feedback-draft'
+export { Middle, PanesWithRail } from './frame/layout'
 export { type Neighbours, neighboursOf, OpenStageContext, useNeighbours } from './frame/neighbours'
 export { openTab } from './frame/open-tab'
 export { type GateContext, StageHead } from './frame/stage-head'

@@ -1,7 +1,7 @@
 /** Stage 06: the product is built phase by phase. The user reads along, answers, and approves each phase’s pull request. */
 import { useState } from 'react'
 import { useStageAccess } from '../../ui/session'
-import { isShown, StageLoading, StagePage, useAutoStart } from '../common'
+import { isShown, Middle, StageLoading, StagePage, useAutoStart } from '../common'
 import { Actions06 } from './actions'
 import { ApprovePhaseDialog } from './approval/approve-phase-dialog'
 import { SkipTaskDialog } from './approval/skip-task-dialog'
@@ -103,9 +103,9 @@ function Loaded({ s }: { s: LoadedStage06 }) {
             <PhaseWork s={s} viewed={{ ...viewed, phase }} zoomed={zoomed} onZoom={setMaximized} />
           </>
         ) : (
-          <div className={styles.middle}>
+          <Middle>
             <Beginning s={s} onSkip={skip} />
-          </div>
+          </Middle>
         )}
       </StagePage>
       {question?.about === 'approval' && (

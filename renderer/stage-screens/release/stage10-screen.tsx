@@ -1,6 +1,6 @@
 /** Stage 10: the version that has passed every test goes to production, once somebody has typed that it shall. */
 import { useState } from 'react'
-import { isShown, Pane, PaneBody, Panes, StageLoading, StagePage } from '../common'
+import { isShown, Middle, Pane, PaneBody, PanesWithRail, StageLoading, StagePage } from '../common'
 import { Actions10, type Dialog10 } from './actions'
 import { DeployDialog } from './dialogs/deploy-dialog'
 import { NotesDialog } from './dialogs/notes-dialog'
@@ -55,27 +55,27 @@ function Loaded({ s }: { s: LoadedStage10 }) {
         notices={<Notices10 s={s} onRedeploy={() => setDialog('redeploy')} />}
       >
         {phase !== 'locked' ? (
-          <Panes className={styles.panes}>
+          <PanesWithRail>
             <Pane aria-label="Pre-flight and release">
               <PaneBody flush label={hasButtons(s) ? undefined : 'Plan'}>
                 <Plan s={s} />
               </PaneBody>
             </Pane>
             {rail}
-          </Panes>
+          </PanesWithRail>
         ) : production.live ? (
-          <Panes className={styles.panes}>
+          <PanesWithRail>
             <Pane aria-label="What production waits for">
               <PaneBody className={styles.waiting}>
                 <Locked state={s.state} />
               </PaneBody>
             </Pane>
             {rail}
-          </Panes>
+          </PanesWithRail>
         ) : (
-          <div className={styles.middle}>
+          <Middle>
             <Locked state={s.state} />
-          </div>
+          </Middle>
         )}
       </StagePage>
       {Dialog && <Dialog s={s} onClose={() => setDialog(null)} />}

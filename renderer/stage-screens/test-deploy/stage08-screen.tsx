@@ -1,7 +1,7 @@
 /** Stage 08: the tested code is deployed to a test environment, and approved there. */
 import { useState } from 'react'
 import { useStageAccess } from '../../ui/session'
-import { isShown, Panes, StageLoading, StagePage, useAutoStart } from '../common'
+import { isShown, Middle, PanesWithRail, StageLoading, StagePage, useAutoStart } from '../common'
 import { Actions08, type Dialog08 } from './actions'
 import { DeployEmpty } from './beginning'
 import { ApproveDialog } from './dialogs/approve-dialog'
@@ -10,7 +10,6 @@ import { Header08 } from './header'
 import { Notices08 } from './notices'
 import { Rail } from './rail/rail'
 import { SetupDialog } from './setup/setup-dialog'
-import styles from './stage08-screen.module.css'
 import { StepsPanel } from './steps/steps-panel'
 import { type LoadedStage08, useStage08 } from './use-stage08'
 import { isNew } from './words'
@@ -45,14 +44,14 @@ function Loaded({ s }: { s: LoadedStage08 }) {
         notices={<Notices08 s={s} onSetup={setUp} />}
       >
         {phase === 'locked' || isNew(s.state) ? (
-          <div className={styles.middle}>
+          <Middle>
             <DeployEmpty s={s} onSetup={setUp} />
-          </div>
+          </Middle>
         ) : (
-          <Panes className={styles.panes}>
+          <PanesWithRail>
             <StepsPanel s={s} />
             <Rail s={s} onSetup={setUp} />
-          </Panes>
+          </PanesWithRail>
         )}
       </StagePage>
       {dialog === 'setup' && <SetupDialog s={s} onClose={close} />}

@@ -2,7 +2,15 @@
 import { useState } from 'react'
 import type { ChangeRequest } from '../../library/comments'
 import { useStageAccess } from '../../ui/session'
-import { isShown, Panes, StageLoading, StagePage, TestSettingsDialog, useAutoStart } from '../common'
+import {
+  isShown,
+  Middle,
+  PanesWithRail,
+  StageLoading,
+  StagePage,
+  TestSettingsDialog,
+  useAutoStart,
+} from '../common'
 import { Actions09 } from './actions'
 import { ValidationEmpty } from './beginning'
 import { AccountDialog } from './dialogs/account-dialog'
@@ -11,7 +19,6 @@ import { Header09 } from './header'
 import { Notices09 } from './notices'
 import { Rail } from './rail/rail'
 import { ResultsPanel } from './results/results-panel'
-import styles from './stage09-screen.module.css'
 import { type LoadedStage09, useStage09 } from './use-stage09'
 import { canStart09, isNew } from './words'
 
@@ -38,11 +45,11 @@ function Loaded({ s }: { s: LoadedStage09 }) {
         notices={<Notices09 s={s} onAccount={askAccount} />}
       >
         {isNew(state) ? (
-          <div className={styles.middle}>
+          <Middle>
             <ValidationEmpty s={s} />
-          </div>
+          </Middle>
         ) : (
-          <Panes className={styles.panes}>
+          <PanesWithRail>
             <ResultsPanel
               s={s}
               changeRequest={changeRequestOf(s)}
@@ -57,7 +64,7 @@ function Loaded({ s }: { s: LoadedStage09 }) {
                 setDialog({ kind: 'requirement', id, title: text, detail: note })
               }
             />
-          </Panes>
+          </PanesWithRail>
         )}
       </StagePage>
       {dialog === 'settings' && (

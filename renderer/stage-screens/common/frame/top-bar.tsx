@@ -18,6 +18,7 @@ import {
 } from '../../../ui/kit'
 import { useSelectedProject } from '../../../ui/session'
 import styles from './frame.module.css'
+import { Middle } from './layout'
 import { OpenStageContext } from './neighbours'
 import page from './stage-page.module.css'
 import type { StageHandle } from './stage-view'
@@ -48,7 +49,7 @@ export function TopBar({ title, children }: TopBarProps) {
 export const Missing = ({ title, body }: { title: string; body: string }) => (
   <>
     <TopBar title={title} />
-    <div className={styles.middle}>
+    <Middle>
       <EmptyState
         icon={Layers}
         title={title}
@@ -60,7 +61,7 @@ export const Missing = ({ title, body }: { title: string; body: string }) => (
           </Link>
         }
       />
-    </div>
+    </Middle>
   </>
 )
 
@@ -72,7 +73,7 @@ export const StageLoading = ({ s: { loading, error, reload }, title }: StageLoad
   <>
     <TopBar title={title} />
     {loading && <KnownHead />}
-    <div className={styles.middle}>
+    <Middle>
       {loading ? (
         <Loading>Loading the stage…</Loading>
       ) : (
@@ -88,7 +89,7 @@ export const StageLoading = ({ s: { loading, error, reload }, title }: StageLoad
           {error}
         </InlineAlert>
       )}
-    </div>
+    </Middle>
   </>
 )
 

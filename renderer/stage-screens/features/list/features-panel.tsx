@@ -5,7 +5,7 @@ import type { DecidedFeature } from '../../../../main/stages/definition/features
 import { type ChangeRequest, useComments } from '../../../library/comments'
 import { useApi } from '../../../ui/data'
 import { Button, cx, InlineAlert, Loading, Pill, Tabs } from '../../../ui/kit'
-import { CommentableMarkdown, Freezable, openTab, Pane } from '../../common'
+import { CommentableMarkdown, Freezable, Middle, openTab, Pane } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
 import { FeatureTable } from './feature-table'
 import { byPriority, countIncluded } from './features'
@@ -101,9 +101,9 @@ export function FeaturesPanel({ s, editable, onGenerate, onOpen, onAdd, changeRe
           </div>
         </Freezable>
       ) : (
-        <div className={styles.middle}>
+        <Middle>
           <Empty s={s} onGenerate={onGenerate} />
-        </div>
+        </Middle>
       )}
     </Pane>
   )

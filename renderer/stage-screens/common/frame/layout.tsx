@@ -1,0 +1,13 @@
+/** What stands below the head of a stage’s screen. */
+import type { ReactNode } from 'react'
+import { Panes } from '../../../ui/kit'
+import styles from './frame.module.css'
+
+export const Middle = ({ children }: { children: ReactNode }) => (
+  <div className={styles.middle}>{children}</div>
+)
+
+/** What is done, and beside it where that stands. */
+export const PanesWithRail = ({ children }: { children: ReactNode }) => (
+  <Panes className={styles.withRail}>{children}</Panes>
+)
