@@ -36,7 +36,16 @@ export interface PhaseRequest {
 // ── Before deploying ─────────────────────────────────────────────────────────────────────────────────────────────
 
 /** In this order they are shown. */
-export const PREFLIGHT_KEYS = ['host', 'host_ports', 'proxy', 'dns', 'tls', 'variables', 'port'] as const
+export const PREFLIGHT_KEYS = [
+  'work',
+  'host',
+  'host_ports',
+  'proxy',
+  'dns',
+  'tls',
+  'variables',
+  'port',
+] as const
 
 export interface PreflightItem {
   key: (typeof PREFLIGHT_KEYS)[number]

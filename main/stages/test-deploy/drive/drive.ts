@@ -105,9 +105,10 @@ async function begin(
   run.say('Fetching the repository…')
   const checkout = await openRepository(r.project, { env, signal })
   r.checkout = checkout
+  let notHere: string[] = []
   if (mode === 'start') {
     // What was tested may still be on its way to the base branch.
-    await unlessAborted(signal, settleBefore(r.project, r.stage.number))
+    notHere = await unlessAborted(signal, settleBefore(r.project, r.stage.number))
     await fetchNewest(checkout, signal)
   } else {
     const commit = commitFor(r, wanted)
@@ -138,7 +139,9 @@ async function begin(
   })
   const problem = await addressProblem(journey.context)
   if (problem) throw blockedBy({ problem })
-  return isHosted(deployment.route) || mode === 'resume' || mode === 'rollback' ? journey : checked(journey)
+  return isHosted(deployment.route) || mode === 'resume' || mode === 'rollback'
+    ? journey
+    : checked(journey, notHere)
 }
 
 /** A deployment that didn't come to its end may have left the address leading nowhere. The next one begins from order. */
@@ -164,10 +167,10 @@ const ABOUT = {
 }
 
 /** The check may have filled in variables. */
-async function checked(journey: Journey): Promise<Journey> {
+async function checked(journey: Journey, notHere: readonly string[]): Promise<Journey> {
   const { r, run, context } = journey
   run.say('Checking the setup…')
-  const blocked = await aroundDeployment().preflight(r, context, run.tell)
+  const blocked = await aroundDeployment().preflight(r, context, run.tell, notHere)
   const { deployment, plan, checkout } = context
   if (r.setup) plan.marks = setupMarks(r.setup, deployment.route)
   await context.savePlan()

@@ -21,6 +21,8 @@ interface Around {
     r: Stage08Memory,
     context: StepContext,
     tell: (event: Stage08Event) => void,
+    /** What the version goes without, in sentences. */
+    missing: readonly string[],
   ): Promise<Blocked | null>
   /** A deployment begins, and not only the attempt at one. */
   begins(r: Stage08Memory, trigger: 'user' | 'auto', mode: DriveMode): void

@@ -11,7 +11,7 @@ import { clearSealed } from '../../../integrations'
 import { must } from '../../../session/for-tests'
 import type { SetupInput } from '../../common/deploying/setup/records'
 import { deployment, HOST, memory } from '../for-tests'
-import type { PreflightResult } from '../records'
+import type { PreflightResult, Stage08Event } from '../records'
 import { saveSetup } from '../setup/store'
 import type { CheckedDns } from './dns'
 import { preflight } from './preflight'
@@ -33,7 +33,7 @@ async function shop(input: SetupInput = {}, compose: { file: string; service: st
   const typed = { hostname: world.hostname, containerPort: 3000, ...input }
   const r = memory({ setup: must(await saveSetup('p', typed, 'docker')) })
   /** "status label: detail" of each row, and what keeps it from deploying. */
-  const check = async () => {
+  const check = async (missing: string[] = []) => {
     const sha = repository.git('rev-parse', 'HEAD')
     const context = testStep({
       ...{
@@ -47,9 +47,10 @@ async function shop(input: SetupInput = {}, compose: { file: string; service: st
       plan: { compose: compose && { ...compose, project: '', images: [], stack: [] } },
     })
     let told: PreflightResult | null = null
-    const problem = await preflight(r, context, event => {
+    const tell = (event: Stage08Event) => {
       if (event.type === 'preflight') told = event.preflight
-    })
+    }
+    const problem = await preflight(r, context, tell, missing)
     const { checks, needs } = told as unknown as PreflightResult
     return {
       problem,
@@ -66,11 +67,12 @@ test('what a deployment needs is found, filled in or told', async () => {
   t.commit('Dockerfile', 'FROM node\n  expose 8080\n')
   // Only what is committed counts.
   t.write('.env.example', 'OTHER=\n')
-  const first = await t.check()
+  const first = await t.check(['Phase 2 isn’t on main yet.'])
   expect(first).toEqual({
     problem: null,
     needs: [{ name: 'STRIPE_SECRET_KEY', example: null }],
     rows: [
+      'warn Approved work: Phase 2 isn’t on main yet.',
       'ok Test host: testhost · Docker 28.2.2 · builds there',
       expect.stringMatching(/^ok Host ports: 2\d{4} \/ 2\d{4} \(automatic\)$/),
       expect.stringMatching(/^ok Nginx Proxy Manager: 127\.0\.0\.1:\d+ · signed in$/),

@@ -25,6 +25,7 @@ export async function preflight(
   r: Stage08Memory,
   context: StepContext,
   tell: (event: Stage08Event) => void,
+  missing: readonly string[],
 ): Promise<Blocked | null> {
   const published = Promise.all([checkProxy(context), checkDns(context)])
   const served = published.then(([proxy, dns]) => checkTls(context, proxy, dns))
@@ -41,7 +42,8 @@ export async function preflight(
   const shared = await checkShared({ ...context, setup: r.setup })
   throwIfCanceled(context.signal)
   r.composeModel = variables.model
-  const all = [host, proxy, dns, tls, variables, shared, checkPort(context, variables)]
+  const work = { rows: missing.map(text => row('work', 'warn', text)) }
+  const all: Checked[] = [work, host, proxy, dns, tls, variables, shared, checkPort(context, variables)]
   const result: PreflightResult = {
     deploymentId: context.deployment.id,
     at: new Date().toISOString(),

@@ -8,6 +8,7 @@ export interface Checked extends Partial<Blocked> {
 }
 
 const LABELS: Record<PreflightItem['key'], string> = {
+  work: 'Approved work',
   host: 'Test host',
   host_ports: 'Host ports',
   proxy: 'Nginx Proxy Manager',
