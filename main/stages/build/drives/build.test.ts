@@ -382,8 +382,19 @@ test('a done task that is changed once more leaves alone what another one has be
   }
   expect(await change('BLOCKED: Which blue?')).toMatchObject({ kind: 'blocked' })
   expect(await change('COMMIT: feat(cart): paint it blue')).toMatchObject({ kind: 'changed' })
+  t.planTurn(/^You finished VASK-1 /m, [
+    { write: 'red.js', content: 'red\n' },
+    { say: 'QUESTION: Is red fine?' },
+  ])
+  t.planTurn(/Answers to your question/, [{ say: 'COMMIT: feat(cart): paint it red' }])
+  for (const mode of ['change', 'answer'] as const) {
+    t.write(mode, 'Red')
+    talkDrive(r)
+    await t.idle()
+  }
+  expect(t.task().thread.at(-1)).toMatchObject({ kind: 'changed' })
   const files = t.remote.git('ls-tree', '--name-only', r.phases[0]!.branch!).split('\n')
-  expect(files).toContain('blue.js')
+  expect(files).toEqual(expect.arrayContaining(['blue.js', 'red.js']))
   expect(files).not.toContain('half.js')
 })
 

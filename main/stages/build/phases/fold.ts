@@ -167,6 +167,9 @@ const TASK: Handlers<TaskRow> = {
   message(task, { id, by, mode, text, ts }) {
     task.thread.push({ id, from: 'user', by, at: ts, text, mode, status: 'queued' })
   },
+  'rework-start'(task, { others }) {
+    task.others = others
+  },
   reply: absorbReply,
 }
 
@@ -181,7 +184,7 @@ function absorbReply(task: TaskRow, event: Of<'reply'>): void {
   task.tokens += tokens
   task.sessionId = sessionId ?? task.sessionId
   if (kind === 'question') task.question = question ?? text
-  else if (!isAside(task, to)) task.question = null
+  else if (!isAside(task, to)) Object.assign(task, { question: null, others: null })
   if (files?.length) task.files = files
 }
 

@@ -81,6 +81,8 @@ export interface TaskRow extends TaskFile {
   thread: ThreadEntry[]
   /** That the agent waits to have answered. */
   question: string | null
+  /** While it is changed once more: files that were changed before, and aren't part of that. */
+  others?: readonly string[] | null
 }
 
 export interface PhaseFeature {
@@ -213,6 +215,8 @@ export type Stage06Event =
       mode: MessageMode
       text: string
     } & OfPhase)
+  /** The user has asked for another change of what is done. `others`: as of a task. */
+  | ({ type: 'rework-start'; task: string; others: string[] } & OfPhase)
   | ({
       type: 'reply'
       task: string
@@ -316,7 +320,7 @@ export interface Focus {
   fix?: number
 }
 
-export type TaskView = Omit<TaskRow, 'apiId' | 'sessionId' | 'model' | 'file'> & {
+export type TaskView = Omit<TaskRow, 'apiId' | 'sessionId' | 'model' | 'file' | 'others'> & {
   /** "VASK-7" */
   label: string
   file: string | null

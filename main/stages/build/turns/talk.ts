@@ -16,7 +16,7 @@ import type { Stage06Memory } from '../phases/memory'
 import { closed } from '../phases/progress'
 import type { PhaseRow, TaskMessage, TaskRow } from '../phases/records'
 import { patchCost, syncTask } from '../phases/service'
-import { workOn } from '../phases/store'
+import { log, ofPhase, workOn } from '../phases/store'
 import { taskLines, termKey } from '../phases/terminal'
 import { asInput, commitInfo, replyKind } from '../phases/threads'
 import { phaseTarget } from '../pull-request/open'
@@ -73,7 +73,9 @@ export async function talkTurn(
     const said = replyCollector()
     said.startNow()
     const head = await tree.head()
-    const before = reworks ? await tree.changed() : []
+    const before = reworks ? (task.others ?? (await tree.changed())) : []
+    if (reworks && !task.others)
+      log(r, drive.run, { type: 'rework-start', ...ofPhase(row), task: vaskId, others: [...before] })
     const turn = { r, drive, tree, row, task, messages, tracker, label, reworks }
     const started = Date.now()
     const answer = await askAbout(turn, said.feed)
