@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest'
 import { call, getProject, listStageRuns } from '../../session'
 import { must } from '../../session/for-tests'
-import { type Clicks, type Death, GIT_WRITES, startApplication, survives } from '../whole-applications'
+import { type Clicks, type Death, Died, GIT_WRITES, startApplication, survives } from '../whole-applications'
 import { deployedShop, planOf } from './for-tests'
 
 const clicks: Clicks<'validation'> = ({ phase, approves, gateReasons }) => {
@@ -40,3 +40,16 @@ test.each<[what: string, by: Death, every: number]>([
   },
   1_800_000,
 )
+
+test('whoever asks for a new plan gets one, also when the run with the last one was killed', async () => {
+  const t = await deployedShop()
+  t.planScenarios(planOf(['/', 'Tickets']))
+  const dying = await startApplication(t, { by: { requests: /scenarios/ }, dies: 1 })
+  await dying.ask('validation.start', t.id)
+  await expect(dying.idle('validation')).rejects.toThrow(Died)
+  expect(t.turns()).toHaveLength(1)
+  const app = await startApplication(t)
+  await app.ask('validation.start', t.id, { replan: true })
+  await expect.poll(() => t.turns().at(1)?.prompt).toContain('Plan the end-to-end validation')
+  app.end()
+})

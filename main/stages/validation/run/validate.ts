@@ -71,7 +71,7 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
       if (line) tell(r, run, line)
       if (!reuse || !prior)
         return {
-          ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released) })),
+          ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released), replan })),
           productHash: hash,
         }
       const { plan, agent, model, reusedFrom = prior.run } = prior.event
@@ -152,17 +152,18 @@ async function makePlan(
   drive: Drive,
   tree: Tree,
   { text, name, label, source }: FeaturesText,
-  { url: target, locale }: { url: string; locale: string | undefined },
+  { url: target, locale, replan }: { url: string; locale: string | undefined; replan: boolean },
 ): Promise<Omit<Planned, 'productHash'>> {
   const screens = await readStageFile(targetOf(r), SCREENS_PATH).catch(() => null)
   const subject = {
     ...{ projectName: r.project.name, target, screens, locale },
     ...{ product: text, productSource: source },
   }
-  const protocol = planProtocol(name)
+  // Whoever asks for a new plan has seen the one of a run that was cut off.
+  const how = { protocol: planProtocol(name), about: replan && drive.run.id }
   const context = { document: name, features: parseProductFeatures(text) }
   const first = await orOnceMore(
-    again => ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), protocol }, again),
+    again => ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), ...how }, again),
     async ({ text, engine: agent, model }) => ({ ...parsePlan(text, context), agent, model }),
   )
   const { agent, model } = first
@@ -172,7 +173,7 @@ async function makePlan(
     tell(r, drive.run, `No scenario tries ${open.map(({ id }) => id).join(', ')}: asking once more.`)
     const prompt = morePrompt(subject, plan, open)
     // The first plan holds without it.
-    const more = await ask(r, drive, tree, PLANNER, { prompt, protocol }).catch(error => {
+    const more = await ask(r, drive, tree, PLANNER, { prompt, ...how }).catch(error => {
       drive.signal.throwIfAborted()
       tell(r, drive.run, messageOf(error), 'error')
     })
