@@ -28,6 +28,13 @@ export function keptFile<T extends object>(folder: Folder, { project, stage, wor
         console.error(`[plovin] ${path} can’t be written:`, error)
       }
     },
-    remove: (): void => rmSync(path, { force: true }),
+    remove(): void {
+      try {
+        // Windows refuses it while a virus scanner looks at the file, and only with `recursive` it is tried again.
+        rmSync(path, { force: true, recursive: true, maxRetries: 3 })
+      } catch (error) {
+        console.error(`[plovin] ${path} can’t be removed:`, error)
+      }
+    },
   }
 }

@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -47,4 +47,11 @@ test('after a kill an answer is given once more to the same question, and to nob
   start()
   expect(await ask('a')).toBe('9')
   expect(await ask('d')).toBe('10')
+
+  // What can't be removed holds up no work.
+  const file = join(folder, `${starts}`, 'answers', 'nobody', 'prj_1-6.json')
+  rmSync(file)
+  mkdirSync(file)
+  settleAnswers(r)
+  expect(existsSync(file)).toBe(false)
 })
