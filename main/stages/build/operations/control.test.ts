@@ -86,6 +86,14 @@ test('what is paused while a task is built stands still after it; what is stoppe
   expect(must(await stage06.pause(id)).pausing).toBe(true)
   await vi.waitFor(async () => expect(await isIdle(r, PATIENCE_MS)).toBe(true))
   expect(await t.view()).toMatchObject({ paused: true, pausing: false, waiting: { reason: 'review' } })
+
+  t.planTurn(/^Implement VASK task VASK-2 /m, [{ hang: true }])
+  must(await stage06.start(id))
+  await vi.waitFor(() => expect(r.live).toBeTruthy())
+  must(await t.send('ask', 'Why whole?'))
+  await t.after(stage06.stop(id))
+  // Whoever looks at the stage again hasn't asked the agent to go on.
+  expect((await t.view()).working).toBeNull()
 })
 
 test('a blocked task is answered, tried again or left out', async () => {
