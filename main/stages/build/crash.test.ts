@@ -47,6 +47,7 @@ const COMMIT: Death = { program: 'git', calls: /(^| )commit( |$)/ }
 test.each<[moment: string, by: Death, turns: number]>([
   ['before its agent has begun', GIT_WRITES, 1],
   ['before it is committed', COMMIT, 1],
+  ['right behind its commit', { program: 'git', calls: /(^| )push( |$)/ }, 1],
   ['before it is committed, but twice where a file was lost', COMMIT, 2],
 ])(
   'a change that the user has asked for is made, and paid, once, though the application dies %s',

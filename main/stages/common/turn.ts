@@ -120,6 +120,8 @@ export interface Ask {
   onSay?(say: ((text: string) => boolean) | null): void
   /** What the answer depends on. With it, nobody pays for the answer twice when the application is killed before it was of use. */
   question?: unknown
+  /** The last commit when that was first asked. Without it: the one that there is now. */
+  head?: string | null
 }
 
 /** An agent's session that the turn goes on with. */
@@ -170,6 +172,7 @@ export async function askAgent(
     onEvent,
     onAnswer,
     question,
+    head,
     ...ask
   } = await askOf(chosen)
   let onlyLooks = writes?.length === 0
@@ -202,7 +205,7 @@ export async function askAgent(
     })
     let answer: AgentTurnResult | null = null
     const begun = () => (runner?.turn ?? runAgentTurn)(options)
-    const about = question !== undefined && [purpose, conversation?.id, await tree.head(), question]
+    const about = question !== undefined && [purpose, conversation?.id, head ?? (await tree.head()), question]
     const once = {
       tree: writes?.length === 0 ? null : tree,
       isKnown: (known: AgentTurnResult) => sayAgain(known, options),

@@ -167,8 +167,8 @@ const TASK: Handlers<TaskRow> = {
   message(task, { id, by, mode, text, ts }) {
     task.thread.push({ id, from: 'user', by, at: ts, text, mode, status: 'queued' })
   },
-  'rework-start'(task, { others }) {
-    task.others = others
+  'rework-start'(task, { others, head }) {
+    task.rework = { others, head }
   },
   reply: absorbReply,
 }
@@ -183,8 +183,10 @@ function absorbReply(task: TaskRow, event: Of<'reply'>): void {
   task.costUsd += costUsd
   task.tokens += tokens
   task.sessionId = sessionId ?? task.sessionId
-  if (kind === 'question') task.question = question ?? text
-  else if (!isAside(task, to)) Object.assign(task, { question: null, others: null })
+  if (kind === 'question') {
+    task.question = question ?? text
+    if (task.rework) task.rework.head = null
+  } else if (!isAside(task, to)) Object.assign(task, { question: null, rework: null })
   if (files?.length) task.files = files
 }
 

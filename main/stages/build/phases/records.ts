@@ -81,8 +81,15 @@ export interface TaskRow extends TaskFile {
   thread: ThreadEntry[]
   /** That the agent waits to have answered. */
   question: string | null
-  /** While it is changed once more: files that were changed before, and aren't part of that. */
-  others?: readonly string[] | null
+  /** How the change of what is done has begun that it is in. */
+  rework?: Rework | null
+}
+
+interface Rework {
+  /** Files that were changed before, and aren't part of it. */
+  others: string[]
+  /** The last commit before. Null: of no use any more. */
+  head: string | null
 }
 
 export interface PhaseFeature {
@@ -215,8 +222,7 @@ export type Stage06Event =
       mode: MessageMode
       text: string
     } & OfPhase)
-  /** The user has asked for another change of what is done. `others`: as of a task. */
-  | ({ type: 'rework-start'; task: string; others: string[] } & OfPhase)
+  | ({ type: 'rework-start'; task: string } & Rework & OfPhase)
   | ({
       type: 'reply'
       task: string
@@ -320,7 +326,7 @@ export interface Focus {
   fix?: number
 }
 
-export type TaskView = Omit<TaskRow, 'apiId' | 'sessionId' | 'model' | 'file' | 'others'> & {
+export type TaskView = Omit<TaskRow, 'apiId' | 'sessionId' | 'model' | 'file' | 'rework'> & {
   /** "VASK-7" */
   label: string
   file: string | null

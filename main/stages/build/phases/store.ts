@@ -136,7 +136,7 @@ export async function logNow(r: Stage06Memory, run: Run, event: Stage06Event): P
 
 /** What is read on to find something by: a secret may be called the same. */
 const NAMES = [
-  ...['phaseId', 'branch', 'base', 'task', 'id', 'sha', 'commit', 'url', 'nodeId', 'sessionId'],
+  ...['phaseId', 'branch', 'base', 'task', 'id', 'sha', 'head', 'commit', 'url', 'nodeId', 'sessionId'],
   ...['taskId', 'findingId', 'vaskId', 'file', 'by'],
 ]
 

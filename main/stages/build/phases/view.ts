@@ -124,7 +124,7 @@ function phaseAgent({ events }: Stage06Memory, { api }: PhaseRow): string | null
 // ── Tasks ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 function viewTask(r: Stage06Memory, { api }: PhaseRow, row: TaskRow): TaskView {
-  const { apiId, sessionId, model, file, others, ...task } = row
+  const { apiId, sessionId, model, file, rework, ...task } = row
   const { working } = r
   const tracker = working?.phase === api.number && working.task === row.vaskId ? r.tracker : null
   const written = [...(tracker?.files ?? [])]

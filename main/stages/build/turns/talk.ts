@@ -41,6 +41,8 @@ interface Talk {
   label: string
   /** The agent is to change files. */
   reworks: boolean
+  /** The last commit before. */
+  head: string | null
   /** The files that it has changed, while another task's half-done work lies beside them. Null: all are its own. */
   own: string[] | null
   /** What the agent has said, and something behind it. */
@@ -72,11 +74,16 @@ export async function talkTurn(
     tracker.info(`● ${reworks ? 'Rework' : 'Reply'} — ${about}`)
     const said = replyCollector()
     said.startNow()
-    const head = await tree.head()
-    const before = reworks ? (task.others ?? (await tree.changed())) : []
-    if (reworks && !task.others)
-      log(r, drive.run, { type: 'rework-start', ...ofPhase(row), task: vaskId, others: [...before] })
-    const turn = { r, drive, tree, row, task, messages, tracker, label, reworks }
+    if (reworks && !task.rework) {
+      const begun = { others: await tree.changed(), head: await tree.head() }
+      log(r, drive.run, { type: 'rework-start', ...ofPhase(row), task: vaskId, ...begun })
+    }
+    const rework = reworks ? task.rework : null
+    const before = rework?.others ?? []
+    // The application may have ended right behind the commit, and that on another computer.
+    const begunAt = rework?.head && (await tree.show(rework.head)) ? rework.head : null
+    const head = begunAt ?? (await tree.head())
+    const turn = { r, drive, tree, row, task, messages, tracker, label, reworks, head }
     const started = Date.now()
     const answer = await askAbout(turn, said.feed)
     const outside = await writtenOutside(tree, tracker, started)
@@ -110,7 +117,7 @@ export async function talkTurn(
     else if (question) {
       tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${question}`)
       talk.reply({ kind: 'question', text: talk.words(question), question })
-    } else await conclude(talk, subject, head)
+    } else await conclude(talk, subject)
   })
 }
 
@@ -118,7 +125,7 @@ async function askAbout(
   turn: Omit<Talk, 'own' | 'words' | 'reply'>,
   onEvent: (event: TurnEvent) => void,
 ): Promise<Answer> {
-  const { r, drive, tree, task, messages, tracker, label, reworks } = turn
+  const { r, drive, tree, task, messages, tracker, label, reworks, head } = turn
   const { sessionId, model, commit } = task
   const unfinished = task.status !== 'done'
   const change = reworks || !commit ? null : await tree.show(commit)
@@ -135,6 +142,7 @@ async function askAbout(
       taskId: task.apiId,
       integrations: reworks ? 'task' : 'plan',
       question: messages.map(({ id }) => id),
+      head,
       prompt: promptFor(sessionId !== null),
       anew: promptFor(false),
       appendSystemPrompt: reworks ? REWORK_PROTOCOL : TALK_PROTOCOL,
@@ -166,9 +174,9 @@ async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | nul
   }
 }
 
-async function conclude(talk: Talk, subject: string | null, since: string | null): Promise<void> {
+async function conclude(talk: Talk, subject: string | null): Promise<void> {
   const { r, row, task, messages, tracker, label, reworks, words, reply } = talk
-  const made = reworks ? await commitRework(talk, subject, since).catch(messageOf) : null
+  const made = reworks ? await commitRework(talk, subject).catch(messageOf) : null
   if (typeof made === 'string') {
     tracker.info(`  ✗ couldn’t commit: ${made}`)
     reply({ kind: 'failed', text: words(`Plovin couldn’t commit the rework: ${made}`) })
@@ -190,9 +198,8 @@ async function conclude(talk: Talk, subject: string | null, since: string | null
 }
 
 const commitRework = (
-  { r, drive, tree, row, task, messages, tracker, label, own }: Talk,
+  { r, drive, tree, row, task, messages, tracker, label, own, head }: Talk,
   subject: string | null,
-  since: string | null,
 ) =>
   commitWork(r, drive, tree, row, tracker, {
     subject: reworkSubject(task, subject),
@@ -201,6 +208,6 @@ const commitRework = (
       ...messages.map(({ text }) => `- ${oneLine(text, LONGEST_QUOTE)}`),
     ].join('\n'),
     task: { id: task.vaskId, label },
-    since,
+    since: head,
     ...(own && { paths: own }),
   })
