@@ -289,6 +289,18 @@ test('a task that is stuck holds up the rest after a restart too, and what the u
     expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   }
   expect(t.checkout.status()).toBe('?? mine.txt')
+
+  // What the agent has changed of it is, and stays so while it asks.
+  t.planTurn(/^Implement VASK task VASK-2 /m, [
+    { write: 'mine.txt', content: 'ours\n' },
+    { say: 'QUESTION: Red or blue?' },
+  ])
+  t.planTurn(/Blue/, [{ say: 'COMMIT: feat: blue' }])
+  must(await stage06.retry(t.id))
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  must(await stage06.send(t.id, { phase: 1, task: '2', mode: 'answer', text: 'Blue' }))
+  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  expect([r.error, r.phases[0]!.tasks[1]!.status]).toEqual([null, 'done'])
 })
 
 test('a task is done when its agent says so, and has something to show for it', async () => {

@@ -73,7 +73,8 @@ export async function runTask(
       // A computer that has taken over the run must not find a commit of ours behind its own.
       await drive.check().catch(() => {})
       await ignoreMasses(tree, line => tracker.info(line))
-      const untouched = others.filter(path => !tracker.files.has(path))
+      const own = new Set([...task.files, ...tracker.files])
+      const untouched = others.filter(path => !own.has(path))
       const end = endingOf(work.answer, {
         stopped: isStopped(drive),
         untouched: await isUntouched(tree, head, untouched),
