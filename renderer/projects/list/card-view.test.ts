@@ -101,24 +101,6 @@ describe('a row tells', () => {
       ],
     ],
     [
-      'a release, whose address isn’t there yet',
-      {
-        state: 'waiting_approval',
-        activity: activity({
-          ...{ stageNumber: 10, stageName: 'Production', stageKind: 'deploy_production' },
-          artifactName: 'Production URL',
-        }),
-      },
-      [
-        '10 · Production',
-        'needs_review',
-        'The release waiting for your approval · 2 h ago',
-        'No open comments',
-        'Review stage 10',
-        '/pipeline/stage/10',
-      ],
-    ],
-    [
       'what waits for answers, and leads to the questions',
       {
         state: 'waiting_approval',

@@ -87,9 +87,9 @@ export function cardView(
 }
 
 function waitsWords(activity: ProjectActivity | null, canApprove: boolean): string {
-  const { stageKind, waitsFor } = activity ?? {}
-  const what = resultOf(activity) || (stageKind === 'deploy_production' ? 'The release' : 'The output')
-  if (!waitsFor) return `${what} waiting for ${canApprove ? 'your' : 'a builder’s'} approval`
+  const { artifactName, waitsFor } = activity ?? {}
+  if (!waitsFor)
+    return `${artifactName || 'The output'} waiting for ${canApprove ? 'your' : 'a builder’s'} approval`
   return canApprove
     ? `Waits for ${waitsFor.charAt(0).toLowerCase()}${waitsFor.slice(1)}`
     : 'Waits for a builder'
@@ -99,11 +99,7 @@ function waitsWords(activity: ProjectActivity | null, canApprove: boolean): stri
 const wayOn = (activity: ProjectActivity | null, number: number) =>
   activity?.waitsFor
     ? `Open stage ${pad2(number)}`
-    : `Review ${resultOf(activity) || `stage ${pad2(number)}`}`
-
-/** A release is approved before its address is there. */
-const resultOf = (activity: ProjectActivity | null) =>
-  activity?.stageKind === 'deploy_production' ? null : activity?.artifactName
+    : `Review ${activity?.artifactName || `stage ${pad2(number)}`}`
 
 const failure = (activity: ProjectActivity | null) =>
   activity?.reason || (activity?.runNumber ? `Run #${activity.runNumber} failed` : 'The stage failed')
