@@ -143,7 +143,7 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
   })
 }
 
-/** Messages that this process has heard of: what still waits of them, the user has stopped. */
+/** Messages that were this process’s to hand on: what still waits of them, the user has stopped. */
 export const takenUp = new Set<string>()
 
 /** Messages that were on their way when the application ended: once, and where their author looks. */

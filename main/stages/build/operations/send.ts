@@ -76,7 +76,7 @@ function refusal(r: Stage06Memory, row: PhaseRow, task: TaskRow, mode: MessageMo
 
 /** Whatever nobody can take now is read before the next step of the work, or when the task begins. */
 function deliver(r: Stage06Memory, { api }: PhaseRow, task: TaskRow, id: string): void {
-  takenUp.add(id)
+  if (!elsewhereOf(r)) takenUp.add(id)
   const message = queued(task).find(each => each.id === id)
   const { live } = r
   if (message && live?.phase === api.number && live.task === task.vaskId && live.say?.(message)) return
