@@ -1,12 +1,13 @@
 // Builds the current phase, from its plan to its review, and stops wherever a person has to act. What the user writes is
 // answered in between, or by a drive of its own when nothing is being built.
 
+import { haltOf } from '../../../../common/whose-turn'
 import { mayPass } from '../../../core/may-pass'
 import { ok, type Result } from '../../../core/result'
 import { ApartError } from '../../../git'
 import { ownMemberId, path, updatePhase } from '../../../session'
 import type { Drive } from '../../common/drive'
-import { elsewhereOf, isBusy } from '../../common/record'
+import { elsewhereOf, isBusy, newestRun } from '../../common/record'
 import { isStopped } from '../../common/work'
 import { ensurePhases } from '../phases/ensure'
 import type { Stage06Memory } from '../phases/memory'
@@ -146,8 +147,9 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
 /** Messages that were this process’s to hand on: what still waits of them, the user has stopped. */
 export const takenUp = new Set<string>()
 
-/** Messages that were on their way when the application ended: once, and where their author looks. */
+/** Messages that were on their way when the application ended: once, and where their author looks. What the user has stopped stays so. */
 export async function takeUpTalk(r: Stage06Memory): Promise<void> {
+  if (haltOf(newestRun(r)) !== 'interrupted') return
   const message = nextTalk(r)?.task.thread.findLast(({ from }) => from === 'user')
   if (!message || takenUp.has(message.id)) return
   const isOwn = message.from === 'user' && message.by === (await ownMemberId())
