@@ -241,21 +241,20 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   }
   const question = { id: '1', from: 'user', at: '', text: 'Why?' }
   mkdirSync(join(t.userData, 'stage08'), { recursive: true })
-  writeFileSync(
-    join(t.userData, 'stage08/other.agent.json'),
-    JSON.stringify({
-      messages: [question],
-      undeployed: null,
-      said: { text: 'It was this.', change: { setup: [], commit } },
-    }),
-  )
-  expect(viewConversation({ ...t.r, project: { ...t.r.project, id: 'other' } })).toMatchObject({
-    messages: [
-      question,
-      { kind: 'stopped', text: expect.stringMatching(/^It was this\.\n\nStopped\./), change: { commit } },
-    ],
+  const foundIn = (kept: object) => {
+    const id = Object.keys(kept).join()
+    const content = JSON.stringify({ messages: [question], undeployed: null, ...kept })
+    writeFileSync(join(t.userData, `stage08/${id}.agent.json`), content)
+    return viewConversation({ ...t.r, project: { ...t.r.project, id } })
+  }
+  const told = (text: RegExp) => ({
+    messages: [question, { kind: 'stopped', text: expect.stringMatching(text), change: { commit } }],
     undeployed: { sha: t.sha },
   })
+  const said = { text: 'It was this.', change: { setup: [], commit } }
+  expect(foundIn({ said })).toMatchObject(told(/^It was this\.\n\nStopped\./))
+  // As an earlier version has left it.
+  expect(foundIn({ unfinished: commit })).toMatchObject(told(/^Stopped\. .* kept on plovin/))
 
   t.planTurn(/./, [{ write: 'a.js', content: 'a' }, { say: 'Half done.' }, { hang: true }])
   must(await stage08.agentSend(t.id, 'Begin.'))

@@ -35,11 +35,18 @@ export function conversationOf(projectId: string): Conversation {
   return known
 }
 
+/** Earlier versions kept nothing of the turn under way but its commit. */
+type KeptBefore = Kept & { unfinished?: AgentCommit | null }
+
 /** Anything may stand in a file. */
-const conversationIn = ({ messages, undeployed, said }: Partial<Kept>): Conversation => ({
+const conversationIn = ({ messages, undeployed, said, unfinished }: Partial<KeptBefore>): Conversation => ({
   messages: Array.isArray(messages) ? messages.filter(isObject).map(message => message as never) : [],
   undeployed: isObject(undeployed) ? undeployed : null,
-  said: isObject(said) ? said : null,
+  said: isObject(said)
+    ? said
+    : isObject(unfinished)
+      ? { text: '', change: { setup: [], commit: unfinished } }
+      : null,
   trail: [],
 })
 
