@@ -5,7 +5,6 @@ export { fileVersion, lastAuthor } from './checkout/file-version'
 export { hold, type Tree } from './checkout/hold'
 export { linksOut } from './checkout/links-out'
 export { newestOfBase } from './checkout/newest-base'
-export { noteApproved } from './checkout/not-approved'
 export { githubOf } from './checkout/open'
 export { placeInside } from './checkout/place-inside'
 export { lockedGit, serialized } from './checkout/queue'
@@ -31,7 +30,7 @@ export { phaseConflicts } from './phase-branches/conflicts'
 export { enterPhase, phasesNotHere } from './phase-branches/enter'
 export { findPhaseCommit } from './phase-branches/find-commit'
 export { mergePhaseLocally, settleMergedPhase } from './phase-branches/merge'
-export { ownWork } from './phase-branches/own-work'
+export { noteApproved, ownWork } from './phase-branches/own-work'
 export type {
   MergedPhase,
   PhaseCommit,

@@ -2,14 +2,14 @@
 // base branch checked out, so whoever tries something there does it on the branch that everybody gets.
 
 import type { OwnCommit } from '../../../common/repositories'
-import type { Checkout } from '../checkout-types'
-import { branchTips } from '../commands/branch-tips'
+import { branchTips, tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
-import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
+import { isAncestor } from '../commands/is-ancestor'
+import { APPROVED, localRef, PROPOSALS, remoteRef, shownRef } from '../commands/refs'
+import { sha } from '../commands/sha'
 import { ownCommits } from '../commands/whose-commits'
-import { open } from './open'
 
 /** A merge doesn't tell what was shown: the stage may have been approved on another computer. */
 const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
@@ -28,6 +28,22 @@ export async function notApproved(handle: CheckoutHandle, base: string, branch =
     for (const commit of (await must(handle, ['rev-list', ...branches, '--not', before, '--'])).split('\n'))
       shown.add(commit)
   return own.filter(({ sha }) => !shown.has(sha))
+}
+
+/**
+ * Finds what others have pushed to a stage's branch since its approval here, whose merge may come much later. Until the next fetch the
+ * remote's branch counts as it stood then, so that no merge brings more along.
+ */
+export async function leaveLate(handle: CheckoutHandle, branch: string, base: string): Promise<OwnCommit[]> {
+  const shown = await sha(handle, shownRef(branch))
+  // Once that is merged, later approvals count, wherever they are given.
+  if (!shown || (await isAncestor(handle, shown, localRef(base)))) return []
+  const [theirs, below] = [await tipsOf(handle, branch), await tipsOf(handle, base)]
+  if (!theirs.remote) return []
+  const known = [shown, below.local, below.remote].filter(tip => tip !== null)
+  const late = await ownCommits(handle, [theirs.remote, '--not', ...known, ...SHOWN])
+  if (late.length) await must(handle, ['update-ref', remoteRef(branch), shown])
+  return late
 }
 
 /** Whether somebody has made all themselves that these tips have and the base branch lacks, and no approval has named any of it. */
@@ -49,27 +65,6 @@ async function unpublished(handle: CheckoutHandle, base: string, branch: string)
   // Somebody may have renamed it there.
   const others = below?.remote ? [] : ['--remotes=origin']
   return [localRef(branch), '--not', ...others, ...known.filter(tip => typeof tip === 'string')]
-}
-
-/** From now on these commits may be published with the rest of the base branch. False: not, since the approval was refused. */
-export async function noteApproved(
-  checkout: Checkout,
-  commits: readonly OwnCommit[],
-  areApproved = true,
-): Promise<void> {
-  if (!commits.length) return
-  const handle = await open(checkout)
-  const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
-  const all = await must(handle, list, { input: commits.map(({ sha }) => `${sha}\n`).join('') })
-  const lines = all
-    .trim()
-    .split('\n')
-    .map(line => line.split(' '))
-  // Each name costs nearly a millisecond, and stands for all below it, too.
-  const below = new Set(lines.flatMap(([, ...parents]) => parents))
-  const change = areApproved ? 'update' : 'delete'
-  const input = lines.flatMap(([sha = '']) => (below.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`))
-  await must(handle, ['update-ref', '--stdin'], { input: input.join('') })
 }
 
 /** The branch's last commit that is without these; null when it has begun with them. */

@@ -8,7 +8,7 @@ import { gitProject, workTree } from '../for-tests'
 import { testGitHub } from '../github/for-tests'
 import { mergePullRequest } from '../github/pull-requests'
 import { setToken } from '../github/token-store'
-import { ownWork } from '../phase-branches/own-work'
+import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { registerReposHandlers } from '../repositories/handlers'
 import { setCloneRoot } from '../repositories/settings'
 import { commitStage } from '../stage-branches/commit'
@@ -19,7 +19,6 @@ import { noteOf } from '../stage-branches/notes'
 import type { GitStage } from '../stage-branches/records'
 import { describe } from '../stage-branches/state'
 import { newestOfBase } from './newest-base'
-import { noteApproved } from './not-approved'
 import { lockedGit } from './queue'
 
 const SPEC = '.vask/specs/SPEC.md'
@@ -57,7 +56,7 @@ async function shop() {
     }
     const approve = async (number: number) => {
       Object.assign(stages[number - 1]!, { status: 'done', gate: { approvedAt: '2026-03-04T10:00:00.000Z' } })
-      await noteApproved(checkout, await ownWork(target(number)))
+      await noteApproved(target(number), await ownWork(target(number)))
       return mergeStage(target(number), { env })
     }
     return { ...own, target, write, approve }
@@ -171,7 +170,7 @@ test('a deployment has what was approved, and nothing that somebody has committe
   ])
 
   const [own] = await ownWork(shop.stage(1))
-  await noteApproved(shop.checkout, [own!])
+  await noteApproved(shop.stage(1), [own!])
   expect(shop.git('merge-base', own!.sha, await newest())).toBe(own?.sha)
 })
 

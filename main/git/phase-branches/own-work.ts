@@ -7,6 +7,8 @@ import { notApproved } from '../checkout/not-approved'
 import { open } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
+import { must } from '../commands/git'
+import { APPROVED, shownRef } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
 import type { StageTarget } from '../stage-branches/records'
 import { branchOfWork } from './names'
@@ -34,4 +36,35 @@ export async function ownWork(
   const known = [merged.local, merged.remote].filter(tip => tip !== null)
   const onBranch = tips.length && known.length ? await ownCommits(handle, [...tips, '--not', ...known]) : []
   return [...onBranch, ...(await notApproved(handle, base))]
+}
+
+/**
+ * From now on these commits may be published with the rest of the base branch, and what others push to the stage's branch waits for its next
+ * approval. False: not, since this one was refused.
+ */
+export async function noteApproved(
+  target: StageTarget | PhaseTarget,
+  commits: readonly OwnCommit[],
+  areApproved = true,
+): Promise<void> {
+  const handle = await open(target.checkout)
+  // A phase is approved as it's merged, and only as it is.
+  if (!('phase' in target)) {
+    const branch = await branchOfWork(handle, target)
+    const { local, remote } = await tipsOf(handle, branch)
+    const tip = areApproved && (remote ?? local)
+    await must(handle, ['update-ref', ...(tip ? [shownRef(branch), tip] : ['-d', shownRef(branch)])])
+  }
+  if (!commits.length) return
+  const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
+  const all = await must(handle, list, { input: commits.map(({ sha }) => `${sha}\n`).join('') })
+  const lines = all
+    .trim()
+    .split('\n')
+    .map(line => line.split(' '))
+  // Each name costs nearly a millisecond, and stands for all below it, too.
+  const below = new Set(lines.flatMap(([, ...parents]) => parents))
+  const change = areApproved ? 'update' : 'delete'
+  const input = lines.flatMap(([sha = '']) => (below.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`))
+  await must(handle, ['update-ref', '--stdin'], { input: input.join('') })
 }

@@ -17,7 +17,7 @@ import { record } from '../run-log'
 import { approved } from './approved'
 import { asItIsNow } from './as-it-is-now'
 import { joinRemote } from './join-remote'
-import { isLate, landed } from './landed'
+import { isLate, landed, landedThere } from './landed'
 import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
 import { branchOf, isOfStages } from './names'
@@ -135,11 +135,11 @@ async function switchToStage(
   target: StageTarget,
   { branch, tips, base, onLine }: StageSwitch,
 ): Promise<void> {
-  const landingOf = async (tip?: string | null) =>
-    tip ? ((await landed(handle, target, tip, base)) ?? 'open') : 'absent'
+  const landingOf = async (tip?: string | null, find = landed) =>
+    tip ? ((await find(handle, target, tip, base)) ?? 'open') : 'absent'
   const same = tips?.local === tips?.remote
   const local = await landingOf(tips?.local)
-  const remote = same ? local : await landingOf(tips?.remote)
+  const remote = same ? local : await landingOf(tips?.remote, landedThere)
   if (local === 'open') {
     onLine(`git switch ${branch}`)
     await switchTo(handle, [branch], branch)

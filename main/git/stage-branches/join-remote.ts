@@ -10,7 +10,7 @@ import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import type { PhaseTarget } from '../phase-branches/records'
-import { isSettled, landed } from './landed'
+import { isSettled, landedThere } from './landed'
 import { conflictRef } from './names'
 import type { StageTarget } from './records'
 
@@ -36,7 +36,7 @@ export async function joinRemote(
   if (!('phase' in target)) {
     // Made anew from the base branch since then, or rebased onto it for a conflict, this one has all that became of theirs.
     if (
-      (await landed(handle, target, theirs, branch)) ||
+      (await landedThere(handle, target, theirs, branch)) ||
       (await isAncestor(handle, theirs, conflictRef(target, branch)))
     ) {
       await followOn(handle, branch)

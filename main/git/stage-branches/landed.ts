@@ -35,6 +35,20 @@ export async function landed(
   return tip.code === 0 && merges.some(({ time }) => time >= Number(tip.stdout)) ? 'replaced' : null
 }
 
+/**
+ * The same of the remote's branch. What somebody alone has added there is no earlier version of anything, however long they had it before
+ * they pushed it.
+ */
+export async function landedThere(
+  handle: CheckoutHandle,
+  target: Pick<StageTarget, 'project' | 'stage'>,
+  ref: string,
+  base: string,
+): Promise<Landing | null> {
+  const found = await landed(handle, target, ref, base)
+  return found === 'replaced' && (await isOwnAlone(handle, [ref], base)) ? null : found
+}
+
 /** A pull request may have brought each commit as a new one with the same change. */
 async function isRebased(handle: CheckoutHandle, ref: string, target: string): Promise<boolean> {
   // Git compares with what came to the target since the two parted. What an earlier one brought is found from its own commits.
@@ -58,9 +72,8 @@ export async function isSettled(
   { local, remote }: Pick<BranchTips, 'local' | 'remote'>,
   base: string,
 ): Promise<boolean> {
-  for (const tip of new Set([local, remote]))
-    if (tip && !(await landed(handle, target, tip, base))) return false
-  return true
+  if (local && !(await landed(handle, target, local, base))) return false
+  return !remote || remote === local || !!(await landedThere(handle, target, remote, base))
 }
 
 /** The stage's branch may be gone since its merge: what lies in the folder is the user's own. */

@@ -18,12 +18,11 @@ import { delimiter, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { nameUntilWhole } from '../../../common/node/replace-file'
 import { hold } from '../checkout/hold'
-import { noteApproved } from '../checkout/not-approved'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { lockedGit } from '../checkout/queue'
 import { changedFiles } from '../commands/changed-files'
 import { type GitProject, gitProject } from '../for-tests'
-import { ownWork } from '../phase-branches/own-work'
+import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage, commitStageFile } from './commit'
 import { enterStage } from './enter'
 import { landCommitOnBase } from './land'
@@ -402,7 +401,7 @@ test('a file that git ignores is overwritten neither by a switch nor by a merge'
   await expect(enterStage(shop.stage(1))).rejects.toThrow(
     `Couldn’t switch to ${FIRST}: The following untracked working tree files would be overwritten by checkout: .env`,
   )
-  await noteApproved(shop.checkout, await ownWork(shop.stage(1)))
+  await noteApproved(shop.stage(1), await ownWork(shop.stage(1)))
   shop.approve(1)
   await mergeStage(shop.stage(1))
   expect(noteOf('p1', 1).error).toBe(

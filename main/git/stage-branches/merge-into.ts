@@ -1,6 +1,6 @@
 import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
-import { lastWithout, notApproved } from '../checkout/not-approved'
+import { lastWithout, leaveLate, notApproved } from '../checkout/not-approved'
 import { pushBase } from '../checkout/publish-base'
 import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
@@ -37,8 +37,10 @@ export async function leaveOwnWork(
   base: string,
 ): Promise<string | null> {
   if (await hasRef(handle, conflictRef(target, branch))) return null
+  const late = await leaveLate(handle, branch, base)
   const own = await notApproved(handle, base, branch)
-  if (!own[0]) return null
+  if (!own[0])
+    return late[0] ? `“${late[0].subject}” on ${branch} wasn’t approved. It stays out of ${base}.` : null
   // What the application has added since then is no reason to stop: approved texts are merged as such.
   const approved = await lastWithout(handle, own, base, branch)
   const kept = await keepCommits(handle, localRef(branch), branch)

@@ -11,6 +11,7 @@ import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
+import { remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { commitSeen } from './code'
 import { commitAlone, type StageFile } from './commit'
@@ -23,7 +24,7 @@ import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { isNamedOnly, scopeOf } from './paths'
 import { publish } from './publish'
-import { pushBranch } from './push-branch'
+import { pushAlone } from './push-branch'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -96,7 +97,9 @@ export async function mergeStage(
           await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
         // The branch has what stood on the base branch when it was made, and others would take that for approved.
         const isShown = !(await notApproved(handle, base)).length
-        unpushed = isShown ? await pushBranch(handle, target, branch, approved) : null
+        const refused = isShown ? await pushAlone(handle, target, branch) : null
+        // What others have pushed there in this very moment wasn't approved: it stays on the branch.
+        unpushed = refused && !remoteMoved(refused) ? refused : null
       }
     }
     note(target, { busy: `Merging into ${base}…` })

@@ -3,9 +3,8 @@
 import { chmodSync, existsSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { noteApproved } from '../checkout/not-approved'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
-import { ownWork } from '../phase-branches/own-work'
+import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
 import { mergeStage } from './merge'
@@ -25,7 +24,7 @@ async function workOn(shop: GitProject, content: string) {
 
 /** As somebody approves who was shown what they have committed themselves. */
 async function approveAll(shop: GitProject, number: number) {
-  await noteApproved(shop.checkout, await ownWork(shop.stage(number)))
+  await noteApproved(shop.stage(number), await ownWork(shop.stage(number)))
   shop.approve(number)
   await mergeStage(shop.stage(number))
 }
@@ -270,6 +269,51 @@ test.each([true, false])(
       'approved anew',
       expect.not.arrayContaining([`Change ${SPEC}`]),
     ])
+  },
+)
+
+test.each<[string, (shop: GitProject) => Promise<unknown>]>([
+  ['mergeStage', shop => mergeStage(shop.stage(1))],
+  ['the next stage', shop => enterStage(shop.stage(2))],
+  [
+    'once the user has pulled it',
+    shop => {
+      shop.git('pull', '--quiet')
+      return mergeStage(shop.stage(1))
+    },
+  ],
+])(
+  'what a colleague pushes between an approval and its merge waits for the next one: %s',
+  async (_, bring) => {
+    const shop = gitProject()
+    await workOn(shop, 'a spec\n')
+    const colleague = shop.colleague()
+    colleague.git('switch', '--quiet', FIRST)
+    colleague.commit('seen.txt', 'shown with the approval\n')
+    colleague.git('push', '--quiet')
+    await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { fetches: true }))
+    shop.approve(1)
+    colleague.commit('late.txt', 'not for anybody yet\n')
+    colleague.git('push', '--quiet')
+    await bring(shop)
+    expect([shop.remote.at('main', SPEC), shop.remote.at('main', 'seen.txt')]).toEqual([
+      'a spec',
+      'shown with the approval',
+    ])
+    expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
+    expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
+      `“Change late.txt” on ${FIRST} wasn’t approved.`,
+    )
+
+    // Nor is it lost: the stage's next round goes on with it.
+    await mergeStage(shop.stage(1))
+    Object.assign(shop.stage(1).stage, { status: 'running' })
+    await enterStage(shop.stage(1))
+    shop.write(SPEC, 'a better spec\n')
+    await commitStage(shop.stage(1), wording)
+    expect([shop.read('late.txt'), noteOf('p1', 1).error]).toEqual(['not for anybody yet\n', null])
+    expect(await ownWork(shop.stage(1))).toMatchObject([{ subject: 'Change late.txt' }])
+    expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
   },
 )
 

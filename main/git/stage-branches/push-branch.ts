@@ -16,16 +16,24 @@ export async function pushBranch(
   branch: string,
   made?: readonly string[],
 ): Promise<string | null> {
-  // A service takes the first branch that it gets for the one that everybody begins with.
-  const base = await resolveBase(handle, target.project.facts.branch)
-  const first = (await hasRef(handle, remoteRef(base))) ? null : pushBase(handle, base)
-  const refused = await first?.then(() => null, messageOf)
-  if (refused) return refused
-  const reason = await push(handle, branch)
+  const reason = await pushAlone(handle, target, branch)
   if (!reason || !remoteMoved(reason) || (await fetch(handle))) return reason
   try {
     return (await joinRemote(handle, target, branch, made)) ? await push(handle, branch) : reason
   } catch (error) {
     return messageOf(error)
   }
+}
+
+/** The same without theirs. */
+export async function pushAlone(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  branch: string,
+): Promise<string | null> {
+  // A service takes the first branch that it gets for the one that everybody begins with.
+  const base = await resolveBase(handle, target.project.facts.branch)
+  const first = (await hasRef(handle, remoteRef(base))) ? null : pushBase(handle, base)
+  const refused = await first?.then(() => null, messageOf)
+  return refused ?? push(handle, branch)
 }

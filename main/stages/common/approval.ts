@@ -47,10 +47,12 @@ export function mustBeShown<K extends StageKind, R extends StageRecord>(
   r: R,
   mark: unknown,
 ): Result<null> {
-  const now = store.approves(r)
-  if (now?.mark === mark) return ok(null)
+  return store.approves(r)?.mark === mark ? ok(null) : changed(store, r)
+}
+
+function changed<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, r: R): Result<never> {
   store.emit(r)
-  return fail('conflict', `${now?.what ?? r.stage.name} changed. Look at it, then approve.`)
+  return fail('conflict', `${store.approves(r)?.what ?? r.stage.name} changed. Look at it, then approve.`)
 }
 
 /** Only what the mark stands for: whatever is newer has to be seen first. */
@@ -77,8 +79,14 @@ export async function approve<K extends StageKind, R extends StageRecord>(
     async () => {
       const approval = await body()
       if (!approval.ok || !approval.data) return approval
+      // Others may have pushed to the stage's branch meanwhile, and what was saved has joined that.
+      await store.seeOwnCommits(r, false)
+      if (r.ownCommits.some(({ sha }) => !ownCommits.some(shown => shown.sha === sha)))
+        return changed(store, r)
+      const note = async (areApproved: boolean) =>
+        checkout && noteApproved(targetOf(r), ownCommits, areApproved).catch(() => {})
       // First: it may arrive without an answer, or before a kill, and what it names is merged later then.
-      if (checkout) await noteApproved(checkout, ownCommits).catch(() => {})
+      await note(true)
       const approved = await approveSurely(r, approval.data)
       if (!approved.ok) {
         if (mayHaveArrived(approved.error)) return approved
@@ -86,7 +94,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
         await store.refresh(r)
         // Perhaps by this very approval, when something on the way has sent it twice.
         if (isStageDone(r.stage) && !wasDone) return notUpForApproval(r, what)
-        if (checkout) await noteApproved(checkout, ownCommits, false).catch(() => {})
+        await note(false)
         return approved
       }
       r.stage = approved.data

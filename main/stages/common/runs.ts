@@ -4,12 +4,13 @@ import { isClosedRun } from '../../../common/runs'
 import { haltOf } from '../../../common/whose-turn'
 import { type Failure, newFailure } from '../../core/result'
 import { within } from '../../core/time-limit'
+import { noteApproved } from '../../git'
 import { closedRun, failureOfRun, isStageDone } from '../../pipeline'
 import { patchRun, path } from '../../session'
 import type { ArtifactVersionRef, FeatureChoice, Run, StageKind } from '../../session/records'
 import { startNextStage, startReturnedStages } from '../starters'
 import { merge } from './approval'
-import { newestRun, type StageRecord } from './record'
+import { newestRun, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
 import { ownWorkIn } from './text'
 
@@ -94,6 +95,10 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   // Where nobody needs to look, everything was approved before.
   if (status === 'needs_review') await store.seeOwnCommits(r)
   const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : []), ...ownWorkIn(r.ownCommits)]
+  const mayOpen = status === 'needs_review' && !reasons.length && r.stage.gateMode !== 'approval'
+  const note = async (areApproved: boolean) =>
+    mayOpen && r.checkout && noteApproved(targetOf(r), [], areApproved).catch(() => {})
+  await note(true)
   const finished = new Date()
   const durationMs = finished.getTime() - Date.parse(since ?? run.startedAt ?? '')
   const finishedRun = await patchRun(run.id, {
@@ -110,6 +115,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   put(r, finishedRun.data)
   const read = await store.refresh(r)
   if (!isStageDone(r.stage)) {
+    await note(false)
     if (read.ok) startReturnedStages(read.data).catch(() => {})
     return
   }

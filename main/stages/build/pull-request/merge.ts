@@ -50,7 +50,7 @@ export async function mergePhase(
   const announce = async (sha: string | null) => {
     const allowed = await asked.announce(sha)
     // A squash brings them under another commit: without a note, the next approval would name them again.
-    if (allowed.ok && r.checkout) await noteApproved(r.checkout, r.ownCommits).catch(() => {})
+    if (allowed.ok && r.checkout) await noteApproved(phaseTarget(r, row), r.ownCommits).catch(() => {})
     return allowed
   }
   const merging = { ...asked, announce }

@@ -302,10 +302,17 @@ test('an approval passes over no comment that came while it was asked, and given
     error: { code: 'conflict', message: expect.stringContaining('on PRODUCT.md: “Refunds are illegal.”') },
   })
 
-  // Something on the way sends it twice, too.
+  // Something on the way sends it twice, too, and a colleague pushes to the stage's branch at that very moment.
   const { fetch } = globalThis
+  t.seed.git('fetch', '--quiet')
+  t.seed.git('switch', '--quiet', 'plovin/stage-02-features')
   const line = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
-    if (String(request[0]).endsWith('/approve')) await fetch(...request)
+    if (String(request[0]).endsWith('/approve')) {
+      t.seed.git('pull', '--quiet')
+      t.seed.commit('late.txt', 'not for anybody yet\n')
+      t.seed.git('push', '--quiet')
+      await fetch(...request)
+    }
     return fetch(...request)
   })
   const answers = await Promise.all([approve(t), approve(t)])
@@ -314,4 +321,5 @@ test('an approval passes over no comment that came while it was asked, and given
   restart(t)
   must(await stage02.state(t.id))
   await vi.waitFor(() => expect(t.remote.subjects('main')).toContain('By hand'))
+  expect(t.remote.subjects('main')).not.toContain('Change late.txt')
 })
