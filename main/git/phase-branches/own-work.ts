@@ -7,7 +7,7 @@ import { notApproved } from '../checkout/not-approved'
 import { open } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
-import { must } from '../commands/git'
+import { git, must } from '../commands/git'
 import { APPROVED, shownRef } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
 import type { StageTarget } from '../stage-branches/records'
@@ -53,7 +53,7 @@ export async function noteApproved(
     const branch = await branchOfWork(handle, target)
     const { local, remote } = await tipsOf(handle, branch)
     const tip = areApproved && (remote ?? local)
-    await must(handle, ['update-ref', ...(tip ? [shownRef(branch), tip] : ['-d', shownRef(branch)])])
+    await git(handle, ['update-ref', ...(tip ? [shownRef(branch), tip] : ['-d', shownRef(branch)])])
   }
   if (!commits.length) return
   const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
