@@ -54,4 +54,4 @@ export const push = async (handle: CheckoutHandle, branch: string): Promise<stri
 
 /** The remote has commits that this side lacks. */
 export const remoteMoved = (reason: string): boolean =>
-  /rejected|non-fast-forward|fetch first|stale info/i.test(reason)
+  /rejected|non-fast-forward|fetch first|stale info|but expected/i.test(reason)

@@ -317,6 +317,25 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
   },
 )
 
+test('nor does it go along when they push it at the very moment of the merge', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', FIRST)
+  colleague.commit('late.txt', 'not for anybody yet\n')
+  colleague.git('push', '--quiet', 'origin', 'HEAD:refs/tmp/late')
+  const move = `env -u GIT_QUARANTINE_PATH git update-ref refs/heads/${FIRST} refs/tmp/late`
+  onPush(shop, 'pre-receive', `[ $ref != refs/heads/${FIRST} ] || ${move}`)
+  shop.approve(1)
+  const files = [{ path: SPEC, content: 'as approved\n' }]
+  expect([await mergeStage(shop.stage(1), { files }), noteOf('p1', 1).error]).toEqual([null, null])
+  expect([shop.remote.at('main', SPEC), shop.remote.subjects(FIRST)[0]]).toEqual([
+    'as approved',
+    'Change late.txt',
+  ])
+  expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
+})
+
 test('what somebody has added to a stage’s own commit is named before an approval, too', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
