@@ -41,8 +41,14 @@ export async function leaveLate(handle: CheckoutHandle, branch: string, base: st
   const [theirs, below] = [await tipsOf(handle, branch), await tipsOf(handle, base)]
   if (!theirs.remote) return []
   const known = [shown, below.local, below.remote].filter(tip => tip !== null)
-  const late = await ownCommits(handle, [theirs.remote, '--not', ...known, ...SHOWN])
-  if (late.length) await must(handle, ['update-ref', remoteRef(branch), shown])
+  const range = [theirs.remote, '--not', ...known, ...SHOWN]
+  const late = await ownCommits(handle, range)
+  if (!late.length) return []
+  // With work of the application that was never here, the stage has had another round elsewhere: a later approval stands for that.
+  const here = theirs.local ? [theirs.local] : []
+  const news = await must(handle, ['rev-list', '--no-merges', ...range, ...here, '--'])
+  if (news.split('\n').some(commit => commit && !late.some(own => own.sha === commit))) return []
+  await must(handle, ['update-ref', remoteRef(branch), shown])
   return late
 }
 

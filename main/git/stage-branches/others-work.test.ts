@@ -317,6 +317,23 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
   },
 )
 
+test('an approval elsewhere counts for all that it has merged, though an earlier one here never arrived', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { fetches: true }))
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', FIRST)
+  colleague.git('commit', '--quiet', '--allow-empty', '--message', 'The next round\n\nPlovin-Project: p1')
+  colleague.commit('theirs.txt', 'shown with their approval\n')
+  colleague.git('push', '--quiet')
+  shop.approve(1)
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([noteOf('p1', 1).error, shop.remote.at('main', 'theirs.txt')]).toEqual([
+    null,
+    'shown with their approval',
+  ])
+})
+
 test('nor does it go along when they push it at the very moment of the merge', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
