@@ -144,8 +144,7 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
   })
 }
 
-/** Messages that were this process’s to hand on: what still waits of them, the user has stopped. */
-export const takenUp = new Set<string>()
+const takenUp = new Set<string>()
 
 /** Messages that were on their way when the application ended: once, and where their author looks. What the user has stopped stays so. */
 export async function takeUpTalk(r: Stage06Memory): Promise<void> {

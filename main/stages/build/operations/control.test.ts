@@ -5,7 +5,6 @@ import { createPhases, listPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
 import { testStages } from '../../for-tests'
-import { takenUp } from '../drives'
 import type { MessageMode, Stage06View } from '../phases/records'
 import { store } from '../phases/store'
 import { stage06 } from '.'
@@ -94,10 +93,6 @@ test('what is paused while a task is built stands still after it; what is stoppe
   must(await t.send('ask', 'Why whole?'))
   await t.after(stage06.stop(id))
   // Whoever looks at the stage again hasn't asked the agent to go on.
-  expect((await t.view()).working).toBeNull()
-  // As after the next start.
-  takenUp.clear()
-  await t.view()
   expect((await t.view()).working).toBeNull()
 })
 

@@ -7,7 +7,7 @@ import { ownMemberId } from '../../../session'
 import { whoCanHere } from '../../common/ready'
 import { elsewhereOf, isBusy, newestRun } from '../../common/record'
 import { no } from '../../common/work'
-import { takenUp, talkDrive } from '../drives'
+import { talkDrive } from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { currentRow, phaseTitle } from '../phases/progress'
 import {
@@ -76,7 +76,6 @@ function refusal(r: Stage06Memory, row: PhaseRow, task: TaskRow, mode: MessageMo
 
 /** Whatever nobody can take now is read before the next step of the work, or when the task begins. */
 function deliver(r: Stage06Memory, { api }: PhaseRow, task: TaskRow, id: string): void {
-  if (!elsewhereOf(r)) takenUp.add(id)
   const message = queued(task).find(each => each.id === id)
   const { live } = r
   if (message && live?.phase === api.number && live.task === task.vaskId && live.say?.(message)) return
