@@ -98,6 +98,10 @@ export interface Verification extends Outcome {
 
 export interface ProbeResult extends Outcome {
   reply: string
+  model: string | null
+  sessionId: string | null
+  tokensUsed: number | null
+  costUsd: number | null
   durationMs: number
 }
 

@@ -35,11 +35,13 @@ export async function testClaude(
   context: ToolContext,
   cwd: string,
 ): Promise<ProbeResult> {
+  let sessionId: string | null = null
   let model: string | null = null
   let last: StreamEvent | null = null
 
   const onLine = (stream: OutputStream, line: string) => {
     const event = stream === 'stdout' ? StreamEvent.safeParse(objectIn(line)).data : undefined
+    if (event?.type === 'system' && event.subtype === 'init') sessionId = event.session_id ?? null
     if (event?.type === 'assistant') model = event.message?.model ?? model
     if (event?.type === 'result') last = event
     const shown = redact(event ? describe(event) : line)
@@ -63,7 +65,8 @@ export async function testClaude(
   }
   const { latencyMs: durationMs } = result
   const message = interrupted(result) ?? (ok ? answered(durationMs, model, tokensUsed) : failure())
-  return { ok, message, reply, durationMs }
+  const costUsd = final?.total_cost_usd ?? null
+  return { ok, message, reply, model, sessionId, tokensUsed, costUsd, durationMs }
 }
 
 const TOKENS = ['input_tokens', 'cache_creation_input_tokens', 'cache_read_input_tokens', 'output_tokens']

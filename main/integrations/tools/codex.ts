@@ -119,5 +119,6 @@ async function testPrompt(current: ToolStatus, context: ToolContext, cwd: string
       : result.code === 0
         ? unexpected(reply)
         : explainFailure(result))
-  return { ok, message, reply, durationMs }
+  const sessionId = after(/^session id: (.+)$/m)
+  return { ok, message, reply, model, sessionId, tokensUsed, costUsd: null, durationMs }
 }

@@ -17,7 +17,7 @@ import { runSignIn, signInOutcome } from '../programs/sign-in'
 import { programRows, toolStatus } from '../programs/status'
 import { latestOnPypi } from '../programs/versions'
 import type { ToolAdapter, ToolAuth, Verification } from '../tool-adapter'
-import { seconds } from './test-prompt'
+import { NO_ANSWER, seconds } from './test-prompt'
 
 const PACKAGE = 'semgrep'
 const SITE = 'semgrep.dev'
@@ -95,7 +95,7 @@ export const semgrep: ToolAdapter = {
     emit({ type: 'exit', code: ok ? 0 : 1, ok })
     const passed = `Scanned a planted file offline in ${seconds(durationMs)}: 1 finding, as expected`
     const reply = ok ? `${TEST_RULE_ID} in target.py` : ''
-    return { ok, reply, durationMs, message: ok ? passed : scan.message }
+    return { ...NO_ANSWER, ok, reply, durationMs, message: ok ? passed : scan.message }
   },
 
   configFor: status => ({

@@ -2,12 +2,22 @@
 
 import { counted } from '../../../common/amounts'
 import { firstLine } from '../../core/process'
+import type { ProbeResult } from '../tool-adapter'
 
 export const TOKEN = 'PLOVIN_OK'
 export const PROMPT = `Reply with exactly the text ${TOKEN} and nothing else.`
 export const PROMPT_MS = 3 * 60_000
 
 const LONGEST_ANSWER = 120
+
+export const NO_ANSWER: Omit<ProbeResult, 'message' | 'durationMs'> = {
+  ok: false,
+  reply: '',
+  model: null,
+  sessionId: null,
+  tokensUsed: null,
+  costUsd: null,
+}
 
 export const seconds = (ms: number): string => `${(ms / 1000).toFixed(1)} s`
 

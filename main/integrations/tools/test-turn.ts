@@ -3,7 +3,7 @@
 import { laterAreas } from '../later-areas'
 import { binaryPath } from '../programs/binaries'
 import type { ProbeResult, ToolContext, ToolStatus } from '../tool-adapter'
-import { answered, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
+import { answered, NO_ANSWER, PROMPT, PROMPT_MS, TOKEN, unexpected } from './test-prompt'
 
 export const TURN_PROMPT = `${PROMPT} Do not use any tool.`
 
@@ -34,5 +34,5 @@ export async function testTurn(
   const tokensUsed = agent === 'gemini' && turn.usage ? inputTokens + outputTokens + cacheReadTokens : null
   const shownModel = model ?? (agent === 'opencode' ? 'Plovin Platform' : null)
   const message = turn.error ?? (ok ? answered(durationMs, shownModel, tokensUsed) : unexpected(turn.text))
-  return { ok, message, reply: turn.text, durationMs }
+  return { ...NO_ANSWER, ok, message, reply: turn.text, model, tokensUsed, durationMs }
 }

@@ -10,7 +10,7 @@ import { runShown } from '../../programs/run-shown'
 import { programRows, toolStatus } from '../../programs/status'
 import { latestOnNpm } from '../../programs/versions'
 import type { ToolAdapter, ToolStatus } from '../../tool-adapter'
-import { seconds } from '../test-prompt'
+import { NO_ANSWER, seconds } from '../test-prompt'
 import { browserAuth, INSTALL_ARGS, readBrowsers } from './browsers'
 import { DOWNLOAD_MS, downloadOutcome } from './download'
 import { roundTrip, type Trip } from './round-trip'
@@ -84,7 +84,7 @@ export const playwright: ToolAdapter = {
   async probe(current, { env, signal, emit }) {
     const bin = binaryPath(current)
     const { use } = await readBrowsers(bin, env)
-    if (!use) return { ok: false, reply: '', durationMs: 0, message: current.auth.detail ?? 'No browser.' }
+    if (!use) return { ...NO_ANSWER, durationMs: 0, message: current.auth.detail ?? 'No browser.' }
     const command = `playwright-mcp --headless --isolated --browser ${browserOption(use.channel)}`
     emit({ type: 'command', command })
     const step = (text: string) => emit({ type: 'line', stream: 'stdout', text })
@@ -93,6 +93,7 @@ export const playwright: ToolAdapter = {
     emit({ type: 'exit', code: ok ? 0 : 1, ok })
     const rendered = `Rendered a test page in ${use.label} (headless) in ${seconds(pageMs)}`
     return {
+      ...NO_ANSWER,
       ok,
       reply: title ? `Page Title: ${title}` : '',
       durationMs: latencyMs,

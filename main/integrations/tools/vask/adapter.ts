@@ -18,7 +18,7 @@ import { programRows, toolStatus, UNKNOWN_AUTH } from '../../programs/status'
 import { newer } from '../../programs/versions'
 import type { ProbeResult, ToolAdapter, ToolContext, ToolStatus } from '../../tool-adapter'
 import { cleanEnv } from '../claude-env'
-import { seconds } from '../test-prompt'
+import { NO_ANSWER, seconds } from '../test-prompt'
 import { readInstall, type VaskInstall } from './installed'
 import { cliVersionOf, newestVersion, VASK_PACKAGE, vaskSource } from './package'
 
@@ -121,18 +121,23 @@ function agentModes(install: VaskInstall, cliVersion: string | null): ToolStatus
 
 // ── Check ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
+const text = z.string().nullable().catch(null)
+
 const SessionStart = z.object({
   type: z.literal('system'),
   subtype: z.literal('init'),
+  model: text,
+  session_id: text,
   slash_commands: z.array(z.string()).catch([]),
 })
 
 /** Claude Code says at its start which commands it knows; it is stopped before it asks the model anything. */
 async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeResult> {
+  const free = { ...NO_ANSWER, tokensUsed: 0, costUsd: 0 }
   const claude = await which('claude', env)
   if (!claude) {
     const message = 'Claude Code isn’t installed — VASK runs inside it.'
-    return { ok: false, reply: '', durationMs: 0, message }
+    return { ...free, durationMs: 0, message }
   }
   emit({ type: 'command', command: 'claude -p --output-format stream-json  (stops at session init)' })
   const started = performance.now()
@@ -158,7 +163,7 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   if (!found) {
     emit({ type: 'exit', code: result.code, ok: false })
     const message = signal.aborted ? 'Check canceled.' : explainFailure(result)
-    return { ok: false, reply: '', durationMs, message }
+    return { ...free, durationMs, message }
   }
   const all = found.slash_commands
   const commands = all
@@ -174,5 +179,6 @@ async function checkInClaude({ env, signal, emit }: ToolContext): Promise<ProbeR
   const message = ok
     ? `Claude Code loads ${commands.length} VASK commands (${seconds(durationMs)}, no model call)`
     : 'Claude Code started, but it doesn’t list any /vask:* command. Install them again.'
-  return { ok, reply, durationMs, message }
+  const { model, session_id: sessionId } = found
+  return { ...free, ok, reply, model, sessionId, durationMs, message }
 }

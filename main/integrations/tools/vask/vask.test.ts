@@ -44,7 +44,7 @@ test('installs the program, then its commands, and Claude Code shows that it loa
   ])
   expect(await vask.configFor(status)).toMatchObject({ agents: 'Claude Code, OpenCode' })
   const probe = await vask.probe(status, context)
-  expect(probe).toMatchObject({ ok: true, reply: expect.stringContaining('/vask:start') })
+  expect(probe).toMatchObject({ ok: true, tokensUsed: 0, reply: expect.stringContaining('/vask:start') })
   expect(lines().at(-1)).toBe(`vask: ${probe.reply}`)
 
   changeManifest({ version: '99.0.0' })
