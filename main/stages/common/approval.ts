@@ -72,7 +72,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
   const wasDone = isStageDone(r.stage)
   const current = mustBeShown(store, r, mark)
   if (!current.ok) return current
-  const { checkout, ownCommits } = r
+  const { ownCommits } = r
   return exclusive(
     store,
     r,
@@ -83,8 +83,10 @@ export async function approve<K extends StageKind, R extends StageRecord>(
       await store.seeOwnCommits(r, false)
       if (r.ownCommits.some(({ sha }) => !ownCommits.some(shown => shown.sha === sha)))
         return changed(store, r)
+      // The folder may be gone by now.
+      const target = r.checkout && targetOf(r)
       const note = async (areApproved: boolean) =>
-        checkout && noteApproved(targetOf(r), ownCommits, areApproved).catch(() => {})
+        target && noteApproved(target, ownCommits, areApproved).catch(() => {})
       // First: it may arrive without an answer, or before a kill, and what it names is merged later then.
       await note(true)
       const approved = await approveSurely(r, approval.data)
