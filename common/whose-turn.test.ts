@@ -50,6 +50,7 @@ test.each<[string, StageSeen, string, StageSeen['status']]>([
   ],
   ['is in review', { status: 'needs_review' }, 'approval', 'needs_review'],
   ['failed', { status: 'failed' }, 'failed', 'failed'],
+  ['failed, and is being mended', { status: 'failed', device: 'one' }, 'agent', 'running'],
   [
     'is next, and was stopped',
     { status: 'not_started', isNext: true, run: canceled(null) },

@@ -44,13 +44,16 @@ export interface StageSeen {
   kind?: StageKind | null
   /** What the services were told that a person has to do. */
   waitsFor?: string | null
+  /** The computer that works on the newest run. Where that has ended, an agent mends there what was found. */
+  device?: string | null
   /** The stage's newest run. */
   run?: Ended | null
   /** Nothing before it is left to do. */
   isNext?: boolean
 }
 
-export function whoseTurn({ status, kind = null, waitsFor, run, isNext }: StageSeen): WhoseTurn {
+export function whoseTurn({ status, kind = null, waitsFor, device, run, isNext }: StageSeen): WhoseTurn {
+  if (device && (status === 'needs_review' || status === 'failed')) return { who: 'agent' }
   const person: WhoseTurn = { who: 'person', does: waitsFor || null, halt: haltOf(run) }
   switch (status) {
     case 'canceled':
@@ -97,7 +100,8 @@ export function turnAt(view: StageShown): WhoseTurn {
   if (phase === 'failed') return halted('failed')
   // Another computer may have found out what keeps the stage from beginning.
   const waitsFor = waits ?? (stage.status === 'queued' ? stage.waitsFor : null)
-  const turn = whoseTurn({ ...stage, waitsFor, run, isNext: waits !== null })
+  // Whether this one mends anything is known here.
+  const turn = whoseTurn({ ...stage, device: null, waitsFor, run, isNext: waits !== null })
   // The run is open, and nobody is at it: a turn has failed within it, or somebody has left it.
   if (stage.status === 'running' && error) return halted('failed')
   return stage.status === 'running' && turn.who === 'agent' ? halted('interrupted') : turn
@@ -109,13 +113,18 @@ export const askedIn = (turn: WhoseTurn): string | null => (turn.who === 'person
 /** What an interrupted stage waits for. */
 export const CUT_OFF = 'The run was cut off: resume it first.'
 
-/** How lists show it: what waits for a person needs a look, though its run goes on or hasn’t begun. */
-export const shownStatus = <Status extends StageSeen['status']>(
+/**
+ * How lists show it: what waits for a person needs a look, though its run goes on or hasn’t begun, and what an agent mends needs none
+ * yet.
+ */
+export function shownStatus<Status extends StageSeen['status']>(
   stage: StageSeen & { status: Status },
-): Status | 'needs_review' =>
-  (stage.status === 'running' || stage.status === 'queued') && whoseTurn(stage).who === 'person'
-    ? 'needs_review'
-    : stage.status
+): Status | 'needs_review' | 'running' {
+  const { who } = whoseTurn(stage)
+  if (stage.status === 'running' || stage.status === 'queued')
+    return who === 'person' ? 'needs_review' : stage.status
+  return who === 'agent' ? 'running' : stage.status
+}
 
 export const askedAt = (stage: StageSeen): string | null => askedIn(whoseTurn(stage))
 

@@ -16,6 +16,7 @@ import type { House, Keys } from './house'
 import { proxiesAt } from './http/source'
 import type { ServicesOptions } from './options'
 import { removeDeleted } from './pipeline/deleted'
+import { endSilentMends } from './pipeline/drives'
 import { openDatabase } from './storage/database'
 import { bringFiles } from './storage/files'
 import { privateFile } from './storage/folder'
@@ -71,6 +72,7 @@ export async function openInstallation(
   const closing = new AbortController()
   house.inBackground(bringFiles(house, closing.signal))
   removeDeleted(house, closing.signal)
+  endSilentMends(house, closing.signal)
   return {
     handle: getRequestListener(front(house, known.identityPath).fetch, { overrideGlobalObjects: false }),
     firstLink: team && !(await anyAccount(db)) ? await makeLink(house, null, FIRST_LINK_LASTS_MS) : null,

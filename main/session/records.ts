@@ -51,6 +51,8 @@ export interface ProjectActivity {
   url: string | null
   /** As the run's. */
   waitsFor?: string
+  /** The computer that works on the run, also when that has ended: an agent mends there what was found. */
+  device?: string
 }
 
 export interface Project {
@@ -161,6 +163,8 @@ export interface Stage {
   loopReturn: LoopReturn | null
   /** As its run's. Only the whole project tells. */
   waitsFor?: string
+  /** As the project's activity has it. */
+  device?: string
 }
 
 interface StageGate {

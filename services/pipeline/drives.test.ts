@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Ask } from '../for-tests'
 import type { Caller } from '../http/caller'
+import { endSilent } from './drives'
 import { testProject } from './for-tests'
 import { asDriver } from './store'
 
@@ -111,6 +112,39 @@ test('what a run needs before it can begin is told once, and forgotten when some
   await claim('one')
   await tell('Your setup')
   expect(await seen()).toEqual([undefined, 'running', 'running', undefined, null])
+})
+
+test('what an agent mends after its run is nobody else’s to mend, until its computer is done or falls silent', async () => {
+  const { builder, house, path, review, project } = await testProject()
+  const run = await review(1)
+  const as = (number: number) => ({ 'x-drive': `${run}:${number}` })
+  const claim = (device: string) => builder('POST', `/runs/${run}/drive`, { device, mends: true })
+  const seen = async () => {
+    const [card] = (await builder('GET', '/projects')).data
+    const { stages, state } = await project()
+    const team = (await builder('GET', '/team')).data.projects[0]
+    return [stages[0].device, card.activity.device, state, team.stages[0].status]
+  }
+  const waits = [undefined, undefined, 'waiting_approval', 'needs_review']
+  expect(await seen()).toEqual(waits)
+  expect(codeOf(await builder('POST', `/runs/${run}/drive`, { device: 'one' }))).toBe('conflict')
+  const first = (await claim('one')).data.drive.number
+  expect(await seen()).toEqual(['one', 'one', 'running', 'running'])
+  expect((await claim('two')).error?.data).toMatchObject({ drive: { device: 'one' } })
+  const other = await builder('POST', `${path}/stages/1/runs`, { trigger: 'user', device: 'two' })
+  expect(codeOf(other)).toBe('conflict')
+  await builder('DELETE', `/runs/${run}/drive`, undefined, as(first))
+  expect(await seen()).toEqual(waits)
+
+  const second = (await claim('two')).data.drive.number
+  await endSilent(house)
+  expect(await seen()).toEqual(['two', 'two', 'running', 'running'])
+  const sign = house.db.updateTable('drive_signs').where('run_id', '=', run)
+  await sign.set(row => ({ at: row('at', '-', 61_000) })).execute()
+  await endSilent(house)
+  expect(await seen()).toEqual(waits)
+  expect(codeOf(await builder('PUT', `/runs/${run}/drive`, {}, as(second)))).toBe('taken_over')
+  expect(codeOf(await claim('one'))).toBe(200)
 })
 
 test('a release that is ready waits for a person, though nobody has said so', async () => {

@@ -1,7 +1,7 @@
 // Who works on a run. Its application says so when it takes the run, shows now and then that it is still there, and lets
 // go in the end. Somebody else may take the run over meanwhile: what the first one sends after that is refused.
 
-import type { ExpressionBuilder } from 'kysely'
+import { type ExpressionBuilder, sql } from 'kysely'
 import { z } from 'zod'
 import type { House } from '../house'
 import { answer } from '../http/answers'
@@ -12,12 +12,18 @@ import { clock } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
 import type { Tables } from '../storage/tables'
 import { driveOf, runRecord } from './rows'
-import type { RunState } from './rules/project-state'
+import { WAITING } from './rules/progress'
+import type { ProjectState, RunState } from './rules/project-state'
 import { inProject, mustStillDrive, runFor, saveProject } from './store'
 
 export const Device = z.string().min(1).max(100)
 export const LONGEST_WAIT = 300
-const Claim = z.object({ device: Device, takeOver: z.boolean().default(false) })
+const Claim = z.object({
+  device: Device,
+  takeOver: z.boolean().default(false),
+  /** Also the stage's newest run when it has ended: an agent mends what it has found. */
+  mends: z.boolean().default(false),
+})
 
 export const NOBODY_DRIVES = { drive: 0, drive_device: null, drive_member: null, waits_for: null } as const
 
@@ -50,6 +56,48 @@ export async function endDrivesOf(house: House, caller: Caller, memberId: string
     })
 }
 
+// ── What is mended after its run ─────────────────────────────────────────────────────────────────────────────────
+
+/** Something may be left to mend. */
+const ENDED: readonly RunState['status'][] = ['needs_review', 'failed']
+/** Who works gives a sign every 15 seconds. */
+const SILENT_MS = 60_000
+const LOOK_MS = 15_000
+
+/** Nobody takes such work over: where its computer falls silent, it is over, and everybody may begin with it. */
+export function endSilentMends(house: House, end: AbortSignal): void {
+  let looked = 0
+  const look = async () => {
+    looked = await endSilent(house, looked)
+  }
+  const timer = setInterval(() => house.inBackground(look()), LOOK_MS).unref()
+  end.addEventListener('abort', () => clearInterval(timer))
+}
+
+/** Those whose last sign came since `from`. Gives where the next look begins: there are many more signs than such work. */
+export async function endSilent(house: House, from = 0): Promise<number> {
+  const { db } = house
+  const { rows } = await sql<{ now: number }>`select ${clock(db)} as now`.execute(db)
+  const until = rows[0]!.now - SILENT_MS
+  const silent = await db
+    .selectFrom('drive_signs')
+    .innerJoin('runs', 'runs.id', 'drive_signs.run_id')
+    .innerJoin('projects', 'projects.id', 'runs.project_id')
+    .select(['runs.id', 'runs.drive', 'runs.project_id', 'projects.workspace_id as workspaceId'])
+    .where('drive_signs.at', '>=', from)
+    .where('drive_signs.at', '<', until)
+    .where('runs.drive_device', 'is not', null)
+    .where('runs.status', 'in', ENDED)
+    .where('projects.deleted_at', 'is', null)
+    .execute()
+  for (const { id, drive, project_id, workspaceId } of silent)
+    await inProject(house, { workspaceId, drive: null }, project_id, async (tx, project) => {
+      await tx.updateTable('runs').set(takenAway).where('id', '=', id).where('drive', '=', drive).execute()
+      await saveProject(tx, house, project, project)
+    })
+  return until
+}
+
 export async function noteSign(db: Db, runId: string): Promise<void> {
   const at = clock(db)
   await db
@@ -67,10 +115,12 @@ export const drivenElsewhere = (run: RunState) =>
 
 export function driveRoutes(app: App, house: House): void {
   app.post('/runs/:id/drive', allowed('canApproveDocuments'), async c => {
-    const { device, takeOver } = await readBody(c, Claim)
+    const { device, takeOver, mends } = await readBody(c, Claim)
     const { memberId } = c.get('caller')
-    return changeDrive(c, async (tx, run) => {
-      if (run.status !== 'queued' && run.status !== 'running') {
+    return changeDrive(c, async (tx, run, { stages }) => {
+      const isMended =
+        mends && ENDED.includes(run.status) && stages.some(({ last_run_id }) => last_run_id === run.id)
+      if (!WAITING.includes(run.status) && !isMended) {
         throw new Refusal('conflict', `Run #${run.number} isn’t under way.`)
       }
       if (!takeOver && isDrivenElsewhere(run, device)) throw drivenElsewhere(run)
@@ -109,6 +159,7 @@ export function driveRoutes(app: App, house: House): void {
     change: (
       tx: Tx,
       run: RunState,
+      project: ProjectState,
     ) => Promise<
       Partial<Pick<RunState, 'drive' | 'drive_device' | 'drive_member' | 'triggered_by' | 'waits_for'>>
     >,
@@ -116,7 +167,7 @@ export function driveRoutes(app: App, house: House): void {
     const caller: Caller = c.get('caller')
     const known = await runFor(house.db, caller, c.req.param('id') ?? '')
     const run = await inProject(house, caller, known.project_id, async (tx, project) => {
-      const changed = await change(tx, await runFor(tx, caller, known.id))
+      const changed = await change(tx, await runFor(tx, caller, known.id), project)
       await tx.updateTable('runs').set(changed).where('id', '=', known.id).execute()
       await saveProject(tx, house, project, project)
       return runFor(tx, caller, known.id)

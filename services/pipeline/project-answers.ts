@@ -1,10 +1,13 @@
 // How projects are shown. A project's line in the list is kept with the project; what happens outside of its stages is
 // added here.
 
+import type { ExpressionBuilder } from 'kysely'
+import { shownStatus } from '../../common/whose-turn'
 import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'
 import type { Db } from '../storage/records'
+import type { Tables } from '../storage/tables'
 import { projectRecord } from './rows'
-import { WAITING } from './rules/progress'
+import { stateOf, WAITING } from './rules/progress'
 import type { ProjectState } from './rules/project-state'
 
 export async function projectList(db: Db, workspaceId: string): Promise<ProjectCard[]> {
@@ -68,39 +71,45 @@ async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Parti
 
 export async function fullRecord(db: Db, project: ProjectState): Promise<Project> {
   const record = projectRecord(project, await buildPlanPhase(db, project))
-  const waits = await waitsOf(db, project)
-  if (!waits.size) return record
-  const state = record.state === 'running' ? 'waiting_approval' : record.state
-  return {
-    ...record,
-    state,
-    stages: record.stages.map(stage => ({ ...stage, waitsFor: waits.get(stage.number) })),
-  }
+  const seen = await runsSeen(db, project)
+  if (!seen.size) return record
+  const stages = record.stages.map(stage => ({ ...stage, ...seen.get(stage.number) }))
+  const shown = project.stages.map((stage, index) => ({ ...stage, status: shownStatus(stages[index]!) }))
+  const isOver = record.state === 'in_production'
+  return { ...record, stages, ...(!isOver && { state: stateOf({ ...project, stages: shown }) }) }
 }
 
 /** Each with what tells how lists show it: what waits for a person needs a look, though its run goes on. */
 export const stagesSeen = (db: Db) =>
   db
     .selectFrom('stages')
-    .leftJoin('runs', join =>
-      join.onRef('runs.id', '=', 'stages.last_run_id').on('runs.status', 'in', WAITING),
-    )
+    .leftJoin('runs', join => join.onRef('runs.id', '=', 'stages.last_run_id').on(saysMore))
     .select(['stages.project_id', 'stages.number', 'stages.name', 'stages.kind', 'stages.status'])
-    .select('runs.waits_for as waitsFor')
+    .select(['runs.waits_for as waitsFor', 'runs.drive_device as device'])
 
-/** By the stage's number. */
-async function waitsOf(db: Db, { stages }: ProjectState): Promise<Map<number, string>> {
+/** It waits for a person, or somebody works on it: perhaps to mend what it has found. */
+const saysMore = (run: ExpressionBuilder<Tables, 'runs'>) =>
+  run.or([run('runs.status', 'in', WAITING), run('runs.drive_device', 'is not', null)])
+
+/** By the stage's number: what only its newest run tells. */
+async function runsSeen(db: Db, { stages }: ProjectState) {
   const ids = stages.flatMap(({ status, last_run_id }) =>
-    (status === 'running' || status === 'queued') && last_run_id ? last_run_id : [],
+    status !== 'done' && status !== 'not_started' && last_run_id ? last_run_id : [],
   )
-  if (!ids.length) return new Map()
-  const runs = await db
-    .selectFrom('runs')
-    .select(['stage_number', 'waits_for'])
-    .where('id', 'in', ids)
-    .where('status', 'in', WAITING)
-    .execute()
-  return new Map(runs.flatMap(run => (run.waits_for ? [[run.stage_number, run.waits_for] as const] : [])))
+  const runs = !ids.length
+    ? []
+    : await db
+        .selectFrom('runs')
+        .select(['stage_number', 'waits_for', 'drive_device'])
+        .where('id', 'in', ids)
+        .where(saysMore)
+        .execute()
+  return new Map(
+    runs.map(({ stage_number, waits_for, drive_device }) => [
+      stage_number,
+      { ...(waits_for && { waitsFor: waits_for }), ...(drive_device && { device: drive_device }) },
+    ]),
+  )
 }
 
 async function buildPlanPhase(db: Db, { id, iteration }: ProjectState): Promise<string | null> {

@@ -11,7 +11,11 @@ import { projectRow, readProject, readRun, stageRow } from './rows'
 import { cardOf, stageInFocus } from './rules/progress'
 import type { ProjectState, RunState, StageState } from './rules/project-state'
 
-export async function projectFor(db: Db, caller: Caller, id: string): Promise<ProjectState> {
+export async function projectFor(
+  db: Db,
+  caller: Pick<Caller, 'workspaceId'>,
+  id: string,
+): Promise<ProjectState> {
   const row = await db
     .selectFrom('projects')
     .selectAll()
@@ -57,7 +61,7 @@ export const quiet = (db: Db) =>
 /** A transaction that has the project to itself. */
 export function inProject<T>(
   house: House,
-  caller: Caller,
+  caller: Pick<Caller, 'workspaceId' | 'drive'>,
   id: string,
   work: (tx: Tx, project: ProjectState) => Promise<T>,
 ): Promise<T> {
@@ -77,7 +81,7 @@ export function asDriver<T>(house: House, caller: Caller, work: (tx: Tx) => Prom
 }
 
 /** In a transaction it holds the run, so that nobody takes it over before all is written. */
-export async function mustStillDrive(db: Db, { drive }: Caller): Promise<void> {
+export async function mustStillDrive(db: Db, { drive }: Pick<Caller, 'drive'>): Promise<void> {
   if (!drive) return
   const run = await db
     .selectFrom('runs')

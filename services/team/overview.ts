@@ -177,8 +177,8 @@ async function readProjects(db: Db, workspaceId: string): Promise<TeamProject[]>
     .orderBy('stages.project_id')
     .orderBy('stages.number')
     .execute()
-  for (const { project_id, waitsFor, ...stage } of stages) {
-    const status = shownStatus({ ...stage, waitsFor })
+  for (const { project_id, waitsFor, device, ...stage } of stages) {
+    const status = shownStatus({ ...stage, waitsFor, device })
     byId.get(project_id)?.stages.push({ ...stage, status, memberIds: [] })
   }
   return projects

@@ -40,7 +40,7 @@ export const driveMark = ({ id, drive }: Pick<Run, 'id' | 'drive'>): string | nu
   drive ? `${id}:${drive.number}` : null
 
 /** A run that another computer works on stays theirs (`conflict`), unless it is taken over. */
-export const claimDrive = (runId: string, claim: { device: string; takeOver?: boolean }) =>
+export const claimDrive = (runId: string, claim: { device: string; takeOver?: boolean; mends?: boolean }) =>
   inDrive(null, () => call<Run>('POST', path`/runs/${runId}/drive`, claim))
 
 export const MAY_ONLY_LOOK = newFailure(

@@ -36,7 +36,7 @@ export interface Drive extends Job {
   heardAt?(): number
 }
 
-const SIGN_MS = 15_000
+export const SIGN_MS = 15_000
 
 /** Goes on in the newest run when it is open and `takes` says so, else in a new one. */
 export async function claim(

@@ -115,6 +115,8 @@ export function follow(s: Situation): Step | null {
 
     case 'needs_review':
     case 'failed':
+      // An agent mends what the run has found.
+      if (run?.drive) return note({ status: 'working' })
       if (stage.status === 'failed' && isGivenAgain && s.isNext) {
         if (!mayBegin) return null
         if (s.hasStarter && !s.isTried) return { do: 'start' }

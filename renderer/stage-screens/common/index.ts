@@ -18,7 +18,7 @@ export {
 } from './agent/stage-agent'
 export { AutoFixBar } from './deploy/auto-fix-bar'
 export { Code, CopyButton } from './deploy/code'
-export { fixingGate } from './deploy/fixing'
+export { fixingGate, isBeingFixed } from './deploy/fixing'
 export { ActionDialog } from './dialogs/action-dialog'
 export { ApprovalDialog } from './dialogs/approval-dialog'
 export { FeedbackField } from './dialogs/feedback-field'

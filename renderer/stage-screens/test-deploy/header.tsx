@@ -28,7 +28,7 @@ export function Header08({ state }: { state: Stage08View }) {
   const member = useMemberName(stage.gate.approvedBy)
   const approver = stage.gate.approvedBy ? member : gateName(stage)
   const agent = useStageAgent()
-  const fixing = fixingGate(state.autoFix, agent.name)
+  const fixing = fixingGate(state, agent.name)
   const gate = fixing ?? agentGate(state, agent.name) ?? outcomeGate(state, agent.product)
   return (
     <StageRunHeader
@@ -100,7 +100,7 @@ function metaOf(state: Stage08View): HeaderItem[] {
 }
 
 function timeOf({ phase, working, run, deployment }: Stage08View): ReactNode {
-  if (phase === 'running') {
+  if (phase === 'running' && (working || !run?.finishedAt)) {
     const since = working?.since ?? run?.startedAt
     if (!since) return null
     return (

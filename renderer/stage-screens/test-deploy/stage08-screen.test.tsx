@@ -105,6 +105,7 @@ function isInSight(button: Element): boolean {
 
 test.each([
   ['Claude is fixing this', fixing],
+  ['An agent is fixing this', { ...failed, phase: 'running' as const, elsewhere }],
   ['Claude is looking for the cause', investigating],
   ['Claude is working on your request', talking],
 ])('the head says whose turn it is: “%s”', async (title, state) => {

@@ -19,7 +19,7 @@ import type { Stage } from '../../../main/session/records'
 import type { Stage09View } from '../../../main/stages/validation/records'
 import { duration, pad2 } from '../../ui/format'
 import { Badge, type GateCardProps, type HeaderItem } from '../../ui/kit'
-import { Ago, Elapsed, fixingGate, StageHead, unlockedPhrase } from '../common'
+import { Ago, Elapsed, fixingGate, isBeingFixed, StageHead, unlockedPhrase } from '../common'
 import styles from './stage09-screen.module.css'
 import { ignoredCount, isNew, wasCanceled } from './words'
 
@@ -30,7 +30,7 @@ export function Header09({ state }: { state: Stage09View }) {
     <StageHead
       view={{ ...state, run: shown ? run : null, costUsd: 0 }}
       words={{ stopped: 'Canceled' }}
-      badge={state.autoFix.active && <Badge variant="running" label="Being fixed" />}
+      badge={isBeingFixed(state) && <Badge variant="running" label="Being fixed" />}
       namesBranch
       facts={() => [
         { icon: Sparkles, label: `Playwright + ${agent.name}` },
@@ -39,7 +39,7 @@ export function Header09({ state }: { state: Stage09View }) {
         shown && timeOf(state),
       ]}
       gate={({ next, canApprove, agentName }) =>
-        fixingGate(state.autoFix, agentName) ?? gateOf(state, next, canApprove)
+        fixingGate(state, agentName) ?? gateOf(state, next, canApprove)
       }
     >
       {!isNew(state) && <Figures state={state} />}
@@ -48,7 +48,7 @@ export function Header09({ state }: { state: Stage09View }) {
 }
 
 function timeOf({ phase, run }: Stage09View): HeaderItem | null {
-  if (phase === 'running') {
+  if (phase === 'running' && !run?.finishedAt) {
     if (!run?.startedAt) return null
     const label = (
       <>

@@ -1,6 +1,6 @@
 /** The workspace's projects, loaded once for every screen. */
 import { createContext, type ReactNode, useContext, useMemo } from 'react'
-import { whoseTurn } from '../../../common/whose-turn'
+import { askedAt, shownStatus } from '../../../common/whose-turn'
 import type { ProjectCard } from '../../../main/session/records'
 import { type Loaded, useApi } from './requests'
 import { useOnReturn, usePolling } from './timers'
@@ -12,18 +12,23 @@ interface Projects extends Pick<Loaded<unknown>, 'loading' | 'error' | 'reload' 
 /** Colleagues add projects, too, and get on with them. */
 const LIST_MS = 15_000
 
-/** A stage that waits for a person is shown so, though its run goes on, and whatever an earlier service has made of it. */
+/** A stage is shown by whose turn it is, whatever its run's status, and whatever an earlier service has made of it. */
 export function asItStands(card: ProjectCard): ProjectCard {
-  const { stageNumber, stageKind, waitsFor } = card.activity ?? {}
-  const status = card.stageStatuses[(stageNumber ?? 0) - 1]
-  if (!stageNumber || (status !== 'running' && status !== 'queued')) return card
-  const turn = whoseTurn({ status, kind: stageKind, waitsFor })
-  if (turn.who !== 'person') return card
+  const { activity } = card
+  const status = activity && card.stageStatuses[(activity.stageNumber ?? 0) - 1]
+  if (!status) return card
+  const stage = { ...activity, status, kind: activity.stageKind }
+  const shown = shownStatus(stage)
+  if (shown === status) return card
+  const stageStatuses = card.stageStatuses.with(activity.stageNumber! - 1, shown)
+  if (shown === 'running')
+    return { ...card, stageStatuses, state: 'running', activity: { ...activity, runStatus: 'running' } }
+  const waitsFor = askedAt(stage)
   return {
     ...card,
+    stageStatuses,
     state: card.state === 'running' ? 'waiting_approval' : card.state,
-    stageStatuses: card.stageStatuses.with(stageNumber - 1, 'needs_review'),
-    activity: { ...card.activity!, ...(turn.does && { waitsFor: turn.does }) },
+    activity: { ...activity, ...(waitsFor && { waitsFor }) },
   }
 }
 

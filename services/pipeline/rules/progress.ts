@@ -75,6 +75,7 @@ export function cardOf(project: ProjectState, run: RunState | null): ProjectCard
     version: null,
     url: null,
     ...(waits && { waitsFor: waits }),
+    ...(run?.drive_device && { device: run.drive_device }),
   }
   return {
     id: project.id,

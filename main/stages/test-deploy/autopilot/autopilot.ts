@@ -3,6 +3,7 @@
 import { fail, ok, type Result } from '../../../core/result'
 import type { Stage } from '../../../session/records'
 import { AUTO_MAX } from '../../common/auto-fix'
+import { mendRun } from '../../common/mending'
 import { isInUse, pad2, workNow } from '../../common/record'
 import { STOPPED, start } from '../../common/work'
 import { deployChanges } from '../chat/deploy-changes'
@@ -58,6 +59,7 @@ export function autopilot(r: Stage08Memory): void {
     },
     {
       async run(job) {
+        await mendRun(r, job)
         next = await attempt(r, failed, alike > 0, job)
       },
       async failed({ message, stopped }) {

@@ -4,10 +4,22 @@ import { existsSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
+import { shownStatus } from '../../../../common/whose-turn'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
+import { device } from '../../../core/device'
 import { newFailure } from '../../../core/result'
 import { createDeployment, finishDeployment } from '../../../deploy/service'
-import { call, getProject, patchRun, startRun } from '../../../session'
+import {
+  call,
+  claimDrive,
+  driveMark,
+  endDrive,
+  getProject,
+  getRun,
+  inDrive,
+  patchRun,
+  startRun,
+} from '../../../session'
 import { must } from '../../../session/for-tests'
 import type { Run } from '../../../session/records'
 import { workNow } from '../../common/record'
@@ -30,7 +42,7 @@ type Outcome = string | null
 
 /** The pipeline service knows of a validation that has come to its end. */
 async function validated(id: string, error: Outcome): Promise<Run> {
-  const run = must(await startRun(id, 9, { trigger: 'user' }))
+  const run = must(await startRun(id, 9, { trigger: 'user', device: device() }))
   const status = error ? 'failed' : 'passed'
   const scenarios = [{ key: 'S-01', feature: 'Ticket sales', name: 'Sells a ticket', status, error }]
   const [scenario] = must(await call<{ id: string }[]>('POST', `/runs/${run.id}/scenarios`, { scenarios }))
@@ -67,6 +79,11 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
     deployed,
     /** What comes of each fix. */
     next: (...planned: typeof ends) => ends.push(...planned),
+    /** How lists show the stage, and the project. */
+    async shown() {
+      const { stages, state } = must(await getProject(t.id))
+      return [shownStatus(stages[8]!), state]
+    },
     /** What was noted, once nothing goes on. */
     async notes() {
       await vi.waitFor(() => expect(isFixing(r)).toBe(false))
@@ -229,11 +246,27 @@ test('by itself it begins only where the user wants it, and switching it off end
   setWaiver(t.id, target, null)
   must(await stage09.setAutoFix(t.id, true))
   await vi.waitFor(() => expect(t.turns()).toHaveLength(1))
+  // Everybody sees that it is nobody's turn, and no second agent changes the same code.
+  expect(await t.shown()).toEqual(['running', 'running'])
+  const { lastRunId } = must(await getProject(t.id)).stages[8]!
+  const other = { device: 'other', mends: true }
+  expect(await claimDrive(lastRunId!, other)).toMatchObject({ error: { code: 'conflict' } })
   expect(await stage09.start(t.id)).toMatchObject({ error: { message: 'The agent is fixing the app.' } })
   expect(must(await stage09.setAutoFix(t.id, false)).autoFix).toMatchObject({
     ...{ enabled: false, active: { activity: 'Stopping…' } },
   })
   expect(await t.notes()).toEqual([])
+  expect(await t.shown()).toEqual(['needs_review', 'waiting_approval'])
+
+  must(await claimDrive(lastRunId!, other))
+  // Nothing here has heard of it yet.
+  startFixing(t.r)
+  expect(await t.notes()).toEqual([])
+  await vi.waitFor(() => expect(t.r.error?.message).toBe('Another computer is already fixing this.'))
+  expect(t.turns()).toHaveLength(1)
+  expect(await stage09.fix(t.id)).toMatchObject({ error: { code: 'driven_elsewhere' } })
+  const run = must(await getRun(lastRunId!))
+  await inDrive(driveMark(run), () => endDrive(run.id))
 
   // The user's own validation goes on.
   validateAgain(t.r, 'Slow', 1000)

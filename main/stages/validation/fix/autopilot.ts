@@ -7,6 +7,7 @@ import type { Run } from '../../../session/records'
 import { AUTO_MAX } from '../../common/auto-fix'
 import type { Drive } from '../../common/drive'
 import { mayDeploy, refuseReviewers } from '../../common/may-deploy'
+import { mendRun } from '../../common/mending'
 import { elsewhereOf, isBusy, newestRun, workNow } from '../../common/record'
 import { type Job, STOPPED, start } from '../../common/work'
 import { AUTOPILOT, isFixing, type Stage09Memory } from '../memory'
@@ -86,8 +87,9 @@ async function fixAll(r: Stage09Memory, job: Job): Promise<void> {
   forgetGuidance(r.project.id)
 }
 
-/** The last validation's run is over: nobody claims it any more, and what is done for it stands in its log all the same. */
+/** The last validation's run is over, and what is done for it stands in its log all the same. */
 async function driveOf(r: Stage09Memory, job: Job): Promise<Drive> {
+  await mendRun(r, job)
   const run = newestRun(r) as Run
   const env = await stageEnv(r.project.id, r.stage.number)
   return {

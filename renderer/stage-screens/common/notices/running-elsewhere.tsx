@@ -6,7 +6,7 @@ import type { Run } from '../../../../main/session/records'
 import { useMemberName } from '../../../projects/pipeline/stages/members'
 import { useAction, usePolling } from '../../../ui/data'
 import { sharedValue, useShared } from '../../../ui/data/shared-value'
-import { relativeTime } from '../../../ui/format'
+import { relativeTime, runIsActive } from '../../../ui/format'
 import { Button, ConfirmDialog, InlineAlert } from '../../../ui/kit'
 import { StageActionsGuard, useWorkspace } from '../../../ui/session'
 import type { Shown, StageHandle } from '../frame/stage-view'
@@ -54,8 +54,8 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
         </InlineAlert>
       )
     )
-  // Without a run of its own, such work is free for others as soon as it gives no more signs.
-  const canTake = elsewhere.number > 0
+  // Without a run that is open, such work is free for others as soon as it gives no more signs.
+  const canTake = elsewhere.number > 0 && runIsActive(run)
 
   async function continueHere(sure: string | null = null) {
     setAsking(null)

@@ -1,0 +1,41 @@
+// An agent that mends what a run has found works on that run, though it has ended: everybody sees so, and nobody else begins
+// with the same. Where its computer falls silent, the service ends that by itself.
+
+import { TAKEN_OVER } from '../../../common/refusals'
+import { device } from '../../core/device'
+import { newFailure } from '../../core/result'
+import { claimDrive, driveMark, endDrive, getRun, inDrive, keepDrive } from '../../session'
+import { SIGN_MS } from './drive'
+import { elsewhereOf, isInUse, newestRun, type StageRecord } from './record'
+import type { Job } from './work'
+
+const ELSEWHERE = newFailure('driven_elsewhere', 'Another computer is already fixing this.')
+
+/** Until the job is over. It loses the run when another computer was quicker. */
+export async function mendRun(r: StageRecord, job: Job): Promise<void> {
+  const run = newestRun(r)
+  if (!run) return
+  let mark: string | null = null
+  const claim = async () => {
+    const claimed = await claimDrive(run.id, { device: device(), mends: true })
+    if (claimed.ok) mark = driveMark(claimed.data)
+    if (claimed.ok || claimed.error.code !== 'conflict') return
+    // An older service only knows runs that are open.
+    const now = await getRun(run.id)
+    if (now.ok && elsewhereOf({ runs: [now.data] })) job.lose(ELSEWHERE)
+  }
+  await claim()
+  if (mark) {
+    const keep = async () => {
+      const kept = await inDrive(mark, () => keepDrive(run.id))
+      // This computer has slept, and was taken for gone.
+      if (!kept.ok && kept.error.code === TAKEN_OVER) await claim()
+    }
+    const sign = setInterval(() => (isInUse(r) ? void keep() : clearInterval(sign)), SIGN_MS).unref()
+    job.atEnd(async () => {
+      clearInterval(sign)
+      await inDrive(mark, () => endDrive(run.id))
+    })
+  }
+  job.signal.throwIfAborted()
+}
