@@ -12,9 +12,8 @@ import type { ProjectCard, Stage, StageStatus } from '../../session/records'
 import { type HeldUp, onHeldUp } from '../../stages/starters'
 import { settleWaits, tell } from '../notices'
 import { stageTag } from '../notices/detectors'
-import type { InboxTarget } from '../records'
 import { every } from './beat'
-import { isWithTeammate, openStage } from './stage-notices'
+import { isOf, isWithTeammate, openStage } from './stage-notices'
 import { knownProjects, reread } from './stages'
 
 const LOOK_MS = 2000
@@ -101,9 +100,6 @@ async function follow(view: StageView, project: ProjectCard): Promise<void> {
   if (await isWithTeammate({ projectId: project.id, stageNumber: stage.number })) return
   tellOf(stage, project, now)
 }
-
-const isOf = (open: InboxTarget, { projectId, stage }: StageView) =>
-  open.type === 'stage' && open.projectId === projectId && open.stageNumber === stage.number
 
 /** An automatic gate has opened, and what follows on it needs a person. */
 export async function tellHeldUp({ projectId, stage, runId, waits, error }: HeldUp): Promise<void> {

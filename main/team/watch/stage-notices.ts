@@ -3,7 +3,7 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { makes } from '../../../common/stage-kinds'
 import { getProject, ownMemberId, readMe } from '../../session'
-import type { StageKind } from '../../session/records'
+import type { Stage, StageKind } from '../../session/records'
 import { type News, tell } from '../notices'
 import {
   type AttentionNotice,
@@ -12,7 +12,7 @@ import {
   type StagePlace,
   stageTag,
 } from '../notices/detectors'
-import type { NotificationPref } from '../records'
+import type { InboxTarget, NotificationPref } from '../records'
 import { crewOverview, isOrchestrated } from '../teammates'
 
 const RELEASE_MS = 5000
@@ -33,6 +33,11 @@ export const openStage = (place: Omit<StagePlace, 'key'>) =>
       stageKind: place.stageKind,
     },
   }) satisfies Partial<News['inbox']>
+
+export const isOf = (
+  open: InboxTarget,
+  { projectId, stage }: { projectId: string; stage: Pick<Stage, 'number'> },
+): boolean => open.type === 'stage' && open.projectId === projectId && open.stageNumber === stage.number
 
 const titled = ({ stageNumber, stageName }: StagePlace, what: string): string =>
   `${stageTag(stageNumber)} ${what}${stageName ? ` — ${stageName}` : ''}`

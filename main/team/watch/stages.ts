@@ -11,13 +11,13 @@ import {
   type StageObservation,
 } from '../../session'
 import type { ProjectCard } from '../../session/records'
-import { settleStages } from '../notices'
+import { settleStages, settleWaits } from '../notices'
 import { createAttentionDetector, createCompletionDetector, placeOf, watchTurns } from '../notices/detectors'
 import { teamOverview } from '../people'
 import { every, isOnline } from './beat'
 import { WATCH_FIRST_MS, WATCH_IDLE_MS, WATCH_REVIEW_MS, watchDelay } from './pace'
 import { postsOf, slackQueue } from './slack'
-import { tellAttention, tellCompletion, tellDeployment } from './stage-notices'
+import { isOf, tellAttention, tellCompletion, tellDeployment } from './stage-notices'
 
 let latest: { cards: ProjectCard[]; at: number } | null = null
 
@@ -71,6 +71,8 @@ export function watchStages() {
       for (const card of seen.cards) projects.set(card.id, { card, workspaceId })
       settleStages(seen.cards, workspaceId)
     }
+    // The list may only be read again once the services are back.
+    if (seen.kind === 'approved' && seen.stage?.status === 'done') settleWaits(({ open }) => isOf(open, seen))
     const finished = completion.observe(seen)
     const waiting = attention.observe(seen)
     const started = starts.observe(seen)

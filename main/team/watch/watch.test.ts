@@ -96,6 +96,7 @@ test('who may approve learns what waits for them and what has finished, each onc
   expect((await inbox())[0]).toMatchObject({ kind: 'waiting_on_you', read: false })
   must(await listProjects())
   must(await approveStage(project.id, 1, {}))
+  expect((await inbox()).filter(({ kind }) => kind === 'waiting_on_you')).toEqual([])
   must(await listProjects())
   await moment()
   expect(await titles()).toEqual(['Stage 01 completed — Premise / Need', waits])
