@@ -147,6 +147,20 @@ test('what an agent mends after its run is nobody else’s to mend, until its co
   expect(codeOf(await claim('one'))).toBe(200)
 })
 
+test('a fix that its computer has left behind holds nobody up once the stage is approved', async () => {
+  const { builder, house, path, review } = await testProject()
+  const run = await review(1)
+  expect(codeOf(await builder('POST', `/runs/${run}/drive`, { device: 'one', mends: true }))).toBe(200)
+  // The application was quit, and the stage approved within the minute.
+  expect(codeOf(await builder('POST', `${path}/stages/1/approve`, {}))).toBe(200)
+  const sign = house.db.updateTable('drive_signs').where('run_id', '=', run)
+  await sign.set(row => ({ at: row('at', '-', 61_000) })).execute()
+  await endSilent(house)
+  expect((await builder('GET', `/runs/${run}`)).data.drive).toBeNull()
+  const again = await builder('POST', `${path}/stages/1/runs`, { trigger: 'user', device: 'two' })
+  expect(codeOf(again)).toBe(201)
+})
+
 test('a release that is ready waits for a person, though nobody has said so', async () => {
   const stages = ['premise', 'deploy_production'].map(kind => ({ kind, gate: 'approval' }))
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { stages } })

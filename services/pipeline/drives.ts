@@ -87,7 +87,8 @@ export async function endSilent(house: House, from = 0): Promise<number> {
     .where('drive_signs.at', '>=', from)
     .where('drive_signs.at', '<', until)
     .where('runs.drive_device', 'is not', null)
-    .where('runs.status', 'in', ENDED)
+    // Its stage may have been approved meanwhile.
+    .where('runs.status', 'not in', WAITING)
     .where('projects.deleted_at', 'is', null)
     .execute()
   for (const { id, drive, project_id, workspaceId } of silent)
