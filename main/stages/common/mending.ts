@@ -4,7 +4,7 @@
 import { TAKEN_OVER } from '../../../common/refusals'
 import { device } from '../../core/device'
 import { newFailure } from '../../core/result'
-import { claimDrive, driveMark, endDrive, getRun, inDrive, keepDrive } from '../../session'
+import { claimDrive, driveMark, endDrive, getRun, inDrive, keepDrive, outboxOf } from '../../session'
 import { SIGN_MS } from './drive'
 import { elsewhereOf, isInUse, newestRun, type StageRecord } from './record'
 import type { Job } from './work'
@@ -17,6 +17,8 @@ export async function mendRun(r: StageRecord, job: Job): Promise<void> {
   if (!run) return
   let mark: string | null = null
   const claim = async () => {
+    // How the run has ended would be refused behind the claim.
+    await outboxOf(r.project.id, r.stage.number).flush()
     const claimed = await claimDrive(run.id, { device: device(), mends: true })
     if (claimed.ok) mark = driveMark(claimed.data)
     if (claimed.ok || claimed.error.code !== 'conflict') return

@@ -1,0 +1,50 @@
+import { expect, test } from 'vitest'
+import { device } from '../../core/device'
+import {
+  createProject,
+  driveMark,
+  getAllRunLogs,
+  getProject,
+  getRun,
+  inDrive,
+  outboxOf,
+  startRun,
+} from '../../session'
+import { must, testServices } from '../../session/for-tests'
+import { holdWorkspace } from '../../session/workspace/active'
+import { mendRun } from './mending'
+import type { StageRecord } from './record'
+
+test('how a run has ended arrives before an agent mends it, though the service was away just then', async () => {
+  const { stop, start } = await testServices()
+  holdWorkspace(null, 'usr_ines')
+  const source = {
+    mode: 'create',
+    repositoryName: 'acme/shop',
+    repositoryUrl: 'https://example.com/shop',
+  } as const
+  const { id } = must(await createProject({ name: 'Shop', premise: 'Sell', source }))
+  const run = must(await startRun(id, 1, { trigger: 'user', device: device() }))
+  const box = outboxOf(id, 1)
+  await stop()
+  inDrive(driveMark(run), () => {
+    box.log(run.id, [{ stream: 'system', text: 'Why it failed', ts: '' }])
+    box.post({ method: 'PATCH', path: `/runs/${run.id}`, body: { status: 'failed' } })
+  })
+  await box.flush()
+  await start()
+
+  const project = must(await getProject(id))
+  const r = { project, stage: project.stages[0], runs: [run], beside: new Map(), working: null, held: false }
+  const ends: (() => Promise<unknown>)[] = []
+  await mendRun(r as unknown as StageRecord, {
+    signal: new AbortController().signal,
+    say() {},
+    lose() {},
+    atEnd: last => ends.push(() => last(null)),
+  })
+  for (const end of ends) await end()
+  await box.flush()
+  expect(must(await getRun(run.id))).toMatchObject({ status: 'failed', drive: null })
+  expect(must(await getAllRunLogs(run.id)).map(({ text }) => text)).toEqual(['Why it failed'])
+})
