@@ -44,9 +44,8 @@ export async function leaveLate(handle: CheckoutHandle, branch: string, base: st
   const range = [theirs.remote, '--not', ...known, ...SHOWN]
   const late = await ownCommits(handle, range)
   if (!late.length) return []
-  // With work of the application that was never here, the stage has had another round elsewhere: a later approval stands for that.
-  const here = theirs.local ? [theirs.local] : []
-  const news = await must(handle, ['rev-list', '--no-merges', ...range, ...here, '--'])
+  // With work of the application, too, the stage has had another round since then: a later approval stands for that.
+  const news = await must(handle, ['rev-list', '--no-merges', ...range, '--'])
   if (news.split('\n').some(commit => commit && !late.some(own => own.sha === commit))) return []
   await must(handle, ['update-ref', remoteRef(branch), shown])
   return late

@@ -334,6 +334,42 @@ test('an approval elsewhere counts for all that it has merged, though an earlier
   ])
 })
 
+test('so it does when that round was made here, and stands on what a colleague had pushed', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { fetches: true }))
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', FIRST)
+  colleague.commit('theirs.txt', 'shown with their approval\n')
+  colleague.git('push', '--quiet')
+  shop.git('switch', '--quiet', 'main')
+  await workOn(shop, 'the next round\n')
+  shop.approve(1)
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC), shop.remote.at('main', 'theirs.txt')]).toEqual(
+    [null, 'the next round', 'shown with their approval'],
+  )
+})
+
+test('what a colleague pushes before a failed merge is tried again waits, too', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { fetches: true }))
+  shop.approve(1)
+  const place = join(shop.folder, 'in the way')
+  shop.git('worktree', 'add', '--quiet', place, 'main')
+  const files = [{ path: SPEC, content: 'as approved\n' }]
+  expect(await mergeStage(shop.stage(1), { files })).toContain('main is checked out in')
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', FIRST)
+  colleague.commit('late.txt', 'not for anybody yet\n')
+  colleague.git('push', '--quiet')
+  shop.git('-C', place, 'switch', '--quiet', '--detach')
+  expect(await mergeStage(shop.stage(1), { files })).toBeNull()
+  expect(shop.remote.at('main', SPEC)).toBe('as approved')
+  expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
+})
+
 test('nor does it go along when they push it at the very moment of the merge', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
