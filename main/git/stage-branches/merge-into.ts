@@ -1,3 +1,4 @@
+import { ownMemberId } from '../../session'
 import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
 import { lastWithout, leaveLate, notApproved } from '../checkout/not-approved'
@@ -37,7 +38,10 @@ export async function leaveOwnWork(
   base: string,
 ): Promise<string | null> {
   if (await hasRef(handle, conflictRef(target, branch))) return null
-  const late = await leaveLate(handle, branch, base)
+  const { approvedBy } = target.stage.gate
+  // A colleague has seen what was there by then. An approval here that never arrived says nothing of that.
+  const isTheirs = !!approvedBy && ![approvedBy, null].includes(await ownMemberId())
+  const late = isTheirs ? [] : await leaveLate(handle, branch, base)
   const own = await notApproved(handle, base, branch)
   if (!own[0])
     return late[0] ? `“${late[0].subject}” on ${branch} wasn’t approved. It stays out of ${base}.` : null
