@@ -19,15 +19,16 @@ export function findCheckout(projectId: string): Checkout | null {
 
 export function rememberCheckout(projectId: string, path: string, address: string): Checkout {
   checkoutsFile.change({ [projectId]: path })
+  if (existsSync(markOf(path))) markedFile.change({ [path]: true })
   addressesFile.change({ [projectId]: address })
   return { path, display: tildify(path) }
 }
 
-/** The application's own place in each repository that it has worked in. */
-const placeIn = (folder: string) => join(folder, '.git', 'plovin')
-
 /** Says inside a clone that the application has made it, and where: a copy that somebody works in says the same. */
-const markOf = (folder: string) => join(placeIn(folder), 'own')
+const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
+
+/** Folders where a clone with the mark was. One without it was made by somebody else since. */
+const markedFile = settingsFile<Record<string, true>>('marked-checkouts.json')
 
 export function markAsOwn(folder: string, place: string): void {
   mkdirSync(dirname(markOf(folder)), { recursive: true })
@@ -46,7 +47,10 @@ function hasOwnMark(folder: string): boolean {
  * ours was before. Earlier versions put no mark into theirs, but they remember them.
  */
 export const isOwn = (folder: string): boolean =>
-  hasOwnMark(folder) || (existsSync(placeIn(folder)) && Object.values(checkoutsFile.read()).includes(folder))
+  hasOwnMark(folder) ||
+  (existsSync(join(folder, '.git')) &&
+    !Object.hasOwn(markedFile.read(), folder) &&
+    Object.values(checkoutsFile.read()).includes(folder))
 
 /** Projects may share a clone. */
 export const isShared = (projectId: string, path: string): boolean =>

@@ -141,9 +141,9 @@ test('a clone that the user has made themselves is never worked in, whatever it 
   expect(await findCheckout('p1')).toBeNull()
   expect(await clone('acme/shop', {}, 'p1')).toMatchObject({ checkout: { path: join(root, 'shop-3') } })
 
-  // Earlier versions have worked there, and put no mark into it.
-  mkdirSync(join(own, '.git/plovin'))
+  // An earlier version has made it, and put nothing of its own into it.
   writeFileSync(join(github.folder, 'user data/checkouts.json'), JSON.stringify({ p3: own }))
+  expect(await findCheckout('p3')).toMatchObject({ path: own })
   expect(await clone('acme/shop', {}, 'p4')).toMatchObject({ how: 'existing', checkout: { path: own } })
 })
 
