@@ -7,6 +7,7 @@ import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
+import { isWorkBranch } from '../commands/is-work-branch'
 import { type RefusedPush, remoteMoved, tryPush } from '../commands/push'
 import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -50,11 +51,13 @@ export async function pushBase(handle: CheckoutHandle, base: string): Promise<st
   throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
 }
 
-/** Whoever has deleted the branch there would find it again. A remote that is empty gets it anew. */
+/** Whoever has deleted the branch there would find it again. A remote with nothing but stages' branches was made anew, and gets it. */
 async function isMissing(handle: CheckoutHandle, base: string): Promise<boolean> {
   const look = ['for-each-ref', '--format=%(upstream:track)%(refname)', localRef(base), remoteRef('')]
   const [own, ...others] = (await must(handle, look)).trim().split('\n')
-  return !!own?.startsWith('[gone]') && others.length > 0
+  if (!own?.startsWith('[gone]')) return false
+  for (const other of others) if (!(await isWorkBranch(other.slice(remoteRef('').length)))) return true
+  return false
 }
 
 /** The local base branch stays as it is, with what somebody has committed there since. */

@@ -1,5 +1,6 @@
 import { type CheckoutHandle, git, must } from './git'
 import { hasRef } from './has-ref'
+import { isWorkBranch } from './is-work-branch'
 import { keptBranch } from './keep-commits'
 import { localRef, remoteRef } from './refs'
 import { sha } from './sha'
@@ -29,7 +30,8 @@ async function followRenamed(handle: CheckoutHandle, timeoutMs: number): Promise
   const asked =
     before && (await git(handle, ['ls-remote', '--symref', 'origin', 'HEAD'], { timeoutMs })).stdout
   const [, now] = /^ref: refs\/heads\/(\S+)\tHEAD$/m.exec(asked) ?? []
-  if (!now || !(await hasRef(handle, remoteRef(now)))) return
+  // One that was made anew takes the first branch that it gets for the default one, and that may be a stage's.
+  if (!now || !(await hasRef(handle, remoteRef(now))) || (await isWorkBranch(now))) return
   const left = await sha(handle, localRef(before))
   const name = left && (await hasRef(handle, localRef(now))) ? keptBranch(left) : now
   // Somebody may be rebasing it. The next fetch tries again.

@@ -1,6 +1,6 @@
 // What others have pushed stays, and what stands in the way of a push or merge is told in a sentence.
 
-import { chmodSync, existsSync, renameSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
@@ -767,6 +767,20 @@ test('a base branch that was renamed on the remote has the new name here, too, a
   expect(noteOf('p1', 2).error).toBe('The remote has trunk in place of main now, and so has ~/Plovin/shop.')
   expect([shop.remote.git('branch', '--list', 'main'), await ownWork(shop.stage(2))]).toEqual(['', []])
 })
+
+test.each(['main', FIRST])(
+  'a remote that was made anew during a stage gets the base branch again (its default branch: %s)',
+  async first => {
+    const shop = gitProject()
+    await enterStage(shop.stage(1))
+    rmSync(shop.remote.path, { recursive: true })
+    shop.git('init', '--quiet', '--bare', `--initial-branch=${first}`, shop.remote.path)
+    await workOn(shop, 'a spec\n')
+    shop.approve(1)
+    expect(await mergeStage(shop.stage(1))).toBeNull()
+    expect([shop.remote.at('main', SPEC), shop.branch()]).toEqual(['a spec', 'main'])
+  },
+)
 
 test('a base branch that somebody has deleted on the remote isn’t made anew there', async () => {
   const shop = gitProject()
