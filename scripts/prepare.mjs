@@ -16,6 +16,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
+import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { flushSync } from '../common/node/flush.mjs'
 import { gitTooOld } from '../common/node/git-version.mjs'
@@ -38,6 +39,8 @@ const BUILT_FROM = [
   // Its version is what the application says of itself.
   'package.json',
 ]
+/** What is older is of a process that was killed, whose number another one may have by now. */
+const INSTALLS_AT_MOST_MS = 15 * 60_000
 /** An application that still runs loads files from its own build, so the newest few stay. */
 const BUILDS_KEPT = 3
 
@@ -77,15 +80,53 @@ export function mustSuit() {
     )
 }
 
+/** One start installs at a time: two would empty the folder for each other. Gives what ends the turn. */
+function takeTurn() {
+  const turn = join(root, 'dist', '.installing')
+  mkdirSync(join(root, 'dist'), { recursive: true })
+  let isTold = false
+  while (true) {
+    try {
+      writeFileSync(turn, `${process.pid}`, { flag: 'wx' })
+      return () => rmSync(turn, { force: true })
+    } catch (error) {
+      if (error.code !== 'EEXIST') throw error
+    }
+    if (!installs(turn)) {
+      rmSync(turn, { force: true })
+      continue
+    }
+    if (!isTold) console.log('Another start is installing them already. This one waits for it.')
+    isTold = true
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 300)
+  }
+}
+
+function installs(turn) {
+  try {
+    const lastsMs = Math.min(uptime() * 1000, INSTALLS_AT_MOST_MS)
+    if (Date.now() - statSync(turn).mtimeMs > lastsMs) return false
+    const pid = Number(readFileSync(turn, 'utf8'))
+    // Empty: it is just being written.
+    return !pid || (pid !== process.pid && process.kill(pid, 0))
+  } catch (error) {
+    // Else it is another user's, or has just ended.
+    return error.code !== 'ESRCH'
+  }
+}
+
 export function ensureDependencies() {
   mustSuit()
   const wanted = createHash('sha256')
     .update(readFileSync(join(root, 'package-lock.json')))
     .digest('hex')
   const mark = join(root, 'node_modules', '.installed')
-  if (existsSync(mark) && readFileSync(mark, 'utf8') === wanted) return
-  mustWrite(root, join(root, 'node_modules'))
+  const isThere = () => existsSync(mark) && readFileSync(mark, 'utf8') === wanted
+  if (isThere()) return
+  mustWrite(root, join(root, 'node_modules'), join(root, 'dist'))
   console.log('Installing what Plovin Arbenza is built from …')
+  const endTurn = takeTurn()
+  if (isThere()) return endTurn()
   // npm asks for hundreds of packages again and again before it says a word.
   if (
     !run(
@@ -105,9 +146,13 @@ export function ensureDependencies() {
   const status = statusOf('npm', [...(whole ? ['install', '--no-save'] : ['ci']), '--no-progress'])
   // What fails by itself leaves everything as it was.
   if (whole && status) writeFileSync(list, whole)
-  if (status !== 0) stop('The packages could not be installed. npm says why above. Are you online?')
+  if (status !== 0) {
+    endTurn()
+    stop('The packages could not be installed. npm says why above. Are you online?')
+  }
   flushSync(join(root, 'node_modules'))
   writeFileSync(mark, wanted)
+  endTurn()
 }
 
 export const isDebianRoot = () =>

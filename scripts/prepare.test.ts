@@ -46,7 +46,7 @@ test.runIf(existsSync('/usr/bin/apt-get'))(
   },
 )
 
-test.skipIf(process.platform === 'win32')('packages that a kill left by halves come anew', () => {
+test.skipIf(process.platform === 'win32')('packages come whole after a kill, and once for two starts', () => {
   const folder = mkdtempSync(join(tmpdir(), 'install-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   for (const part of ['scripts', 'common/node', 'main/shell/browser', 'package.json'])
@@ -54,13 +54,14 @@ test.skipIf(process.platform === 'win32')('packages that a kill left by halves c
   const npm = `#!/bin/sh
     [ "$1" = view ] && exit
     echo "$1" >>calls; mkdir -p node_modules
-    case $END in killed) kill -9 $PPID;; failed) exit 1;; *) echo {} >node_modules/.package-lock.json;; esac`
+    case $END in killed) kill -9 $PPID;; failed) exit 1;; *) sleep 0.2; echo {} >node_modules/.package-lock.json;; esac`
   writeFileSync(join(folder, 'npm'), npm, { mode: 0o755 })
-  const start = (lock: string, END = '') => {
+  const start = (lock: string, END = '', isTwice = false) => {
     writeFileSync(join(folder, 'package-lock.json'), lock)
     const script = `(await import(${JSON.stringify(join(folder, 'scripts/prepare.mjs'))})).ensureDependencies()`
     const env = { ...process.env, PATH: `${folder}:${process.env.PATH}`, END }
-    spawnSync(process.execPath, ['--input-type=module', '-e', script], { env })
+    const one = `'${process.execPath}' --input-type=module -e '${script}'`
+    spawnSync('sh', ['-c', isTwice ? `${one} & ${one}; wait` : one], { env })
   }
   start('first', 'killed')
   start('first')
@@ -68,12 +69,14 @@ test.skipIf(process.platform === 'win32')('packages that a kill left by halves c
   start('second', 'failed')
   start('second', 'killed')
   start('second')
+  start('third', '', true)
   expect(readFileSync(join(folder, 'calls'), 'utf8').split('\n')).toEqual([
     'ci',
     'ci',
     'install',
     'install',
     'ci',
+    'install',
     '',
   ])
 })
