@@ -37,7 +37,10 @@ export async function leaveOwnWork(
   branch: string,
   base: string,
 ): Promise<string | null> {
-  if (await hasRef(handle, conflictRef(target, branch))) return null
+  const conflict = conflictRef(target, branch)
+  // Somebody may have resolved it on the base branch itself: what is committed here since then is no part of that.
+  if ((await hasRef(handle, conflict)) && (await landed(handle, target, conflict, base)) !== 'merged')
+    return null
   const { approvedBy } = target.stage.gate
   // A colleague has seen what was there by then. An approval here that never arrived says nothing of that.
   const isTheirs = !!approvedBy && ![approvedBy, null].includes(await ownMemberId())

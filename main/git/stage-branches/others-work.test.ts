@@ -157,6 +157,28 @@ test.each([FIRST, 'main'])(
   },
 )
 
+test('a conflict that was resolved on the base branch lets nothing else through', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(7))
+  shop.write('a.txt', 'ours\n')
+  await commitStage(shop.stage(7), wording)
+  const colleague = shop.colleague()
+  colleague.commit('a.txt', 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.approve(7)
+  expect(await mergeStage(shop.stage(7))).toContain('conflicts with main')
+
+  colleague.git('fetch', '--quiet')
+  colleague.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', 'origin/plovin/stage-07-testing')
+  colleague.git('push', '--quiet')
+  expect(await mergeStage(shop.stage(7))).toBeNull()
+  shop.commit('wip.txt', 'not for anybody yet\n')
+  await enterStage(shop.stage(8))
+  await mergeStage(shop.stage(7))
+  expect(shop.remote.subjects('main')).not.toContain('Change wip.txt')
+  expect(shop.git('log', '--branches', '--format=%s')).toContain('Change wip.txt')
+})
+
 test('what somebody has committed on the base branch themselves waits for an approval that names it', async () => {
   const shop = gitProject()
   shop.commit('wip.txt', 'not for anybody yet\n')
