@@ -4,12 +4,12 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { createPhases } from '../../session'
+import { createPhases, ownMemberId } from '../../session'
 import { must } from '../../session/for-tests'
 import { testStages } from '../for-tests'
 import { type Clicks, type Death, Died, GIT_WRITES, startApplication, survives } from '../whole-applications'
-import { testPhases } from './for-tests'
-import { store } from './phases/store'
+import { taskFile, testPhases } from './for-tests'
+import { log, ofPhase, store } from './phases/store'
 
 const clicks: Clicks<'implementation'> = ({ phase, error, recovery, waiting, approves, current }) => {
   expect(waiting).toBeNull()
@@ -79,3 +79,35 @@ test.each<[moment: string, by: Death, turns: number]>([
     expect(t.turns()).toHaveLength(turns)
   },
 )
+
+test('half a change that was cut off stays out of the commit of another task that the user has written about', async () => {
+  const t = await testPhases({ phases: ['Cart'], github: false })
+  const [row] = t.r.phases
+  const of = ofPhase(row!)
+  const spent = { costUsd: 0, tokens: 0, model: null }
+  const { commit } = await t.commit(row!, 'cart.ts', 'cart')
+  const tasks = [taskFile('001'), taskFile('002')]
+  log(t.r, t.run, { type: 'plan', tasks, features: [], ...spent, ...of })
+  const done = { outcome: 'done', reason: null, durationMs: 1, commit: commit!.sha } as const
+  for (const { vaskId } of tasks)
+    log(t.r, t.run, { type: 'task-end', task: vaskId, files: [], ...done, ...spent, ...of })
+  const cutOff = { id: 'red', by: await ownMemberId(), mode: 'change', text: 'Paint it red' } as const
+  log(t.r, t.run, { type: 'message', task: '002', ...cutOff, ...of })
+  log(t.r, t.run, { type: 'rework-start', task: '002', others: [], head: commit!.sha, ...of })
+  t.checkout.write('red.css', 'half')
+  await store.delivered(t.r)
+  await store.driver.halt(t.id)
+  for (const [asked, path] of [
+    [/Rename it/, 'name.css'],
+    [/Paint it red/, 'red.css'],
+  ] as const)
+    t.planTurn(asked, [{ write: path, content: 'whole' }, { say: `Done.\n\nCOMMIT: feat: ${path}` }])
+  const app = await startApplication(t)
+  await app.ask('implementation.send', t.id, { phase: 1, task: '001', mode: 'change', text: 'Rename it' })
+  await app.idle('implementation')
+  const changes = t.checkout.git('log', '-2', '--reverse', '--format=%s', '--name-only')
+  expect(changes.split('\n').filter(Boolean)).toEqual([
+    ...['feat: red.css', 'red.css'],
+    ...['feat: name.css', 'name.css'],
+  ])
+})
