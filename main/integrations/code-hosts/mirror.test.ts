@@ -6,6 +6,7 @@ import { call } from '../../session'
 import { must, testServices } from '../../session/for-tests'
 import type { IntegrationRecord } from '../records'
 import { list } from '../service/list'
+import { assertToolsReady } from '../service/readiness'
 import { gitHubMirror } from './mirror'
 
 test('the workspace knows of GitHub as long as it is connected', async () => {
@@ -15,6 +16,9 @@ test('the workspace knows of GitHub as long as it is connected', async () => {
   setConfig({ ...config(), githubApiUrl })
   await hub.connect()
   await hub.addRepository('ana/shop')
+  // GitHub may take long to answer, and no stage is held back by what it says here.
+  expect(await assertToolsReady({ number: 1, tools: ['claude_code'] })).toBeNull()
+  expect(hub.calls()).toEqual([])
   const known = async () => must(await list()).find(({ toolId }) => toolId === 'github')
   // Connected before this workspace was there.
   expect(await known()).toMatchObject({

@@ -3,8 +3,9 @@
 import { attentionMessage } from '../../../common/tools'
 import { blockingTools, type StageAsked } from '../../../common/who-can'
 import { fail, inIntegrations, type Result } from '../../core/result'
+import { call } from '../../session'
+import type { IntegrationRecord } from '../records'
 import { testConnection } from './connection-test'
-import { list } from './list'
 
 /** Null: the stage may start, also when the workspace can't be asked. */
 export async function assertToolsReady(stage: StageAsked): Promise<Result<never> | null> {
@@ -20,7 +21,8 @@ export async function assertToolsReady(stage: StageAsked): Promise<Result<never>
 }
 
 async function blockingNow(stage: StageAsked) {
-  const listed = await list().catch(() => null)
-  const records = listed?.ok && Array.isArray(listed.data) ? listed.data : []
+  if (!stage.tools.length) return []
+  const listed = await call<IntegrationRecord[]>('GET', '/integrations')
+  const records = listed.ok && Array.isArray(listed.data) ? listed.data : []
   return blockingTools(stage, id => records.find(({ toolId }) => toolId === id)?.status)
 }
