@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Project } from '../../../main/session/records'
+import type { Stage01View } from '../../../main/stages/definition/premise/records'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push, resetBridge } from '../../for-tests/fake-bridge'
 import { card, me, SIGNED_IN } from '../../for-tests/people'
@@ -80,6 +81,18 @@ describe('the list', () => {
     await heading('Clinic Intake').click()
     await expectPath('/pipeline')
     await expect.element(button('Project Clinic Intake')).toBeVisible()
+  })
+
+  test('asks for an approval no longer than until it is given: the services may be away since', async () => {
+    const waiting = card('Tidewatch', ['needs_review'], { state: 'waiting_approval' })
+    answer({ 'pipeline:list-projects': () => ok([waiting]) })
+    await render(<App />)
+    await expect.element(button('Review stage 01')).toBeVisible()
+    answer({ 'pipeline:list-projects': () => ok([card('Tidewatch', ['done', 'not_started'])]) })
+    const stage = { kind: 'premise', status: 'done' }
+    push('pipeline:stage01-event', { projectId: waiting.id, stage } as Stage01View)
+    // Sooner than the list is looked at anyway.
+    await expect.element(button('Review stage 01'), { timeout: 10_000 }).not.toBeInTheDocument()
   })
 
   test.each([1440, 1120])('counts a row out of sight as high as it is, %i wide', async width => {

@@ -58,5 +58,6 @@ export {
 export { useSaving } from './saving'
 export { useCollapsed, useInboxUnread } from './sidebar-state'
 export { useStable } from './stable'
+export { useStageNews } from './stage-news'
 export { useNow, useOnReturn, usePolling, useSettled, useVisible } from './timers'
 export { updateAvailable, updateCopy, useUpdateDialog, useUpdates } from './updates'

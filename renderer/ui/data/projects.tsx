@@ -3,6 +3,7 @@ import { createContext, type ReactNode, useContext, useMemo } from 'react'
 import { askedAt, shownStatus } from '../../../common/whose-turn'
 import type { ProjectCard } from '../../../main/session/records'
 import { type Loaded, useApi } from './requests'
+import { useStageNews } from './stage-news'
 import { useOnReturn, usePolling } from './timers'
 
 interface Projects extends Pick<Loaded<unknown>, 'loading' | 'error' | 'reload' | 'look'> {
@@ -44,6 +45,7 @@ export function ProjectsProvider({ children }: { children: ReactNode }) {
   // The switcher, the team's presence and notices go by it, whichever screen is open.
   usePolling(look, true, LIST_MS)
   useOnReturn(look)
+  useStageNews(reload)
   const projects = useMemo(
     () => ({ projects: (data ?? []).map(asItStands), loading, error, reload, look }),
     [data, loading, error, reload, look],
