@@ -147,4 +147,4 @@ export {
 } from './workspace/active'
 export { registerWorkspaceHandlers } from './workspace/handlers'
 export { members } from './workspace/members'
-export { ownMemberId, readMe } from './workspace/membership'
+export { may, ownMemberId, readMe } from './workspace/membership'

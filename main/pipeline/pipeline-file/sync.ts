@@ -3,11 +3,10 @@
 
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { type Checkout, findCheckout, isReadOnly } from '../../git'
-import { activeWorkspaceId, checkPipelineFile, getProject, pipelineFileWritten } from '../../session'
+import { activeWorkspaceId, checkPipelineFile, getProject, may, pipelineFileWritten } from '../../session'
 import type { FileCheck, Project } from '../../session/records'
 import { issuesOf } from '../templates/issues'
 import { type BaseFile, readBaseFile, waitingFor, writeBaseFile } from './base-file'
-import { mayWrite } from './may-write'
 import type { Proposal } from './proposal'
 import type { PipelineFileState } from './records'
 import { blankState, publish, publishChange } from './states'
@@ -55,7 +54,8 @@ export async function runSync(projectId: string, keep?: SeenFile): Promise<Pipel
       return publish({ ...blankState(projectId), unsupported: true })
     }
     if (!check.ok) return end(check.error.message)
-    const state = stateOf(project.data, checkout, file, check.data, await mayWrite())
+    const canWrite = (await may('canApproveDocuments')) ?? false
+    const state = stateOf(project.data, checkout, file, check.data, canWrite)
     if (!isToBeWritten(state, file, seen) || (!seen && isReadOnly(project.data)))
       return publish(await withProposal(state, project.data, checkout, check.data))
     const written = await write(state, project.data, checkout, file, check.data)

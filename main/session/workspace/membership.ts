@@ -1,6 +1,8 @@
-// Who the user is among the members of a workspace: in what others wrote and were given, it tells the user's own.
+// Who the user is among the members of a workspace, and what they may do there. In what others wrote and were given, it tells the
+// user's own.
 
-import type { Result } from '../../core/result'
+import { type Permission, permissionsOf } from '../../../common/roles'
+import { ok, type Result } from '../../core/result'
 import type { MeRecord } from '../account-records'
 import { call } from '../service/client'
 import { activeUser, activeWorkspaceId } from './active'
@@ -16,11 +18,20 @@ const keyOf = (userId: string | null | undefined, workspaceId: string | null | u
 export async function readMe(): Promise<Result<MeRecord>> {
   const me = await call<MeRecord>('GET', '/me')
   if (!me.ok) return me
-  const { user, workspace, membership } = me.data
+  const { user, workspace, membership, permissions } = me.data
   // Somebody who left and was invited again is another member, so each answer counts.
   if (membership) known.set(keyOf(user?.id, workspace?.id), membership.id)
   roleTold(membership?.role, workspace?.id, user?.id)
-  return me
+  // Older services only name the role.
+  return permissions
+    ? me
+    : ok({ ...me.data, permissions: permissionsOf(membership?.role ?? 'product_builder') })
+}
+
+/** In the workspace that the caller works in. Null: nobody can tell now. */
+export async function may(permission: Permission): Promise<boolean | null> {
+  const me = await readMe()
+  return me.ok ? me.data.permissions[permission] : null
 }
 
 /** In the workspace that the caller works in. Null: nobody can tell now. */

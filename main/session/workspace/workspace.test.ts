@@ -19,6 +19,7 @@ import {
   selectedWorkspaceId,
 } from './active'
 import { invite, members, remove, rename, setRole } from './members'
+import { may } from './membership'
 import { onRoleChanged } from './role'
 
 const work: WorkItem[] = []
@@ -235,4 +236,12 @@ test.each([
   ['no workspace', () => select('../x'), 'Pick a workspace.'],
 ])('%s is refused before anything is sent', async (_, ask, message) => {
   expect(await ask()).toEqual({ ok: false, error: { code: 'validation_failed', message } })
+})
+
+test('where the services name only the role, it tells what the user may do', async () => {
+  await strangeService(() => ({
+    status: 200,
+    body: JSON.stringify({ data: { membership: { id: 'mbr_1', role: 'reviewer' } } }),
+  }))
+  expect(await Promise.all([may('canDeploy'), may('canComment')])).toEqual([false, true])
 })

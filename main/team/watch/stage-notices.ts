@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { makes } from '../../../common/stage-kinds'
-import { getProject, ownMemberId, readMe } from '../../session'
+import { getProject, may, ownMemberId } from '../../session'
 import type { Stage, StageKind } from '../../session/records'
 import { type News, tell } from '../notices'
 import {
@@ -88,8 +88,7 @@ export async function tellAttention(notice: AttentionNotice): Promise<void> {
     return
   }
   if (await isReleased(notice)) return
-  const me = await readMe()
-  const mayApprove = !me.ok || me.data.permissions.canApproveDocuments
+  const mayApprove = (await may('canApproveDocuments')) !== false
   const what = notice.artifactName ?? 'Its result'
   tell({
     pref: [mayApprove ? 'waitingOnYou' : 'stageFailed', ...also],

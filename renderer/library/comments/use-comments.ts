@@ -73,7 +73,7 @@ export function useComments(artifact: CommentedArtifact | null) {
     error: failure === undefined ? error : failure,
     /** "new" while a comment is added, else the id of the one that is changed. */
     busy,
-    canComment: me?.permissions?.canComment ?? true,
+    canComment: me?.permissions.canComment ?? true,
     canSend: canRun,
     canResolve: ({ authorId }: Pick<Comment, 'authorId'>) =>
       me?.membership?.role === 'admin' || (me?.membership != null && authorId === me.membership.id),

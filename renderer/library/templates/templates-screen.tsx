@@ -22,7 +22,7 @@ const UNSUPPORTED_SAVE = 'The Pipeline API doesn’t store templates yet, so cha
 
 function useCanManage() {
   const { me } = useWorkspace()
-  return me?.permissions?.canManageTemplates ?? me?.membership?.role !== 'reviewer'
+  return me?.permissions.canManageTemplates ?? true
 }
 
 const itemOf = (template: PipelineTemplate, supported: boolean): TemplateItem => ({

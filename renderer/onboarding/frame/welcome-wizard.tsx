@@ -46,7 +46,6 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
   const toRepository = () => go('repository')
 
   const name = me?.user.displayName || user?.displayName || ''
-  const rights = { permissions: me?.permissions ?? null, role: me?.membership?.role ?? null }
   const around = { onBack: back, onSkip: skip, templateId: state.templateId }
   const screens = {
     repository: () => (
@@ -55,7 +54,7 @@ export function WelcomeWizard({ state, onChange, onDone }: WelcomeWizardProps) {
     template: () => (
       <StepTemplate
         {...around}
-        {...rights}
+        canManage={me?.permissions.canManageTemplates ?? true}
         onNext={templateId => ended(templateId !== null, { templateId })}
       />
     ),

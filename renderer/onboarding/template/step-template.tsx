@@ -1,7 +1,5 @@
 /** The welcome's step "template": which stages new projects go through. */
 import { Info } from 'lucide-react'
-import type { Role } from '../../../common/roles'
-import type { MeRecord } from '../../../main/session/account-records'
 import type { PipelineTemplate } from '../../../main/session/records'
 import { SwitchRow, SwitchRows } from '../../settings/switch-row'
 import { counted, OS } from '../../ui/format'
@@ -15,15 +13,13 @@ import { isStandard, NOT_LOADED, templateSummary } from './wizard-templates'
 
 interface StepTemplateProps {
   templateId: string | null
-  permissions: MeRecord['permissions'] | null
-  role: Role | null
+  canManage: boolean
   onNext: (templateId: string | null) => void
   onBack: () => void
   onSkip: () => void
 }
 
-export function StepTemplate({ templateId, permissions, role, onNext, onBack, onSkip }: StepTemplateProps) {
-  const canManage = permissions?.canManageTemplates ?? role !== 'reviewer'
+export function StepTemplate({ templateId, canManage, onNext, onBack, onSkip }: StepTemplateProps) {
   const step = useTemplateStep(templateId, canManage, onNext)
   const { published, supported, loading, error, reload } = step.templates
   const { choice, choose, stages, pick, pause, asDefault } = step

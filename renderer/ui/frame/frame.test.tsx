@@ -229,7 +229,7 @@ test('the status file hears of running stages, and of nothing while support is a
 
 test.each([
   ['no record', null, [true, true, true]],
-  ['a reviewer of an older service', { membership: { role: 'reviewer' } }, [false, false, false]],
+  ['nothing', { permissions: {} }, [false, false, false]],
   ['code only', { permissions: { canApproveCode: true } }, [false, true, false]],
   ['documents only', { permissions: { canApproveDocuments: true } }, [true, true, false]],
 ])('with %s, the member may run, approve and deploy: %o', (_, record, [run, approve, deploy]) => {

@@ -4,6 +4,7 @@
  */
 import { Eye } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { Permission } from '../../../common/roles'
 import type { MeRecord } from '../../../main/session/account-records'
 import { cx, Pill } from '../kit'
 import styles from './stage-access.module.css'
@@ -20,14 +21,12 @@ interface StageAccess {
   reason: string | null
 }
 
-/** Without a record of rights, the role tells. */
-export function stageAccess(me: Partial<Pick<MeRecord, 'membership' | 'permissions'>> | null): StageAccess {
-  const rights = me?.permissions
-  const builder = rights
-    ? rights.canApproveDocuments || rights.canDeploy
-    : me?.membership?.role !== 'reviewer'
-  const canApprove = rights ? rights.canApproveDocuments || rights.canApproveCode : builder
-  const canDeploy = rights ? rights.canDeploy : builder
+/** Nothing is locked before it is known who the member is. */
+export function stageAccess(me: Pick<MeRecord, 'permissions'> | null): StageAccess {
+  const may = (...either: Permission[]) => !me || either.some(permission => me.permissions[permission])
+  const builder = may('canApproveDocuments', 'canDeploy')
+  const canApprove = may('canApproveDocuments', 'canApproveCode')
+  const canDeploy = may('canDeploy')
   return {
     canRun: builder,
     canApprove,

@@ -128,7 +128,7 @@ async function isLeftAlone(journey: Journey): Promise<boolean> {
   const me = await retry(() => soon(readMe()), {
     afterAnswer: (answer, attempt) => (!answer.ok && mayPass(answer.error) ? WAKING_MS[attempt - 1] : null),
   })
-  if (!me.ok || me.data.permissions?.canDeploy !== false) return false
+  if (!me.ok || me.data.permissions.canDeploy) return false
   // Others may have runs of the stage beside one that is borrowed.
   return journey.run.isBorrowed
     ? !(await isOvertaken(journey))

@@ -4,7 +4,7 @@ import { device } from '../../../core/device'
 import type { Result } from '../../../core/result'
 import { inTime } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
-import { MAY_ONLY_LOOK, readMe } from '../../../session'
+import { MAY_ONLY_LOOK, may } from '../../../session'
 import type { Run, RunLogLine } from '../../../session/records'
 import { type LogLine, parseLine } from '../log'
 import { isInUse, type StageRecord } from '../record'
@@ -67,8 +67,7 @@ export function signedRun(r: StageRecord, job: Job, { tell, delivered, readLog, 
   }
   const look = async () => {
     if (await isTaken()) job.lose()
-    const me = await readMe()
-    if (me.ok && me.data.permissions?.canDeploy === false) job.lose(MAY_ONLY_LOOK)
+    if ((await may('canDeploy')) === false) job.lose(MAY_ONLY_LOOK)
   }
   return {
     isTaken,

@@ -6,13 +6,13 @@ import { getShellEnv } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
 import type { ReleaseNotes } from '../../../deploy/records'
 import { type Checkout, findCheckout, inWorkTree, lockedGit, plumbing } from '../../../git'
-import { call, path } from '../../../session'
+import { call, may, path } from '../../../session'
 import { READS_ONLY } from '../../build'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
 import { passed } from '../../common/deploying/deployments'
-import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
 import { askOnce } from '../../common/paid'
 import { newestRun, workNow } from '../../common/record'
+import { refusedReviewer } from '../../common/reviewers'
 import { type Job, start } from '../../common/work'
 import { readFeaturesDocument } from '../../definition'
 import { NOTES, type Stage10Memory } from '../memory'
@@ -30,7 +30,7 @@ const ACTIVITY = 'Drafting the release notes…'
 
 export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(projectId, async r => {
-    if (!(await mayDeploy())) return refusedReviewer()
+    if (!(await may('canDeploy'))) return refusedReviewer()
     if (r.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
     return begin(r, false)
   })
@@ -43,7 +43,7 @@ export async function maybeDraft(r: Stage10Memory): Promise<void> {
   const isWanted = () => isMissing() && !r.beside.has(NOTES) && phaseOf(r) !== 'locked'
   if (r.notesTried || !isWanted()) return
   r.notesTried = true
-  if ((await mayDeploy()) && isWanted()) begin(r, true)
+  if ((await may('canDeploy')) && isWanted()) begin(r, true)
 }
 
 function begin(r: Stage10Memory, isFirst: boolean): Result<Stage10View> {

@@ -2,8 +2,9 @@
 
 import { fail } from '../../../core/result'
 import { shortHash } from '../../../deploy/steps/names'
-import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
+import { may } from '../../../session'
 import { newestRun } from '../../common/record'
+import { refusedReviewer } from '../../common/reviewers'
 import { noteAgreed } from '../preflight/agreed'
 import { preflightItems } from '../preflight/rows'
 import { eventChunk } from '../record/log'
@@ -13,7 +14,7 @@ import type { Answer } from './control'
 export const confirm = (projectId: string, asks: unknown): Answer =>
   store.use(projectId, async r => {
     // The confirmation counts for whoever releases.
-    if (!(await mayDeploy())) return refusedReviewer()
+    if (!(await may('canDeploy'))) return refusedReviewer()
     const row = preflightItems(r).find(each => each.asks !== null && each.asks === asks)
     if (!row?.asks) return fail('conflict', 'The checklist says something else by now. Look at it again.')
     noteAgreed(r, row.asks)

@@ -3,9 +3,9 @@
 import { randomUUID } from 'node:crypto'
 import { fail, type Result } from '../../../core/result'
 import type { ReleaseOptions } from '../../../deploy/records'
-import { activeUser } from '../../../session'
-import { mayDeploy, refusedReviewer } from '../../common/may-deploy'
+import { activeUser, may } from '../../../session'
 import { newestRun } from '../../common/record'
+import { refusedReviewer } from '../../common/reviewers'
 import type { Stage10Memory } from '../memory'
 import { blocked, confirmed, isAnother, optionsOf, refuse } from '../operations/control'
 import { eventChunk } from '../record/log'
@@ -41,7 +41,7 @@ export async function schedule(
       const refused = refuse(r, RUNNING) ?? (await blocked(r))
       if (refused) return refused
       // At its time, nobody would be there to hear it.
-      if (!(await mayDeploy())) return refusedReviewer()
+      if (!(await may('canDeploy'))) return refusedReviewer()
       const other = isAnother(r, mark)
       if (other) return other
       if (!r.image) return fail('invalid_state', 'No image passed the test environment.')

@@ -11,8 +11,8 @@ import {
   type Message,
   takeVariables,
 } from '../../common/deploying/setup/variables'
-import { refuseReviewers } from '../../common/may-deploy'
 import { isBusy, workNow } from '../../common/record'
+import { refuseReviewers } from '../../common/reviewers'
 import { isObject } from '../../common/text'
 import { exclusive, no, STOPPED, start } from '../../common/work'
 import { whenQuitting } from '../diagnosis/diagnose'

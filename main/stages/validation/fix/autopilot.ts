@@ -2,13 +2,13 @@
 
 import type { Result } from '../../../core/result'
 import { isStageDone } from '../../../pipeline'
-import { stageEnv } from '../../../session'
+import { may, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
 import { AUTO_MAX } from '../../common/auto-fix'
 import type { Drive } from '../../common/drive'
-import { mayDeploy, refuseReviewers } from '../../common/may-deploy'
 import { mendRun } from '../../common/mending'
 import { elsewhereOf, isBusy, newestRun, workNow } from '../../common/record'
+import { refuseReviewers } from '../../common/reviewers'
 import { type Job, STOPPED, start } from '../../common/work'
 import { AUTOPILOT, isFixing, type Stage09Memory } from '../memory'
 import { phaseOf } from '../record/phase'
@@ -116,7 +116,7 @@ export function validationEnded(r: Stage09Memory, outcome: RunOutcome): void {
 
 async function fixByItself(r: Stage09Memory): Promise<void> {
   const isWanted = () => isOn(r) && !isBusy(r) && !isFixing(r) && !elsewhereOf(r) && canFix(r)
-  if (isWanted() && (await mayDeploy()) && isWanted()) startFixing(r)
+  if (isWanted() && (await may('canDeploy')) && isWanted()) startFixing(r)
 }
 
 // ── What the user says ───────────────────────────────────────────────────────────────────────────────────────────

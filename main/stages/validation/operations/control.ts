@@ -3,9 +3,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { ValidationOptions } from '../../../core/bridge/validation'
 import { closedRun } from '../../../pipeline'
-import { patchRun } from '../../../session'
+import { may, patchRun } from '../../../session'
 import { runOverride, testingPolicy } from '../../checks'
-import { mayDeploy } from '../../common/may-deploy'
 import { isBusy, newestRun } from '../../common/record'
 import { CANCELED_BY_USER, isOpen, put } from '../../common/runs'
 import { refusedElsewhere } from '../../common/work'
@@ -40,7 +39,7 @@ async function beginQueued(r: Stage09Memory): Promise<void> {
   const run = newestRun(r)
   const waits = () =>
     run?.status === 'queued' && !r.plan && phaseOf(r) === 'not_started' && !begun.has(run.id)
-  if (!run || !waits() || !(await mayDeploy()) || isBusy(r) || !waits()) return
+  if (!run || !waits() || !(await may('canDeploy')) || isBusy(r) || !waits()) return
   begun.add(run.id)
   drive(r, { isAsked: false })
 }

@@ -1,0 +1,16 @@
+// Reviewers only look and comment. Some of what they can't do, the pipeline service isn't asked for until later, or at all.
+
+import { fail, type Result } from '../../core/result'
+import { may } from '../../session'
+
+const ONLY_LOOKS = 'Reviewers can view and comment, but not change this.'
+
+export const refusedReviewer = (): Result<never> => fail('forbidden', ONLY_LOOKS)
+
+/**
+ * Before an agent changes the code where no run is claimed for it: its commit needs nothing but git, so nobody else would refuse
+ * it.
+ */
+export async function refuseReviewers(): Promise<void> {
+  if ((await may('canDeploy')) === false) throw new Error(ONLY_LOOKS)
+}
