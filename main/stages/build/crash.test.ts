@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createPhases, ownMemberId } from '../../session'
 import { must } from '../../session/for-tests'
+import { CUT_OFF, close } from '../common/runs'
 import { testStages } from '../for-tests'
 import { type Clicks, type Death, Died, GIT_WRITES, startApplication, survives } from '../whole-applications'
 import { taskFile, testPhases } from './for-tests'
@@ -80,7 +81,7 @@ test.each<[moment: string, by: Death, turns: number]>([
   },
 )
 
-test('half a change that was cut off stays out of the commit of another task that the user has written about', async () => {
+test('a message that waits behind a colleague’s change is heard after a restart, and half of that change stays out of its commit', async () => {
   const t = await testPhases({ phases: ['Cart'], github: false })
   const [row] = t.r.phases
   const of = ofPhase(row!)
@@ -91,10 +92,13 @@ test('half a change that was cut off stays out of the commit of another task tha
   const done = { outcome: 'done', reason: null, durationMs: 1, commit: commit!.sha } as const
   for (const { vaskId } of tasks)
     log(t.r, t.run, { type: 'task-end', task: vaskId, files: [], ...done, ...spent, ...of })
-  const cutOff = { id: 'red', by: await ownMemberId(), mode: 'change', text: 'Paint it red' } as const
+  const cutOff = { id: 'red', by: 'mem_ben', mode: 'change', text: 'Paint it red' } as const
+  const own = { id: 'name', by: await ownMemberId(), mode: 'change', text: 'Rename it' } as const
   log(t.r, t.run, { type: 'message', task: '002', ...cutOff, ...of })
+  log(t.r, t.run, { type: 'message', task: '001', ...own, ...of })
   log(t.r, t.run, { type: 'rework-start', task: '002', others: [], head: commit!.sha, ...of })
   t.checkout.write('red.css', 'half')
+  await close(store, t.r, t.run, CUT_OFF)
   await store.delivered(t.r)
   await store.driver.halt(t.id)
   for (const [asked, path] of [
@@ -103,7 +107,7 @@ test('half a change that was cut off stays out of the commit of another task tha
   ] as const)
     t.planTurn(asked, [{ write: path, content: 'whole' }, { say: `Done.\n\nCOMMIT: feat: ${path}` }])
   const app = await startApplication(t)
-  await app.ask('implementation.send', t.id, { phase: 1, task: '001', mode: 'change', text: 'Rename it' })
+  await app.view('implementation')
   await app.idle('implementation')
   const changes = t.checkout.git('log', '-2', '--reverse', '--format=%s', '--name-only')
   expect(changes.split('\n').filter(Boolean)).toEqual([

@@ -24,7 +24,7 @@ import {
 import type { PhaseRow, Stage06View } from '../phases/records'
 import { ensureApiTasks } from '../phases/service'
 import { log, settingsNow, store, workOn } from '../phases/store'
-import { nextTalk } from '../phases/threads'
+import { nextTalk, queued, tasksToHear } from '../phases/threads'
 import { ensurePullRequest, noteGitError } from '../pull-request/open'
 import { monitor } from '../pull-request/refresh'
 import { type Handled, handleInbox } from '../turns/inbox'
@@ -149,11 +149,12 @@ const takenUp = new Set<string>()
 /** Messages that were on their way when the application ended: once, and where their author looks. What the user has stopped stays so. */
 export async function takeUpTalk(r: Stage06Memory): Promise<void> {
   if (haltOf(newestRun(r)) !== 'interrupted') return
-  const message = nextTalk(r)?.task.thread.findLast(({ from }) => from === 'user')
-  if (!message || takenUp.has(message.id)) return
-  const isOwn = message.from === 'user' && message.by === (await ownMemberId())
-  if (!isOwn || isBusy(r) || elsewhereOf(r) || !nextTalk(r)) return
-  takenUp.add(message.id)
+  const me = await ownMemberId()
+  const own = tasksToHear(r)
+    .flatMap(queued)
+    .filter(({ id, by }) => by === me && !takenUp.has(id))
+  if (!own.length || isBusy(r) || elsewhereOf(r)) return
+  for (const { id } of own) takenUp.add(id)
   talkDrive(r)
 }
 

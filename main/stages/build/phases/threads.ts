@@ -22,18 +22,19 @@ export const queued = ({ thread }: TaskRow): TaskMessage[] =>
 export const answerable = ({ status, question }: TaskRow): boolean =>
   status === 'done' || status === 'blocked' || status === 'failed' || question !== null
 
-/**
- * While a question is open, only the task that asks is heard. A change that was cut off comes first: what it has left in the folder
- * would go along with another task's commit.
- */
-export function nextTalk(r: Stage06Memory): { row: PhaseRow; task: TaskRow } | null {
-  const row = currentRow(r)
+/** The tasks with something to read now. While a question is open, only the one that asks is heard. */
+export function tasksToHear(r: Stage06Memory): TaskRow[] {
   const waiting = waitingOf(r)
   const asking = waiting?.reason === 'question' ? waiting.task : null
-  const waits = row?.tasks.filter(
-    each => (asking ? each.vaskId === asking : answerable(each)) && queued(each).length,
-  )
-  const task = waits?.find(({ rework }) => rework) ?? waits?.[0]
+  const hears = (task: TaskRow) => (asking ? task.vaskId === asking : answerable(task))
+  return currentRow(r)?.tasks.filter(task => hears(task) && queued(task).length) ?? []
+}
+
+/** A change that was cut off comes first: what it has left in the folder would go along with another task's commit. */
+export function nextTalk(r: Stage06Memory): { row: PhaseRow; task: TaskRow } | null {
+  const row = currentRow(r)
+  const tasks = tasksToHear(r)
+  const task = tasks.find(({ rework }) => rework) ?? tasks[0]
   return row && task ? { row, task } : null
 }
 
