@@ -79,6 +79,24 @@ test('a kill during the install, before a check has its result, or behind a fix�
   await expect.poll(() => t.remote.subjects('main')).toContain('fix: go on')
 })
 
+const FOUND = { blocking: true, severity: 'high', kind: 'bug', title: 'Pays twice', file: 'pay.js', line: 1 }
+
+test('a review that was cut off behind its agent’s answer isn’t paid for twice', async () => {
+  const t = await builtShop({ 'package.json': '{}' })
+  const answer = JSON.stringify({ requirements: [], findings: [FOUND], suggestions: [], summary: 'One bug.' })
+  t.planTurn(/the reviewer of stage 07/, [{ read: 'pay.js' }, { say: `\`\`\`json\n${answer}\n\`\`\`` }])
+  // Before the seventh: six other checks have something to say of this shop.
+  const dying = await startApplication(t, { by: { requests: /^POST .*\/findings$/ }, dies: 13 })
+  await expect(dying.idle('testing')).rejects.toThrow(Died)
+  expect(t.turns()).toHaveLength(1)
+  const app = await startApplication(t)
+  await app.view('testing')
+  await app.ask('testing.resume', t.id)
+  const { phase, checks } = await app.idle('testing')
+  expect([phase, checks.at(-1)?.findings]).toMatchObject(['review', [{ title: 'Pays twice' }]])
+  expect(t.turns()).toHaveLength(1)
+})
+
 const lintOf = ({ checks }: Pick<Stage07View, 'checks'>) => {
   const { status, findings } = checks.find(({ key }) => key === 'lint')!
   return { status, findings: findings.map(({ rule, resolution }) => `${rule}: ${resolution}`) }

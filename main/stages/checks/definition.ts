@@ -86,6 +86,8 @@ export interface CheckContext {
 interface Reviewer {
   /** One turn of the stage's agent. */
   ask(askOf: (agent: ChosenAgent) => Ask): Promise<Answer>
+  /** After a kill, the same question about the same files has its answer at once. */
+  once<T extends Answer>(question: unknown, ask: () => Promise<T>): Promise<T>
   /** The files that differ from this commit, committed or not. */
   changed(since: string): Promise<string[]>
 }

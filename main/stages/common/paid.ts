@@ -55,12 +55,12 @@ interface Options {
 }
 
 /** `question`: all that the answer depends on. */
-export async function askOnce(
+export async function askOnce<T extends AgentTurnResult>(
   r: StageRecord,
   question: unknown,
-  ask: () => Promise<AgentTurnResult>,
+  ask: () => Promise<T>,
   { tree, isKnown }: Options = {},
-): Promise<AgentTurnResult> {
+): Promise<T> {
   const digest = createHash('sha256').update(JSON.stringify(question)).digest('hex')
   const answers = answersOf(r)
   const isAsked = (each: Paid) => each.question === digest
@@ -68,7 +68,7 @@ export async function askOnce(
   const paid = answers.left.find(isAsked)
   answers.left = answers.left.filter(each => each !== paid)
   if (paid) isKnown?.(paid.answer)
-  const answer = paid?.answer ?? (await ask())
+  const answer = (paid?.answer as T | undefined) ?? (await ask())
   if (answer.ok) {
     if (tree && !paid) answers.files = await tree.files().catch(() => null)
     answers.own.push({ question: digest, answer })

@@ -6,6 +6,7 @@ import { redact } from '../../../core/process'
 import type { Tree } from '../../../git'
 import { codeNow, featuresDocPaths } from '../../../git'
 import type { Drive } from '../../common/drive'
+import { askOnce } from '../../common/paid'
 import { targetOf } from '../../common/record'
 import { askAgent } from '../../common/turn'
 import type { CheckContext, CheckState } from '../definition'
@@ -50,6 +51,7 @@ export function contextOf(
       llm: reviewContext(r, row),
       reviewer: {
         ask: askOf => askAgent(r, drive, tree, askOf),
+        once: async (question, ask) => askOnce(r, [await tree.files(), question], ask),
         changed: since => tree.changed(since),
       },
     }),

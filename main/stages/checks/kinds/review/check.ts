@@ -76,13 +76,13 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
 
   const doc = basename(features ?? context.featuresDocs[0] ?? 'PRODUCT.md')
   const about = { project: context.project.name, commit, specs, doc }
-  const { answer, hasSeen } = await turn(context, round, about, llm.since)
+  const answer = await turn(context, round, about, llm.since)
   const ran = ranWith(config, answer)
   const failure = turnFailure(answer, timeoutMs)
   if (failure) return { ...failure, config: ran }
   const said = parseReview(answer.text, round.verifying)
   if (!said) return { ...noResult(answer), config: ran }
-  if (!hasSeen) return { ...notLooked(answer), config: ran }
+  if (!answer.hasSeen) return { ...notLooked(answer), config: ran }
 
   const judged = judge(said, round, await pathsIn(repo.root))
   writeReport(file, said, judged, llm, round)
@@ -147,7 +147,7 @@ async function turn(
   round: Round,
   about: ReviewSubject,
   since: string | null,
-): Promise<{ answer: Answer; hasSeen: boolean }> {
+): Promise<Answer & { hasSeen: boolean }> {
   if (!reviewer) throw new Error('There is no agent for the review.')
   const tracker = new TurnTracker(repo.root)
   const sight = new Sight()
@@ -155,26 +155,30 @@ async function turn(
     for (const { kind, text } of tracker.drain()) log(text, LEVEL_OF[kind])
   }
   progress(round.verifying ? 'verifying the earlier findings' : 'reading the specs')
-  const answer = await reviewer.ask(({ name }) => ({
-    ...REVIEW_TURN,
-    ...ordersFor(round, about, since),
-    purpose: 'review',
-    integrations: null,
-    timeoutMs,
-    writes: [],
-    activity: () => `${name} is reviewing the code…`,
-    onEvent(event) {
-      sight.feed(event)
-      if (!tracker.feed(event)) return
-      show()
-      const { size } = tracker.filesRead
-      const doing = round.verifying ? 'verifying' : 'reviewing'
-      progress(size ? `${plural(size, 'file')} read` : doing)
-    },
-  }))
+  const orders = ordersFor(round, about, since)
+  const answer = await reviewer.once(orders, async () => {
+    const given = await reviewer.ask(({ name }) => ({
+      ...REVIEW_TURN,
+      ...orders,
+      purpose: 'review',
+      integrations: null,
+      timeoutMs,
+      writes: [],
+      activity: () => `${name} is reviewing the code…`,
+      onEvent(event) {
+        sight.feed(event)
+        if (!tracker.feed(event)) return
+        show()
+        const { size } = tracker.filesRead
+        const doing = round.verifying ? 'verifying' : 'reviewing'
+        progress(size ? `${plural(size, 'file')} read` : doing)
+      },
+    }))
+    return { ...given, model: given.model ?? tracker.model, hasSeen: sight.hasSeen }
+  })
   show()
   if (answer.stashed) log(`What changed meanwhile is kept in git stash: ${answer.stashed}`, 'warn')
-  return { answer: { ...answer, model: answer.model ?? tracker.model }, hasSeen: sight.hasSeen }
+  return answer
 }
 
 function ordersFor(round: Round, about: ReviewSubject, since: string | null) {

@@ -38,6 +38,7 @@ export async function testReviews(tools: string[] = []) {
         llm: { ...{ mode: 'balanced', maxRounds: 3, round: 1, previous: [], since: null }, ...llm },
         reviewer: {
           ask: askOf => askAgent(r, drive, tree, askOf),
+          once: (_, ask) => ask(),
           changed: since => tree.changed(since),
         },
         ...more,
