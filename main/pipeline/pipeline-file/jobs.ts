@@ -9,9 +9,13 @@ import { runSync, type SeenFile } from './sync'
 /** Several changes in a row are compared once. */
 const DELAY_MS = 2000
 
-const running = new Map<string, Promise<PipelineFileState>>()
-/** Projects to compare once more, in the workspace in which that was asked for. */
-const again = new Map<string, string | null>()
+interface Comparison {
+  hasBegun: boolean
+  outcome: Promise<PipelineFileState>
+}
+
+/** Of each project, the one that was asked for last. */
+const newest = new Map<string, Comparison>()
 const timers = new Map<string, NodeJS.Timeout>()
 
 export function schedule(projectId: string, delay = DELAY_MS): void {
@@ -26,26 +30,25 @@ export function schedule(projectId: string, delay = DELAY_MS): void {
 }
 
 /**
- * Never fails: the state tells. Those who come while it runs share the outcome, and what they know already is looked
- * at afterwards. Replacing the file waits for its turn.
+ * Never fails: the state tells, and it is never older than the question. Those who come while a comparison runs share
+ * the next one. Replacing the file is one of its own.
  */
 export function syncNow(projectId: string, keep?: SeenFile): Promise<PipelineFileState> {
-  const before = running.get(projectId)
-  if (before && !keep) {
-    again.set(projectId, activeWorkspaceId())
-    return before
-  }
-  const job: Promise<PipelineFileState> = Promise.resolve(before)
+  const before = newest.get(projectId)
+  if (before && !before.hasBegun && !keep) return before.outcome
+  const workspaceId = activeWorkspaceId()
+  function compare() {
+    job.hasBegun = true
     // Often a stage's work has led to it, and may have been stopped since: that is no reason to fail here.
-    .then(() => inDrive(null, () => runSync(projectId, keep)))
-    .catch((error: Error) => publishChange(projectId, { busy: null, error: error.message }))
-    .finally(() => {
-      if (running.get(projectId) === job) running.delete(projectId)
-      const workspaceId = again.get(projectId)
-      if (workspaceId === undefined) return
-      again.delete(projectId)
-      inWorkspace(workspaceId, () => schedule(projectId, 0))
-    })
-  running.set(projectId, job)
-  return job
+    return inWorkspace(workspaceId, () => inDrive(null, () => runSync(projectId, keep)))
+  }
+  const job: Comparison = {
+    hasBegun: false,
+    outcome: Promise.resolve(before?.outcome)
+      .then(compare)
+      .catch((error: Error) => publishChange(projectId, { busy: null, error: error.message }))
+      .finally(() => newest.get(projectId) === job && newest.delete(projectId)),
+  }
+  newest.set(projectId, job)
+  return job.outcome
 }

@@ -212,14 +212,17 @@ test('a protected base branch refuses the file, and nothing is left of it', asyn
   expect(repository.status()).toBe('')
 })
 
-test('those who ask while a comparison runs share it, and one more follows', async () => {
-  const { compare, told } = await versionedProject()
-  const states = await Promise.all([compare(), compare(), compare()])
-  expect(new Set(states).size).toBe(1)
+test('those who ask while a comparison runs share the next one, which knows what has happened meanwhile', async () => {
+  const { compare, edit, told } = await versionedProject()
+  await compare()
   const checks = () => told().filter(({ busy }) => busy?.startsWith('Checking')).length
-  await vi.waitFor(() => expect(checks()).toBe(2))
-  await vi.waitFor(() => expect(told().at(-1)?.busy).toBeNull())
-  expect(checks()).toBe(2)
+  const before = checks()
+  const running = compare()
+  await vi.waitFor(() => expect(checks()).toBeGreaterThan(before), { interval: 1 })
+  edit(renamed)
+  const states = await Promise.all([compare(), compare(), compare()])
+  expect(new Set(states)).toEqual(new Set([expect.objectContaining({ status: 'file_changed' })]))
+  expect(await running).not.toBe(states[0])
 })
 
 test('a service that keeps no pipelines in repositories is left alone for a while', async () => {
