@@ -11,7 +11,7 @@ export const DECISIONS: readonly RegExp[] = [
   /^Deploy to production$/,
   /^Release anyway$/,
   /^Merge and approve( the stage)?$/,
-  /^Approve$/,
+  /^Approve( anyway)?$/,
   /^Save$/,
   // On the stages' own screens
   /^Send answers$/,
