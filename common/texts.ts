@@ -29,6 +29,10 @@ export function decoded(part: string): string {
   }
 }
 
+/** "a.ts, b.ts, c.ts and 4 more" */
+export const someOf = (names: readonly string[], most = 3): string =>
+  names.slice(0, most).join(', ') + (names.length > most ? ` and ${names.length - most} more` : '')
+
 /** For a regular expression that finds just this text. */
 export const literally = (text: string): string => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 

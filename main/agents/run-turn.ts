@@ -1,5 +1,6 @@
 // The one way to run a turn of an AI coding agent, for every stage, review and teammate.
 
+import { someOf } from '../../common/texts'
 import { isTool } from '../../common/tools'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import { messageOf } from '../core/result'
@@ -157,14 +158,10 @@ function runOn({ engine, plovin }: AgentChoice, turn: TurnOptions): Promise<Turn
   return plovin ? runClaudePlovinTurn(turn) : runClaudeTurn(turn)
 }
 
-const NAMED_LINKS = 3
-
 async function withinRepository(options: AgentTurnOptions): Promise<AgentTurnOptions> {
   const links = await linksOut(options.cwd, options.env)
   if (!links.length) return options
-  const named = links.slice(0, NAMED_LINKS).join(', ')
-  const more = links.length > NAMED_LINKS ? ` and ${links.length - NAMED_LINKS} more` : ''
-  const note = `Links that lead out of the repository are left out of this turn: ${named}${more}.`
+  const note = `Links that lead out of the repository are left out of this turn: ${someOf(links)}.`
   return { ...options, linksOut: links, notes: [...(options.notes ?? []), note] }
 }
 

@@ -1,6 +1,6 @@
 /** Which notices the inbox shows, and under which day. */
 import type { InboxItem } from '../../main/team/records'
-import { compactRelativeTime } from '../ui/format'
+import { compactRelativeTime, daysBetween } from '../ui/format'
 
 export const INBOX_FILTERS = [
   { id: 'all', label: 'All' },
@@ -36,13 +36,8 @@ export const inboxCounts = (items: readonly InboxItem[]) =>
 
 const GROUPS = ['TODAY', 'YESTERDAY', 'LAST WEEK', 'OLDER'] as const
 
-const DAY_MS = 86_400_000
-
-const startOfDay = (time: number): number => new Date(time).setHours(0, 0, 0, 0)
-
 export function inboxGroupOf(createdAt: string, now: number): (typeof GROUPS)[number] {
-  // Rounded: a day may have 23 or 25 hours.
-  const days = Math.round((startOfDay(now) - startOfDay(Date.parse(createdAt))) / DAY_MS)
+  const days = daysBetween(Date.parse(createdAt), now)
   if (days <= 0) return 'TODAY'
   if (days === 1) return 'YESTERDAY'
   return days < 7 ? 'LAST WEEK' : 'OLDER'

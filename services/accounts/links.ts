@@ -1,6 +1,7 @@
 // One-time links that let a person choose a password: after "Forgot password?", with an invite, and for the first
 // account of a server. Whoever has the link has been reached at the address, which is what proves it theirs.
 
+import { capitalized } from '../../common/texts'
 import { type House, hashOf, newId, newSecret, portalAddress } from '../house'
 import { Refusal } from '../http/refusal'
 import { takeTurns } from '../storage/database'
@@ -117,5 +118,5 @@ export const nameFrom = (email: string) =>
     .replace(/@.*|\+.*/g, '')
     .split(/[._-]+/)
     .filter(Boolean)
-    .map(word => word.charAt(0).toUpperCase() + word.slice(1))
+    .map(capitalized)
     .join(' ') || email

@@ -1,5 +1,6 @@
 // Writes the brief: what the pipeline will do with an agent's work, and what that asks of the code.
 
+import { someOf } from '../../../common/texts'
 import { siteOrigin } from '../../core/config'
 import { OS } from '../../core/platform'
 import type { TurnPurpose } from '../offers/offer'
@@ -113,13 +114,8 @@ const smokeTest = ({ smokePaths }: DeployFacts, allowed = '') =>
 
 const MOST_NAMES = 40
 
-function nameList(names: readonly string[]): string {
-  const more = names.length - MOST_NAMES
-  return names.slice(0, MOST_NAMES).join(', ') + (more > 0 ? ` and ${more} more` : '')
-}
-
 const setNow = ({ variables }: DeployFacts) =>
-  variables.length ? ` Set now: ${nameList(variables)}.` : ' None are set yet.'
+  variables.length ? ` Set now: ${someOf(variables, MOST_NAMES)}.` : ' None are set yet.'
 
 const portOf = ({ containerPort }: DeployFacts) => containerPort ?? '<the port the Dockerfile EXPOSEs>'
 
@@ -176,7 +172,7 @@ function runLine(deploy: DeployFacts): string {
 
 function variablesLine(deploy: DeployFacts): string {
   const { derived } = deploy
-  const filled = derived.length ? ` Plovin filled ${nameList(derived)} itself.` : ''
+  const filled = derived.length ? ` Plovin filled ${someOf(derived, MOST_NAMES)} itself.` : ''
   return `- Variables: set in Plovin, never in the repository.${setNow(deploy)}${filled} Plovin reads .env.example (and the compose file’s \`\${VAR}\`s) and fills what it can — the public URL and host names, CORS/CSRF origins, PORT, NODE_ENV-like settings, generated secrets (…_SECRET, APP_KEY…), connection URLs to the compose services — and asks the user for the rest (provider keys, passwords).`
 }
 

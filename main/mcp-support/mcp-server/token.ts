@@ -2,10 +2,10 @@
 // another. Every account has its own: who was given it works in that account's name, and in nobody else's.
 
 import { randomBytes } from 'node:crypto'
-import { setTimeout as sleep } from 'node:timers/promises'
 import { onceAtATime } from '../../core/once-at-a-time'
 import { remember } from '../../core/process'
 import { openSealedFile, writeSealedFile } from '../../core/sealed-file'
+import { inTime } from '../../core/time-limit'
 import { getAccountId, onSessionChange } from '../../session'
 import { readEndpoint } from './endpoint'
 
@@ -85,8 +85,7 @@ async function take(account: string | null): Promise<void> {
   await save()
 }
 
-const signedIn = (): Promise<string | null> =>
-  Promise.race([getAccountId().catch(() => null), sleep(ACCOUNT_MS, null, { ref: false })])
+const signedIn = (): Promise<string | null> => inTime(ACCOUNT_MS, getAccountId())
 
 export async function renewToken(): Promise<void> {
   await accountToken()

@@ -1,6 +1,7 @@
 // What the work of agents has cost, where people had to help, and how much time a build plan expects.
 
 import type { Result } from '../../core/result'
+import { inTime } from '../../core/time-limit'
 import { path } from '../../session'
 import type { AgentTurnRecord, InterventionKind } from '../records'
 import { send } from './send'
@@ -96,6 +97,5 @@ export async function putEstimates(
   estimates: EstimatesRecord,
 ): Promise<Result<unknown> | null> {
   if (!estimates.stages.length) return null
-  const sent = send('estimates', 'PUT', path`/projects/${projectId}/estimates`, estimates)
-  return Promise.race([sent, new Promise<null>(resolve => setTimeout(resolve, PATIENCE_MS, null).unref())])
+  return inTime(PATIENCE_MS, send('estimates', 'PUT', path`/projects/${projectId}/estimates`, estimates))
 }

@@ -1,7 +1,7 @@
 // Who is signed in: how every sign-in ends, what a start of the application or of its window finds, and signing out.
 
-import { setTimeout as sleep } from 'node:timers/promises'
 import { onceAtATime } from '../../core/once-at-a-time'
+import { inTime } from '../../core/time-limit'
 import type { AuthError, AuthState, SignInResult } from '../session-types'
 import { jwtExpiryMs } from './claims'
 import { errorCode, mustSpeak, recordOf } from './exchange'
@@ -148,7 +148,6 @@ const resume = onceAtATime(async (): Promise<AuthState> => {
 export async function logout(): Promise<void> {
   giveUpWaiting()
   const session = currentSession()
-  const told = api(session, '/api/auth/logout', { method: 'POST' }).catch(() => {})
-  await Promise.race([told, sleep(LOGOUT_MS, undefined, { ref: false })])
+  await inTime(LOGOUT_MS, api(session, '/api/auth/logout', { method: 'POST' }))
   clearSession(session)
 }

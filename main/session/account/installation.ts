@@ -3,6 +3,7 @@
 
 import { type Installation, SIGN_IN_WAYS, UNKNOWN_INSTALLATION } from '../../../common/installation'
 import { config } from '../../core/config'
+import { inTime } from '../../core/time-limit'
 import { exchange, recordOf } from './exchange'
 
 /** Nobody waits longer for a sign-in screen because of it. */
@@ -10,13 +11,10 @@ const LIMIT_MS = 2000
 
 /** Null: it couldn't be asked. */
 export async function getInstallation(): Promise<Installation | null> {
-  const asked = exchange(`${config().accountsUrl}/api/config/installation`).then(
-    ({ ok, status, json }) =>
-      ok ? installationIn(recordOf(json.data)) : status < 500 ? UNKNOWN_INSTALLATION : null,
-    () => null,
+  const asked = exchange(`${config().accountsUrl}/api/config/installation`).then(({ ok, status, json }) =>
+    ok ? installationIn(recordOf(json.data)) : status < 500 ? UNKNOWN_INSTALLATION : null,
   )
-  const late = new Promise<null>(resolve => setTimeout(resolve, LIMIT_MS, null).unref())
-  return Promise.race([asked, late])
+  return inTime(LIMIT_MS, asked)
 }
 
 const NAMES = { google: 'Google', microsoft: 'Microsoft' } as const

@@ -1,11 +1,11 @@
 // Tells the others in the workspace where the user is and whether they are at the machine: each change at once, and the
 // same again every minute, so that who went without a word is known to have gone.
 
-import { setTimeout as delay } from 'node:timers/promises'
 import { LONGEST } from '../../../common/limits'
 import { MOST_STAGES } from '../../../common/pipelines'
 import { isId } from '../../core/ids'
 import { shell } from '../../core/shell'
+import { inTime } from '../../core/time-limit'
 import { call, isMissingRoute } from '../../session'
 import type { PresenceReport, PresenceStatus } from '../records'
 
@@ -48,7 +48,7 @@ export async function leaveWorkspace(): Promise<() => void> {
   const left = current
   if (!left && !heartbeat) return () => {}
   stop()
-  await Promise.race([put('offline', left), delay(LONGEST_WAIT_MS, null, { ref: false })])
+  await inTime(LONGEST_WAIT_MS, put('offline', left))
   return () => void report(left)
 }
 

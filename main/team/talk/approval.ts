@@ -2,6 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { kindOf } from '../../../common/stage-kinds'
+import { someOf } from '../../../common/texts'
 import type { StageView } from '../../core/bridge/stage-view'
 import { fail, ok, type Result } from '../../core/result'
 import { askPerson } from '../../core/window'
@@ -190,7 +191,5 @@ async function versionsAt(projectId: string, stageNumber: number, said: string):
     .filter(artifact => artifact.stageNumber === stageNumber && artifact.approval !== 'superseded')
     .map(({ fileName, currentVersion }) => `${clip(fileName, LONGEST_NAME)} v${currentVersion}`)
     .filter(name => !said.includes(name))
-  if (!names.length) return ''
-  const more = names.length > MOST_NAMED ? ` and ${names.length - MOST_NAMED} more` : ''
-  return ` (${names.slice(0, MOST_NAMED).join(', ')}${more})`
+  return names.length ? ` (${someOf(names, MOST_NAMED)})` : ''
 }

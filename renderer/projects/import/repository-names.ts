@@ -1,4 +1,5 @@
 /** Repositories by their addresses and names. */
+import { capitalized } from '../../../common/texts'
 import type { GitHubRepository } from '../../../main/git/github'
 
 const GIT_END = /\.git$/i
@@ -10,7 +11,7 @@ export const deriveProjectName = (repositoryName: string) =>
     .replace(GIT_END, '')
     .split(/[-_]/)
     .filter(Boolean)
-    .map(word => word.charAt(0).toUpperCase() + word.slice(1))
+    .map(capitalized)
     .join(' ')
 
 /** GitHub tells no "Shop" from a "shop". */

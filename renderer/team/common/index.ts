@@ -8,7 +8,6 @@ export {
   mentionQuery,
   PRESENCE,
   sortMembers,
-  stageLabel,
 } from './members'
 export { useOpenStage } from './open-stage'
 export { OVERVIEW_POLL_MS, useTeamOverview } from './overview'

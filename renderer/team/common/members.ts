@@ -1,6 +1,6 @@
 /** The words for members and for what they work on, and the order in which they are listed. */
 import type { PresenceStatus, TeamMember } from '../../../main/team/records'
-import { pad2, roleLabel } from '../../ui/format'
+import { roleLabel } from '../../ui/format'
 import type { StatusDotProps } from '../../ui/kit/display/pills'
 
 export const PRESENCE: Readonly<Record<PresenceStatus, { label: string; tone: StatusDotProps['tone'] }>> = {
@@ -8,10 +8,6 @@ export const PRESENCE: Readonly<Record<PresenceStatus, { label: string; tone: St
   idle: { label: 'Idle', tone: 'warning' },
   offline: { label: 'Offline', tone: 'neutral' },
 }
-
-/** "03 · Visual identity"; "03" */
-export const stageLabel = (number: number, name?: string | null) =>
-  name ? `${pad2(number)} · ${name}` : pad2(number)
 
 export type MemberSort = 'name' | 'activity'
 

@@ -3,9 +3,9 @@ import { ArrowUpDown, ArrowUpRight, MessageSquare, Search } from 'lucide-react'
 import { memo } from 'react'
 import type { MemberWork, TeamMember } from '../../../main/team/records'
 import { useNow } from '../../ui/data'
-import { formatDateTime, lastSeenLabel, roleLabel } from '../../ui/format'
+import { formatDateTime, lastSeenLabel, roleLabel, stageLabel } from '../../ui/format'
 import { Badge, Button, Icon, StatusDot, Table, TBody, TD, TH, THead } from '../../ui/kit'
-import { type MemberSort, PRESENCE, stageLabel, TeamAvatar } from '../common'
+import { type MemberSort, PRESENCE, TeamAvatar } from '../common'
 import styles from './members-table.module.css'
 
 interface MembersTableProps {

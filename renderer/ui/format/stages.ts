@@ -20,6 +20,10 @@ export const hasStageScreen = (stage: StageRef) => traitsOf(kindOf(stage)) !== u
 export const usualStage = (number: number) =>
   [pad2(number), traitsOf(STAGE_KINDS[number - 1])?.usual.name].filter(Boolean).join(' · ')
 
+/** "03 · Visual identity"; "03" */
+export const stageLabel = (number: number, name?: string | null) =>
+  name ? `${pad2(number)} · ${name}` : pad2(number)
+
 /** Where a stage is worked on; the pipeline, for one without a screen of its own. */
 export const stagePath = (stage: StageRef | null | undefined) =>
   stage && hasStageScreen(stage) ? `/pipeline/stage/${stage.number}` : '/pipeline'

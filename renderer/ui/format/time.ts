@@ -56,7 +56,7 @@ export function updatedLabel(time: Time, now = Date.now()) {
 }
 
 /** Midnights apart, so that a day of 23 or 25 hours is one too. */
-function daysBetween(then: number, now: number) {
+export function daysBetween(then: number, now: number) {
   const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
   return Math.round((midnight(now) - midnight(then)) / (24 * HOUR))
 }

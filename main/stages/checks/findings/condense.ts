@@ -1,10 +1,11 @@
 // Where a tool has more to say than people can read, the same problem in many places is one finding: it is mended at once, and
 // decided about at once.
 
+import { someOf } from '../../../../common/texts'
 import type { NewFinding } from '../records'
 import { MAX_FINDINGS } from './cap'
 import { fingerprint } from './fingerprint'
-import { rankOf, someOf } from './words'
+import { rankOf } from './words'
 
 /** These speak of one place each, whatever they have in common. */
 const OWN_RULE = /^(?:plovin|test|playwright|script|llm|docker)\b/

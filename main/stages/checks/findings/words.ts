@@ -32,11 +32,3 @@ export const tail = (text: string, lines = 12): string | null =>
 export const distinct = <Said>(all: readonly Said[]): Said[] => [
   ...new Map(all.map(each => [JSON.stringify(each), each])).values(),
 ]
-
-const NAMED = 3
-
-/** "a.ts, b.ts, c.ts and 4 more" */
-export function someOf(names: readonly string[]): string {
-  const more = names.length > NAMED ? ` and ${names.length - NAMED} more` : ''
-  return names.slice(0, NAMED).join(', ') + more
-}

@@ -2,8 +2,8 @@
 // twice is better than never.
 
 import { CHECKS } from '../../../../common/checks'
+import { someOf } from '../../../../common/texts'
 import type { CheckContext, CheckDefinition } from '../definition'
-import { someOf } from '../findings/words'
 import { configOf } from '../outcome'
 import type { CheckOutcome } from '../records'
 import { commandLine } from '../repository/commands'

@@ -1,6 +1,7 @@
 // One attempt of one check: runs it, shows it, and tells what it came to. Whatever goes wrong in it is a result.
 
 import { ERROR_RULE } from '../../../../common/finding-rules'
+import { someOf } from '../../../../common/texts'
 import { redact } from '../../../core/process'
 import { messageOf } from '../../../core/result'
 import { checkCode } from '../../../git'
@@ -14,7 +15,7 @@ import { isStopped } from '../../common/work'
 import type { CheckState } from '../definition'
 import { finding, timeoutFinding } from '../findings/finding'
 import { fingerprint } from '../findings/fingerprint'
-import { minutesText, someOf, tail } from '../findings/words'
+import { minutesText, tail } from '../findings/words'
 import type { Stage07Memory } from '../memory'
 import { configOf, fullOutput } from '../outcome'
 import type { CheckOutcome, FindingRecord, LineLevel, OutputLine, Verdict } from '../records'

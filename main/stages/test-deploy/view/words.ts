@@ -1,3 +1,4 @@
+import { someOf } from '../../../../common/texts'
 import { clock, formatDate } from '../../../../common/times'
 
 // Short texts that the view is made of.
@@ -14,13 +15,8 @@ export function shortError(error: string): string {
 /** "Docker, Cloudflare and Playwright" */
 export const andList = (names: readonly string[]): string => new Intl.ListFormat('en-GB').format(names)
 
-const MOST_NAMES = 4
-
 /** "A, B, C, D and 2 more" */
-export function namesText(names: readonly string[]): string {
-  const more = names.length - MOST_NAMES
-  return names.slice(0, MOST_NAMES).join(', ') + (more > 0 ? ` and ${more} more` : '')
-}
+export const namesText = (names: readonly string[]): string => someOf(names, 4)
 
 const isToday = (iso: string): boolean => new Date(iso).toDateString() === new Date().toDateString()
 

@@ -1,8 +1,7 @@
 /** What is known of the pull request of a build phase. */
 import type { Stage } from '../../../../main/session/records'
-import { stageLabel } from '../../../projects/pipeline/artifacts/files'
 import { ARTIFACT_STATUS } from '../../../projects/pipeline/artifacts/rows'
-import { capitalized, counted, formatCount, formatDateTime, pad2 } from '../../../ui/format'
+import { capitalized, counted, formatCount, formatDateTime, pad2, stageLabel } from '../../../ui/format'
 import { KVList } from '../../../ui/kit'
 import { Part } from '../../part'
 import type { ArtifactActions } from '../actions'

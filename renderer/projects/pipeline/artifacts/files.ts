@@ -2,7 +2,6 @@
 import { File, FileBraces, FileText, Image, ListChecks, PenTool } from 'lucide-react'
 import type { StageGitState } from '../../../../main/git'
 import type { Artifact } from '../../../../main/session/records'
-import { pad2 } from '../../../ui/format/numbers'
 import type { KitIcon } from '../../../ui/kit'
 
 interface KnownFile {
@@ -72,10 +71,6 @@ const TYPE_ICON: Partial<Record<string, KitIcon>> = {
 
 export const iconOf = (artifact: Typed): KitIcon =>
   artifact.fileName === 'Build-plan.md' ? ListChecks : (TYPE_ICON[typeLabel(artifact)] ?? File)
-
-/** "04 · Screen flow" */
-export const stageLabel = (number: number, name: string) =>
-  name ? `${pad2(number)} · ${name}` : pad2(number)
 
 type Branch = Pick<StageGitState, 'base' | 'branch' | 'exists' | 'merged'>
 

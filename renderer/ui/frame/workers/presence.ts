@@ -1,11 +1,6 @@
 /** What the others in the team see of the user: the project, the stage, and what they seem to be doing there. */
 import type { ProjectCard, StageStatus } from '../../../../main/session/records'
-
-export interface PresenceReport {
-  projectId: string | null
-  stageNumber: number | null
-  activity: string | null
-}
+import type { PresenceReport } from '../../../../main/team/records'
 
 const NOWHERE: PresenceReport = { projectId: null, stageNumber: null, activity: null }
 

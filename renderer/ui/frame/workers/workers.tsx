@@ -1,9 +1,10 @@
 /** What the frame does unseen: it tells others where the user is, and sounds when somebody writes. */
 import { useEffect, useRef } from 'react'
 import { useLocation } from 'react-router'
+import type { PresenceReport } from '../../../../main/team/records'
 import { publishEcosystem, useInboxUnread, useProjects } from '../../data'
 import { useAuth, useSelectedProject } from '../../session'
-import { type PresenceReport, presenceFor } from './presence'
+import { presenceFor } from './presence'
 import { publicStatus } from './public-status'
 import messageSound from './team-message.wav'
 
