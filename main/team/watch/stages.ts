@@ -10,9 +10,9 @@ import {
   onSessionChange,
   type StageObservation,
 } from '../../session'
-import type { ProjectCard } from '../../session/records'
+import type { ProjectCard, StageStatus } from '../../session/records'
 import { settleStages, settleWaits } from '../notices'
-import { createAttentionDetector, createCompletionDetector, placeOf, watchTurns } from '../notices/detectors'
+import { attentionOf, completionOf, placeOf, watchTurns } from '../notices/detectors'
 import { teamOverview } from '../people'
 import { every, isOnline } from './beat'
 import { WATCH_FIRST_MS, WATCH_IDLE_MS, WATCH_REVIEW_MS, watchDelay } from './pace'
@@ -59,9 +59,7 @@ export function onStageTurn(listener: () => void): void {
 }
 
 export function watchStages() {
-  const completion = createCompletionDetector()
-  const attention = createAttentionDetector()
-  const starts = watchTurns({ statuses: ['running'], markOf: stage => stage.currentRunId }, {})
+  const detector = watchTurns()
   const posts = slackQueue()
 
   function follow(seen: StageObservation): void {
@@ -73,15 +71,17 @@ export function watchStages() {
     }
     // The list may only be read again once the services are back.
     if (seen.kind === 'approved' && seen.stage?.status === 'done') settleWaits(({ open }) => isOf(open, seen))
-    const finished = completion.observe(seen)
-    const waiting = attention.observe(seen)
-    const started = starts.observe(seen)
-    if (seen.kind === 'approved' || waiting.noticed.length) turned()
-    for (const done of finished.completed) void tellCompletion(done)
-    for (const turn of started.turns) tellDeployment(placeOf(turn))
-    for (const notice of waiting.noticed) void tellAttention(notice)
-    posts.add(postsOf(waiting.noticed, finished.completed))
-    for (const id of [...finished.reread, ...waiting.reread, ...started.reread]) reread(id)
+    const { turns, reread: outdated } = detector.observe(seen)
+    const turnedTo = (...statuses: StageStatus[]) =>
+      turns.filter(({ stage }) => statuses.includes(stage.status))
+    const completed = turnedTo('done').map(completionOf)
+    const noticed = turnedTo('needs_review', 'failed').map(attentionOf)
+    if (seen.kind === 'approved' || noticed.length) turned()
+    for (const done of completed) void tellCompletion(done)
+    for (const turn of turnedTo('running')) tellDeployment(placeOf(turn))
+    for (const notice of noticed) void tellAttention(notice)
+    posts.add(postsOf(noticed, completed))
+    for (const id of outdated) reread(id)
   }
 
   // What follows on it stays that of this user in this workspace, also when they leave meanwhile.
@@ -98,7 +98,7 @@ export function watchStages() {
   })
 
   onSessionChange(() => {
-    for (const detector of [completion, attention, starts]) detector.reset()
+    detector.reset()
     latest = null
     projects.clear()
     round.in(WATCH_FIRST_MS)

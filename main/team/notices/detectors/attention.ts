@@ -1,7 +1,6 @@
 // Stages that newly need a person: their result waits for review, or they have failed.
 
-import type { StageObservation } from '../../../session'
-import { placeOf, type StagePlace, type Turn, watchTurns } from './turns'
+import { placeOf, type StagePlace, type Turn } from './turns'
 
 export interface AttentionNotice extends StagePlace {
   kind: 'review' | 'failed'
@@ -13,21 +12,7 @@ export interface AttentionNotice extends StagePlace {
   at: string | null
 }
 
-export function createAttentionDetector() {
-  const { observe, reset } = watchTurns(
-    { statuses: ['needs_review', 'failed'], markOf: stage => stage.currentRunId ?? null },
-    {},
-  )
-  return {
-    reset,
-    observe(seen: StageObservation): { noticed: AttentionNotice[]; reread: string[] } {
-      const { turns, reread } = observe(seen)
-      return { noticed: turns.map(noticeOf), reread }
-    },
-  }
-}
-
-function noticeOf(turn: Turn): AttentionNotice {
+export function attentionOf(turn: Turn): AttentionNotice {
   const { project, stage } = turn
   const activity = project.activities.get(stage.number)
   const hasFailed = stage.status === 'failed'

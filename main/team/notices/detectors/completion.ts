@@ -1,16 +1,8 @@
 // Stages that have newly finished, and how that is told.
 
-import type { StageObservation } from '../../../session'
 import type { StageStatus } from '../../../session/records'
 import { pad2 } from '../../../stages/common/record'
-import {
-  type DetectorOptions,
-  type KnownProject,
-  placeOf,
-  type StagePlace,
-  type Turn,
-  watchTurns,
-} from './turns'
+import { type KnownProject, placeOf, type StagePlace, type Turn } from './turns'
 
 export interface StageCompletion extends StagePlace {
   approvedAt: string | null
@@ -24,21 +16,7 @@ export interface StageCompletion extends StagePlace {
   before: StageStatus | null
 }
 
-export function createCompletionDetector(options: DetectorOptions = {}) {
-  const { observe, reset } = watchTurns(
-    { statuses: ['done'], markOf: stage => stage.gate?.approvedAt ?? null, approvals: true },
-    options,
-  )
-  return {
-    reset,
-    observe(seen: StageObservation): { completed: StageCompletion[]; reread: string[] } {
-      const { turns, reread } = observe(seen)
-      return { completed: turns.map(completionOf), reread }
-    },
-  }
-}
-
-function completionOf(turn: Turn): StageCompletion {
+export function completionOf(turn: Turn): StageCompletion {
   const { project, stage, before } = turn
   const { stageCount, stages } = project
   return {

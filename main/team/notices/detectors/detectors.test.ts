@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StageObservation } from '../../../session'
 import type { Project, ProjectActivity, ProjectCard, Stage, StageStatus } from '../../../session/records'
-import { completionMessage, createAttentionDetector, createCompletionDetector } from '.'
+import { attentionOf, completionMessage, completionOf, watchTurns } from '.'
 
 type Facts = [number: number, status: StageStatus, mark?: string | null]
 
@@ -27,6 +27,12 @@ const cards = (stageStatuses: StageStatus[], activity?: Partial<ProjectActivity>
   cards: [{ id: 'p', name: 'Shop', stageStatuses, activity }, null, { id: 'q' }] as unknown as ProjectCard[],
 })
 
+const keysOf = (observations: StageObservation[], statuses: StageStatus[]) => {
+  const { observe } = watchTurns()
+  const turns = observations.flatMap(seen => observe(seen).turns)
+  return turns.flatMap(({ key, stage }) => (statuses.includes(stage.status) ? key : []))
+}
+
 test.each<[string, StageObservation[], string[]]>([
   ['seen done at first', [stages([3, 'done', 'A'])], []],
   ['approved at first sight', [approved(3, 'done', 'A')], ['p:3:A']],
@@ -43,13 +49,12 @@ test.each<[string, StageObservation[], string[]]>([
   [
     'done twice, without a time',
     [stages([3, 'running']), stages([3, 'done']), stages([3, 'running']), stages([3, 'done'])],
-    ['p:3:#0', 'p:3:#1'],
+    ['p:3:#1', 'p:3:#3'],
   ],
   ['done in a list, then read', [cards(['running']), cards(['done']), project([1, 'done', 'A'])], ['p:1:A']],
   ['without a number', [stages([Number.NaN, 'running']), stages([Number.NaN, 'done'])], []],
 ])('finished: a stage %s', (_, observations, keys) => {
-  const { observe } = createCompletionDetector()
-  expect(observations.flatMap(seen => observe(seen).completed).map(({ key }) => key)).toEqual(keys)
+  expect(keysOf(observations, ['done'])).toEqual(keys)
 })
 
 test.each<[string, StageObservation[], string[]]>([
@@ -62,21 +67,20 @@ test.each<[string, StageObservation[], string[]]>([
   [
     'in review again, without a run',
     [stages([6, 'running']), stages([6, 'needs_review']), stages([6, 'done']), stages([6, 'needs_review'])],
-    ['p:6:needs_review:#0', 'p:6:needs_review:#1'],
+    ['p:6:needs_review:#1', 'p:6:needs_review:#3'],
   ],
 ])('needs a person: a stage %s', (_, observations, keys) => {
-  const { observe } = createAttentionDetector()
-  expect(observations.flatMap(seen => observe(seen).noticed).map(({ key }) => key)).toEqual(keys)
+  expect(keysOf(observations, ['needs_review', 'failed'])).toEqual(keys)
 })
 
 test('a list of projects names those to read again, and the read tells what it knew', () => {
-  const { observe, reset } = createAttentionDetector()
+  const { observe, reset } = watchTurns()
   const activity = { stageNumber: 2, runNumber: 4, reason: 'No space left.', at: '2026-03-05T10:00:00Z' }
   observe(cards(['done', 'running']))
   const hint = cards(['done', 'failed'], activity)
-  expect(observe(hint)).toEqual({ noticed: [], reread: ['p'] })
+  expect(observe(hint)).toEqual({ turns: [], reread: ['p'] })
   expect(observe(hint).reread).toEqual(['p'])
-  expect(observe(project([1, 'done'], [2, 'failed', 'A'])).noticed).toMatchObject([
+  expect(observe(project([1, 'done'], [2, 'failed', 'A'])).turns.map(attentionOf)).toMatchObject([
     {
       kind: 'failed',
       projectName: 'Shop',
@@ -88,14 +92,14 @@ test('a list of projects names those to read again, and the read tells what it k
   ])
   expect(observe(hint).reread).toEqual([])
   reset()
-  expect(observe(project([2, 'failed', 'B'])).noticed).toEqual([])
+  expect(observe(project([2, 'failed', 'B'])).turns).toEqual([])
 })
 
 test('only so many events are remembered', () => {
-  const { observe } = createCompletionDetector({ maxKeys: 1 })
+  const { observe } = watchTurns({ maxKeys: 2 })
   const finish = (number: number) => {
     observe(stages([number, 'running']))
-    return observe(stages([number, 'done', 'A'])).completed.length
+    return observe(stages([number, 'done', 'A'])).turns.length
   }
   expect([finish(1), finish(1), finish(2), finish(1)]).toEqual([1, 0, 1, 1])
 })
@@ -119,8 +123,8 @@ test.each<[string, StageObservation[], string]>([
     'Shop — the stage finished successfully. Every stage of the pipeline is done.',
   ],
 ])('a stage that finishes %s', (_, before, body) => {
-  const { observe } = createCompletionDetector()
+  const { observe } = watchTurns()
   for (const seen of before) observe(seen)
-  const [done] = observe(approved(4, 'done', 'B')).completed
+  const [done] = observe(approved(4, 'done', 'B')).turns.map(completionOf)
   expect(completionMessage(done!)).toEqual({ title: 'Stage 04 completed — Stage 4', body })
 })

@@ -1,3 +1,3 @@
-export { type AttentionNotice, createAttentionDetector } from './attention'
-export { completionMessage, createCompletionDetector, type StageCompletion, stageTag } from './completion'
+export { type AttentionNotice, attentionOf } from './attention'
+export { completionMessage, completionOf, type StageCompletion, stageTag } from './completion'
 export { placeOf, type StagePlace, watchTurns } from './turns'

@@ -37,21 +37,12 @@ export interface Turn {
   before: StageStatus | null
 }
 
-interface Watched {
-  statuses: readonly StageStatus[]
-  markOf(stage: Stage): string | null
-  /** A stage that arrives like this straight from its approval is news, also when nothing was known of it. */
-  approvals?: boolean
-}
+const WATCHED: readonly StageStatus[] = ['running', 'needs_review', 'failed', 'done']
 
-export interface DetectorOptions {
-  maxKeys?: number
-}
+const markOf = ({ status, gate, currentRunId }: Stage): string | null =>
+  (status === 'done' ? gate?.approvedAt : currentRunId) ?? null
 
-export function watchTurns(
-  { statuses, markOf, approvals }: Watched,
-  { maxKeys = MAX_KEYS }: DetectorOptions,
-) {
+export function watchTurns({ maxKeys = MAX_KEYS } = {}) {
   const projects = new Map<string, KnownProject>()
   const announced = new Set<string>()
 
@@ -67,7 +58,7 @@ export function watchTurns(
   }
 
   const epochOf = (before: Seen | undefined, status: StageStatus): number =>
-    before ? before.epoch + Number(before.status !== status && statuses.includes(before.status)) : 0
+    before ? before.epoch + Number(before.status !== status && WATCHED.includes(before.status)) : 0
 
   function seeStages(projectId: string, stages: readonly Stage[], isApproval: boolean): Turn[] {
     const project = projectOf(projectId)
@@ -82,9 +73,10 @@ export function watchTurns(
 
       const isAgain =
         before?.status === status && mark !== null && before.mark !== null && before.mark !== mark
-      const isNew = isApproval || (before && (before.status !== status || isAgain))
-      if (!isNew || !statuses.includes(status)) return []
-      const name = statuses.length > 1 ? [number, status] : [number]
+      // Straight from its approval it is news, also when nothing was known of it.
+      const isNew = (isApproval && status === 'done') || (before && (before.status !== status || isAgain))
+      if (!isNew || !WATCHED.includes(status)) return []
+      const name = ['needs_review', 'failed'].includes(status) ? [number, status] : [number]
       const key = [projectId, ...name, mark ?? `#${epoch}`].join(':')
       if (announced.has(key)) return []
       announced.add(key)
@@ -116,7 +108,7 @@ export function watchTurns(
     for (const [index, status] of card.stageStatuses.entries()) {
       const number = index + 1
       const before = project.stages.get(number)
-      if (before && before.status !== status && statuses.includes(status)) {
+      if (before && before.status !== status && WATCHED.includes(status)) {
         hasTurned = true
         continue
       }
@@ -149,7 +141,7 @@ export function watchTurns(
       case 'stages':
         return turnsOf(seen.projectId, seen.stages)
       case 'approved':
-        return turnsOf(seen.projectId, seen.stage && [seen.stage], approvals)
+        return turnsOf(seen.projectId, seen.stage && [seen.stage], true)
     }
   }
 
