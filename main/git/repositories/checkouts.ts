@@ -18,8 +18,9 @@ export function findCheckout(projectId: string): Checkout | null {
 }
 
 export function rememberCheckout(projectId: string, path: string, address: string): Checkout {
+  markAsOwn(path, path)
+  markedFile.change({ [path]: true })
   checkoutsFile.change({ [projectId]: path })
-  if (existsSync(markOf(path))) markedFile.change({ [path]: true })
   addressesFile.change({ [projectId]: address })
   return { path, display: tildify(path) }
 }
@@ -27,30 +28,37 @@ export function rememberCheckout(projectId: string, path: string, address: strin
 /** Says inside a clone that the application has made it, and where: a copy that somebody works in says the same. */
 const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
 
-/** Folders where a clone with the mark was. One without it was made by somebody else since. */
-const markedFile = settingsFile<Record<string, true>>('marked-checkouts.json')
-
 export function markAsOwn(folder: string, place: string): void {
   mkdirSync(dirname(markOf(folder)), { recursive: true })
   replaceFile(markOf(folder), place)
 }
 
-function hasOwnMark(folder: string): boolean {
+/**
+ * Stages switch branches in a clone and commit all that lies there, so one that the user has made themselves is never taken, also where
+ * ours was before.
+ */
+export function isOwn(folder: string): boolean {
   if (!existsSync(markOf(folder))) return false
   const place = readFileSync(markOf(folder), 'utf8')
   // Where nothing is left there, this one was moved.
   return !existsSync(join(place, '.git')) || realpathSync(place) === realpathSync(folder)
 }
 
-/**
- * Stages switch branches in a clone and commit all that lies there, so one that the user has made themselves is never taken, also where
- * ours was before. Earlier versions put no mark into theirs, but they remember them.
- */
-export const isOwn = (folder: string): boolean =>
-  hasOwnMark(folder) ||
-  (existsSync(join(folder, '.git')) &&
-    !Object.hasOwn(markedFile.read(), folder) &&
-    Object.values(checkoutsFile.read()).includes(folder))
+/** Folders whose clone has got its mark. One that lacks it there was made by somebody else since. */
+const markedFile = settingsFile<Record<string, true>>('marked-checkouts.json')
+
+/** Earlier versions put no mark into their clones. A disk may be away at the first start after them. */
+export function markEarlierClones(): void {
+  for (const path of new Set(Object.values(checkoutsFile.read()))) {
+    if (!path || Object.hasOwn(markedFile.read(), path) || !existsSync(dirname(path))) continue
+    try {
+      if (existsSync(join(path, '.git', 'HEAD')) && !existsSync(markOf(path))) markAsOwn(path, path)
+      markedFile.change({ [path]: true })
+    } catch (error) {
+      console.warn(`[plovin] ${path} can’t be marked as a clone of this application:`, error)
+    }
+  }
+}
 
 /** Projects may share a clone. */
 export const isShared = (projectId: string, path: string): boolean =>

@@ -2,7 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { fakeShell } from '../../core/for-tests/fake-shell'
 import type { Env } from '../../core/platform'
+import { setShell } from '../../core/shell'
 import { lockedGit } from '../checkout/queue'
 import { type EnsuredCheckout, ensureCheckout, findCheckout } from '../checkout-types'
 import { must } from '../commands/git'
@@ -141,10 +143,20 @@ test('a clone that the user has made themselves is never worked in, whatever it 
   expect(await findCheckout('p1')).toBeNull()
   expect(await clone('acme/shop', {}, 'p1')).toMatchObject({ checkout: { path: join(root, 'shop-3') } })
 
+  const start = () => {
+    setShell(fakeShell(join(github.folder, 'user data')))
+    registerReposHandlers(github.mirror)
+  }
   // An earlier version has made it, and put nothing of its own into it.
   writeFileSync(join(github.folder, 'user data/checkouts.json'), JSON.stringify({ p3: own }))
+  start()
   expect(await findCheckout('p3')).toMatchObject({ path: own })
   expect(await clone('acme/shop', {}, 'p4')).toMatchObject({ how: 'existing', checkout: { path: own } })
+  // They put one of their own in its place, too.
+  rmSync(join(own, '.git'), { recursive: true })
+  git('init', '--quiet')
+  start()
+  expect(await findCheckout('p3')).toBeNull()
 })
 
 test('two projects that want one repository at the same moment share the clone', async () => {

@@ -62,7 +62,10 @@ beforeEach(() => {
   catalog.tools = []
   catalog.prepared = Promise.resolve()
   setIdTokenSource(async () => tokenUntil(3600))
-  for (const name of ['ada', 'bo']) mkdirSync(join(projects, name, '.git/plovin'), { recursive: true })
+  for (const name of ['ada', 'bo']) {
+    mkdirSync(join(projects, name, '.git/plovin'), { recursive: true })
+    writeFileSync(join(projects, name, '.git/plovin/own'), join(projects, name))
+  }
   writeFileSync(
     join(userData, 'checkouts.json'),
     JSON.stringify({ p1: join(projects, 'bo'), p2: join(projects, 'ada'), p3: join(projects, 'gone') }),
