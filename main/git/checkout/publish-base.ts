@@ -56,7 +56,8 @@ async function isMissing(handle: CheckoutHandle, base: string): Promise<boolean>
   const look = ['for-each-ref', '--format=%(upstream:track)%(refname)', localRef(base), remoteRef('')]
   const [own, ...others] = (await must(handle, look)).trim().split('\n')
   if (!own?.startsWith('[gone]')) return false
-  for (const other of others) if (!(await isWorkBranch(other.slice(remoteRef('').length)))) return true
+  for (const other of others)
+    if (other !== remoteRef('HEAD') && !(await isWorkBranch(other.slice(remoteRef('').length)))) return true
   return false
 }
 

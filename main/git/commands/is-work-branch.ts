@@ -1,7 +1,12 @@
+import { literally } from '../../../common/texts'
 import { repositories } from '../checkout-types'
+import { PROPOSALS } from './refs'
 
-/** Whether the application makes branches of such a name, for stages, phases and pull requests. Nobody's base branch is one of them. */
+/** Whether a branch is named like those that the application makes, for stages, phases and pull requests. No base branch is one of them. */
 export async function isWorkBranch(branch: string): Promise<boolean> {
-  const [start] = (await repositories().getDefaults()).branchPattern.split('{', 1)
-  return branch.startsWith('plovin/') || (!!start && branch.startsWith(start))
+  const { branchPattern } = await repositories().getDefaults()
+  const starts = [branchPattern.split('{slug}', 1)[0], 'plovin/stage-{stage}', PROPOSALS]
+  const isLike = (start: string) =>
+    new RegExp(`^${literally(start).replaceAll('\\{stage\\}', '\\d\\d')}`).test(branch)
+  return starts.some(start => start && isLike(start))
 }

@@ -778,17 +778,22 @@ test('a remote that is empty gets nothing that somebody has committed themselves
   expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a spec'])
 })
 
-test('a base branch that was renamed on the remote has the new name here, too, and the user is told', async () => {
-  const shop = gitProject()
-  await workOn(shop, 'a spec\n')
-  shop.remote.git('branch', '--move', 'main', 'trunk')
-  shop.approve(1)
-  expect(await mergeStage(shop.stage(1))).toBeNull()
-  expect([shop.remote.at('trunk', SPEC), shop.branch()]).toEqual(['a spec', 'trunk'])
-  await enterStage(shop.stage(2))
-  expect(noteOf('p1', 2).error).toBe('The remote has trunk in place of main now, and so has ~/Plovin/shop.')
-  expect([shop.remote.git('branch', '--list', 'main'), await ownWork(shop.stage(2))]).toEqual(['', []])
-})
+test.each(['trunk', 'plovin/main'])(
+  'a base branch that was renamed on the remote has the new name here, too, and the user is told (%s)',
+  async name => {
+    const shop = gitProject()
+    await workOn(shop, 'a spec\n')
+    shop.remote.git('branch', '--move', 'main', name)
+    shop.approve(1)
+    expect(await mergeStage(shop.stage(1))).toBeNull()
+    expect([shop.remote.at(name, SPEC), shop.branch()]).toEqual(['a spec', name])
+    await enterStage(shop.stage(2))
+    expect(noteOf('p1', 2).error).toBe(
+      `The remote has ${name} in place of main now, and so has ~/Plovin/shop.`,
+    )
+    expect([shop.remote.git('branch', '--list', 'main'), await ownWork(shop.stage(2))]).toEqual(['', []])
+  },
+)
 
 test.each(['main', FIRST])(
   'a remote that was made anew during a stage gets the base branch again (its default branch: %s)',
@@ -798,6 +803,8 @@ test.each(['main', FIRST])(
     rmSync(shop.remote.path, { recursive: true })
     shop.git('init', '--quiet', '--bare', `--initial-branch=${first}`, shop.remote.path)
     await workOn(shop, 'a spec\n')
+    // Newer versions of git do so by themselves.
+    if (first === FIRST) shop.git('remote', 'set-head', 'origin', '--auto')
     shop.approve(1)
     expect(await mergeStage(shop.stage(1))).toBeNull()
     expect([shop.remote.at('main', SPEC), shop.branch()]).toEqual(['a spec', 'main'])
@@ -818,6 +825,36 @@ test('a base branch that somebody has deleted on the remote isn’t made anew th
   expect(shop.remote.git('branch', '--list', 'develop')).toBe('')
   shop.git('push', '--quiet', 'origin', 'develop')
   expect([await mergeStage(shop.stage(1)), shop.remote.at('develop', SPEC)]).toEqual([null, 'a spec'])
+})
+
+test('what waits for a base branch that was deleted isn’t merged into an older one that became the default', async () => {
+  const shop = gitProject()
+  const colleague = shop.colleague()
+  colleague.commit('released.txt', '')
+  colleague.git('push', '--quiet')
+  colleague.git('switch', '--quiet', '--create', 'develop', 'HEAD~1')
+  colleague.commit('old.txt', '')
+  colleague.git('push', '--quiet', 'origin', 'develop')
+  await workOn(shop, 'a spec\n')
+  shop.remote.git('symbolic-ref', 'HEAD', 'refs/heads/develop')
+  shop.remote.git('branch', '--quiet', '-D', 'main')
+  shop.approve(1)
+  for (const _ of ['at once', 'again'])
+    expect(await mergeStage(shop.stage(1))).toMatch(/^Couldn’t push main: the remote has other branches, and/)
+  expect([shop.at('main', SPEC), shop.remote.subjects('develop')]).toEqual([
+    'a spec',
+    ['Change old.txt', 'Change README.md'],
+  ])
+})
+
+test('a stage keeps its branch when that is the remote’s default one no longer', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  shop.git('remote', 'set-head', 'origin', FIRST)
+  shop.remote.git('branch', '--quiet', '-D', FIRST)
+  shop.git('switch', '--quiet', 'main')
+  await enterStage(shop.stage(1))
+  expect([shop.branch(), shop.read(SPEC)]).toEqual([FIRST, 'a spec\n'])
 })
 
 test('what was approved without a network reaches the remote after the next start, and the user’s own commits stay', async () => {
