@@ -1,7 +1,7 @@
 // The differences in a checkout or between its commits. What is never shared is named, and not shown.
 
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { argBool, argString, bad } from '../tools/arguments'
+import { bad, given } from '../tools/arguments'
 import { textBlocks } from '../tools/results'
 import { gitPathOf, isInside, pathspecs } from './confine'
 import { keysNow, storedKeys } from './diff-keys'
@@ -34,13 +34,17 @@ interface Comparison {
   withFolder: boolean
 }
 
+interface Asked {
+  base?: string
+  head?: string
+  staged?: boolean
+  path?: string
+  stat?: boolean
+}
+
 export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root } = await rootOf(args, call)
-  const base = argString(args, 'base', { max: 200 })
-  const head = argString(args, 'head', { max: 200 })
-  const staged = argBool(args, 'staged') ?? false
-  const asked = argString(args, 'path', { max: 1000 })
-  const stat = argBool(args, 'stat') ?? false
+  const { base, head, staged = false, path: asked, stat = false } = given<Asked>(args)
   if (head && !base) throw bad('head needs base (diff base..head).')
   if (staged && head) throw bad('staged compares the index with a commit: pass base only, or no head.')
   const path = gitPathOf(asked)

@@ -1,7 +1,7 @@
 // What has changed in a checkout, and how its commits came to be.
 
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { argInt, argString } from '../tools/arguments'
+import { given } from '../tools/arguments'
 import { jsonBlocks } from '../tools/results'
 import { gitPathOf, literal } from './confine'
 import { blockedReason } from './never-shared'
@@ -38,10 +38,9 @@ const LOG_FIELDS = ['%H', '%h', '%an', '%ae', '%aI', '%P', '%s']
 
 export async function gitLog(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root, display } = await rootOf(args, call)
-  const ref = argString(args, 'ref', { max: 200 })
-  const path = gitPathOf(argString(args, 'path', { max: 1000 }))
-  const limit = argInt(args, 'limit', { min: 1, max: 100, def: 30 })
-  const skip = argInt(args, 'skip', { min: 0, max: 1_000_000, def: 0 })
+  const asked = given<{ ref?: string; path?: string; limit?: number; skip?: number }>(args)
+  const { ref, limit = 30, skip = 0 } = asked
+  const path = gitPathOf(asked.path)
   const git = await gitRo(root, call.signal)
   const about = { checkout: display, ref: ref ?? 'HEAD', path: path ?? null }
   const start = ref ? await verifyRef(git, ref) : await commitOf(git, 'HEAD')

@@ -4,14 +4,13 @@ import type { Dirent } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { argInt, argString, bad, checkAborted } from '../tools/arguments'
+import { bad, checkAborted, given } from '../tools/arguments'
 import { jsonBlocks } from '../tools/results'
 import { confine } from './confine'
 import { blockedReason } from './never-shared'
 import { rootOf } from './root'
 
 const MAX_ENTRIES = 1000
-const MAX_DEPTH = 3
 const NO_DESCENT = ['node_modules', '.git']
 
 interface ListingEntry {
@@ -25,8 +24,8 @@ interface ListingEntry {
 
 export async function listDir(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root, display } = await rootOf(args, call)
-  const depth = argInt(args, 'depth', { min: 1, max: MAX_DEPTH, def: 1 })
-  const { abs, rel } = await confine(root, argString(args, 'path', { max: 1000 }))
+  const { depth = 1, path } = given<{ depth?: number; path?: string }>(args)
+  const { abs, rel } = await confine(root, path)
   const shown = rel || '.'
   if (!(await lstat(abs)).isDirectory()) throw bad(`${shown} is a file: use code_read_file.`)
 

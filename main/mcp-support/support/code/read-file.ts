@@ -9,7 +9,7 @@ import {
   SupportToolError,
   type TextBlock,
 } from '../tool'
-import { argInt, argString, bad, checkAborted } from '../tools/arguments'
+import { bad, checkAborted, given } from '../tools/arguments'
 import { openPlain } from '../tools/open-plain'
 import { cut, TOTAL_CHARS, textBlocks } from '../tools/results'
 import { type ConfinedPath, confine } from './confine'
@@ -18,16 +18,14 @@ import { real, rootOf } from './root'
 import { hideSettings } from './settings-files'
 
 const MAX_FILE_BYTES = 5 * 1024 * 1024
-const MAX_LINES = 1000
 const LINE_CHARS = 2000
 /** What is left for the head. */
 const BODY_CHARS = TOTAL_CHARS - 1000
 
 export async function readCodeFile(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root } = await rootOf(args, call)
-  const path = argString(args, 'path', { required: true, max: 1000 })
-  const startLine = argInt(args, 'startLine', { min: 1, max: 10_000_000, def: 1 })
-  const maxLines = argInt(args, 'maxLines', { min: 1, max: MAX_LINES, def: 400 })
+  const asked = given<{ path: string; startLine?: number; maxLines?: number }>(args)
+  const { path, startLine = 1, maxLines = 400 } = asked
   const place = await confine(root, path)
   if (!place.rel) throw bad('path names the checkout itself: use code_list_dir.')
   const { text, bytes } = await readText(place)

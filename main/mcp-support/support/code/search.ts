@@ -3,7 +3,7 @@
 import { setImmediate } from 'node:timers/promises'
 import { searchable } from '../scrub'
 import type { SupportArgs, SupportCall, TextBlock } from '../tool'
-import { argBool, argInt, argString, bad, checkAborted } from '../tools/arguments'
+import { bad, checkAborted, given } from '../tools/arguments'
 import { cut, textBlocks } from '../tools/results'
 import { confine, pathspecs } from './confine'
 import { blockedReason } from './never-shared'
@@ -13,7 +13,6 @@ import { entriesOf, failed, type GitResult, gitRo, type ReadGit, whyFailed } fro
 import { rootOf } from './root'
 import { isSettingsFile } from './settings-files'
 
-const MAX_RESULTS = 300
 const HIT_CHARS = 400
 const AT_ONCE = 300
 
@@ -24,14 +23,18 @@ interface Hit {
   text: string
 }
 
+interface Asked {
+  query: string
+  regex?: boolean
+  ignoreCase?: boolean
+  path?: string
+  maxResults?: number
+}
+
 export async function searchCode(args: SupportArgs, call: SupportCall): Promise<TextBlock[]> {
   const { root } = await rootOf(args, call)
-  const query = argString(args, 'query', { required: true, max: 300 })
+  const { query, regex, ignoreCase, path, maxResults = 100 } = given<Asked>(args)
   if (/[\0\r\n]/.test(query)) throw bad('query is one line of text.')
-  const regex = argBool(args, 'regex') ?? false
-  const ignoreCase = argBool(args, 'ignoreCase') ?? false
-  const path = argString(args, 'path', { max: 1000 })
-  const maxResults = argInt(args, 'maxResults', { min: 1, max: MAX_RESULTS, def: 100 })
   const scope = path ? (await confine(root, path)).rel : ''
 
   const git = await gitRo(root, call.signal)

@@ -1,12 +1,12 @@
 // How the application on this computer is doing, without a look at any project's files.
 
-import { type DiagnosticsPage, readEntries } from '../../../core/diagnostics'
+import { type DiagnosticsPage, type DiagnosticsQuery, readEntries } from '../../../core/diagnostics'
 import { liveChildren } from '../../../core/process'
 import { shell } from '../../../core/shell'
 import { searchable } from '../scrub'
 import type { SupportArgs, SupportTool, TextBlock } from '../tool'
 import { appInfo, megabytes } from './app-info'
-import { argEnum, argInt, argString, bad } from './arguments'
+import { bad, given } from './arguments'
 import { fits, jsonBlocks, textBlocks } from './results'
 import { schema, text, whole } from './schema'
 import { stageGitState, stageState } from './stages'
@@ -76,19 +76,12 @@ const TOOLS: Omit<SupportTool, 'group'>[] = [
 export const diagnosticsTools = (): SupportTool[] => TOOLS.map(tool => ({ ...tool, group: 'diagnostics' }))
 
 function logsTail(args: SupportArgs): TextBlock[] {
-  const since = argString(args, 'since', { max: 40 })
+  const { limit: asked = 100, ...query } = given<DiagnosticsQuery>(args)
+  const { since, cursor } = query
   if (since && Number.isNaN(Date.parse(since))) throw bad('since must be an ISO time.')
-  const query = {
-    since,
-    cursor: argString(args, 'cursor', { max: 20, pattern: /^\d+$/ }),
-    level: argEnum(args, 'level', LEVELS),
-    kind: argEnum(args, 'kind', KINDS),
-    search: argString(args, 'search', { max: 200 }),
-    searchable,
-  }
-  const asked = argInt(args, 'limit', { min: 1, max: MOST_EVENTS, def: 100 })
+  if (cursor && !/^\d+$/.test(cursor)) throw bad('cursor has an unexpected format.')
   for (let limit = asked; ; limit = Math.max(Math.floor(limit / 2), 1)) {
-    const page = logPage(readEntries({ ...query, limit }), asked)
+    const page = logPage(readEntries({ ...query, searchable, limit }), asked)
     if (fits(page) || limit === 1) return textBlocks(page, 'ask for fewer events (limit) or filter')
   }
 }

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { fieldsOf } from '../../../../common/json'
 import { shell } from '../../../core/shell'
 import { type SupportErrorCode, type SupportTool, SupportToolError } from '../tool'
-import { argString } from './arguments'
+import { given } from './arguments'
 import { openPlain } from './open-plain'
 import { jsonBlocks } from './results'
 import { schema, text } from './schema'
@@ -63,7 +63,7 @@ export const localSettingsTools = (): SupportTool[] => [
       'The app’s own settings files on this computer (JSON in its data folder, from a fixed allowlist with no secrets: checkouts.json, workspace.json, onboarding.json, repositories.json, stage06.json, harness-limits.json, notification-prefs.json, notification-inbox.json, mcp-server.json, metrics-device.json, in-flight-<pid>.json, plovin-platform.json, ollama.json). Without file: the ones present, with size and time. With file: its content. Tokens, keys and sessions are never readable.',
     inputSchema: schema({ file: { ...text(80, 'A file name from the list (no folders).'), minLength: 1 } }),
     async run(args) {
-      const file = argString(args, 'file', { max: 80 })
+      const { file } = given<{ file?: string }>(args)
       return file
         ? jsonBlocks(await readSetting(file), 'the file is shortened')
         : jsonBlocks({ files: await listSettings() })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { argBool, argEnum, argInt, argString, projectIdOf } from './arguments'
+import { given, projectIdOf } from './arguments'
 import { cut, jsonBlocks, shrink, textBlocks } from './results'
 
 const lengthsOf = (text: string) => textBlocks(text, 'ask for less').map(block => block.text.length)
@@ -69,31 +69,8 @@ test('JSON is shortened as far as it takes', () => {
   expect(JSON.stringify(shrink(circle, limits))).toContain('[nested too deep]')
 })
 
-const call = { empty: '', text: 'abc', half: 2.5, number: 5, nothing: null, flag: true, projectId: 'a/b' }
-
-test.each<[read: () => unknown, outcome: unknown]>([
-  [() => argString(call, 'nothing'), undefined],
-  [() => argString(call, 'toString'), undefined],
-  [() => argString(call, 'empty'), undefined],
-  [() => argString(call, 'empty', { required: true }), 'empty can’t be empty.'],
-  [() => argString(call, 'nothing', { required: true }), 'nothing is required.'],
-  [() => argString(call, 'number'), 'number must be a string.'],
-  [() => argString(call, 'text', { max: 2 }), 'text is too long (at most 2 characters).'],
-  [() => argInt(call, 'nothing', { min: 1, max: 9, def: 3 }), 3],
-  [() => argInt(call, 'half', { min: 1, max: 9 }), 'half must be an integer.'],
-  [() => argInt(call, 'text', { min: 1, max: 9 }), 'text must be an integer.'],
-  [() => argInt(call, 'number', { min: 6, max: 9, def: 7 }), 'number must be between 6 and 9.'],
-  [() => argBool(call, 'flag'), true],
-  [() => argBool(call, 'text'), 'text must be true or false.'],
-  [() => argEnum(call, 'text', ['info', 'warn']), 'text must be one of: info, warn.'],
-  [() => projectIdOf(call), 'projectId has an unexpected format.'],
-  [() => projectIdOf({ projectId: 'a'.repeat(101) }), 'projectId is too long (at most 100 characters).'],
-])('%s gives %j', (read, outcome) => {
-  let given: unknown
-  try {
-    given = read()
-  } catch (error) {
-    given = (error as Error).message
-  }
-  expect(given).toBe(outcome)
+test('null and an empty text say nothing, and a project’s id is one', () => {
+  expect(given({ ref: '', limit: null, stat: false, skip: 0 })).toEqual({ stat: false, skip: 0 })
+  expect(projectIdOf({ projectId: 'prj_1' })).toBe('prj_1')
+  expect(() => projectIdOf({ projectId: '../p1' })).toThrow('projectId has an unexpected format.')
 })

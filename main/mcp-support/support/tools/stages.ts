@@ -7,7 +7,7 @@ import { driverOf } from '../../../pipeline'
 import { getProject } from '../../../session'
 import type { StageKind } from '../../../session/records'
 import { type SupportArgs, type SupportCall, SupportToolError, type TextBlock } from '../tool'
-import { argInt, checkAborted, projectIdOf } from './arguments'
+import { checkAborted, given, projectIdOf } from './arguments'
 import { cut, jsonBlocks } from './results'
 
 interface StageInMemory {
@@ -27,12 +27,11 @@ function peekAll(projectId: string): StageInMemory[] {
   })
 }
 
-const stageOf = (args: SupportArgs) => argInt(args, 'stage', { min: 1, max: 50 })
 const notFound = (message: string) => new SupportToolError('not_found', message)
 
 export function stageState(args: SupportArgs): TextBlock[] {
   const projectId = projectIdOf(args)
-  const number = stageOf(args)
+  const { stage: number } = given<{ stage?: number }>(args)
   const inMemory = peekAll(projectId)
   if (number === undefined)
     return jsonBlocks({
@@ -75,7 +74,7 @@ function summaryOf({ kind, state }: StageInMemory) {
 
 export async function stageGitState(args: SupportArgs, { signal }: SupportCall): Promise<TextBlock[]> {
   const projectId = projectIdOf(args)
-  const number = stageOf(args)
+  const { stage: number } = given<{ stage?: number }>(args)
   const project = await getProject(projectId)
   if (!project.ok) {
     const { code, message } = project.error
