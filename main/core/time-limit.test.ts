@@ -1,7 +1,8 @@
+import { getEventListeners } from 'node:events'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import { expect, onTestFinished, test } from 'vitest'
-import { within } from './time-limit'
+import { unlessAborted, within } from './time-limit'
 
 test('a time limit holds however often memory is cleaned up, and so does the other signal', async () => {
   setFlagsFromString('--expose-gc')
@@ -23,4 +24,17 @@ test('a time limit holds however often memory is cleaned up, and so does the oth
     return within(60_000, stop.signal, undefined)
   })
   expect(await canceled).toBe('canceled')
+})
+
+test('work is waited for until a signal says that it isn’t to be, and nothing stays with the signal', async () => {
+  const stop = new AbortController()
+  const { signal } = stop
+  const endless = new Promise(() => {})
+  expect(await unlessAborted(signal, Promise.resolve('done'))).toBe('done')
+  await expect(unlessAborted(signal, Promise.reject(new Error('broken')))).rejects.toThrow('broken')
+  expect(getEventListeners(signal, 'abort')).toEqual([])
+  const waiting = expect(unlessAborted(signal, endless)).rejects.toBe('canceled')
+  stop.abort('canceled')
+  await waiting
+  await expect(unlessAborted(signal, endless)).rejects.toBe('canceled')
 })

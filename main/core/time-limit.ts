@@ -20,6 +20,17 @@ export function inTime<T>(ms: number, work: Promise<T>): Promise<T | null> {
   return Promise.race([work.catch(() => null), late]).finally(() => clearTimeout(timer))
 }
 
+/** What isn't to be waited for any more goes on by itself. */
+export function unlessAborted<T>(signal: AbortSignal | undefined, work: Promise<T>): Promise<T> {
+  return new Promise((resolve, reject) => {
+    const stop = () => reject(signal?.reason)
+    if (signal?.aborted) stop()
+    signal?.addEventListener('abort', stop)
+    // A signal lives as long as the work of a whole stage, which waits again and again.
+    work.finally(() => signal?.removeEventListener('abort', stop)).then(resolve, reject)
+  })
+}
+
 /** What the work gives, with the time that it took. */
 export async function timed<T extends object>(work: () => Promise<T>): Promise<T & { latencyMs: number }> {
   const started = performance.now()

@@ -2,6 +2,7 @@
 // meanwhile waits, first come, first served.
 
 import type { Env } from '../../core/platform'
+import { unlessAborted } from '../../core/time-limit'
 import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
@@ -212,20 +213,10 @@ async function queueUp(
   line.push(place)
   for (let first = line[0]; first && first !== place; first = line[0]) {
     say(occupied(first.target), true)
-    await endOrAbort(first.left, signal)
-    if (!signal?.aborted) continue
-    leave()
-    signal.throwIfAborted()
+    await unlessAborted(signal, first.left).catch(error => {
+      leave()
+      throw error
+    })
   }
   return leave
 }
-
-const endOrAbort = (end: Promise<void>, signal?: AbortSignal) =>
-  new Promise<void>(resolve => {
-    const go = () => {
-      signal?.removeEventListener('abort', go)
-      resolve()
-    }
-    signal?.addEventListener('abort', go, { once: true })
-    void end.then(go)
-  })

@@ -8,6 +8,7 @@ import { flushSoon, replaceFile } from '../../../common/node/replace-file'
 import { mayPass } from '../../core/may-pass'
 import { withoutSecrets } from '../../core/process'
 import type { Result } from '../../core/result'
+import { unlessAborted } from '../../core/time-limit'
 import { onSessionChange } from '../id-token'
 import type { RunLogChunk } from '../records'
 import { call, path, TOO_LARGE } from '../service/client'
@@ -196,16 +197,9 @@ function open(file: string, user: string | null) {
     },
     async delivered(signal) {
       if (!entries.length) return
-      await new Promise<void>((resolve, reject) => {
-        const stop = () => {
-          waiting.delete(resolve)
-          reject(signal?.reason)
-        }
-        if (signal?.aborted) return stop()
-        signal?.addEventListener('abort', stop, { once: true })
-        waiting.add(resolve)
-        void send()
-      })
+      const arrived = new Promise<void>(resolve => waiting.add(resolve))
+      void send()
+      await unlessAborted(signal, arrived)
     },
     unsent: () => entries.flatMap(({ log }) => log ?? []),
     count: () => count,

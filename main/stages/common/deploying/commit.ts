@@ -2,6 +2,7 @@
 
 import type { Env } from '../../../core/platform'
 import { Failed, newFailure } from '../../../core/result'
+import { unlessAborted } from '../../../core/time-limit'
 import { type Checkout, ensureCheckout, lockedGit, newestOfBase, plumbing } from '../../../git'
 import type { Project } from '../../../session/records'
 import { repositoryOf } from '../record'
@@ -26,14 +27,6 @@ export async function fetchNewest(checkout: Checkout, signal: AbortSignal): Prom
   })
   const reason = await unlessAborted(signal, fetched)
   if (reason) throw new Error(`Couldn’t fetch the newest code of ${checkout.display}: ${reason}`)
-}
-
-/** What isn't to be waited for any more goes on by itself. */
-export function unlessAborted<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
-  const aborted = new Promise<never>((_, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-  })
-  return Promise.race([work, aborted])
 }
 
 export const newestCommit = (checkout: Checkout, { facts }: Pick<Project, 'facts'>): Promise<string> =>

@@ -1,13 +1,14 @@
 // Deploys one version to the test environment, step by step.
 
 import { Failed, failureOf, type Result } from '../../../core/result'
+import { unlessAborted } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import { finishDeployment } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
 import { isStageDone, settleBefore } from '../../../pipeline'
 import { inDrive, path } from '../../../session'
-import { fetchNewest, hasCommit, openRepository, unlessAborted } from '../../common/deploying/commit'
+import { fetchNewest, hasCommit, openRepository } from '../../common/deploying/commit'
 import { problemOf } from '../../common/deploying/journey'
 import { afterStop, isCanceledOnly, isWaiting, Overtaken, whileLeftAlone } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
