@@ -1,6 +1,7 @@
 // What the rest of the main process may use of projects, their runs and what is counted of the work.
 
 export { mustKnowComments, openComments, registerCommentsHandlers } from './comments/comments'
+export { safeName } from './files/names'
 export { saveAs } from './files/save'
 export { registerPipelineHandlers } from './handlers'
 export { registerMetricsHandlers } from './metrics/handlers'

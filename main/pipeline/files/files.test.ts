@@ -353,7 +353,14 @@ test('names of files and folders', () => {
   expect(slug('Café Ñandú!', 'project')).toBe('cafe-nandu')
   expect(slug('★★', 'project')).toBe('project')
   expect(slug(`${'a'.repeat(47)} b`, 'project')).toBe(`${'a'.repeat(47)}-`)
-  expect(
-    ['a\\b: c.md ', 'Why? "<A>"\n.md', '..', 'dir/', '/'].map(name => safeName(name, 'artifact')),
-  ).toEqual(['b- c.md', 'Why- --A---.md', 'artifact', 'dir', 'artifact'])
 })
+
+test.each([
+  ['a\\b: c.md ', 'b- c.md'],
+  ['Why? "<A>"\n.md', 'Why- --A---.md'],
+  ['..', 'artifact'],
+  ['dir/', 'dir'],
+  ['/', 'artifact'],
+  ['photo\u202Egnp.exe', 'photo-gnp.exe'],
+  ['👩‍💻.png', '👩‍💻.png'],
+])('a file called %j is saved as %j', (name, safe) => expect(safeName(name, 'artifact')).toBe(safe))

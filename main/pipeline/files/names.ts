@@ -2,11 +2,11 @@
 
 import { basename } from 'node:path/posix'
 
-/** What no file's name may have on one of the systems. */
-const FORBIDDEN = /[<>:"|?*\p{Cc}]/gu
+/** What one of the systems refuses, and marks that turn the direction of writing: behind them a program can look like a picture. */
+const FORBIDDEN = /[<>:"|?*\p{Cc}\p{Bidi_Control}]/gu
 
 /** The name alone: whatever folders stand before it, the file stays in the one that was chosen. */
 export function safeName(fileName: string, fallback: string): string {
   const name = basename(fileName.replaceAll('\\', '/')).replace(FORBIDDEN, '-').trim()
-  return name === '.' || name === '..' ? fallback : name || fallback
+  return /^\.*$/.test(name) ? fallback : name
 }

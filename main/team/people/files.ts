@@ -9,7 +9,7 @@ import { isId } from '../../core/ids'
 import { redactBytes } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
-import { saveAs } from '../../pipeline'
+import { safeName, saveAs } from '../../pipeline'
 import { hasTeam, path, streamBytes, uploadBlob } from '../../session'
 import type { ShellWindow } from '../../shell/types'
 import type { FileAttachment, PickedFile } from '../records'
@@ -85,18 +85,8 @@ export async function saveFile(
 ): Promise<Result<string | null>> {
   const fileId = file?.fileId
   if (!isId(conversationId) || !isId(fileId)) return fail('validation_failed', 'Unknown file.')
-  const name = safeName(file.name)
+  const name = safeName(file.name, 'file')
   return saveAs(over, { title: `Save ${name}`, name }, () =>
     hasTeam(streamBytes(path`/team/conversations/${conversationId}/files/${fileId}`)),
   )
-}
-
-/**
- * What a file of somebody else may be called here: no folder, nothing that a system refuses, and no marks that turn the
- * direction of writing, behind which a program can look like a picture.
- */
-export function safeName(name: unknown): string {
-  const own = typeof name === 'string' ? basename(name) : ''
-  const safe = own.replace(/[\\/:*?"<>|\p{Cc}\u202A-\u202E\u2066-\u2069]/gu, '_').slice(0, LONGEST.fileName)
-  return /^[.\s]*$/.test(safe) ? 'file' : safe
 }

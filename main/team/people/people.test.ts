@@ -11,7 +11,6 @@ import { holdWorkspace } from '../../session/workspace/active'
 import { invite } from '../../session/workspace/members'
 import type { TeamConversation } from '../records'
 import { listConversations, observeConversations, registerPeople, viewing } from '.'
-import { safeName } from './files'
 import { cleanMessage } from './outgoing'
 
 /** Ines and Ben share a workspace; she is signed in. */
@@ -218,16 +217,6 @@ test('what is too long or makes no sense in an attachment is left out', () => {
   expect(attachments).toEqual([{ kind: 'artifact', artifactId: 'art_1', note: 'n'.repeat(200) }])
   expect(clientId).toMatch(/^[\w-]{36}$/)
 })
-
-test.each([
-  ['a/b:c?.png', 'b_c_.png'],
-  ['..\\..\\run.bat', '.._.._run.bat'],
-  ['..', 'file'],
-  ['', 'file'],
-  [undefined, 'file'],
-  ['photo\u202Egnp.exe', 'photo_gnp.exe'],
-  ['👩‍💻.png', '👩‍💻.png'],
-])('a file called %j is saved as %j', (name, safe) => expect(safeName(name)).toBe(safe))
 
 test('an older service has no team, and a page is asked for as it can be', async () => {
   const { ask } = await people()
