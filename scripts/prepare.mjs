@@ -90,7 +90,11 @@ function takeTurn() {
       writeFileSync(turn, `${process.pid}`, { flag: 'wx' })
       return () => rmSync(turn, { force: true })
     } catch (error) {
-      if (error.code !== 'EEXIST') throw error
+      if (error.code !== 'EEXIST') {
+        // A full disk takes the file, and nothing into it: the next start would wait for nobody.
+        rmSync(turn, { force: true })
+        throw error
+      }
     }
     if (!installs(turn)) {
       rmSync(turn, { force: true })

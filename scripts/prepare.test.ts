@@ -61,8 +61,10 @@ test.skipIf(process.platform === 'win32')('packages come whole after a kill, and
     const script = `(await import(${JSON.stringify(join(folder, 'scripts/prepare.mjs'))})).ensureDependencies()`
     const env = { ...process.env, PATH: `${folder}:${process.env.PATH}`, END }
     const one = `'${process.execPath}' --input-type=module -e '${script}'`
-    spawnSync('sh', ['-c', isTwice ? `${one} & ${one}; wait` : one], { env })
+    const full = END === 'full' ? 'ulimit -f 0; ' : ''
+    spawnSync('sh', ['-c', full + (isTwice ? `${one} & ${one}; wait` : one)], { env })
   }
+  start('first', 'full')
   start('first', 'killed')
   start('first')
   start('first')
