@@ -171,6 +171,8 @@ interface StageGate {
   approvedAt: string | null
   /** A member; null with a time of approval: the gate opened by itself. */
   approvedBy: string | null
+  /** What the stage's branch ended with by then, here and on the remote. Null: nobody has looked. */
+  commits?: string[] | null
   satisfied: boolean
   /** Why the stage waits for a person. */
   reasons: string[]
@@ -202,6 +204,8 @@ export interface Approval {
   selectedLogoDirection?: string | null
   confirmedAssumptions?: string[] | null
   waivedRequirements?: { requirementId: string; note: string }[] | null
+  /** What the stage's branch ended with, here and on the remote. */
+  commits?: string[]
 }
 export interface FeatureChoice {
   featureId: string
@@ -303,6 +307,7 @@ export interface RunChange {
   waitsFor?: string
   /** As in an approval, for a gate that opens by itself. */
   featureSelection?: FeatureChoice[]
+  commits?: string[]
 }
 
 export interface RunLogChunk {

@@ -18,6 +18,7 @@ const readStage = (row: Row<'stages'>): StageState => ({
   tools: JSON.parse(row.tools),
   gate_reasons: JSON.parse(row.gate_reasons),
   loop_return: parsed(row.loop_return),
+  approved_commits: parsed(row.approved_commits),
 })
 
 export const stageRow = (stage: StageState): Row<'stages'> => ({
@@ -25,6 +26,7 @@ export const stageRow = (stage: StageState): Row<'stages'> => ({
   tools: JSON.stringify(stage.tools),
   gate_reasons: JSON.stringify(stage.gate_reasons),
   loop_return: written(stage.loop_return),
+  approved_commits: written(stage.approved_commits),
 })
 
 export const readProject = (row: Row<'projects'>, stages: Row<'stages'>[]): ProjectState => {
@@ -79,6 +81,7 @@ export const stageRecord = (stage: StageState): Stage => ({
   gate: {
     approvedAt: stage.approved_at,
     approvedBy: stage.approved_by,
+    commits: stage.approved_commits,
     satisfied: stage.status === 'done',
     reasons: stage.gate_reasons,
   },

@@ -4,7 +4,7 @@ import type { SelectQueryBuilder } from 'kysely'
 import { z } from 'zod'
 import { isMadeOnce, resultIn } from '../../common/iterations'
 import { isClosedRun, RUN_STATUSES } from '../../common/runs'
-import type { FeatureChoice, RunError } from '../../main/session/records'
+import type { RunChange, RunError } from '../../main/session/records'
 import { evidenceOf } from '../delivery/evidence'
 import type { House } from '../house'
 import { answer, answerPage } from '../http/answers'
@@ -19,10 +19,11 @@ import { Device, drivenElsewhere, isDrivenElsewhere, LONGEST_WAIT } from './driv
 import { chooseFeatures, FeatureChoices } from './iteration-store'
 import { readRun, runRecord, runRow } from './rows'
 import { WAITING } from './rules/progress'
-import type { ProjectState, RunState } from './rules/project-state'
+import { changeStage, type ProjectState, type RunState } from './rules/project-state'
 import { afterRun, refusedStatus } from './rules/running'
 import { refusedStart } from './rules/starting'
 import { queueRun, settle } from './settle'
+import { Commits } from './stages'
 import { askedStage, inProject, projectFor, quiet, runFor, saveProject } from './store'
 
 const Start = z.object({
@@ -62,6 +63,7 @@ const Change = z.object({
   holdReasons: z.array(z.string()).optional(),
   /** What is approved when the gate opens by itself. */
   featureSelection: FeatureChoices.optional(),
+  commits: Commits,
 })
 const Pause = z.object({ mode: z.enum(['immediate', 'after_current_task']) })
 
@@ -120,7 +122,7 @@ export function runRoutes(app: App, house: House): void {
 
   app.patch('/runs/:id', allowed('canApproveDocuments'), async c => {
     const change = await readBody(c, Change)
-    return answer(c, await changeRun(c, run => changesOf(run, change), change.featureSelection))
+    return answer(c, await changeRun(c, run => changesOf(run, change), change))
   })
 
   app.post('/runs/:id/cancel', allowed('canApproveDocuments'), async c =>
@@ -152,7 +154,7 @@ export function runRoutes(app: App, house: House): void {
   async function changeRun(
     c: Request,
     change: (run: RunState) => Partial<RunState>,
-    features: FeatureChoice[] = [],
+    { featureSelection: features = [], commits }: Pick<RunChange, 'featureSelection' | 'commits'> = {},
   ) {
     const caller = c.get('caller')
     const { id, project_id } = await runFor(db, caller, c.req.param('id') ?? '')
@@ -174,7 +176,11 @@ export function runRoutes(app: App, house: House): void {
       const outcome = afterRun(project, run, await evidenceOf(tx, id), now, earlier)
       const isAccepted = outcome.todo.some(todo => todo.do === 'accept run')
       if (isAccepted && features.length) await chooseFeatures(tx, project, features)
-      await settle(tx, house, project, outcome)
+      const approved = isAccepted && commits ? { approved_commits: commits } : {}
+      await settle(tx, house, project, {
+        ...outcome,
+        project: changeStage(outcome.project, run.stage_number, approved),
+      })
       return runRecord(await runFor(tx, caller, id))
     })
   }

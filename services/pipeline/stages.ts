@@ -18,6 +18,12 @@ import type { ProjectState, StageState } from './rules/project-state'
 import { settle } from './settle'
 import { askedStage, inProject, momentAfter, projectFor, saveProject } from './store'
 
+/** What the stage's branch ended with, here and on the remote. */
+export const Commits = z
+  .array(z.string().regex(/^[\da-f]{40,64}$/))
+  .max(2)
+  .optional()
+
 const Sent = z.object({
   artifactVersions: z.array(z.object({ artifactId: z.string(), version: z.int() })).optional(),
   comment: z.string().max(10_000).nullish(),
@@ -25,6 +31,7 @@ const Sent = z.object({
   selectedLogoDirection: z.string().nullish(),
   confirmedAssumptions: z.array(z.string()).nullish(),
   waivedRequirements: z.array(z.object({ requirementId: z.string(), note: z.string() })).nullish(),
+  commits: Commits,
 })
 
 export function stageRoutes(app: App, house: House): void {
@@ -78,7 +85,12 @@ export function stageRoutes(app: App, house: House): void {
         tx,
         house,
         project,
-        complete(project, stage.number, { by: caller.memberId, at, mended: facts.mended }),
+        complete(project, stage.number, {
+          by: caller.memberId,
+          at,
+          mended: facts.mended,
+          commits: approval.commits,
+        }),
       )
       return askedStage(next, c.req.param('number'))
     })

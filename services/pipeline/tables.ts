@@ -70,6 +70,7 @@ export interface PipelineTables {
     artifact_name: string
     approved_at: string | null
     approved_by: string | null
+    approved_commits: string | null
     gate_reasons: string
     last_run_id: string | null
     last_run_at: string | null

@@ -23,12 +23,14 @@ interface Completed {
   at: string
   /** The checks' run has changed the code. */
   mended?: boolean
+  /** What the stage's branch ended with. */
+  commits?: string[] | null
 }
 
 export function complete(
   project: ProjectState,
   number: number,
-  { by, at, mended = false }: Completed,
+  { by, at, mended = false, commits = null }: Completed,
 ): Outcome {
   const stage = stageOf(project, number)
   if (!stage) return outcome(project)
@@ -36,6 +38,7 @@ export function complete(
     status: 'done',
     approved_at: at,
     approved_by: by,
+    approved_commits: commits,
     gate_reasons: [],
     loop_return: null,
     completed_in: project.iteration,

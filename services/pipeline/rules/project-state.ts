@@ -20,7 +20,12 @@ type Read<Row, Json> = Omit<Row, keyof Json> & Json
 
 export type StageState = Read<
   PipelineTables['stages'],
-  { tools: string[]; gate_reasons: string[]; loop_return: LoopReturn | null }
+  {
+    tools: string[]
+    gate_reasons: string[]
+    loop_return: LoopReturn | null
+    approved_commits: string[] | null
+  }
 >
 
 export type ProjectState = Read<
@@ -99,6 +104,7 @@ export const NOT_STARTED = {
   status: 'not_started',
   approved_at: null,
   approved_by: null,
+  approved_commits: null,
   gate_reasons: [],
   stale: 0,
   carried_from: null,

@@ -7,6 +7,7 @@ import {
   changeStage,
   isDeployment,
   isReopened,
+  NOT_STARTED,
   type No,
   type ProjectState,
   type RunState,
@@ -70,8 +71,6 @@ export function withQueuedRun(project: ProjectState, stage: StageState, run: Run
   return changeStage(
     project,
     stage.number,
-    keepsDone(stage)
-      ? newest
-      : { ...newest, status: 'queued', approved_at: null, approved_by: null, gate_reasons: [] },
+    keepsDone(stage) ? newest : { ...NOT_STARTED, ...newest, status: 'queued' },
   )
 }

@@ -21,6 +21,7 @@ import { givenUpFeatures } from './019-given-up-features'
 import { hoursByIteration } from './020-hours-by-iteration'
 import { whoseTurn } from './021-whose-turn'
 import { calledReleases } from './022-called-releases'
+import { approvedCommits } from './023-approved-commits'
 
 /** In the order of their numbers, without gaps. */
 export const MIGRATIONS: readonly Migration[] = [
@@ -46,4 +47,5 @@ export const MIGRATIONS: readonly Migration[] = [
   hoursByIteration,
   whoseTurn,
   calledReleases,
+  approvedCommits,
 ]
