@@ -191,9 +191,10 @@ export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tm
       if (!stage) throw new Error(`There is no stage ${number}.`)
       return { project, stage, checkout }
     },
-    approve(number: number) {
+    /** `commits`: as the approval has seen them. */
+    approve(number: number, commits: string[] | null = null) {
       const approvedAt = '2026-03-04T10:00:00.000Z'
-      Object.assign(stages[number - 1] ?? {}, { status: 'done', gate: { approvedAt } })
+      Object.assign(stages[number - 1] ?? {}, { status: 'done', gate: { approvedAt, commits } })
     },
   }
 }

@@ -2,23 +2,21 @@
 // base branch checked out, so whoever tries something there does it on the branch that everybody gets.
 
 import type { OwnCommit } from '../../../common/repositories'
-import { branchTips, tipsOf } from '../commands/branch-tips'
+import { tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
-import { isAncestor } from '../commands/is-ancestor'
-import { APPROVED, localRef, PROPOSALS, remoteRef, shownRef } from '../commands/refs'
-import { sha } from '../commands/sha'
+import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
 
 /** A merge doesn't tell what was shown: the stage may have been approved on another computer. */
 const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
 
-/** The newest first. Of a stage's branch, what the base branch has is that one's matter. */
-export async function notApproved(handle: CheckoutHandle, base: string, branch = base): Promise<OwnCommit[]> {
-  if (!(await hasRef(handle, localRef(branch)))) return []
-  const range = await unpublished(handle, base, branch)
-  const own = await ownCommits(handle, [...range, ...SHOWN], { onBase: branch === base })
+/** The newest first. */
+export async function notApproved(handle: CheckoutHandle, base: string): Promise<OwnCommit[]> {
+  if (!(await hasRef(handle, localRef(base)))) return []
+  const range = await unpublished(handle, base)
+  const own = await ownCommits(handle, [...range, ...SHOWN], { onBase: true })
   if (!own.length) return []
   // Whoever approves a stage is shown what its branch brings, and not what stood on the base branch before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']
@@ -30,25 +28,17 @@ export async function notApproved(handle: CheckoutHandle, base: string, branch =
   return own.filter(({ sha }) => !shown.has(sha))
 }
 
-/**
- * Finds what others have pushed to a stage's branch since its approval here, whose merge may come much later. Until the next fetch the
- * remote's branch counts as it stood then, so that no merge brings more along.
- */
-export async function leaveLate(handle: CheckoutHandle, branch: string, base: string): Promise<OwnCommit[]> {
-  const shown = await sha(handle, shownRef(branch))
-  // Once that is merged, later approvals count, wherever they are given.
-  if (!shown || (await isAncestor(handle, shown, localRef(base)))) return []
-  const [theirs, below] = [await tipsOf(handle, branch), await tipsOf(handle, base)]
-  if (!theirs.remote) return []
-  const known = [shown, below.local, below.remote].filter(tip => tip !== null)
-  const range = [theirs.remote, '--not', ...known, ...SHOWN]
-  const late = await ownCommits(handle, range)
-  if (!late.length) return []
-  // With work of the application, too, the stage has had another round since then: a later approval stands for that.
-  const news = await must(handle, ['rev-list', '--no-merges', ...range, '--'])
-  if (news.split('\n').some(commit => commit && !late.some(own => own.sha === commit))) return []
-  await must(handle, ['update-ref', remoteRef(branch), shown])
-  return late
+/** The same of a stage's branch since it was `seen`, and the last commit without that. What the base branch has is that one's matter. */
+export async function addedSince(
+  handle: CheckoutHandle,
+  tip: string,
+  seen: readonly string[],
+  base: string,
+): Promise<{ own: OwnCommit[]; before: string | null }> {
+  const { local, remote } = await tipsOf(handle, base)
+  const range = [tip, '--not', ...[...seen, local, remote].filter(known => known !== null)]
+  const own = await ownCommits(handle, [...range, ...SHOWN])
+  return { own, before: own.length ? await lastIn(handle, own, range) : tip }
 }
 
 /** Whether somebody has made all themselves that these tips have and the base branch lacks, and no approval has named any of it. */
@@ -63,23 +53,25 @@ export async function isOwnAlone(
   return own.length > 0 && own.length === Number(all)
 }
 
-/** What the remote lacks of a branch, also when it has no such branch. */
-async function unpublished(handle: CheckoutHandle, base: string, branch: string): Promise<string[]> {
-  const [own, below] = await branchTips(handle, [branch, base])
-  const known = [own?.remote, below?.remote, branch === base ? null : below?.local]
+/** What the remote lacks of the base branch, also when it has no such branch. */
+async function unpublished(handle: CheckoutHandle, base: string): Promise<string[]> {
+  const { remote } = await tipsOf(handle, base)
   // Somebody may have renamed it there.
-  const others = below?.remote ? [] : ['--remotes=origin']
-  return [localRef(branch), '--not', ...others, ...known.filter(tip => typeof tip === 'string')]
+  return [localRef(base), '--not', remote ?? '--remotes=origin']
 }
 
-/** The branch's last commit that is without these; null when it has begun with them. */
-export async function lastWithout(
+/** The base branch's last commit that is without these; null when it has begun with them. */
+export const lastWithout = async (
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
   base: string,
-  branch = base,
+): Promise<string | null> => lastIn(handle, commits, await unpublished(handle, base))
+
+async function lastIn(
+  handle: CheckoutHandle,
+  commits: readonly OwnCommit[],
+  range: readonly string[],
 ): Promise<string | null> {
-  const range = await unpublished(handle, base, branch)
   const list = await must(handle, ['rev-list', '--topo-order', '--parents', ...range, '--'])
   const parentsOf = new Map(
     list.split('\n').map(line => {
@@ -95,14 +87,14 @@ export async function lastWithout(
   return last || null
 }
 
-/** The same of the base branch, where nothing that was approved may be missing: throws when such work stands on them. */
+/** The same where nothing that was approved may be missing: throws when such work stands on them. */
 export async function wholeWithout(
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
   base: string,
 ): Promise<string | null> {
   const last = await lastWithout(handle, commits, base)
-  const range = [...(await unpublished(handle, base, base)), ...(last ? [last] : [])]
+  const range = [...(await unpublished(handle, base)), ...(last ? [last] : [])]
   const own = new Set(commits.map(({ sha }) => sha))
   const above = (await must(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
   if (above.every(commit => !commit || own.has(commit))) return last

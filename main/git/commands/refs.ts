@@ -8,6 +8,3 @@ export const PROPOSALS = 'plovin/for-'
 
 /** Each names a commit that somebody has made themselves and that was shown with an approval, as was all below it. */
 export const APPROVED = 'refs/plovin/approved/'
-
-/** Where a stage's branch stood on the remote when it was last approved here, or pushed as approved. */
-export const shownRef = (branch: string): string => `refs/plovin/shown/${branch}`

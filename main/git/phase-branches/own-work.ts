@@ -7,8 +7,8 @@ import { notApproved } from '../checkout/not-approved'
 import { open } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
-import { git, must } from '../commands/git'
-import { APPROVED, shownRef } from '../commands/refs'
+import { must } from '../commands/git'
+import { APPROVED } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
 import type { StageTarget } from '../stage-branches/records'
 import { branchOfWork } from './names'
@@ -39,25 +39,21 @@ export async function ownWork(
 }
 
 /**
- * From now on these commits may be published with the rest of the base branch, and what others push to the stage's branch waits for its next
- * approval. False: not, since this one was refused.
+ * From now on these commits may be published with the rest of the base branch. Gives what the branch ends with, here and on the remote:
+ * whatever comes to it later waits for its next approval. `areApproved`: not, since this one was refused.
  */
 export async function noteApproved(
   target: StageTarget | PhaseTarget,
   commits: readonly OwnCommit[],
   areApproved = true,
-): Promise<void> {
+): Promise<string[]> {
   const handle = await open(target.checkout)
-  // A phase is approved as it's merged, and only as it is.
-  if (!('phase' in target)) {
-    const branch = await branchOfWork(handle, target)
-    const { local, remote } = await tipsOf(handle, branch)
-    const tip = areApproved && (remote ?? local)
-    await git(handle, ['update-ref', ...(tip ? [shownRef(branch), tip] : ['-d', shownRef(branch)])])
-  }
-  if (!commits.length) return
+  const { local, remote } = await tipsOf(handle, await branchOfWork(handle, target))
+  const tips = [...new Set([local, remote])].filter(tip => tip !== null)
+  const named = [...commits.map(({ sha }) => sha), ...tips]
+  if (!named.length) return tips
   const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
-  const all = await must(handle, list, { input: commits.map(({ sha }) => `${sha}\n`).join('') })
+  const all = await must(handle, list, { input: named.map(sha => `${sha}\n`).join('') })
   const lines = all
     .trim()
     .split('\n')
@@ -67,4 +63,5 @@ export async function noteApproved(
   const change = areApproved ? 'update' : 'delete'
   const input = lines.flatMap(([sha = '']) => (below.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`))
   await must(handle, ['update-ref', '--stdin'], { input: input.join('') })
+  return tips
 }

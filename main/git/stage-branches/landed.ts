@@ -19,8 +19,9 @@ export async function landed(
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
   ref: string,
   base: string,
+  side = localRef,
 ): Promise<Landing | null> {
-  const target = localRef(base)
+  const target = side(base)
   if (await isAncestor(handle, ref, target)) return 'merged'
   const found = await marked(handle, { project, stage }, `${ref}..${target}`)
   if (!found.length) return null

@@ -1,10 +1,10 @@
-import { ownMemberId } from '../../session'
 import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
-import { lastWithout, leaveLate, notApproved } from '../checkout/not-approved'
+import { addedSince } from '../checkout/not-approved'
 import { pushBase } from '../checkout/publish-base'
 import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
+import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { deleteMerged } from '../commands/delete-merged'
 import { ask, type CheckoutHandle, git, must } from '../commands/git'
@@ -12,7 +12,8 @@ import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { keepCommits } from '../commands/keep-commits'
 import { only } from '../commands/pathspec'
-import { localRef } from '../commands/refs'
+import { localRef, remoteRef } from '../commands/refs'
+import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { landed } from './landed'
 import { conflictRef, stageLabel, trailers } from './names'
@@ -28,8 +29,9 @@ interface MergeOptions {
 }
 
 /**
- * Before a stage's branch is merged that may have been approved on another computer: what somebody has committed there themselves, and no
- * approval has named, gets a branch of its own. The folder goes along with it. Says so when there was something.
+ * Before an approved stage's branch is merged: what somebody has committed there themselves, and its approval hasn't seen, stays out, until
+ * the next fetch also on the remote's branch. Here it gets a branch of its own, and the folder goes along with it. Says so when there was
+ * something.
  */
 export async function leaveOwnWork(
   handle: CheckoutHandle,
@@ -37,24 +39,31 @@ export async function leaveOwnWork(
   branch: string,
   base: string,
 ): Promise<string | null> {
+  const { local, remote } = await tipsOf(handle, branch)
+  const { commits } = target.stage.gate
+  // What was never pushed, no other computer has.
+  const arrived = await Promise.all((commits ?? [remote ?? '']).map(commit => commit && sha(handle, commit)))
+  const seen = arrived.flatMap(commit => commit || [])
   const conflict = conflictRef(target, branch)
-  // Somebody may have resolved it on the base branch itself: what is committed here since then is no part of that.
-  if ((await hasRef(handle, conflict)) && (await landed(handle, target, conflict, base)) !== 'merged')
-    return null
-  const { approvedBy } = target.stage.gate
-  // A colleague has seen what was there by then. An approval here that never arrived says nothing of that.
-  const isTheirs = !!approvedBy && ![approvedBy, null].includes(await ownMemberId())
-  const late = isTheirs ? [] : await leaveLate(handle, branch, base)
-  const own = await notApproved(handle, base, branch)
-  if (!own[0])
-    return late[0] ? `“${late[0].subject}” on ${branch} wasn’t approved. It stays out of ${base}.` : null
-  // What the application has added since then is no reason to stop: approved texts are merged as such.
-  const approved = await lastWithout(handle, own, base, branch)
-  const kept = await keepCommits(handle, localRef(branch), branch)
-  if ((await currentBranch(handle)) === branch) await goTo(handle, kept ?? base)
-  await must(handle, ['branch', '--force', branch, approved ?? localRef(base)])
-  const place = kept ? `It’s on ${kept} in ${handle.display} now` : `It stays out of ${base}`
-  return `“${own[0].subject}” on ${branch} wasn’t approved. ${place}.`
+  // What is committed here since then resolves it, unless somebody has done so on the base branch itself.
+  const arrivedOn = (side: typeof localRef) => landed(handle, target, conflict, base, side)
+  const isResolved = [await arrivedOn(localRef), await arrivedOn(remoteRef)].includes('merged')
+  if (local && !isResolved && (await hasRef(handle, conflict))) seen.push(local)
+
+  const theirs = remote && (await addedSince(handle, remote, seen, base))
+  if (theirs && theirs.own[0])
+    await must(handle, ['update-ref', remoteRef(branch), theirs.before ?? localRef(base)])
+  const ours = local && (await addedSince(handle, local, seen, base))
+  const [newest] = [...(ours ? ours.own : []), ...(theirs ? theirs.own : [])]
+  if (!newest) return null
+  let place = `It stays out of ${base}`
+  if (ours && ours.own.length) {
+    const kept = await keepCommits(handle, localRef(branch), branch)
+    if ((await currentBranch(handle)) === branch) await goTo(handle, kept ?? base)
+    await must(handle, ['branch', '--force', branch, ours.before ?? localRef(base)])
+    if (kept) place = `It’s on ${kept} in ${handle.display} now`
+  }
+  return `“${newest.subject}” on ${branch} wasn’t approved. ${place}.`
 }
 
 /** Brings a stage branch onto the base branch and publishes that. Throws on a conflict, the base being as before. */

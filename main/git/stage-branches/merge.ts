@@ -12,7 +12,7 @@ import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { remoteMoved } from '../commands/push'
-import { localRef, remoteRef, shownRef } from '../commands/refs'
+import { localRef, remoteRef } from '../commands/refs'
 import { commitSeen } from './code'
 import { commitAlone, type StageFile } from './commit'
 import { commitTree } from './commit-tree'
@@ -100,8 +100,6 @@ export async function mergeStage(
         const refused = isShown ? await pushAlone(handle, target, branch) : null
         // What others have pushed there in this very moment wasn't approved: it stays on the branch.
         unpushed = refused && !remoteMoved(refused) ? refused : null
-        // Should the merge fail, what is pushed from now on is late for its retry, too.
-        if (isShown && !refused) await git(handle, ['update-ref', shownRef(branch), localRef(branch)])
       }
     }
     note(target, { busy: `Merging into ${base}…` })

@@ -24,9 +24,14 @@ async function workOn(shop: GitProject, content: string) {
 
 /** As somebody approves who was shown what they have committed themselves. */
 async function approveAll(shop: GitProject, number: number) {
-  await noteApproved(shop.stage(number), await ownWork(shop.stage(number)))
-  shop.approve(number)
+  shop.approve(number, await noteApproved(shop.stage(number), await ownWork(shop.stage(number))))
   await mergeStage(shop.stage(number))
+}
+
+/** The same, with what colleagues have pushed by then. */
+async function seenAndApproved(shop: GitProject) {
+  const seen = await ownWork(shop.stage(1), { fetches: true })
+  shop.approve(1, await noteApproved(shop.stage(1), seen))
 }
 
 /** The remote runs this for each branch that is pushed: before it takes the push, which it may refuse, or after. */
@@ -171,11 +176,14 @@ test('a conflict that was resolved on the base branch lets nothing else through'
   colleague.git('fetch', '--quiet')
   colleague.git('merge', '--quiet', '--strategy-option=ours', '--no-edit', 'origin/plovin/stage-07-testing')
   colleague.git('push', '--quiet')
+  shop.commit('early.txt', 'not for anybody yet\n')
   expect(await mergeStage(shop.stage(7))).toBeNull()
+  shop.git('switch', '--quiet', 'plovin/stage-07-testing')
   shop.commit('wip.txt', 'not for anybody yet\n')
   await enterStage(shop.stage(8))
   await mergeStage(shop.stage(7))
-  expect(shop.remote.subjects('main')).not.toContain('Change wip.txt')
+  const arrived = shop.remote.subjects('main')
+  expect(arrived.filter(subject => /early|wip/.test(subject))).toEqual([])
   expect(shop.git('log', '--branches', '--format=%s')).toContain('Change wip.txt')
 })
 
@@ -313,8 +321,7 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
     colleague.git('switch', '--quiet', FIRST)
     colleague.commit('seen.txt', 'shown with the approval\n')
     colleague.git('push', '--quiet')
-    await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { fetches: true }))
-    shop.approve(1)
+    await seenAndApproved(shop)
     colleague.commit('late.txt', 'not for anybody yet\n')
     colleague.git('push', '--quiet')
     await bring(shop)
@@ -373,11 +380,45 @@ test('so it does when that round was made here, and stands on what a colleague h
   )
 })
 
+test.each([
+  ['mergeStage', 'a branch of their own', (shop: GitProject) => mergeStage(shop.stage(1))],
+  ['mergeStage', 'none', (shop: GitProject) => mergeStage(shop.stage(1))],
+  ['the next stage', 'a branch of their own', (shop: GitProject) => enterStage(shop.stage(2))],
+  ['the next stage', 'none', (shop: GitProject) => enterStage(shop.stage(2))],
+])(
+  'so it does when they have approved it, and their computer never merged it: %s, with %s here',
+  async (_, branch, bring) => {
+    const shop = gitProject()
+    await workOn(shop, 'a spec\n')
+    const colleague = shop.colleague()
+    colleague.git('switch', '--quiet', FIRST)
+    colleague.commit('seen.txt', 'shown with the approval\n')
+    colleague.git('push', '--quiet')
+    // What they had beside that was never pushed.
+    shop.approve(1, ['1'.repeat(40), colleague.git('rev-parse', 'HEAD')])
+    colleague.commit('late.txt', 'not for anybody yet\n')
+    colleague.git('push', '--quiet')
+    if (branch === 'none') {
+      shop.git('switch', '--quiet', 'main')
+      shop.git('branch', '--quiet', '-D', FIRST)
+    }
+    await bring(shop)
+    expect([shop.remote.at('main', SPEC), shop.remote.at('main', 'seen.txt')]).toEqual([
+      'a spec',
+      'shown with the approval',
+    ])
+    expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
+    expect(shop.remote.subjects(FIRST)).toContain('Change late.txt')
+    expect([noteOf('p1', 1).error, noteOf('p1', 2).error].join()).toContain(
+      `“Change late.txt” on ${FIRST} wasn’t approved. It stays out of main.`,
+    )
+  },
+)
+
 test('what a colleague pushes before a failed merge is tried again waits, too', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
-  await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { fetches: true }))
-  shop.approve(1)
+  await seenAndApproved(shop)
   const place = join(shop.folder, 'in the way')
   shop.git('worktree', 'add', '--quiet', place, 'main')
   const files = [{ path: SPEC, content: 'as approved\n' }]

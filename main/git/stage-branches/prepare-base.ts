@@ -131,9 +131,9 @@ async function settle(
   { target, branch, found }: Unsettled,
   base: string,
 ): Promise<string | null> {
-  if (found === 'remote') await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
   const reason = found === 'uncommitted' ? await commitLate(handle, target, branch, base) : null
   const left = await leaveOwnWork(handle, target, branch, base)
+  if (found === 'remote') await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
   note(target, { busy: `Merging into ${base}…` })
   try {
     await joinRemote(handle, target, branch)

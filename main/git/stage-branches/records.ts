@@ -11,7 +11,7 @@ export interface GitProject {
   facts: Pick<Project['facts'], 'branch'>
 }
 export type GitStage = Pick<Stage, 'number' | 'name' | 'kind' | 'status' | 'artifactName'> & {
-  gate: Pick<Stage['gate'], 'approvedAt'> & Partial<Pick<Stage['gate'], 'approvedBy'>>
+  gate: Pick<Stage['gate'], 'approvedAt'> & Partial<Pick<Stage['gate'], 'commits'>>
 }
 
 export interface StageTarget {

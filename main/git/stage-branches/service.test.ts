@@ -101,29 +101,3 @@ test('quick edits make one commit, in the workspace in which they were made', as
   await commitNow('p1:4')
   expect(done).toEqual(['second in home', 'other in home'])
 })
-
-test.each([
-  ['waits when the stage was approved here', ownMemberId, false],
-  [
-    'goes along when they have approved the stage, and an approval here never arrived',
-    async () => 'theirs',
-    true,
-  ],
-])('a colleague’s late fix %s', async (_, by, isApproved) => {
-  await testServices()
-  const shop = gitProject()
-  const target = shop.stage(1)
-  await enterStage(target)
-  shop.write('.vask/specs/SPEC.md', 'A spec')
-  await commitStage(target, { subject: 'docs: the spec' })
-  await noteApproved(target, await ownWork(target, { fetches: true }))
-  const colleague = shop.colleague()
-  colleague.git('switch', '--quiet', 'plovin/stage-01-premise')
-  colleague.commit('fix.txt', 'theirs')
-  colleague.git('push', '--quiet')
-  shop.approve(1)
-  target.stage.gate.approvedBy = await by()
-  expect(target.stage.gate.approvedBy).toBeTruthy()
-  expect(await mergeStage(target)).toBeNull()
-  expect(shop.remote.subjects('main').includes('Change fix.txt')).toBe(isApproved)
-})

@@ -86,10 +86,10 @@ export async function approve<K extends StageKind, R extends StageRecord>(
       // The folder may be gone by now.
       const target = r.checkout && targetOf(r)
       const note = async (areApproved: boolean) =>
-        target && noteApproved(target, ownCommits, areApproved).catch(() => {})
+        target ? noteApproved(target, ownCommits, areApproved).catch(() => undefined) : undefined
       // First: it may arrive without an answer, or before a kill, and what it names is merged later then.
-      await note(true)
-      const approved = await approveSurely(r, approval.data)
+      const commits = await note(true)
+      const approved = await approveSurely(r, { ...approval.data, commits })
       if (!approved.ok) {
         if (mayHaveArrived(approved.error)) return approved
         // Somebody has made a newer version: the user must see that one before they approve.

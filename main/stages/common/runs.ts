@@ -97,8 +97,8 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : []), ...ownWorkIn(r.ownCommits)]
   const mayOpen = status === 'needs_review' && !reasons.length && r.stage.gateMode !== 'approval'
   const note = async (areApproved: boolean) =>
-    mayOpen && r.checkout && noteApproved(targetOf(r), [], areApproved).catch(() => {})
-  await note(true)
+    mayOpen && r.checkout ? noteApproved(targetOf(r), [], areApproved).catch(() => undefined) : undefined
+  const commits = await note(true)
   const finished = new Date()
   const durationMs = finished.getTime() - Date.parse(since ?? run.startedAt ?? '')
   const finishedRun = await patchRun(run.id, {
@@ -109,6 +109,7 @@ export async function finish<K extends StageKind, R extends StageRecord>(
     outputs,
     ...(reasons.length && { holdReasons: reasons }),
     ...(featureSelection && { featureSelection }),
+    ...(commits && { commits }),
   })
   if (!finishedRun.ok)
     throw new Error(`Couldn’t mark run #${run.number} for review: ${finishedRun.error.message}`)
