@@ -48,4 +48,6 @@ export const isBranchName = (name: string): boolean => name !== '' && !NO_BRANCH
 export interface OwnCommit {
   sha: string
   subject: string
+  /** A stage has made it, and somebody has merged it before its approval. */
+  isDraft?: boolean
 }

@@ -44,11 +44,13 @@ test('an artifact grows by versions, and nobody overwrites what they have not se
   expect(saves.map(({ status }) => status).sort()).toEqual([201, 412])
   expect(await approve(1, old)).toMatchObject({ status: 409, error: { code: 'conflict' } })
 
-  const now = { artifactVersions: [{ artifactId: made.id, version: 2 }] }
+  const commits = ['a'.repeat(40)]
+  const now = { artifactVersions: [{ artifactId: made.id, version: 2 }], commits }
+  expect(await approve(1, { ...now, commits: ['--all'] })).toMatchObject({ status: 400 })
   const approved = await approve(1, now)
   expect(approved.data).toMatchObject({
     status: 'done',
-    gate: { satisfied: true, approvedBy: expect.stringMatching(/^mbr_/) },
+    gate: { satisfied: true, approvedBy: expect.stringMatching(/^mbr_/), commits },
   })
   const { approvedAt } = approved.data.gate
   expect((await builder('GET', `/artifacts/${made.id}`)).data).toMatchObject({

@@ -171,11 +171,15 @@ test('an automatic gate approves what the run made and starts the next stage, al
   expect((await project()).stages[0].gate.reasons).toEqual(['Who pays?'])
 
   await builder('PATCH', `/runs/${id}`, { status: 'running' })
-  const passed = await builder('PATCH', `/runs/${id}`, { status: 'needs_review', holdReasons: [] })
+  const commits = ['a'.repeat(40)]
+  const passed = await builder('PATCH', `/runs/${id}`, { status: 'needs_review', holdReasons: [], commits })
   expect(passed.data.status).toBe('done')
   expect((await builder('GET', `/artifacts/${made.data.id}`)).data.approval).toBe('approved')
   const [first, second] = (await project()).stages
-  expect(first.gate).toMatchObject({ approvedAt: expect.any(String), approvedBy: null, satisfied: true })
+  expect(first.gate).toMatchObject({
+    ...{ approvedAt: expect.any(String), approvedBy: null, satisfied: true },
+    commits,
+  })
   expect((await builder('GET', `/runs/${second.currentRunId}`)).data).toMatchObject({
     status: 'queued',
     trigger: 'auto',

@@ -7,6 +7,7 @@ import { currentBranch } from '../commands/current-branch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
+import type { GitProject } from '../stage-branches/records'
 import { resolveBase, syncBase } from './base-branch'
 import { mustBeIdle } from './must-be-idle'
 import { notApproved, wholeWithout } from './not-approved'
@@ -14,10 +15,10 @@ import { publicationOf, pushBase } from './publish-base'
 import { lockedGit } from './queue'
 import { inSpareWorkTree } from './spare-work-tree'
 
-/** The commit that the base branch ends with there. `wanted` is the branch that the project names. */
-export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Promise<string> {
+/** The commit that the base branch ends with there. */
+export function newestOfBase(checkout: Checkout, project: GitProject, env?: Env): Promise<string> {
   const find = async (handle: CheckoutHandle) => {
-    const base = await resolveBase(handle, wanted)
+    const base = await resolveBase(handle, project.facts.branch)
     const { local, remote } = await tipsOf(handle, base)
     const only = remote ?? local
     if (!only) throw new GitError(`Couldn’t find ${base} in ${checkout.display}.`)
@@ -25,7 +26,7 @@ export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Pro
     const { isThere, waitsOn } = await publicationOf(handle, base)
     // A squash has made one commit of those here, which nobody else has then.
     if (isThere) return remote
-    const own = await notApproved(handle, base)
+    const own = await notApproved(handle, base, project)
     const approved = own.length ? await wholeWithout(handle, own, base) : local
     if (!approved || (await isAncestor(handle, approved, remote))) return remote
     if (await isAncestor(handle, remote, approved)) return approved
@@ -34,7 +35,7 @@ export function newestOfBase(checkout: Checkout, wanted: string, env?: Env): Pro
     const join = async (place: CheckoutHandle) => {
       await mustBeIdle(place)
       await syncBase(place, base)
-      await pushBase(place, base)
+      await pushBase(place, base, project)
     }
     const isAway = handle.dir === checkout.path && (await currentBranch(handle)) !== base
     await (isAway ? inSpareWorkTree(handle, join) : join(handle))

@@ -8,15 +8,26 @@ import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
+import { approved } from '../stage-branches/approved'
+import type { GitProject } from '../stage-branches/records'
+import { RECORD } from './merged-tips'
 
 /** A merge doesn't tell what was shown: the stage may have been approved on another computer. */
 const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
 
-/** The newest first. */
-export async function notApproved(handle: CheckoutHandle, base: string): Promise<OwnCommit[]> {
+/** The newest first, with the work of stages that somebody has merged there to try it out. */
+export async function notApproved(
+  handle: CheckoutHandle,
+  base: string,
+  { id, stages }: Pick<GitProject, 'id' | 'stages'>,
+): Promise<OwnCommit[]> {
   if (!(await hasRef(handle, localRef(base)))) return []
   const range = await unpublished(handle, base)
-  const own = await ownCommits(handle, [...range, ...SHOWN], { onBase: true })
+  const open = stages.filter(stage => !approved(stage)).map(({ number }) => number)
+  const own = await ownCommits(handle, [...range, ...SHOWN], {
+    onBase: true,
+    isDraft: ({ project, stage, subject }) => project === id && open.includes(stage) && subject !== RECORD,
+  })
   if (!own.length) return []
   // Whoever approves a stage is shown what its branch brings, and not what stood on the base branch before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']

@@ -126,7 +126,7 @@ test('a pull request that GitHub didn’t open is opened by the next attempt', a
 })
 
 test('a deployment has what waits in a pull request, also when others have gone on without it', async () => {
-  const { repository, computer, env } = await shop()
+  const { repository, computer, project, env } = await shop()
   repository.protectedBranches.add('main')
   const ana = await computer('p1')
   await ana.write(1, SPEC, 'A spec')
@@ -134,7 +134,7 @@ test('a deployment has what waits in a pull request, also when others have gone 
   const { checkout } = ana.target(1)
   const newest = async () => {
     await lockedGit(checkout, fetch, { env })
-    return newestOfBase(checkout, 'main', env)
+    return newestOfBase(checkout, project, env)
   }
   await repository.commit({ 'page.html': 'Theirs' })
   const both = await newest()
@@ -152,7 +152,7 @@ test('a deployment has what waits in a pull request, also when others have gone 
 
 test('a deployment has what was approved, and nothing that somebody has committed themselves', async () => {
   const shop = gitProject()
-  const newest = () => newestOfBase(shop.checkout, 'main')
+  const newest = () => newestOfBase(shop.checkout, shop.project)
   const approved = shop.git('rev-parse', 'main')
   shop.commit('wip.txt', 'not for anybody yet')
   expect(await newest()).toBe(approved)

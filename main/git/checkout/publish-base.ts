@@ -13,6 +13,7 @@ import { localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { findPullRequest, openPullRequest, updatePullRequest } from '../github/pull-requests'
+import type { GitProject } from '../stage-branches/records'
 import { syncBase } from './base-branch'
 import { mergeHere } from './merge-here'
 import { RECORD, recordMerged } from './merged-tips'
@@ -24,16 +25,20 @@ import { goTo } from './switch-to'
  * Publishes what the local base branch has ahead of the remote one. Gives the branch on the remote that has it now; null when there
  * was nothing to publish.
  */
-export async function pushBase(handle: CheckoutHandle, base: string): Promise<string | null> {
+export async function pushBase(
+  handle: CheckoutHandle,
+  base: string,
+  project: Pick<GitProject, 'id' | 'stages'>,
+): Promise<string | null> {
   const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
   if (apart?.ahead === 0) return null
-  const own = await notApproved(handle, base)
+  const own = await notApproved(handle, base, project)
   if (own[0]) {
     const approved = await lastWithout(handle, own, base)
     if (approved && !(await isAncestor(handle, approved, remoteRef(base))))
       await pushUpTo(handle, base, approved)
     throw new GitError(
-      `Couldn’t push ${base}: somebody has committed “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
+      `Couldn’t push ${base}: somebody has ${own[0].isDraft ? 'merged' : 'committed'} “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
     )
   }
   if (!apart && (await isMissing(handle, base)))

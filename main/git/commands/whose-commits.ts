@@ -22,16 +22,27 @@ export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): P
 export async function ownCommits(
   handle: CheckoutHandle,
   range: readonly string[],
-  { onBase = false } = {},
+  { onBase = false, isDraft = () => false }: OwnOptions = {},
 ): Promise<OwnCommit[]> {
-  const own = (await commitsIn(handle, range)).filter(({ isOurs }) => !isOurs)
+  const own = (await commitsIn(handle, range)).filter(commit => !commit.isOurs || isDraft(commit))
   const anew = own.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
   const copies = anew.length ? await copiesOfOurs(handle, anew, onBase) : []
-  return own.filter(({ sha }) => !copies.includes(sha)).map(({ sha, subject }) => ({ sha, subject }))
+  return own
+    .filter(({ sha }) => !copies.includes(sha))
+    .map(({ sha, subject, isOurs }) => ({ sha, subject, ...(isOurs && { isDraft: true }) }))
+}
+
+interface OwnOptions {
+  onBase?: boolean
+  /** Of the application's commits: whether somebody has merged it themselves, before anybody has approved it. */
+  isDraft?(commit: Commit): boolean
 }
 
 interface Commit extends OwnCommit {
   isOurs: boolean
+  /** The id of the project whose stage has made it, and that stage's number. */
+  project: string
+  stage: number
   /** Whoever copies a commit leaves its author's address and time as they are. */
   written: string
   writtenAt: number
@@ -40,13 +51,15 @@ interface Commit extends OwnCommit {
 
 async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
   const format =
-    '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)'
+    '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)%x00%(trailers:key=Plovin-Stage,valueonly,separator=%x20)'
   const log = await must(handle, ['log', '--no-merges', format, ...range, '--'])
   return log.split('\n').flatMap(line => {
-    const [sha = '', subject = '', committer, author, at = '', committed, project] = line.split('\0')
+    const [sha = '', subject = '', committer, author, at = '', committed, project = '', stage = ''] =
+      line.split('\0')
     const isOurs = committer === AGENT || (!!project && at === committed)
+    const of = { project, stage: committer === AGENT ? 0 : Number.parseInt(stage, 10) }
     const times = { writtenAt: Number(at), committedAt: Number(committed) }
-    return sha ? { sha, subject, isOurs, written: `${author} ${at}`, ...times } : []
+    return sha ? { sha, subject, isOurs, written: `${author} ${at}`, ...of, ...times } : []
   })
 }
 

@@ -59,7 +59,7 @@ export const mergePhaseLocally = (
       const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
       await record(runId, { action: 'merge', branch, base, sha: merged })
     }
-    const pushed = await pushBase(handle, base)
+    const pushed = await pushBase(handle, base, target.project)
     if (pushed) await record(runId, { action: 'push', branch: pushed })
     await tidyUp(handle, branch, base)
     return (await sha(handle, 'HEAD')) ?? ''

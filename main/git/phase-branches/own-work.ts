@@ -35,7 +35,10 @@ export async function ownWork(
   const tips = [branch.local, branch.remote].filter(tip => tip !== null)
   const known = [merged.local, merged.remote].filter(tip => tip !== null)
   const onBranch = tips.length && known.length ? await ownCommits(handle, [...tips, '--not', ...known]) : []
-  return [...onBranch, ...(await notApproved(handle, base))]
+  const { project, stage } = target
+  // Its own work is what is approved.
+  const others = { ...project, stages: project.stages.filter(({ number }) => number !== stage.number) }
+  return [...onBranch, ...(await notApproved(handle, base, others))]
 }
 
 /**

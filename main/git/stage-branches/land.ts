@@ -22,7 +22,7 @@ import { someOf } from '../commands/some-of'
 import { why } from '../commands/why'
 import { record } from '../run-log'
 import { note } from './notes'
-import type { RunRef, StageTarget } from './records'
+import type { GitProject, RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
 interface LandOptions {
@@ -45,7 +45,8 @@ export function landCommitOnBase(
     const base = await resolveBase(handle, target.project.facts.branch)
     note(target, { busy: `Landing the fix on ${base}…` })
     const isFolder = handle.dir === target.checkout.path
-    const land = (place: CheckoutHandle) => landThere(place, fix, base, { run, onWaiting })
+    const { project } = target
+    const land = (place: CheckoutHandle) => landThere(place, fix, base, { project, run, onWaiting })
     const landed =
       isFolder && (await currentBranch(handle)) !== base
         ? await inSpareWorkTree(handle, land)
@@ -60,12 +61,12 @@ async function landThere(
   handle: CheckoutHandle,
   fix: string,
   base: string,
-  { run, onWaiting }: LandOptions,
+  { project, run, onWaiting }: LandOptions & Pick<StageTarget, 'project'>,
 ): Promise<string> {
   await mustBeIdle(handle)
-  const own = await notApproved(handle, base)
+  const own = await notApproved(handle, base, project)
   if (own.length && (await hasRef(handle, remoteRef(base)))) {
-    const tip = await landWithout(handle, own, fix, base)
+    const tip = await landWithout(handle, own, fix, base, project)
     await record(run?.id, { action: 'push', branch: base })
     await record(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
     // What doesn't go together with theirs is theirs to merge: the fix has landed.
@@ -80,7 +81,7 @@ async function landThere(
     copied = await copyToBase(handle, fix, base)
   }
   // Also what an earlier attempt has copied and couldn't push.
-  const pushed = await pushBase(handle, base)
+  const pushed = await pushBase(handle, base, project)
   if (pushed) await record(run?.id, { action: 'push', branch: pushed })
   if ((await publicationOf(handle, base)).waitsOn)
     onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
@@ -94,11 +95,12 @@ async function landWithout(
   own: readonly OwnCommit[],
   fix: string,
   base: string,
+  project: GitProject,
 ): Promise<string> {
   const approved = await wholeWithout(handle, own, base)
   const mustBePushed = async (refused: RefusedPush | null) => {
     // Tells what the way by a pull request has to wait for.
-    if (refused?.isProtected) await pushBase(handle, base)
+    if (refused?.isProtected) await pushBase(handle, base, project)
     if (refused) throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
   }
   // Whoever deploys the fix deploys all that was approved.

@@ -40,30 +40,36 @@ export async function leaveOwnWork(
   base: string,
 ): Promise<string | null> {
   const { local, remote } = await tipsOf(handle, branch)
-  const { commits } = target.stage.gate
+  const seen: string[] = []
   // What was never pushed, no other computer has.
-  const arrived = await Promise.all((commits ?? [remote ?? '']).map(commit => commit && sha(handle, commit)))
-  const seen = arrived.flatMap(commit => commit || [])
-  const conflict = conflictRef(target, branch)
-  // What is committed here since then resolves it, unless somebody has done so on the base branch itself.
-  const arrivedOn = (side: typeof localRef) => landed(handle, target, conflict, base, side)
-  const isResolved = [await arrivedOn(localRef), await arrivedOn(remoteRef)].includes('merged')
-  if (local && !isResolved && (await hasRef(handle, conflict))) seen.push(local)
+  for (const commit of target.stage.gate.commits ?? [remote])
+    if (commit && (await sha(handle, commit))) seen.push(commit)
+  // What is committed here since a conflict resolves it.
+  if (local && (await isUnresolved(handle, target, branch, base))) seen.push(local)
 
-  const theirs = remote && (await addedSince(handle, remote, seen, base))
-  if (theirs && theirs.own[0])
+  const theirs = remote ? await addedSince(handle, remote, seen, base) : null
+  if (theirs?.own.length)
     await must(handle, ['update-ref', remoteRef(branch), theirs.before ?? localRef(base)])
-  const ours = local && (await addedSince(handle, local, seen, base))
-  const [newest] = [...(ours ? ours.own : []), ...(theirs ? theirs.own : [])]
+  const ours = local ? await addedSince(handle, local, seen, base) : null
+  const [newest] = [...(ours?.own ?? []), ...(theirs?.own ?? [])]
   if (!newest) return null
   let place = `It stays out of ${base}`
-  if (ours && ours.own.length) {
+  if (ours?.own.length) {
     const kept = await keepCommits(handle, localRef(branch), branch)
     if ((await currentBranch(handle)) === branch) await goTo(handle, kept ?? base)
     await must(handle, ['branch', '--force', branch, ours.before ?? localRef(base)])
     if (kept) place = `It’s on ${kept} in ${handle.display} now`
   }
   return `“${newest.subject}” on ${branch} wasn’t approved. ${place}.`
+}
+
+/** Somebody may have resolved it on the base branch itself, here or for everybody. */
+async function isUnresolved(handle: CheckoutHandle, target: StageTarget, branch: string, base: string) {
+  const conflict = conflictRef(target, branch)
+  if (!(await hasRef(handle, conflict))) return false
+  for (const side of [localRef, remoteRef])
+    if ((await landed(handle, target, conflict, base, side)) === 'merged') return false
+  return true
 }
 
 /** Brings a stage branch onto the base branch and publishes that. Throws on a conflict, the base being as before. */
@@ -92,7 +98,7 @@ export async function mergeInto(
     await record(runId, { action: 'merge', branch, base, sha })
   }
   if (local) return
-  const pushed = await pushBase(handle, base)
+  const pushed = await pushBase(handle, base, target.project)
   if (pushed) await record(runId, { action: 'push', branch: pushed })
   if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge)
     await deleteMerged(handle, branch, base)

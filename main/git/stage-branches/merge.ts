@@ -96,7 +96,7 @@ export async function mergeStage(
         if ((await joinRemote(handle, target, branch, approved)) && files.length)
           await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
         // The branch has what stood on the base branch when it was made, and others would take that for approved.
-        const isShown = !(await notApproved(handle, base)).length
+        const isShown = !(await notApproved(handle, base, project)).length
         const refused = isShown ? await pushAlone(handle, target, branch) : null
         // What others have pushed there in this very moment wasn't approved: it stays on the branch.
         unpushed = refused && !remoteMoved(refused) ? refused : null

@@ -3,6 +3,7 @@
 import { chmodSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { newestOfBase } from '../checkout/newest-base'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
@@ -202,6 +203,38 @@ test('what somebody has committed on the base branch themselves waits for an app
   await enterStage(shop.stage(2))
   expect([noteOf('p1', 2).error ?? null, await ownWork(shop.stage(2))]).toEqual([null, []])
 })
+
+test.each([['--no-ff'], ['--ff-only']])(
+  'a stage that somebody has merged themselves to try it out waits for its approval (%s)',
+  async how => {
+    const shop = gitProject()
+    await workOn(shop, 'a draft\n')
+    shop.git('switch', '--quiet', 'main')
+    shop.git('merge', '--quiet', '--no-edit', how, FIRST)
+    const draft = shop.git('rev-parse', 'main')
+    await enterStage(shop.stage(2))
+    expect(noteOf('p1', 2).error).toMatch(/^Couldn’t push main: somebody has merged “docs: the spec” there/)
+    expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+    expect(await newestOfBase(shop.checkout, shop.project)).toBe(shop.remote.git('rev-parse', 'main'))
+
+    // Another stage's approval names it, and its own one needn't.
+    shop.write('.vask/specs/features.json', '[]')
+    await commitStage(shop.stage(2), wording)
+    expect(await ownWork(shop.stage(2))).toEqual([
+      { sha: shop.git('rev-parse', FIRST), subject: 'docs: the spec', isDraft: true },
+    ])
+    expect(await ownWork(shop.stage(1))).toEqual([])
+    await approveAll(shop, 1)
+    expect([noteOf('p1', 1).error, shop.remote.git('rev-parse', 'main')]).toEqual([null, draft])
+    // Also once it is open again.
+    renameSync(shop.remote.path, `${shop.remote.path}-away`)
+    await approveAll(shop, 2)
+    Object.assign(shop.stage(2).stage, { status: 'running' })
+    renameSync(`${shop.remote.path}-away`, shop.remote.path)
+    await enterStage(shop.stage(3))
+    expect([noteOf('p1', 3).error, shop.remote.at('main', '.vask/specs/features.json')]).toEqual([null, '[]'])
+  },
+)
 
 test.each([
   ['mergeStage', async (shop: GitProject) => void (await mergeStage(shop.stage(1)))],

@@ -62,7 +62,7 @@ export async function prepareBase(
     warning ??= problem
   }
   try {
-    if (!isReadOnly(project) && (!level || unsettled.length)) await pushBase(handle, base)
+    if (!isReadOnly(project) && (!level || unsettled.length)) await pushBase(handle, base, project)
     for (const target of earlier) note(target, { error: null })
   } catch (error) {
     warning ??= messageOf(error)

@@ -94,7 +94,9 @@ export async function publish(handle: CheckoutHandle, target: StageTarget, base:
   if (!(await waiting(handle, project, [stage], base)).length) return
   // Somebody may be at work on another branch, and what came to the remote meanwhile has to be merged first.
   const isFree = handle.dir !== checkout.path || (await currentBranch(handle)) === base
-  const pushed = isFree ? pushBase(handle, base) : inSpareWorkTree(handle, place => pushBase(place, base))
+  const pushed = isFree
+    ? pushBase(handle, base, project)
+    : inSpareWorkTree(handle, place => pushBase(place, base, project))
   await pushed.catch(async error => {
     // What somebody has committed since then stays here.
     if ((await waiting(handle, project, [stage], base)).length) throw error

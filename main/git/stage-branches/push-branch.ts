@@ -33,7 +33,7 @@ export async function pushAlone(
 ): Promise<string | null> {
   // A service takes the first branch that it gets for the one that everybody begins with.
   const base = await resolveBase(handle, target.project.facts.branch)
-  const first = (await hasRef(handle, remoteRef(base))) ? null : pushBase(handle, base)
+  const first = (await hasRef(handle, remoteRef(base))) ? null : pushBase(handle, base, target.project)
   const refused = await first?.then(() => null, messageOf)
   return refused ?? push(handle, branch)
 }

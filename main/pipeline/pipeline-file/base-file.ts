@@ -12,6 +12,7 @@ import {
   CONTACT_EMAIL,
   GITHUB_HOST,
   GitError,
+  type GitProject,
   lockedGit,
   plumbing,
 } from '../../git'
@@ -24,7 +25,7 @@ const { aheadBehind, git, localRef, must, remoteRef, tipsOf } = plumbing
 const LARGEST = 2 ** 20
 const MAX_PUSHES = 2
 
-type FileProject = Pick<Project, 'id' | 'name' | 'templateName'> & { facts: Pick<Project['facts'], 'branch'> }
+type FileProject = GitProject & Pick<Project, 'name' | 'templateName'>
 
 export interface BaseFile {
   base: string
@@ -91,7 +92,7 @@ export const writeBaseFile = (
     const known = await findProposal(handle, base, blob)
     if (known) return { status: 'proposed', proposal: known }
     for (let pushes = 0; ; pushes++) {
-      const parent = await placeToCommit(handle, base)
+      const parent = await placeToCommit(handle, base, project)
       const present = await blobAt(handle, parent)
       if (present === blob) return { status: 'same' }
       if (present !== expected) return { status: 'changed' }
@@ -136,7 +137,7 @@ async function newest(handle: CheckoutHandle, base: string) {
   }
 }
 
-async function placeToCommit(handle: CheckoutHandle, base: string): Promise<string> {
+async function placeToCommit(handle: CheckoutHandle, base: string, project: GitProject): Promise<string> {
   const { tip, diverged, current } = await newest(handle, base)
   if (!tip) throw new GitError(`${base} isn’t on the remote yet.`)
   if (current && (await isEdited(handle))) {
@@ -146,7 +147,7 @@ async function placeToCommit(handle: CheckoutHandle, base: string): Promise<stri
   }
   // What somebody has committed there themselves isn't published along with it.
   const { remote } = await tipsOf(handle, base)
-  if (remote && (await plumbing.notApproved(handle, base)).length) {
+  if (remote && (await plumbing.notApproved(handle, base, project)).length) {
     if (diverged || (await blobAt(handle, remote)) === (await blobAt(handle, tip))) return remote
     throw new GitError(
       `${PIPELINE_FILE_PATH} was changed on ${base} in ${handle.display}, and nobody has pushed that. Push it, then retry.`,

@@ -48,7 +48,8 @@ export const plural = (count: number, one: string, many = `${one}s`): string =>
 export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {
   if (!newest) return []
   const more = others.length ? ` and ${plural(others.length, 'other commit')}` : ''
-  return [`Somebody has committed “${newest.subject}”${more} themselves: an approval merges that, too.`]
+  const how = newest.isDraft ? 'merged' : 'committed'
+  return [`Somebody has ${how} “${newest.subject}”${more} themselves: an approval merges that, too.`]
 }
 
 /**

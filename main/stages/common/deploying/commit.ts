@@ -29,8 +29,8 @@ export async function fetchNewest(checkout: Checkout, signal: AbortSignal): Prom
   if (reason) throw new Error(`Couldn’t fetch the newest code of ${checkout.display}: ${reason}`)
 }
 
-export const newestCommit = (checkout: Checkout, { facts }: Pick<Project, 'facts'>): Promise<string> =>
-  newestOfBase(checkout, facts.branch)
+export const newestCommit = (checkout: Checkout, project: Project): Promise<string> =>
+  newestOfBase(checkout, project)
 
 export const hasCommit = (checkout: Checkout, commit: string): Promise<boolean> =>
   lockedGit(checkout, async handle => (await plumbing.sha(handle, commit)) !== null)

@@ -94,8 +94,11 @@ test('a premise becomes an approved SPEC on the base branch', async () => {
     },
   })
   expect(await refusal(stage01.reply(t.id, 'Shorter'))).toBe('invalid_state')
-  expect(await done(t, approve(t))).toMatchObject({ phase: 'approved', stage: { status: 'done' } })
+  const approved = await done(t, approve(t))
+  expect(approved).toMatchObject({ phase: 'approved', stage: { status: 'done' } })
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('## Users'))
+  // Also who merges it elsewhere learns what was looked at.
+  expect(approved.stage.gate.commits).toEqual([t.remote.git('rev-parse', 'main^2')])
 
   expect(prompts(t)).toEqual([
     '/vask:start Sell tickets at the door',
@@ -454,7 +457,9 @@ test('a gate that opens by itself merges the SPEC, and the next stage hears of i
   const t = await testStages(automatic('premise', 'features'))
   const begin = vi.fn(stage02.begin)
   registerStage('features', { ...stage02, begin })
-  expect(await untilSpec(t)).toMatchObject({ phase: 'approved', run: { status: 'done' } })
+  const opened = await untilSpec(t)
+  expect(opened).toMatchObject({ phase: 'approved', run: { status: 'done' } })
+  expect(opened.stage.gate.commits).toEqual([t.remote.git('rev-parse', 'plovin/stage-01-premise')])
   expect(begin).toHaveBeenCalledExactlyOnceWith(t.id)
   await vi.waitFor(() => expect(t.remote.at('main', '.vask/specs/SPEC.md')).toContain('Users'))
 })
