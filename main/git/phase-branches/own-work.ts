@@ -2,6 +2,7 @@
 // would merge and publish what they had meant for nobody yet.
 
 import type { OwnCommit } from '../../../common/repositories'
+import { makes } from '../../../common/stage-kinds'
 import { resolveBase } from '../checkout/base-branch'
 import { notApproved } from '../checkout/not-approved'
 import { open } from '../checkout/open'
@@ -14,6 +15,9 @@ import type { StageTarget } from '../stage-branches/records'
 import { branchOfWork } from './names'
 import type { PhaseTarget } from './records'
 
+/** What an approval doesn't merge, nobody is shown with it. */
+const mergesNothing = ({ stage }: StageTarget) => makes(stage.kind, 'deployment')
+
 /** Whoever approves waits for it. Offline, what is known here has to do. */
 const FETCH_MS = 5000
 
@@ -25,6 +29,7 @@ export async function ownWork(
   target: StageTarget | PhaseTarget,
   { fetches = false } = {},
 ): Promise<OwnCommit[]> {
+  if (mergesNothing(target)) return []
   const handle = await open(target.checkout)
   if (fetches) await fetch(handle, FETCH_MS)
   const base = await resolveBase(handle, target.project.facts.branch)
@@ -50,6 +55,7 @@ export async function noteApproved(
   commits: readonly OwnCommit[],
   areApproved = true,
 ): Promise<string[]> {
+  if (mergesNothing(target)) return []
   const handle = await open(target.checkout)
   const { local, remote } = await tipsOf(handle, await branchOfWork(handle, target))
   const tips = [...new Set([local, remote])].filter(tip => tip !== null)

@@ -3,7 +3,7 @@
 
 import { createHash } from 'node:crypto'
 import { runsIteration } from '../../../common/iterations'
-import { makes, stageOfKind } from '../../../common/stage-kinds'
+import { stageOfKind } from '../../../common/stage-kinds'
 import type { StageView, Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
@@ -314,9 +314,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     },
     async seeOwnCommits(r, fetches = true) {
       const phase = spec.phase?.(r)
-      // Whoever approves a deployment merges nothing.
-      const merges = r.checkout && !makes(spec.kind, 'deployment')
-      const target = merges && (phase ? { ...targetOf(r), phase } : targetOf(r))
+      const target = r.checkout && (phase ? { ...targetOf(r), phase } : targetOf(r))
       r.ownCommits = target ? await ownWork(target, { fetches }).catch(() => r.ownCommits) : []
     },
     waits: r => spec.waits?.({ ...r, working: null, controller: null, held: false }) ?? null,
