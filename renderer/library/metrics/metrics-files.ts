@@ -1,8 +1,8 @@
 /** What the metrics can be taken along as: a table for spreadsheets, and reports. */
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import type { MetricsPeriod, MetricsReport } from '../../../main/pipeline/records'
-import { NEEDS_CONNECTION, useConnectivity, useSaving } from '../../ui/data'
+import { NEEDS_CONNECTION, useConnectivity, useLater, useSaving } from '../../ui/data'
 import type { ReportActions } from './reports/report-item'
 
 /** A report that is queued is mostly done by then. */
@@ -20,7 +20,8 @@ interface Shown {
 export function useMetricsFiles({ projectId, period, agent, reload }: Shown) {
   const { busy, notice, setNotice, save } = useSaving<string>()
   const { online } = useConnectivity()
-  const recheck = useLater(reload, REPORT_RECHECK_MS)
+  const [asked, setAsked] = useState(0)
+  useLater(asked, REPORT_RECHECK_MS, reload)
   const bridge = () => window.plovin!.metrics
 
   const exportCsv = () =>
@@ -52,7 +53,7 @@ export function useMetricsFiles({ projectId, period, agent, reload }: Shown) {
         tone: 'success',
         text: 'Generating the report. It shows up under Reports when it’s ready.',
       })
-      recheck()
+      setAsked(last => last + 1)
     }
   }
 
@@ -66,15 +67,4 @@ export function useMetricsFiles({ projectId, period, agent, reload }: Shown) {
       }),
   }
   return { busy, notice, setNotice, exportCsv, generate, reports }
-}
-
-/** Calls back once, so long after it was last asked to, if the screen is still there. */
-function useLater(run: () => void, afterMs: number) {
-  const [asked, setAsked] = useState(0)
-  useEffect(() => {
-    if (!asked) return
-    const timer = setTimeout(run, afterMs)
-    return () => clearTimeout(timer)
-  }, [asked, run, afterMs])
-  return () => setAsked(last => last + 1)
 }

@@ -1,15 +1,12 @@
 /** Puts a text on the clipboard, and tells for a moment that it is there. */
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
+import { useLater } from './timers'
 
 const SHOWN_MS = 2000
 
 export function useCopied() {
   const [copied, setCopied] = useState(0)
-  useEffect(() => {
-    if (!copied) return
-    const timer = setTimeout(() => setCopied(0), SHOWN_MS)
-    return () => clearTimeout(timer)
-  }, [copied])
+  useLater(copied, SHOWN_MS, () => setCopied(0))
 
   /** The main process has put something on the clipboard. */
   const tellCopied = () => setCopied(last => last + 1)

@@ -1,7 +1,8 @@
 /** Saves into a file of the user's: the main process asks where, and what is said of it stays for a moment. */
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { Result } from '../../../main/core/result'
 import { ask } from './requests'
+import { useLater } from './timers'
 
 const SHOWN_MS = 5000
 
@@ -14,11 +15,8 @@ interface SaveWords {
 export function useSaving<Name extends string>(shownMs: number | null = SHOWN_MS) {
   const [busy, setBusy] = useState<Name | null>(null)
   const [notice, setNotice] = useState<{ tone: 'success' | 'danger'; text: string } | null>(null)
-  useEffect(() => {
-    if (notice?.tone !== 'success' || shownMs === null) return
-    const timer = setTimeout(() => setNotice(null), shownMs)
-    return () => clearTimeout(timer)
-  }, [notice, shownMs])
+  const passes = shownMs !== null && notice?.tone === 'success'
+  useLater(passes && notice, shownMs ?? 0, () => setNotice(null))
 
   /** `request` gives the path, or null when the user wanted no file after all. */
   async function save(name: Name, request: () => Promise<Result<string | null>>, words: SaveWords) {

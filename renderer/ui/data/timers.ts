@@ -13,6 +13,16 @@ export function useNow(active = true, everyMs = 1000) {
   return now
 }
 
+/** Calls back once, so long after `since` has come or changed, if it and the screen are still there. */
+export function useLater(since: unknown, afterMs: number, run: () => void) {
+  const late = useEffectEvent(run)
+  useEffect(() => {
+    if (!since) return
+    const timer = setTimeout(() => late(), afterMs)
+    return () => clearTimeout(timer)
+  }, [since, afterMs])
+}
+
 /** Whether the value has stayed the same for a while: nobody is asked about what is still being typed. */
 export function useSettled(value: string, afterMs: number): boolean {
   const [settled, setSettled] = useState<string | null>(null)

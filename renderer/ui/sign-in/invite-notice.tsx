@@ -2,7 +2,7 @@
 import { LogOut, RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import type { InviteLink } from '../../../main/session/links/parse'
-import { useInviteLink } from '../data'
+import { useInviteLink, useLater } from '../data'
 import { Button, Toast } from '../kit'
 import { useAuth, useWorkspace } from '../session'
 import { type InviteNotice, inviteNotice, inviteOutcome, isInvited } from './invite-outcome'
@@ -62,12 +62,7 @@ export function InviteLinkNotice() {
     void claim(invite)
   }, [invite, invited, status, clear, claim])
 
-  const done = result?.tone === 'success'
-  useEffect(() => {
-    if (!done) return
-    const timer = setTimeout(() => setResult(null), SUCCESS_MS)
-    return () => clearTimeout(timer)
-  }, [done])
+  useLater(result?.tone === 'success', SUCCESS_MS, () => setResult(null))
 
   if (invite && !invited) {
     return (

@@ -1,7 +1,8 @@
 /** The tokens of the logo on show, as they will look, and the files that come of them. */
 import { Download, FileCode, FileText, Pencil } from 'lucide-react'
-import { type CSSProperties, useEffect, useState } from 'react'
+import { type CSSProperties, useState } from 'react'
 import type { BrandColor, Deliverable, Stage03View } from '../../../../main/stages/design/identity/records'
+import { useLater } from '../../../ui/data'
 import { kb } from '../../../ui/format'
 import { Button, FileChip } from '../../../ui/kit'
 import { PaneHead } from '../../common'
@@ -124,11 +125,7 @@ function Tools({ s, editable, onEditTokens }: Pick<StyleguideProps, 's' | 'edita
   const [saving, setSaving] = useState(false)
   /** The folder, for as long as it is told. */
   const [saved, setSaved] = useState<{ folder: string } | null>(null)
-  useEffect(() => {
-    if (!saved) return
-    const timer = setTimeout(() => setSaved(null), SAVED_MS)
-    return () => clearTimeout(timer)
-  }, [saved])
+  useLater(saved, SAVED_MS, () => setSaved(null))
 
   async function download() {
     setSaving(true)

@@ -1,7 +1,7 @@
 /** Says over every screen that the connection is gone, what that means, and when it is back. */
 import { RefreshCw, Wifi, WifiOff, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
-import { checkConnectivity, countedTime, useConnectivity, useNow } from '../../data'
+import { checkConnectivity, countedTime, useConnectivity, useLater, useNow } from '../../data'
 import { OS } from '../../format'
 import { Banner, Button, dragRegion, noDragRegion } from '../../kit'
 
@@ -23,11 +23,7 @@ export function ConnectivityBanner() {
     }
   }, [online, since])
 
-  useEffect(() => {
-    if (offlineMs === null) return
-    const timer = setTimeout(() => setOfflineMs(null), RESTORED_MS)
-    return () => clearTimeout(timer)
-  }, [offlineMs])
+  useLater(offlineMs !== null, RESTORED_MS, () => setOfflineMs(null))
 
   if (!online) return <OfflineBanner state={state} />
   return offlineMs !== null && <RestoredBanner offlineMs={offlineMs} onDismiss={() => setOfflineMs(null)} />

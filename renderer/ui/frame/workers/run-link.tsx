@@ -5,7 +5,7 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { RunLink } from '../../../../main/session/links/parse'
-import { settle } from '../../data'
+import { settle, useLater } from '../../data'
 import { sharedValue, useShared } from '../../data/shared-value'
 import { pad2, stagePath } from '../../format'
 import { Toast } from '../../kit'
@@ -79,11 +79,7 @@ export function RunDeepLink() {
     }
   }, [link])
 
-  useEffect(() => {
-    if (!notice) return
-    const timer = setTimeout(() => setNotice(null), NOTICE_MS)
-    return () => clearTimeout(timer)
-  }, [notice])
+  useLater(notice, NOTICE_MS, () => setNotice(null))
 
   return (
     notice && (
