@@ -28,9 +28,8 @@ import { readyHere } from './ready'
 import { elsewhereOf, isBusy, isInUse, newestRun, repositoryOf, type StageRecord, targetOf } from './record'
 import { CUT_OFF, close, isOpen } from './runs'
 import type { StageSpec, StageStore } from './store-types'
-import { QUITTING, refusedNow, STOPPED } from './work'
+import { isIdle, QUITTING, refusedNow, STOPPED } from './work'
 
-const LOOK_MS = 50
 const LONGEST_STOP_MS = 30_000
 
 export const runsOf = (project: Project, stage: Stage): Promise<Result<Run[]>> =>
@@ -276,9 +275,8 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     if (!r) return
     spec.dropped?.(r)
     abort(r, STOPPED)
-    const until =
-      Date.now() + Math.max(LONGEST_STOP_MS, ...worksOf(r).map(({ windDownMs = 0 }) => windDownMs))
-    while (isInUse(r) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+    const longestMs = Math.max(LONGEST_STOP_MS, ...worksOf(r).map(({ windDownMs = 0 }) => windDownMs))
+    await isIdle(r, longestMs, isInUse)
     drop(r)
   }
 

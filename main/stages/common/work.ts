@@ -160,11 +160,11 @@ export async function exclusive<K extends StageKind, R extends StageRecord>(
 
 const LOOK_MS = 50
 
-/** Whether the record's work has ended in time. */
-export async function isIdle(r: StageRecord, withinMs: number): Promise<boolean> {
+/** Whether the record's work has ended in time; `goesOn` is asked where other work counts, too. */
+export async function isIdle(r: StageRecord, withinMs: number, goesOn = isBusy): Promise<boolean> {
   const until = Date.now() + withinMs
-  while (isBusy(r) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
-  return !isBusy(r)
+  while (goesOn(r) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+  return !goesOn(r)
 }
 
 /** First in every operation that changes something: the work here, or on another computer, must end before. */

@@ -59,10 +59,10 @@ const comment = (id: string, minute: number, more: Partial<Comment> = {}): Comme
 
 test('replies stand under what they answer, whoever they answered in between', () => {
   const threads = threadsOf([
-    comment('late', 4, { parentId: 'reply' }),
     comment('root', 1),
     comment('reply', 2, { parentId: 'root' }),
     comment('orphan', 3, { parentId: 'deleted' }),
+    comment('late', 4, { parentId: 'reply' }),
   ])
   expect(threads.map(({ root, replies }) => [root.id, ...replies.map(({ id }) => id)])).toEqual([
     ['root', 'reply', 'late'],

@@ -7,13 +7,11 @@ export interface Thread {
   replies: Comment[]
 }
 
+/** The oldest comments come first. */
 export function threadsOf(comments: readonly Comment[]): Thread[] {
   const byId = new Map(comments.map(comment => [comment.id, comment]))
   const threads = new Map<Comment, Thread>()
-  const ordered = comments.toSorted(
-    (a, b) => Date.parse(a.createdAt) - Date.parse(b.createdAt) || (a.id < b.id ? -1 : 1),
-  )
-  for (const comment of ordered) {
+  for (const comment of comments) {
     const root = rootOf(comment, byId)
     const thread = threads.get(root) ?? { root, replies: [] }
     threads.set(root, thread)

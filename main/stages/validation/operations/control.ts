@@ -1,13 +1,12 @@
 // What the user has the validation do: begin, and stop.
 
-import { setTimeout as sleep } from 'node:timers/promises'
 import type { ValidationOptions } from '../../../core/bridge/validation'
 import { closedRun } from '../../../pipeline'
 import { may, patchRun } from '../../../session'
 import { runOverride, testingPolicy } from '../../checks'
 import { isBusy, newestRun } from '../../common/record'
 import { CANCELED_BY_USER, isOpen, put } from '../../common/runs'
-import { refusedElsewhere } from '../../common/work'
+import { isIdle, refusedElsewhere } from '../../common/work'
 import { stopFixing } from '../fix/autopilot'
 import { isFixing, type Stage09Memory } from '../memory'
 import { phaseOf } from '../record/phase'
@@ -60,7 +59,6 @@ export const begin = (projectId: string): Answer =>
 // ── Stopping ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const LONGEST_STOP_MS = 10_000
-const LOOK_MS = 100
 
 export const cancel = (projectId: string): Answer =>
   store.use(projectId, async r => {
@@ -70,8 +68,7 @@ export const cancel = (projectId: string): Answer =>
       stopFixing(r)
       store.cancel(projectId)
       store.emit(r)
-      const until = Date.now() + LONGEST_STOP_MS
-      while ((isBusy(r) || isFixing(r)) && Date.now() < until) await sleep(LOOK_MS)
+      await isIdle(r, LONGEST_STOP_MS, () => isBusy(r) || isFixing(r))
       return store.reply(r)
     }
     const run = newestRun(r)

@@ -1,4 +1,4 @@
-/** Pictures that were sent, as the window shows them. Each is asked for once, and those seen lately are at hand. */
+/** Pictures that were sent, as the window shows them. Those seen lately are at hand. */
 import { isImageFile } from '../../../../main/core/bridge/team'
 import type { Result } from '../../../../main/core/result'
 import type { FileAttachment, MessageAttachment } from '../../../../main/team/records'
@@ -10,7 +10,6 @@ type Picture = Pick<FileAttachment, 'fileId' | 'name' | 'contentType'>
 
 /** By the file's id, the first to have come first. */
 const previewCache = new Map<string, string>()
-const previewInflight = new Map<string, Promise<Result<string>>>()
 
 function rememberPreview(fileId: string, dataUrl: string) {
   if (previewCache.size >= PREVIEW_CACHE_CAP && !previewCache.has(fileId)) {
@@ -26,17 +25,11 @@ async function loadPreview(
 ): Promise<Result<string>> {
   const known = previewCache.get(fileId)
   if (known) return { ok: true, data: known }
-  const underway = previewInflight.get(fileId)
-  if (underway) return underway
-  const request = ask(() =>
+  const answer = await ask(() =>
     window.plovin!.team.filePreview(conversationId, { fileId, name, contentType }),
-  ).then(answer => {
-    previewInflight.delete(fileId)
-    if (answer.ok) rememberPreview(fileId, answer.data)
-    return answer
-  })
-  previewInflight.set(fileId, request)
-  return request
+  )
+  if (answer.ok) rememberPreview(fileId, answer.data)
+  return answer
 }
 
 type Preview = { state: 'none' | 'loading' | 'failed' } | { state: 'loaded'; src: string }
