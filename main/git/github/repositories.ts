@@ -109,6 +109,7 @@ export async function checkName(owner: string, name: string): Promise<Result<Nam
 const lookUp = operation(async (owner: string, name: string): Promise<NameCheck> => {
   const answer = await request('GET', path`/repos/${owner}/${name}`)
   if (answer.status === 404) return { available: true, reason: null }
+  if (answer.status >= 500) throw refusal(answer)
   const exists = `A repository with this name already exists in ${owner}. Choose another name or import it instead.`
   return { available: false, reason: answer.ok ? exists : explain(answer, owner) }
 })

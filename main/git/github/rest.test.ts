@@ -79,6 +79,8 @@ test('checks a name before it is taken', async () => {
   expect(await reason('new')).toBeNull()
   github.plan('GET /repos/acme/new', 'break')
   expect(await checkName('acme', 'new')).toMatchObject({ ok: false, error: { code: 'network_error' } })
+  github.plan('GET /repos/acme/new', { status: 502 })
+  expect(await checkName('acme', 'new')).toMatchObject({ ok: false, error: { code: 'unavailable' } })
   await github.disconnect()
   expect(await reason('new')).toContain('Connect GitHub in Settings')
 })

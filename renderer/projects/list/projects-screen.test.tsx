@@ -372,6 +372,14 @@ describe('a new project', () => {
     await expect.element(page.getByText('Taken on GitHub.')).toBeVisible()
     await field('Premise').fill('Storm warnings.')
     await expect.element(button('Create project')).toBeDisabled()
+
+    vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+    answer({ 'repos:check-name': () => fail('Couldn’t reach GitHub.') })
+    await field('Repository').fill('another')
+    await expect.element(page.getByText('Couldn’t reach GitHub.')).toBeVisible()
+    answer({ 'repos:check-name': () => ok({ available: true, reason: null }) })
+    vi.advanceTimersByTime(5000)
+    await expect.element(button('Create project')).toBeEnabled()
   })
 
   test('leads to the settings while GitHub lets nobody in', async () => {

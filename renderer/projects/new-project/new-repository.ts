@@ -8,6 +8,8 @@ import { slugify } from './names'
 
 /** A name is asked for when the user has stopped typing. */
 const CHECK_DELAY_MS = 450
+/** While GitHub can’t be asked. */
+const AGAIN_MS = 5000
 
 const TAKEN = 'A project already uses this repository. Choose another name or open that project.'
 
@@ -75,7 +77,7 @@ function useNameCheck(owner: string, name: string) {
     'repos.checkName',
     isAsked && (() => window.plovin!.repos.checkName(owner, name)),
     [owner, name],
-    { keep: false },
+    { keep: false, everyMs: known => (known ? null : AGAIN_MS) },
   )
   return error === null ? data : { available: false, reason: error }
 }
