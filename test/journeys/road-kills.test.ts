@@ -93,7 +93,8 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
   expect(proxy.hosts.flatMap(site => site.domain_names).toSorted()).toEqual(
     Object.values(ADDRESSES).toSorted(),
   )
-  expect(host!.engine.docker('ps', '--all', '--format', '{{.Names}}').trim().split('\n').toSorted()).toEqual([
+  // What a release that was cut off had started is kept for a while, stopped: it may have stored something.
+  expect(host!.engine.docker('ps', '--format', '{{.Names}}').trim().split('\n').toSorted()).toEqual([
     expect.stringMatching(/^plovin-guest-book-production-/),
     expect.stringMatching(/^plovin-guest-book-test-/),
   ])
