@@ -6,7 +6,6 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { createPhases, ownMemberId } from '../../session'
 import { must } from '../../session/for-tests'
-import { CUT_OFF, close } from '../common/runs'
 import { testStages } from '../for-tests'
 import { type Clicks, type Death, Died, GIT_WRITES, startApplication, survives } from '../whole-applications'
 import { taskFile, testPhases } from './for-tests'
@@ -98,7 +97,6 @@ test('a message that waits behind a colleague’s change is heard after a restar
   log(t.r, t.run, { type: 'message', task: '001', ...own, ...of })
   log(t.r, t.run, { type: 'rework-start', task: '002', others: [], head: commit!.sha, ...of })
   t.checkout.write('red.css', 'half')
-  await close(store, t.r, t.run, CUT_OFF)
   await store.delivered(t.r)
   await store.driver.halt(t.id)
   for (const [asked, path] of [

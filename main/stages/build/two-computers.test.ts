@@ -53,6 +53,18 @@ test('a colleague writes to the agent that works elsewhere, and goes on with the
   expect(t.remote.at(branch!, 'basket.js')).toBe('blue')
   const built = t.remote.subjects(branch!).filter(subject => /coupons|blue/.test(subject))
   expect(built).toEqual(['feat(book): coupons', 'feat(cart): a blue basket'])
+
+  // Nothing else goes on where a phase waits for its approval, but a message that the other agent was to read.
+  t.planTurn(/Why blue/, [{ hang: true }])
+  await ben.ask('implementation.send', t.id, { phase: 1, task: '1', mode: 'ask', text: 'Why blue?' })
+  await expect.poll(() => t.turns().at(-1)?.prompt).toContain('Why blue?')
+  const back = await startApplication(t)
+  expect((await back.view('implementation')).elsewhere).not.toBeNull()
+  await back.ask('implementation.send', t.id, { phase: 1, task: '2', mode: 'ask', text: 'Why half?' })
+  ben.end()
+  await back.ask('pipeline:take-over', (await back.view('implementation')).run?.id)
+  const thread = async () => (await tasks(back))[1]?.thread
+  await expect.poll(thread).toMatchObject([{ text: 'Why half?', status: 'answered' }, { kind: 'answer' }])
 })
 
 test('of two people who begin at once, one builds, until the other takes the work over', async () => {

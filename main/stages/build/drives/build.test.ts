@@ -6,9 +6,10 @@ import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
 import { wayOf } from '../../../core/result'
 import { onPushing } from '../../../git'
-import { createPhases } from '../../../session'
+import { appendRunLogs, createPhases } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { create } from '../../../session/vault/vault'
+import { line } from '../../common/log'
 import { newestRun } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { type StagesInput, testStages } from '../../for-tests'
@@ -226,6 +227,28 @@ test('a service that is away doesn’t hold up the build, and hears of it later'
   await store.delivered(r)
   must(await store.recordOf(t.id, true))
   expect(stands()).toEqual([null, 'review', 'done', 'done'])
+})
+
+test('a message that a colleague writes while the work comes to its end is answered', async () => {
+  const t = await planned({ Cart: ['Basket'] })
+  const { r } = t
+  const { fetch } = globalThis
+  const heard = vi.spyOn(globalThis, 'fetch')
+  heard.mockImplementation(async (...request) => {
+    if (request[1]?.method === 'DELETE' && String(request[0]).includes('/drive')) {
+      heard.mockRestore()
+      const message = { id: 'why', by: 'mem_ben', mode: 'ask', text: 'Why?', task: t.task().vaskId }
+      must(
+        await appendRunLogs(newestRun(r)!.id, [
+          line.event({ type: 'message', ...message, ...ofPhase(r.phases[0]!) }),
+        ]),
+      )
+    }
+    return fetch(...request)
+  })
+  await t.build()
+  await vi.waitFor(() => expect(threadOf(t.task())[0]).toEqual(['answered', 'Why?']))
+  await t.idle()
 })
 
 test('a plan that can’t be built is made again, and what others push to the branch stays', async () => {

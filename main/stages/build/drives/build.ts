@@ -146,13 +146,14 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
 
 const takenUp = new Set<string>()
 
-/** Messages that were on their way when the application ended: once, and where their author looks. What the user has stopped stays so. */
+/** Messages that nobody was there to hand on: once, and where their author looks. What the user has stopped stays so. */
 export async function takeUpTalk(r: Stage06Memory): Promise<void> {
-  if (haltOf(newestRun(r)) !== 'interrupted') return
+  if (!nextTalk(r) || haltOf(newestRun(r)) === 'stopped') return
   const me = await ownMemberId()
+  const stoppedAt = r.events.findLast(({ type }) => type === 'stop')?.ts ?? ''
   const own = tasksToHear(r)
     .flatMap(queued)
-    .filter(({ id, by }) => by === me && !takenUp.has(id))
+    .filter(({ id, by, at }) => by === me && at > stoppedAt && !takenUp.has(id))
   if (!own.length || isBusy(r) || elsewhereOf(r)) return
   for (const { id } of own) takenUp.add(id)
   talkDrive(r)
@@ -160,6 +161,5 @@ export async function takeUpTalk(r: Stage06Memory): Promise<void> {
 
 /** Messages that came too late for the work that has just ended. */
 export function afterWork(r: Stage06Memory): void {
-  if (!nextTalk(r)) return
   void store.change(r.project.id, same => (nextTalk(same) ? talkDrive(same) : ok(null)))
 }

@@ -156,6 +156,8 @@ async function pauseIn(r: Stage06Memory, run: Run | null, mode: PauseMode): Prom
 
 export const stop = (projectId: string): Answer =>
   store.use(projectId, r => {
+    const run = newestRun(r)
+    if (run && r.controller) log(r, run, { type: 'stop' })
     r.pausing = false
     store.cancel(projectId)
     return store.reply(r)

@@ -249,6 +249,8 @@ export type Stage06Event =
   | ({ type: 'checkpoint'; task: string } & OfPhase)
   | { type: 'checkpoint-end' }
   | { type: 'pause' }
+  /** By the user. */
+  | { type: 'stop' }
   /** The user has approved the phase as it stands at this commit, and its merge is about to begin. */
   | ({ type: 'approved'; note: string | null; sha: string | null } & OfPhase)
   | ({ type: 'merged'; how: 'pull_request' | 'local'; note: string | null; sha: string | null } & OfPhase)
