@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react'
 import '../../ui/kit/tokens.css'
 import type { Result } from '../../../main/core/result'
 import type { Stage02View } from '../../../main/stages/definition/features/records'
+import type { Stage01View } from '../../../main/stages/definition/premise/records'
 import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
@@ -241,12 +242,22 @@ test('a stage that another computer works on is left to it, or continued here', 
   await button('Continue here').click()
   await expect.element(page.getByText('Run #1 isn’t under way.')).toBeVisible()
 
+  const goesOn = later<Result<Stage01View>>()
+  const free = { ...away, elsewhere: null }
   answer({
-    'pipeline:take-over': () => ok(driven),
-    'pipeline:stage01-retry': () =>
-      ok({ ...away, elsewhere: null, working: { since: ago(0), activity: 'On it…' } }),
+    'pipeline:take-over'() {
+      answer({ 'pipeline:stage01-state': () => ok(free) })
+      return ok(driven)
+    },
+    'pipeline:stage01-retry': () => goesOn.promise,
   })
   await button('Continue here').click()
+  await expect.poll(() => callsOf('pipeline:stage01-retry')).toHaveLength(1)
+  // Nobody works on it for a moment, which is no interruption.
+  push('pipeline:stage01-event', free)
+  await expect.element(page.getByText(/^Getting everything ready here/)).toBeVisible()
+  expect(page.getByText('Interrupted').elements()).toEqual([])
+  goesOn.give(ok({ ...free, working: { since: ago(0), activity: 'On it…' } }))
   await expect.element(page.getByText('On it…')).toBeVisible()
   expect(callsOf('pipeline:take-over').at(-1)).toEqual(['run_1'])
   expect(callsOf('pipeline:stage01-start')).toEqual([])
@@ -255,7 +266,10 @@ test('a stage that another computer works on is left to it, or continued here', 
   push('pipeline:stage01-event', away)
   let asked = 0
   const waiting = { ...answering, waits: 'Your answers' }
-  answer({ 'pipeline:stage01-state': () => ok(asked++ ? waiting : away) })
+  answer({
+    'pipeline:take-over': () => ok(driven),
+    'pipeline:stage01-state': () => ok(asked++ ? waiting : away),
+  })
   await button('Continue here').click()
   await expect.element(page.getByText('Answer, then review')).toBeVisible()
   await expect.element(button('Continue here')).not.toBeInTheDocument()

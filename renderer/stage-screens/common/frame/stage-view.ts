@@ -2,7 +2,7 @@
  * What the main process shows of a stage, as its screen follows it: what was known last time at once, then the loaded
  * view, then every one that is pushed or that answers an action. A refused action leaves the view as it was.
  */
-import { useEffect, useRef } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { STAGE_KINDS } from '../../../../common/stage-kinds'
 import { type WayOn, wayOf } from '../../../../common/way-on'
 import type { StageView } from '../../../../main/core/bridge/stage-view'
@@ -42,6 +42,8 @@ export interface StageHandle<View extends StageView = StageView> {
   busy: boolean
   /** Has the stage read anew, and gives what it is now. */
   reload: () => Promise<View | null>
+  /** Shows the stage as it is until the work is over: what it is meanwhile holds only for a moment. */
+  standStill: <T>(work: () => Promise<T>) => Promise<T>
   clearError: () => void
   /** What is up for approval. Edits that are on their way come first. */
   markShown: () => MarkShown
@@ -87,7 +89,9 @@ export function useStageView<K extends StageKind>(
     failure: `Couldn’t load stage ${number}.`,
     follow: take => bridge().onState(view => view.projectId === projectId && take(view)),
   })
-  const { data: state, remembered, set, load } = loaded
+  const { data: now, remembered, set, load } = loaded
+  const [still, setStill] = useState<View | null>(null)
+  const state = still?.projectId === projectId ? still : now
   const isKnown = state !== null && !remembered
   const isAtWork = isKnown && Boolean(state.working)
   // Limits and sign-outs show in an agent’s work.
@@ -153,6 +157,14 @@ export function useStageView<K extends StageKind>(
       const view = load()
       anew.current = false
       return view
+    },
+    async standStill(work) {
+      setStill(state)
+      try {
+        return await work()
+      } finally {
+        setStill(null)
+      }
     },
     clearError,
     async markShown() {

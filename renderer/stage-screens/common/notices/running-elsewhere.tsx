@@ -23,7 +23,7 @@ const isAlive = ({ quietMs }: Elsewhere) => quietMs <= SILENT_MS
 const claimOf = ({ id }: Run, { number }: Elsewhere) => `${id}:${number}`
 
 interface RunningElsewhereProps {
-  s: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload'>>
+  s: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload' | 'standStill'>>
   /** What “Resume” or “Try again” does. */
   goOn: () => Promise<unknown>
 }
@@ -65,15 +65,14 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
     const claim = claimOf(now.run, now.elsewhere)
     if (sure !== claim && isAlive(now.elsewhere)) return setAsking(claim)
     const { id } = now.run
-    const taken = await act(
-      'take over',
-      () => window.plovin!.pipeline.takeOver(id),
-      'Couldn’t take the run over.',
-    )
-    if (!taken.ok) return
-    // Nothing has to go on where a person is waited for.
-    const free = await s.reload()
-    if (free && !free.waits) await goOn()
+    const takeOver = async () => {
+      const taken = await window.plovin!.pipeline.takeOver(id)
+      // Nothing has to go on where a person is waited for.
+      const free = taken.ok && (await s.reload())
+      if (free && !free.waits) await goOn()
+      return taken
+    }
+    await act('take over', () => s.standStill(takeOver), 'Couldn’t take the run over.')
   }
 
   const works = `${who} ${by === own ? 'are' : 'is'} working on`
