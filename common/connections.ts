@@ -332,7 +332,6 @@ export interface GitHubStatus {
   valid: boolean
   login: string | null
   name: string | null
-  avatarUrl: string | null
   scopes: string[]
   orgs: string[]
   repoCount: number | null

@@ -11,7 +11,6 @@ export const githubOf = (more: Partial<GitHubStatus> = {}): GitHubStatus => ({
   valid: true,
   login: 'ines-moreau',
   name: 'Ines Moreau',
-  avatarUrl: null,
   scopes: ['repo', 'read:org', 'workflow'],
   orgs: ['halden', 'tidewatch'],
   repoCount: 38,

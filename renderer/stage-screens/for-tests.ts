@@ -82,7 +82,6 @@ export const unwritten = (number: number) => ({
 
 export const view01 = (more: Partial<Stage01View> = {}): Stage01View => ({
   ...unwritten(1),
-  runCount: 0,
   approves: { what: 'SPEC.md', mark: 'spec-1' },
   conversation: [],
   checkout: null,

@@ -74,7 +74,6 @@ export interface HostCompose {
   volumes: VolumeDefinition[]
   /** What the service needs of the others. */
   waits: { service: string; condition: string }[]
-  stackServices: string[]
   /** By the other services: the files of the repository that they read. An empty path is all of it. */
   reads: Map<string, Set<string>>
   /** For the log. */
@@ -276,7 +275,6 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   const volumes = (keys: Set<string>, define: (key: string) => VolumeDefinition) =>
     keys.size ? Object.fromEntries([...keys].map(key => [key, define(key)])) : undefined
 
-  const stackServices = Object.keys(others)
   const services = Object.fromEntries(
     Object.entries(others).map(([name, service]) => [name, stackService(name, service)]),
   )
@@ -287,7 +285,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   }
   const networks = { [NETWORK]: { name: target.network, external: true } } as const
   return {
-    stack: stackServices.length
+    stack: Object.keys(others).length
       ? { services, networks, volumes: volumes(used.stack, volume), ...files }
       : null,
     web: {
@@ -301,7 +299,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     waits: Object.entries(web.depends_on ?? {}).flatMap(([service, { condition = 'service_started' }]) =>
       service in others ? [{ service, condition }] : [],
     ),
-    ...{ stackServices, reads, notes },
+    ...{ reads, notes },
   }
 }
 

@@ -20,7 +20,7 @@ export interface StartedConnection {
 const EVERY_REPOSITORY = 'affiliation=owner,collaborator,organization_member'
 
 const maybe = z.string().nullable().catch(null)
-const Account = z.object({ login: maybe, name: maybe, avatar_url: maybe })
+const Account = z.object({ login: maybe, name: maybe })
 const Organizations = z.array(z.object({ login: z.string() })).catch([])
 
 let pending: { device: DeviceAuthorization; stop: AbortController } | null = null
@@ -34,7 +34,6 @@ async function look(token: GitHubToken | null): Promise<{ status: GitHubStatus; 
     valid: false,
     login: null,
     name: null,
-    avatarUrl: null,
     scopes: [],
     orgs: [],
     repoCount: null,
@@ -51,14 +50,13 @@ async function look(token: GitHubToken | null): Promise<{ status: GitHubStatus; 
       get('/user/orgs?per_page=100'),
       get(`/user/repos?per_page=1&${EVERY_REPOSITORY}`),
     ])
-    const { login, name, avatar_url: avatarUrl } = Account.parse(user.body)
+    const { login, name } = Account.parse(user.body)
     const scopes = scopesIn(user)
     const status = {
       ...unknown,
       valid: true,
       login,
       name,
-      avatarUrl,
       scopes,
       orgs: organizations.ok ? Organizations.parse(organizations.body).map(({ login }) => login) : [],
       repoCount: repositories.ok ? countOf(repositories) : null,

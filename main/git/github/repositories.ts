@@ -28,8 +28,6 @@ export interface GitHubRepository {
 export interface CreatedRepository {
   fullName: string
   htmlUrl: string
-  cloneUrl: string
-  sshUrl: string
   defaultBranch: string
   private: boolean
   createdAt: string
@@ -76,8 +74,6 @@ const Created = z
   .object({
     full_name: z.string(),
     html_url: z.string(),
-    clone_url: z.string(),
-    ssh_url: z.string(),
     default_branch: text('main'),
     private: z.boolean(),
     created_at: text(''),
@@ -86,8 +82,6 @@ const Created = z
     (repository): CreatedRepository => ({
       fullName: repository.full_name,
       htmlUrl: repository.html_url,
-      cloneUrl: repository.clone_url,
-      sshUrl: repository.ssh_url,
       defaultBranch: repository.default_branch,
       private: repository.private,
       createdAt: repository.created_at,

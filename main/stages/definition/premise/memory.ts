@@ -160,7 +160,6 @@ export function view(r: Stage01Memory): OwnView<'premise'> {
   const run = newestRun(r)
   const failure = r.error ?? runFailure(r)
   return {
-    runCount: r.runs.length,
     runs: r.runs,
     phase: phaseOf(r),
     conversation: [...r.entries, ...unwritten(r).flatMap(line => entryOf(line, eventOf(line)) ?? [])],

@@ -39,7 +39,6 @@ export type ConversationEntry = {
 } & EntryDetail
 
 export interface Stage01View extends Omit<AuthoredView, 'projectName'> {
-  runCount: number
   /** Oldest first. */
   runs: Run[]
   phase: Stage01Phase
