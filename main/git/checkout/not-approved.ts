@@ -32,10 +32,14 @@ export async function notApproved(
   // Whoever approves a stage is shown what its branch brings, and not what stood on the base branch before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']
   const merged = (await must(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split('\n')
-  const shown = new Set<string>()
-  for (const [before = '', ...branches] of merged.filter(Boolean).map(parents => parents.split(' ')))
-    for (const commit of (await must(handle, ['rev-list', ...branches, '--not', before, '--'])).split('\n'))
-      shown.add(commit)
+  const lists = merged
+    .filter(Boolean)
+    .map(parents => parents.split(' '))
+    .map(([before = '', ...branches]) => must(handle, ['rev-list', ...branches, '--not', before, '--']))
+  // What colleagues have approved is named by the services, and some of it may never have come here.
+  const input = stages.flatMap(stage => (approved(stage) && stage.gate.commits) || []).join('\n')
+  lists.push(must(handle, ['rev-list', '--ignore-missing', '--stdin', ...range.slice(1), '--'], { input }))
+  const shown = new Set((await Promise.all(lists)).join('\n').split('\n'))
   return own.filter(({ sha }) => !shown.has(sha))
 }
 

@@ -236,6 +236,25 @@ test.each([['--no-ff'], ['--ff-only']])(
   },
 )
 
+test('what a colleague has approved is published from here, too, where somebody had merged it before', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', FIRST)
+  colleague.commit('seen.txt', 'shown with the approval\n')
+  colleague.git('push', '--quiet')
+  shop.git('switch', '--quiet', 'main')
+  shop.git('pull', '--quiet', '--no-rebase', '--no-ff', '--no-edit', 'origin', FIRST)
+  expect(await mergeStage(shop.stage(1))).toContain('nobody has approved that yet')
+  // What they had beside that was never pushed.
+  shop.approve(1, ['1'.repeat(40), colleague.git('rev-parse', 'HEAD')])
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect([shop.remote.at('main', 'seen.txt'), await ownWork(shop.stage(2))]).toEqual([
+    'shown with the approval',
+    [],
+  ])
+})
+
 test.each([
   ['mergeStage', async (shop: GitProject) => void (await mergeStage(shop.stage(1)))],
   ['the next stage', async (shop: GitProject) => void (await enterStage(shop.stage(2)))],
