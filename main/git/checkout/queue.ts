@@ -77,6 +77,9 @@ async function recover(handle: CheckoutHandle): Promise<void> {
   await showDocuments(handle)
 }
 
+/** Somebody works in the folder: what is in it may be half of something. */
+export const isHeld = ({ path }: Checkout): boolean => holders.has(path)
+
 /** Gives the folder back. */
 export const letGo = ({ path }: Checkout): unknown => holders.delete(path)
 

@@ -1,5 +1,6 @@
 import { OS } from '../../core/platform'
 import { fail, type Result } from '../../core/result'
+import { isHeld } from '../checkout/queue'
 import { findCheckout } from '../checkout-types'
 import { approved } from './approved'
 import { commitStage } from './commit'
@@ -21,7 +22,7 @@ export async function retry(projectId: string, stageNumber: number): Promise<Res
   note(target, { error: null })
   if (approved(target.stage)) await mergeStage(target)
   else {
-    const files = isNamedOnly(target.stage) ? { paths: [] } : {}
+    const files = isNamedOnly(target.stage) || isHeld(checkout) ? { paths: [] } : {}
     await commitStage(target, { subject: stageSubject(target.stage) }, files)
   }
   return state(projectId, stageNumber)

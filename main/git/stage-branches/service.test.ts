@@ -2,9 +2,10 @@ import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { remember } from '../../core/process'
-import { activeWorkspaceId, createProject, getRunLogsWhere, startRun } from '../../session'
+import { activeWorkspaceId, createProject, getProject, getRunLogsWhere, startRun } from '../../session'
 import { must, testServices } from '../../session/for-tests'
 import { holdWorkspace } from '../../session/workspace/active'
+import { hold } from '../checkout/hold'
 import { setRepositories } from '../checkout-types'
 import { gitProject } from '../for-tests'
 import { commitStage } from './commit'
@@ -78,6 +79,14 @@ test('the user can have git try again', async () => {
   })
   renameSync(away, shop.remote.path)
   expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })
+
+  // An agent is in the middle of it.
+  const project = must(await getProject(id))
+  await hold({ project, stage: project.stages[0]!, checkout: shop.checkout }, {}, async () => {
+    shop.write('.vask/specs/SPEC.md', 'Half')
+    expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, commits: 1 })
+  })
+  expect(shop.status()).toBe(' M .vask/specs/SPEC.md')
 
   expect(await retry(id, 99)).toMatchObject({
     error: { code: 'not_found', message: 'This project has no such stage.' },
