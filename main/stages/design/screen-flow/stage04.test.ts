@@ -78,6 +78,7 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
   must(await stage04.generate(t.id, rework))
   await vi.waitFor(async () => expect(JSON.stringify(await t.pen.shown())).toContain('#000000'))
   await vi.waitFor(() => expect(t.checkout.read('.vask/specs/DESIGN.md')).toBe('# Half'))
+  expect(t.checkout.status()).toBe(' M .vask/specs/DESIGN.md')
   expect(await approve(t)).toMatchObject({ error: { code: 'busy' } })
   stage04.cancel(t.id)
   const stopped = await done(t, stage04.state(t.id))

@@ -72,7 +72,8 @@ export async function draw(
     ...(await penTools()),
     tool: 'pen_dev',
     isImport: false,
-    current,
+    // As it was committed: until the agent writes it, nothing in the folder is unfinished.
+    current: there,
     protocol: flowProtocol(product?.name),
     prompt: generatePrompt({
       project: r.project,
