@@ -1,7 +1,7 @@
 import { mergedTips } from '../checkout/merged-tips'
 import { isOwnAlone } from '../checkout/not-approved'
 import type { BranchTips } from '../commands/branch-tips'
-import { type CheckoutHandle, git } from '../commands/git'
+import { ask, type CheckoutHandle, git } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -28,12 +28,31 @@ export async function landed(
   for (const tip of found.flatMap(({ tips }) => tips)) {
     if (tip === ref || (await isAncestor(handle, ref, tip))) return 'merged'
   }
-  if (found.some(({ isMerge, tips }) => !isMerge && !tips.length) && (await isRebased(handle, ref, target)))
+  if (
+    found.some(({ parents, tips }) => parents.length < 2 && !tips.length) &&
+    (await isRebased(handle, ref, target))
+  )
     return 'merged'
-  const merges = found.filter(({ isMerge }) => isMerge)
-  if (!merges.length) return null
+  const merges = found.filter(({ parents }) => parents.length > 1)
+  const [newest] = merges
+  if (!newest) return null
   const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
-  return tip.code === 0 && merges.some(({ time }) => time >= Number(tip.stdout)) ? 'replaced' : null
+  if (tip.code !== 0 || merges.every(({ time }) => time < Number(tip.stdout))) return null
+  for (const commit of stage.gate.commits ?? [])
+    if ((await isAncestor(handle, commit, ref)) && (await goesOn(handle, commit, newest, target))) return null
+  return 'replaced'
+}
+
+/** A colleague's computer merges of an approval what was pushed by then. The rest is no earlier version, unless all was made anew for that. */
+async function goesOn(
+  handle: CheckoutHandle,
+  commit: string,
+  { parents: [before = '', merged = ''] }: Marked,
+  target: string,
+): Promise<boolean> {
+  if (await isAncestor(handle, commit, target)) return false
+  const common = await ask(handle, ['merge-base', commit, merged])
+  return common !== null && !(await isAncestor(handle, common.trim(), before))
 }
 
 /**
@@ -83,7 +102,9 @@ export const wasMerged = async (
   target: Pick<StageTarget, 'project' | 'stage'>,
   base: string,
 ): Promise<boolean> =>
-  (await marked(handle, target, localRef(base))).some(({ isMerge, tips }) => isMerge || tips.length > 0)
+  (await marked(handle, target, localRef(base))).some(
+    ({ parents, tips }) => parents.length > 1 || tips.length > 0,
+  )
 
 /** What somebody has added to a stage's branch since that was merged wasn't approved with it: it waits for the next approval. */
 export const isLate = async (
@@ -108,7 +129,7 @@ export const isMarked = async (
 
 interface Marked {
   time: number
-  isMerge: boolean
+  parents: string[]
   /** What the stages' branches ended with that it merged. A squash has the words of all its merges. */
   tips: string[]
 }
@@ -125,6 +146,6 @@ async function marked(
   return commits.map(commit => {
     const [head = ''] = commit.split('\n', 1)
     const [time, ...parents] = head.split(' ')
-    return { time: Number(time), isMerge: parents.length > 1, tips: mergedTips(commit) }
+    return { time: Number(time), parents, tips: mergedTips(commit) }
   })
 }

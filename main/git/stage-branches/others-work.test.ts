@@ -467,6 +467,21 @@ test.each([
   },
 )
 
+test('what was approved without a network arrives though a colleague’s computer has merged the rest before', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const colleague = shop.colleague()
+  shop.commit('seen.txt', 'shown with the approval\n')
+  shop.approve(1, await noteApproved(shop.stage(1), await ownWork(shop.stage(1))))
+  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
+  colleague.git('merge', '--quiet', '--no-ff', '--message', 'Merge', '--message', marks, `origin/${FIRST}`)
+  colleague.git('push', '--quiet')
+  shop.commit('late.txt', 'not for anybody yet\n')
+  await enterStage(shop.stage(2))
+  expect(shop.remote.at('main', 'seen.txt')).toBe('shown with the approval')
+  expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
+})
+
 test('what a colleague pushes before a failed merge is tried again waits, too', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
