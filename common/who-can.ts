@@ -202,11 +202,14 @@ function designer(stage: StageAsked, here: ToolsHere): WhoCan {
 export const mendOf = ({ toolId }: Lack): WayOn =>
   toolId === 'vask' ? { open: 'install', toolId } : inIntegrations(toolId)
 
+/** Others may be here that no stage without their name turns to. */
+export const NOBODY_ELSE = 'nobody else here is set up to take over'
+
 export function lackText({ toolId, why, until }: Lack): string {
   const name = toolName(toolId)
   switch (why) {
     case 'not_connected':
-      return `${name} isn’t connected yet, and nobody else here can do its work.`
+      return `${name} isn’t connected yet, and ${NOBODY_ELSE}.`
     case 'not_installed':
       return toolId === 'vask'
         ? 'The VASK commands that this stage works with aren’t installed here yet.'
@@ -214,7 +217,7 @@ export function lackText({ toolId, why, until }: Lack): string {
     case 'signed_out':
       return `${name} isn’t signed in any more.`
     case 'over_limit':
-      return `${name} is over its usage limit${until ? ` until ${formatReset(until)}` : ''}, and nobody else here can do its work.`
+      return `${name} is over its usage limit${until ? ` until ${formatReset(until)}` : ''}, and ${NOBODY_ELSE}.`
     case 'no_chat':
       return `${name} has no chat model here that calls tools.`
     case 'no_images':

@@ -3,6 +3,7 @@
 
 import { formatReset } from '../../common/times'
 import { toolName } from '../../common/tools'
+import { NOBODY_ELSE } from '../../common/who-can'
 import { inIntegrations } from '../core/result'
 import { primaryProvider } from './neighbours'
 import { runsOn } from './products'
@@ -23,6 +24,6 @@ export function withCause(result: AgentTurnResult): AgentTurnResult {
   // An agent that has begun can do its work.
   if (model) return result
   const state = why === 'not_installed' ? 'installed' : 'connected'
-  const cause = `${name} isn’t ${state}, and nothing else can do its work here: connect it in Integrations.`
+  const cause = `${name} isn’t ${state}, and ${NOBODY_ELSE}: connect it in Integrations.`
   return { ...result, error: `${cause} (${error})`, way: inIntegrations(toolId) }
 }

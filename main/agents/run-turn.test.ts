@@ -182,7 +182,7 @@ test('where the agent that stands in can’t begin, the error says which one to 
   expect(await runAgentTurn(agents.turn('Build', { agent }))).toMatchObject({
     ok: false,
     error:
-      'Claude Code isn’t connected, and nothing else can do its work here: connect it in Integrations. (The Plovin Platform has no chat model that calls tools.)',
+      'Claude Code isn’t connected, and nobody else here is set up to take over: connect it in Integrations. (The Plovin Platform has no chat model that calls tools.)',
     way: { open: 'integrations', toolId: 'claude_code' },
   })
 })
