@@ -44,7 +44,7 @@ export interface StageSeen {
   kind?: StageKind | null
   /** What the services were told that a person has to do. */
   waitsFor?: string | null
-  /** The computer that works on the newest run. Where that has ended, an agent mends there what was found. */
+  /** The computer that works on the newest run, or is about to. Where that has ended, an agent mends there what was found. */
   device?: string | null
   /** The stage's newest run. */
   run?: Ended | null
@@ -53,7 +53,7 @@ export interface StageSeen {
 }
 
 export function whoseTurn({ status, kind = null, waitsFor, device, run, isNext }: StageSeen): WhoseTurn {
-  if (device && (status === 'needs_review' || status === 'failed')) return { who: 'agent' }
+  if (device && status !== 'done') return { who: 'agent' }
   const person: WhoseTurn = { who: 'person', does: waitsFor || null, halt: haltOf(run) }
   switch (status) {
     case 'canceled':

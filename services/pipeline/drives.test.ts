@@ -91,6 +91,13 @@ test('a run that waits for a person says so to everybody, until somebody works o
   expect(await seen()).toEqual(waiting)
   await claim('one')
   expect(await seen()).toEqual(atWork)
+
+  // Nor does it wait less while somebody works on an earlier stage once more.
+  await builder('DELETE', `/runs/${run.id}/drive?waitsFor=Your%20answers`, undefined, as(2))
+  await builder('POST', `${path}/stages/1/runs`, { trigger: 'user', device: 'two' })
+  const [{ state, activity, action }] = (await builder('GET', '/projects')).data
+  expect([(await project()).state, state]).toEqual(['waiting_approval', 'waiting_approval'])
+  expect([activity.stageNumber, activity.waitsFor, action.stageNumber]).toEqual([2, 'Your answers', 2])
 })
 
 test('what a run needs before it can begin is told once, and forgotten when somebody takes it', async () => {

@@ -2,13 +2,12 @@
 // added here.
 
 import type { ExpressionBuilder } from 'kysely'
-import { shownStatus } from '../../common/whose-turn'
 import type { Project, ProjectActivity, ProjectCard } from '../../main/session/records'
 import type { Db } from '../storage/records'
 import type { Tables } from '../storage/tables'
 import { projectRecord } from './rows'
-import { stateOf, WAITING } from './rules/progress'
-import type { ProjectState } from './rules/project-state'
+import { WAITING } from './rules/progress'
+import type { ProjectSeen, ProjectState } from './rules/project-state'
 
 export async function projectList(db: Db, workspaceId: string): Promise<ProjectCard[]> {
   const rows = await db
@@ -69,15 +68,8 @@ async function releasesOf(db: Db, projects: string[]): Promise<Map<string, Parti
   return new Map(rows.map(({ project_id, ...release }) => [project_id, release]))
 }
 
-export async function fullRecord(db: Db, project: ProjectState): Promise<Project> {
-  const record = projectRecord(project, await buildPlanPhase(db, project))
-  const seen = await runsSeen(db, project)
-  if (!seen.size) return record
-  const stages = record.stages.map(stage => ({ ...stage, ...seen.get(stage.number) }))
-  const shown = project.stages.map((stage, index) => ({ ...stage, status: shownStatus(stages[index]!) }))
-  const isOver = record.state === 'in_production'
-  return { ...record, stages, ...(!isOver && { state: stateOf({ ...project, stages: shown }) }) }
-}
+export const fullRecord = async (db: Db, project: ProjectState): Promise<Project> =>
+  projectRecord(await projectSeen(db, project), await buildPlanPhase(db, project))
 
 /** Each with what tells how lists show it: what waits for a person needs a look, though its run goes on. */
 export const stagesSeen = (db: Db) =>
@@ -91,25 +83,25 @@ export const stagesSeen = (db: Db) =>
 const saysMore = (run: ExpressionBuilder<Tables, 'runs'>) =>
   run.or([run('runs.status', 'in', WAITING), run('runs.drive_device', 'is not', null)])
 
-/** By the stage's number: what only its newest run tells. */
-async function runsSeen(db: Db, { stages }: ProjectState) {
-  const ids = stages.flatMap(({ status, last_run_id }) =>
+export async function projectSeen(db: Db, project: ProjectState): Promise<ProjectSeen> {
+  const ids = project.stages.flatMap(({ status, last_run_id }) =>
     status !== 'done' && status !== 'not_started' && last_run_id ? last_run_id : [],
   )
   const runs = !ids.length
     ? []
     : await db
         .selectFrom('runs')
-        .select(['stage_number', 'waits_for', 'drive_device'])
+        .select(['id', 'waits_for', 'drive_device'])
         .where('id', 'in', ids)
         .where(saysMore)
         .execute()
-  return new Map(
-    runs.map(({ stage_number, waits_for, drive_device }) => [
-      stage_number,
-      { ...(waits_for && { waitsFor: waits_for }), ...(drive_device && { device: drive_device }) },
-    ]),
-  )
+  const stages = project.stages.map(stage => {
+    const run = runs.find(({ id }) => id === stage.last_run_id)
+    return run
+      ? { ...stage, waitsFor: run.waits_for ?? undefined, device: run.drive_device ?? undefined }
+      : stage
+  })
+  return { ...project, stages }
 }
 
 async function buildPlanPhase(db: Db, { id, iteration }: ProjectState): Promise<string | null> {

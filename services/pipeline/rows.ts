@@ -5,7 +5,7 @@ import type { Project, Run, Stage } from '../../main/session/records'
 import { withoutLogin } from './address'
 import { shownStage } from './history'
 import { currentStage, nextUp, stateOf, waitOf } from './rules/progress'
-import type { ProjectState, RunState, StageState } from './rules/project-state'
+import type { ProjectSeen, ProjectState, RunState, StageSeen, StageState } from './rules/project-state'
 import type { PipelineTables } from './tables'
 
 export type Row<Table extends keyof PipelineTables> = Selectable<PipelineTables[Table]>
@@ -69,7 +69,7 @@ export const runRow = ({ quiet_ms: _, ...run }: RunState): Row<'runs'> => ({
 
 const AT_WORK: readonly Stage['status'][] = ['queued', 'running', 'needs_review', 'failed']
 
-export const stageRecord = (stage: StageState): Stage => ({
+export const stageRecord = (stage: StageSeen): Stage => ({
   projectId: stage.project_id,
   number: stage.number,
   name: stage.name,
@@ -95,9 +95,11 @@ export const stageRecord = (stage: StageState): Stage => ({
   stale: stage.stale === 1,
   iteration: stage.iteration,
   loopReturn: stage.loop_return,
+  ...(stage.waitsFor && { waitsFor: stage.waitsFor }),
+  ...(stage.device && { device: stage.device }),
 })
 
-export const projectRecord = (project: ProjectState, buildPlanPhase: string | null): Project => ({
+export const projectRecord = (project: ProjectSeen, buildPlanPhase: string | null): Project => ({
   id: project.id,
   name: project.name,
   premise: project.premise,

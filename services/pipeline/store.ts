@@ -7,9 +7,10 @@ import type { Caller } from '../http/caller'
 import { notFound, Refusal } from '../http/refusal'
 import { clock, engineOf, hold } from '../storage/database'
 import type { Db, Tx } from '../storage/records'
+import { projectSeen } from './project-answers'
 import { projectRow, readProject, readRun, stageRow } from './rows'
 import { cardOf, stageInFocus } from './rules/progress'
-import type { ProjectState, RunState, StageState } from './rules/project-state'
+import type { ProjectSeen, ProjectState, RunState, StageState } from './rules/project-state'
 
 export async function projectFor(
   db: Db,
@@ -124,18 +125,19 @@ export async function saveProject(
       .onConflict(known => known.columns(['project_id', 'number']).doUpdateSet(row))
       .execute()
   }
-  const run = await runInFocus(tx, project)
+  const seen = await projectSeen(tx, project)
+  const run = await runInFocus(tx, seen)
   // Writing the id would make the database go through everything that belongs to the project.
   const { id, ...row } = projectRow(project)
   await tx
     .updateTable('projects')
-    .set({ ...row, card: JSON.stringify(cardOf(project, run)), changes: sql`changes + 1` })
+    .set({ ...row, card: JSON.stringify(cardOf(seen, run)), changes: sql`changes + 1` })
     .where('id', '=', id)
     .execute()
   return project
 }
 
-async function runInFocus(tx: Tx, project: ProjectState): Promise<RunState | null> {
+async function runInFocus(tx: Tx, project: ProjectSeen): Promise<RunState | null> {
   const id = stageInFocus(project).last_run_id
   if (!id) return null
   const row = await tx.selectFrom('runs').selectAll().where('id', '=', id).executeTakeFirst()

@@ -1,18 +1,16 @@
 // How far a project has come, in the words of the project list and the project's own page.
 
 import { pad2 } from '../../../common/texts'
-import { shownStatus, whoseTurn } from '../../../common/whose-turn'
+import { askedAt, shownStatus } from '../../../common/whose-turn'
 import type {
   Project,
   ProjectActivity,
   ProjectCard,
   ProjectState as ProjectWord,
 } from '../../../main/session/records'
-import type { ProjectState, RunState, StageState } from './project-state'
+import type { ProjectSeen, ProjectState, RunState, StageSeen } from './project-state'
 
-const isForPeople = (stage: StageState) => shownStatus(stage) === 'needs_review'
-
-export const currentStage = (project: ProjectState): StageState => {
+export const currentStage = (project: ProjectSeen): StageSeen => {
   const stage = project.stages.find(({ status }) => status !== 'done') ?? project.stages.at(-1)
   if (!stage) throw new Error(`Project ${project.id} has no stages.`)
   return stage
@@ -24,9 +22,10 @@ export const waitOf = (run: Pick<RunState, 'status' | 'waits_for'> | null): stri
 
 export const WAITING: RunState['status'][] = ['queued', 'running']
 
-export function stateOf(project: ProjectState): ProjectWord {
-  if (project.stages.some(({ status }) => status === 'failed')) return 'failed'
-  if (project.stages.some(isForPeople)) return 'waiting_approval'
+export function stateOf(project: ProjectSeen): ProjectWord {
+  const shown = project.stages.map(shownStatus)
+  if (shown.includes('failed')) return 'failed'
+  if (shown.includes('needs_review')) return 'waiting_approval'
   return project.stages.at(-1)?.status === 'done' ? 'in_production' : 'running'
 }
 
@@ -44,7 +43,7 @@ export function nextUp(project: ProjectState): Project['nextUp'] {
 }
 
 /** The stage that the project's line in the list tells about. */
-export function stageInFocus(project: ProjectState): StageState {
+export function stageInFocus(project: ProjectSeen): StageSeen {
   const state = stateOf(project)
   if (state === 'in_production') return project.stages.at(-1) ?? currentStage(project)
   const status = { failed: 'failed', waiting_approval: 'needs_review', running: null }[state]
@@ -52,15 +51,11 @@ export function stageInFocus(project: ProjectState): StageState {
 }
 
 /** `run` is the newest one of the stage in focus. */
-export function cardOf(project: ProjectState, run: RunState | null): ProjectCard {
+export function cardOf(project: ProjectSeen, run: RunState | null): ProjectCard {
   const current = currentStage(project)
   const focus = stageInFocus(project)
-  const turn = whoseTurn({ ...focus, waitsFor: run?.status === focus.status ? waitOf(run) : null })
-  const waits = turn.who === 'person' ? turn.does : null
-  const state = waits ? 'waiting_approval' : stateOf(project)
-  const waiting = waits
-    ? focus
-    : project.stages.find(stage => stage.status === 'failed' || isForPeople(stage))
+  const waits = askedAt(focus)
+  const state = stateOf(project)
   const ended = run?.status === 'failed' || run?.status === 'canceled'
   const activity: ProjectActivity = {
     stageNumber: focus.number,
@@ -90,7 +85,7 @@ export function cardOf(project: ProjectState, run: RunState | null): ProjectCard
     iteration: project.iteration,
     pipelineKind: project.kind,
     lastActivity: project.last_activity,
-    action: waiting ? { stageNumber: waiting.number } : null,
+    action: state === 'failed' || state === 'waiting_approval' ? { stageNumber: focus.number } : null,
     activity,
   }
 }

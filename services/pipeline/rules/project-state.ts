@@ -12,6 +12,7 @@ import type {
   ReturnOrigin,
   Run,
   RunInputs,
+  Stage,
 } from '../../../main/session/records'
 import type { PipelineTables } from '../tables'
 
@@ -32,6 +33,10 @@ export type ProjectState = Read<
   Omit<PipelineTables['projects'], 'card' | 'changes'>,
   { loop: ProjectLoop | null; pipeline_file: PipelineFileSync | null }
 > & { stages: StageState[] }
+
+/** With what only its newest run tells. */
+export type StageSeen = StageState & Pick<Stage, 'waitsFor' | 'device'>
+export type ProjectSeen = ProjectState & { stages: StageSeen[] }
 
 export type RunState = Read<
   Selectable<PipelineTables['runs']>,
