@@ -99,6 +99,7 @@ export {
   appendRunLogs,
   cancelRun,
   claimDrive,
+  driveEnd,
   driveMark,
   endDrive,
   getAllRunLogs,

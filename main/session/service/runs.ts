@@ -68,9 +68,10 @@ export async function keepDrive(runId: string): Promise<Result<null>> {
  * else may have told it.
  */
 export const endDrive = async (runId: string, waitsFor: string | null = null): Promise<Result<Run>> =>
-  toldWhy(
-    await call<Run>('DELETE', path`/runs/${runId}/drive` + (waitsFor ? path`?waitsFor=${waitsFor}` : '')),
-  )
+  toldWhy(await call<Run>('DELETE', driveEnd(runId, waitsFor)))
+
+export const driveEnd = (runId: string, waitsFor: string | null): string =>
+  path`/runs/${runId}/drive` + (waitsFor ? path`?waitsFor=${waitsFor}` : '')
 
 export const getChecks = (runId: string) => call<RunCheck[]>('GET', path`/runs/${runId}/checks`)
 

@@ -1,6 +1,7 @@
 // Who works on a run. The service lets one computer win; this one works on while it is that one, and hears within
 // seconds when it isn't any more.
 
+import { mayPass } from '../../core/may-pass'
 import type { Env } from '../../core/platform'
 import { about, Failed, fail } from '../../core/result'
 import { noteWork } from '../../core/work-guard'
@@ -8,6 +9,7 @@ import { assertToolsReady } from '../../integrations'
 import { driveRun } from '../../pipeline'
 import {
   driveAs,
+  driveEnd,
   driveMark,
   endDrive,
   isMissingRoute,
@@ -94,7 +96,10 @@ export async function claim(
   job.atEnd(async waitsFor => {
     clearInterval(sign)
     r.driving = null
-    await endDrive(run.id, waitsFor)
+    const ended = await endDrive(run.id, waitsFor)
+    // Once the service is back, the run would count as cut off.
+    if (!ended.ok && mayPass(ended.error))
+      outboxOf(project.id, stage.number).post({ method: 'DELETE', path: driveEnd(run.id, waitsFor) })
   })
   return {
     ...job,

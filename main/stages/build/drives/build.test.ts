@@ -6,7 +6,7 @@ import { PATIENCE_MS } from '../../../../test/patience.mjs'
 import { config } from '../../../core/config'
 import { wayOf } from '../../../core/result'
 import { onPushing } from '../../../git'
-import { appendRunLogs, createPhases } from '../../../session'
+import { appendRunLogs, createPhases, getProject } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { create } from '../../../session/vault/vault'
 import { line } from '../../common/log'
@@ -227,6 +227,8 @@ test('a service that is away doesn’t hold up the build, and hears of it later'
   await store.delivered(r)
   must(await store.recordOf(t.id, true))
   expect(stands()).toEqual([null, 'review', 'done', 'done'])
+  const stage = must(await getProject(t.id)).stages.find(({ kind }) => kind === 'implementation')
+  expect(stage).toMatchObject({ status: 'running', waitsFor: 'Your approval of Phase 1 · Cart' })
 })
 
 test('a message that a colleague writes while the work comes to its end is answered', async () => {
