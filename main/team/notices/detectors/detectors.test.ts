@@ -22,6 +22,11 @@ const approved = (...facts: Facts): StageObservation => ({
   projectId: 'p',
   stage: stage(facts),
 })
+const mended = (...facts: Facts): StageObservation => ({
+  kind: 'stages',
+  projectId: 'p',
+  stages: [{ ...stage(facts), device: 'one' }],
+})
 const cards = (stageStatuses: StageStatus[], activity?: Partial<ProjectActivity>): StageObservation => ({
   kind: 'cards',
   cards: [{ id: 'p', name: 'Shop', stageStatuses, activity }, null, { id: 'q' }] as unknown as ProjectCard[],
@@ -63,6 +68,12 @@ test.each<[string, StageObservation[], string[]]>([
     'in review for two runs',
     [stages([6, 'running', 'A']), stages([6, 'needs_review', 'A']), stages([6, 'needs_review', 'B'])],
     ['p:6:needs_review:A', 'p:6:needs_review:B'],
+  ],
+  ['that an agent mends', [stages([9, 'running', 'A']), mended(9, 'failed', 'A')], []],
+  [
+    'that an agent couldn’t mend',
+    [stages([9, 'running', 'A']), mended(9, 'failed', 'A'), stages([9, 'failed', 'A'])],
+    ['p:9:failed:A'],
   ],
   [
     'in review again, without a run',

@@ -2,6 +2,7 @@
 // given once. Lists of projects tell too little of it: for those, the projects to read again are named.
 
 import { kindOf } from '../../../../common/stage-kinds'
+import { shownStatus } from '../../../../common/whose-turn'
 import type { StageObservation } from '../../../session'
 import type { ProjectActivity, ProjectCard, Stage, StageKind, StageStatus } from '../../../session/records'
 
@@ -63,8 +64,10 @@ export function watchTurns({ maxKeys = MAX_KEYS } = {}) {
   function seeStages(projectId: string, stages: readonly Stage[], isApproval: boolean): Turn[] {
     const project = projectOf(projectId)
     return stages.flatMap(stage => {
-      const { number, status } = stage
+      const { number, status, device } = stage
       if (!Number.isInteger(number)) return []
+      // An agent mends there what was found: what it leaves is news.
+      if (device && shownStatus(stage) !== status) return []
       const before = project.stages.get(number)
       const mark = markOf(stage)
       const epoch = epochOf(before, status)
