@@ -27,11 +27,11 @@ import { testClient } from './for-tests'
 const patience = vi.hoisted(() => ({ ms: 120_000 }))
 
 vi.mock('../../core/time-limit', async original => {
-  const { within } = await original<typeof import('../../core/time-limit')>()
-  // Two minutes are the person's.
-  return {
-    within: (ms: number, ...signals: AbortSignal[]) => within(ms === 120_000 ? patience.ms : ms, ...signals),
-  }
+  const real = await original<typeof import('../../core/time-limit')>()
+  const within: typeof real.within = (ms, ...signals) =>
+    // Two minutes are the person's.
+    real.within(ms === 120_000 ? patience.ms : ms, ...signals)
+  return { ...real, within }
 })
 
 let registered = false
