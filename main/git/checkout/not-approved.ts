@@ -7,13 +7,19 @@ import { type CheckoutHandle, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
-import { ownCommits } from '../commands/whose-commits'
+import { type Commit, ownCommits } from '../commands/whose-commits'
 import { approved } from '../stage-branches/approved'
 import type { GitProject } from '../stage-branches/records'
 import { RECORD } from './merged-tips'
 
 /** A merge doesn't tell what was shown: the stage may have been approved on another computer. */
 const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
+
+/** Tells the application's commits for stages that nobody has approved. */
+export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
+  const open = stages.filter(stage => !approved(stage)).map(({ number }) => number)
+  return ({ project, stage, subject }) => project === id && open.includes(stage) && subject !== RECORD
+}
 
 /** The newest first, with the work of stages that somebody has merged there to try it out. */
 export async function notApproved(
@@ -23,10 +29,11 @@ export async function notApproved(
 ): Promise<OwnCommit[]> {
   if (!(await hasRef(handle, localRef(base)))) return []
   const range = await unpublished(handle, base)
-  const open = stages.filter(stage => !approved(stage)).map(({ number }) => number)
+  const isOfOpen = isDraftOf({ id, stages })
   const own = await ownCommits(handle, [...range, ...SHOWN], {
     onBase: true,
-    isDraft: ({ project, stage, subject }) => project === id && open.includes(stage) && subject !== RECORD,
+    // What an agent has committed itself names no project: it comes here from a stage's branch alone.
+    isDraft: commit => !commit.project || isOfOpen(commit),
   })
   if (!own.length) return []
   // Whoever approves a stage is shown what its branch brings, and not what stood on the base branch before.

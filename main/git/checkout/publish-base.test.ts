@@ -89,8 +89,7 @@ test('what is approved waits in one pull request where the base branch is protec
   await bruno.write(2, FEATURES, '[]')
   expect(await bruno.approve(2)).toBeNull()
   const fix = async () => {
-    await enterStage(ana.target(3), { env })
-    ana.commit('page.html', 'Mended')
+    await ana.write(3, 'page.html', 'Mended')
     const onWaiting = vi.fn()
     const commit = await landCommitOnBase(ana.target(3), ana.git('rev-parse', 'HEAD'), { env, onWaiting })
     expect(onWaiting).toHaveBeenCalledWith(expect.stringContaining('waits in a pull request'))
@@ -98,14 +97,14 @@ test('what is approved waits in one pull request where the base branch is protec
   }
   const landed = await fix()
   expect(repository.pullRequests).toHaveLength(1)
-  expect(pull?.body).toContain('- Change page.html')
+  expect(pull?.body).toContain('- docs: Mended')
   const waiting = (path: string) => repository.git('show', `${pull?.head}:${path}`)
   expect(await Promise.all([SPEC, FEATURES, 'page.html'].map(waiting))).toEqual(['A spec', '[]', 'Mended'])
   expect(await repository.git('branch', '--contains', landed)).toContain(pull?.head)
   await expect(repository.git('show', `main:${SPEC}`)).rejects.toThrow()
   // It was approved there, and isn't asked for again here.
   expect(ana.subjects('main')).toContain('Change own.md')
-  expect((await ownWork(ana.target(3))).map(({ subject }) => subject)).toEqual(['Change page.html'])
+  expect(await ownWork(ana.target(3))).toEqual([])
 })
 
 test('a pull request that GitHub didn’t open is opened by the next attempt', async () => {

@@ -38,7 +38,7 @@ interface OwnOptions {
   isDraft?(commit: Commit): boolean
 }
 
-interface Commit extends OwnCommit {
+export interface Commit extends OwnCommit {
   isOurs: boolean
   /** The id of the project whose stage has made it, and that stage's number. */
   project: string

@@ -4,7 +4,7 @@
 import type { OwnCommit } from '../../../common/repositories'
 import { makes } from '../../../common/stage-kinds'
 import { resolveBase } from '../checkout/base-branch'
-import { notApproved } from '../checkout/not-approved'
+import { isDraftOf, notApproved } from '../checkout/not-approved'
 import { open } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
@@ -39,10 +39,13 @@ export async function ownWork(
   ]
   const tips = [branch.local, branch.remote].filter(tip => tip !== null)
   const known = [merged.local, merged.remote].filter(tip => tip !== null)
-  const onBranch = tips.length && known.length ? await ownCommits(handle, [...tips, '--not', ...known]) : []
   const { project, stage } = target
   // Its own work is what is approved.
   const others = { ...project, stages: project.stages.filter(({ number }) => number !== stage.number) }
+  // The branch may have begun with a draft that was on the base branch for a moment.
+  const isDraft = isDraftOf(others)
+  const onBranch =
+    tips.length && known.length ? await ownCommits(handle, [...tips, '--not', ...known], { isDraft }) : []
   return [...onBranch, ...(await notApproved(handle, base, others))]
 }
 

@@ -10,6 +10,7 @@ import { deleteMerged } from '../commands/delete-merged'
 import { ask, type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
+import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { only } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
@@ -44,12 +45,16 @@ export async function leaveOwnWork(
   // What was never pushed, no other computer has.
   for (const commit of target.stage.gate.commits ?? [remote])
     if (commit && (await sha(handle, commit))) seen.push(commit)
+  const [seenHere, seenThere] = [seen.at(0), seen.at(-1)]
   // What is committed here since a conflict resolves it.
   if (local && (await isUnresolved(handle, target, branch, base))) seen.push(local)
 
   const theirs = remote ? await addedSince(handle, remote, seen, base) : null
+  // Whoever amends what was approved has made another commit of it.
+  const without = async (tip: string | null, approved: string | undefined, before: string | null) =>
+    approved && tip && !(await isAncestor(handle, approved, tip)) ? approved : (before ?? localRef(base))
   if (theirs?.own.length)
-    await must(handle, ['update-ref', remoteRef(branch), theirs.before ?? localRef(base)])
+    await must(handle, ['update-ref', remoteRef(branch), await without(remote, seenThere, theirs.before)])
   const ours = local ? await addedSince(handle, local, seen, base) : null
   const [newest] = [...(ours?.own ?? []), ...(theirs?.own ?? [])]
   if (!newest) return null
@@ -57,7 +62,7 @@ export async function leaveOwnWork(
   if (ours?.own.length) {
     const kept = await keepCommits(handle, localRef(branch), branch)
     if ((await currentBranch(handle)) === branch) await goTo(handle, kept ?? base)
-    await must(handle, ['branch', '--force', branch, ours.before ?? localRef(base)])
+    await must(handle, ['branch', '--force', branch, await without(local, seenHere, ours.before)])
     if (kept) place = `It’s on ${kept} in ${handle.display} now`
   }
   return `“${newest.subject}” on ${branch} wasn’t approved. ${place}.`

@@ -4,6 +4,7 @@ import { chmodSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:f
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { newestOfBase } from '../checkout/newest-base'
+import { MARKS_AGENT } from '../commands/whose-commits'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
@@ -253,6 +254,49 @@ test('what a colleague has approved is published from here, too, where somebody 
     'shown with the approval',
     [],
   ])
+})
+
+test('a draft that the next stage has begun on is named with that one, also once it is off the base branch', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a draft\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', FIRST)
+  await enterStage(shop.stage(2))
+  shop.git('branch', '--quiet', '--force', 'main', 'origin/main')
+  expect(await ownWork(shop.stage(2))).toMatchObject([{ subject: 'docs: the spec', isDraft: true }])
+  expect(await ownWork(shop.stage(1))).toEqual([])
+})
+
+test('what an agent has committed itself is a draft, too', async () => {
+  const shop = gitProject()
+  await enterStage(shop.stage(7))
+  for (const [name, value] of Object.entries(MARKS_AGENT)) vi.stubEnv(name, value)
+  shop.commit('a.ts', 'by an agent\n')
+  for (const name of Object.keys(MARKS_AGENT)) vi.stubEnv(name, undefined)
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', 'plovin/stage-07-testing')
+  await enterStage(shop.stage(9))
+  expect(noteOf('p1', 9).error).toMatch(/^Couldn’t push main: somebody has merged “Change a.ts” there/)
+  expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+  await approveAll(shop, 7)
+  expect([noteOf('p1', 7).error, shop.remote.at('main', 'a.ts')]).toEqual([null, 'by an agent'])
+})
+
+test('what was approved is merged as it was, though somebody has amended it since', async () => {
+  const shop = gitProject()
+  const away = `${shop.remote.path}-away`
+  renameSync(shop.remote.path, away)
+  await workOn(shop, 'a spec\n')
+  shop.approve(1, await noteApproved(shop.stage(1), []))
+  shop.write('wip.txt', 'not for anybody yet\n')
+  shop.git('add', '--all')
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
+  shop.git('commit', '--quiet', '--amend', '--no-edit')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  renameSync(away, shop.remote.path)
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect(shop.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([SPEC, 'README.md'])
+  expect(shop.read('wip.txt')).toBe('not for anybody yet\n')
 })
 
 test.each([
