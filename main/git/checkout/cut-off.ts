@@ -1,9 +1,10 @@
 // Mends what a power cut has emptied. Files of the work tree come back: git had written them moments before, and the next
 // commit would say that somebody emptied them. What git knows of the remote's branches goes: with an empty file there, each
-// fetch fails, and the next one brings it anew.
+// fetch fails, and the next one brings it anew. What the application was still writing when it ended goes, too.
 
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { NOT_WHOLE, nameUntilWhole } from '../../../common/node/replace-file'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { asInput, FROM_INPUT } from '../commands/pathspec'
 
@@ -16,6 +17,7 @@ export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
   const { code, stdout } = await git(handle, ['diff-files', '--name-only', '--diff-filter=M', '-z'])
   if (code !== 0) return
   seen.add(handle.dir)
+  await removeHalves(handle)
   const paths = stdout.split('\0').filter(Boolean)
   const known = paths.length ? await whenWritten(handle) : new Map<string, Written>()
   const emptied: string[] = []
@@ -30,6 +32,14 @@ export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
     input: asInput(emptied),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
+}
+
+/** Nobody else ever would: no commit takes them. */
+async function removeHalves(handle: CheckoutHandle): Promise<void> {
+  const { stdout } = await git(handle, ['ls-files', '--others', '-z', '--', '.vask'])
+  const own = nameUntilWhole('')
+  const halves = stdout.split('\0').filter(path => NOT_WHOLE.test(path) && !path.endsWith(own))
+  for (const path of halves) await rm(join(handle.dir, path), { force: true })
 }
 
 async function removeEmptied(folder: string): Promise<void> {

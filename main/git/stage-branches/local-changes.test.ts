@@ -21,7 +21,7 @@ import { hold } from '../checkout/hold'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { lockedGit } from '../checkout/queue'
 import { changedFiles } from '../commands/changed-files'
-import { type GitProject, gitProject } from '../for-tests'
+import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage, commitStageFile } from './commit'
 import { enterStage } from './enter'
@@ -650,6 +650,13 @@ test('half a file that was being written when the application ended is in no com
   for (const path of [...halves, 'data/model.7.tmp']) shop.write(path, 'x')
   await commitStage(shop.stage(7), wording)
   expect(shop.git('ls-files')).toBe('README.md\ndata/model.7.tmp')
+
+  shop.write('.vask/a/b.png.plovin-4711.tmp', 'x')
+  await startAnew(shop)
+  const { lockedGit } = await import('../checkout/queue')
+  await lockedGit(shop.checkout, async () => {})
+  // What this process itself may be writing stays.
+  expect(shop.git('ls-files', '--others', '.vask').split('\n')).toEqual(halves.slice(1).toSorted())
 })
 
 test('who gets the newest code hears where the user’s edit of the same lines is', async () => {

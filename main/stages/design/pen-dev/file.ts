@@ -1,10 +1,9 @@
 // The design file in the checkout. It comes from a repository: it may be a link, no document at all, or without end.
 
 import { createHash } from 'node:crypto'
-import { readdir, rm, stat } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { stat } from 'node:fs/promises'
+import { join } from 'node:path'
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises'
-import { nameUntilWhole } from '../../../../common/node/replace-file'
 import { noteDesign } from '../../../agents'
 import { placeInside, readBytesInside } from '../../../git'
 import { apart } from './apart'
@@ -16,8 +15,6 @@ import type { Design } from './whole'
 /** Far more than any design has, and less than would stop the application. */
 const LARGEST = 200 * 1024 * 1024
 const SAVING_MS = 500
-/** Earlier versions had no name of their own in it. */
-const LEFT = /^design\.pen\.(?:plovin-)?\d+\.tmp$/
 
 export async function readPenFile(checkout: string): Promise<Buffer | null> {
   const { size } = await stat(join(checkout, PEN_FILE)).catch(() => ({ size: 0 }))
@@ -27,15 +24,6 @@ export async function readPenFile(checkout: string): Promise<Buffer | null> {
 
 const placeOf = (checkout: string): Promise<string> =>
   placeInside({ dir: checkout, display: 'the repository' }, PEN_FILE)
-
-/** Removes a design that an earlier process was still writing when it ended. It would be committed with the others. */
-export async function clearUnwritten(checkout: string): Promise<void> {
-  const folder = dirname(PEN_FILE)
-  const own = basename(nameUntilWhole(PEN_FILE))
-  for (const name of await readdir(join(checkout, folder)).catch(() => []))
-    if (LEFT.test(name) && name !== own)
-      await rm(await placeInside({ dir: checkout, display: 'the repository' }, `${folder}/${name}`))
-}
 
 /** So much is done before others have their turn. */
 const PIECE = 4 * 1024 * 1024

@@ -2,7 +2,7 @@
 
 export { apart, setDesignWorker } from './apart'
 export { penInstalled, penRunning, penServer, penStatus } from './app'
-export { clearUnwritten, digestOfDesign, penFileDigest, replacePenFile, writeLive } from './file'
+export { digestOfDesign, penFileDigest, replacePenFile, writeLive } from './file'
 export { designsToWait, noteShown, outdatedBy } from './newest'
 export { openPenFile, withPen } from './open'
 export { matchFrames } from './read-back'

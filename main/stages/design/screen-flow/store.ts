@@ -6,7 +6,7 @@ import { stoppedBeforeReview } from '../../common/runs'
 import { resume } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
-import { clearUnwritten, PEN_FILE, penStatus } from '../pen-dev'
+import { PEN_FILE, penStatus } from '../pen-dev'
 import { readDescription, readInputs } from './inputs'
 import { DESIGN_MD } from './inventory'
 import {
@@ -37,7 +37,6 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   blank,
   place,
   async load(r) {
-    if (r.checkout) await clearUnwritten(r.checkout.path).catch(() => {})
     const [pen, sources] = await Promise.all([
       penStatus(r.checkout?.path ?? null, null),
       modeOf(r) === 'import' ? readSources() : [],
