@@ -4,10 +4,11 @@
 import { TAKEN_OVER } from '../../../common/refusals'
 import { device } from '../../core/device'
 import { newFailure } from '../../core/result'
+import { inTime } from '../../core/time-limit'
 import { claimDrive, driveMark, endDrive, getRun, inDrive, keepDrive, outboxOf } from '../../session'
 import { SIGN_MS } from './drive'
 import { elsewhereOf, isInUse, newestRun, type StageRecord } from './record'
-import type { Job } from './work'
+import { type Job, SOON_MS } from './work'
 
 const ELSEWHERE = newFailure('driven_elsewhere', 'Another computer is already fixing this.')
 
@@ -26,18 +27,20 @@ export async function mendRun(r: StageRecord, job: Job): Promise<void> {
     const now = await getRun(run.id)
     if (now.ok && elsewhereOf({ runs: [now.data] })) job.lose(ELSEWHERE)
   }
-  await claim()
-  if (mark) {
-    const keep = async () => {
-      const kept = await inDrive(mark, () => keepDrive(run.id))
-      // This computer has slept, and was taken for gone.
-      if (!kept.ok && kept.error.code === TAKEN_OVER) await claim()
-    }
-    const sign = setInterval(() => (isInUse(r) ? void keep() : clearInterval(sign)), SIGN_MS).unref()
-    job.atEnd(async () => {
-      clearInterval(sign)
-      await inDrive(mark, () => endDrive(run.id))
-    })
+  const keep = async () => {
+    const kept = await inDrive(mark, () => keepDrive(run.id))
+    // This computer has slept, and was taken for gone.
+    if (!kept.ok && kept.error.code === TAKEN_OVER) await claim()
   }
+  const sign = setInterval(() => {
+    if (!isInUse(r)) clearInterval(sign)
+    else if (mark) void keep()
+  }, SIGN_MS).unref()
+  job.atEnd(async () => {
+    clearInterval(sign)
+    if (mark) await inDrive(mark, () => endDrive(run.id))
+  })
+  // A network that swallows requests holds nobody up. What is answered later counts all the same.
+  await inTime(SOON_MS, claim())
   job.signal.throwIfAborted()
 }

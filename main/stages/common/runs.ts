@@ -13,6 +13,7 @@ import { merge } from './approval'
 import { newestRun, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
 import { ownWorkIn } from './text'
+import { SOON_MS } from './work'
 
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'
 
@@ -55,9 +56,7 @@ const STOPPED_HALFWAY = 'The agent was stopped before it had finished.'
 
 export const CANCELED_BY_USER = newFailure('canceled', 'Canceled by the user.')
 
-const SOON_MS = 5000
-
-/** Gives the service a moment to hear what was said of the record. One that is away keeps nobody waiting for longer. */
+/** Gives the service a moment to hear what was said of the record. */
 export const tellSoon = <R extends StageRecord>(
   store: { delivered(r: R, signal: AbortSignal): Promise<void> },
   r: R,

@@ -4,6 +4,7 @@
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { type Failure, fail, failureOf, messageOf, newFailure, type Result } from '../../core/result'
+import { inTime } from '../../core/time-limit'
 import { noteWork } from '../../core/work-guard'
 import { inDrive } from '../../session'
 import type { StageKind } from '../../session/records'
@@ -57,6 +58,8 @@ export function isStopped({ signal }: Pick<Job, 'signal'>): boolean {
 }
 
 const ACTIVITY_MS = 100
+/** A service that doesn't answer keeps nobody waiting for longer. */
+export const SOON_MS = 5000
 
 /**
  * Goes on by itself: the answer shows it at work already. Under a name of its own it goes on beside the main work, which
@@ -122,13 +125,14 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
     }
   }
   const { driving } = r
+  const soon = <T>(asked: Promise<T>) => (signal.reason === STOPPED ? inTime(SOON_MS, asked) : asked)
   // What the work itself has changed must not look like a change that somebody else has made.
   if (signal.reason !== QUITTING) {
     settleAnswers(r)
-    for (const last of lasts) await last(store.waits(r))
+    for (const last of lasts) await soon(last(store.waits(r)))
     // All is done and told, and the rest is only read: nobody who quits now is asked about it.
     change({ harmless: true })
-    await store.refresh(r)
+    await soon(store.refresh(r))
   }
   if (beside) r.beside.delete(beside)
   else Object.assign(r, { working: null, controller: null })

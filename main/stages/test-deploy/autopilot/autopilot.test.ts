@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { STANDARD } from '../../../../services/pipeline/template-store'
 import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
 import { must } from '../../../session/for-tests'
@@ -11,6 +12,7 @@ import { isInUse } from '../../common/record'
 import { failedShop } from '../diagnosis/for-tests'
 import { deployment, memory } from '../for-tests'
 import { stage08 } from '../operations'
+import { store } from '../store'
 import { autopilot } from './autopilot'
 import { failedStep, signatureOf } from './failed'
 import { fixes } from './state'
@@ -35,7 +37,7 @@ test('a known failure gets its fix and a retry, and what only the user can do is
     host: 'Server listening on port 8080',
   })
   expect(must(await stage08.setAutoFix(t.id, true)).autoFix).toMatchObject({
-    ...{ enabled: true, attempts: 1, max: 3, active: { activity: 'Reading what failed…' } },
+    ...{ enabled: true, attempts: 1, max: 3, active: { activity: 'Telling the pipeline service…' } },
   })
   expect(await trail(t, /Needs you/)).toEqual([
     'applied port-mismatch: The app listens on 8080, the setup says 3000',
@@ -103,6 +105,44 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   autopilot(t.r)
   expect(await trail(t, /Go elsewhere/)).toEqual(['asked diagnosis: Go elsewhere'])
   expect(t.r.setup?.forwardHost).toBeNull()
+})
+
+test('it stops within seconds, though the network swallows every request', async () => {
+  const t = await failedShop()
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
+  autopilot(t.r)
+  must(await stage08.stopAutoFix(t.id))
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(isInUse(t.r)).toBe(false)
+})
+
+/** What has failed goes back to the premise. */
+const LOOP = {
+  kind: 'loop',
+  stages: STANDARD,
+  loop: {
+    reentryStageId: 'features',
+    phases: [
+      {
+        ...{ id: 'ship', name: 'Ship', stageIds: ['deploy_test'] },
+        onFailure: { action: 'return', returnToStageId: 'premise', maxAttempts: 2 },
+      },
+    ],
+  },
+}
+
+test('no agent mends here what an earlier stage is to mend, though the services were away when it failed', async () => {
+  const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: LOOP })
+  const t = await failedShop({ isUntold: true }, { pipelineFile: { content } })
+  await t.stop()
+  const { id } = t.r.runs.at(-1)!
+  store.post(t.r, { method: 'PATCH', path: `/runs/${id}`, body: { status: 'failed' } })
+  autopilot(t.r)
+  await t.start()
+  expect(await trail(t, /Returned/)).toEqual(['returned loop: Returned to 01 · Premise / Need'])
+  expect(t.turns()).toEqual([])
 })
 
 test.each<

@@ -1,14 +1,17 @@
 // Mends failed deployments without being asked: a few attempts in a row, with a note about each. Then it is the user's turn.
 
 import { fail, ok, type Result } from '../../../core/result'
+import { unlessAborted } from '../../../core/time-limit'
 import type { Stage } from '../../../session/records'
 import { AUTO_MAX } from '../../common/auto-fix'
 import { mendRun } from '../../common/mending'
 import { isInUse, pad2, workNow } from '../../common/record'
 import { STOPPED, start } from '../../common/work'
+import { returnedTo, startReturnedStages } from '../../starters'
 import { deployChanges } from '../chat/deploy-changes'
 import { BEFORE } from '../drive/report'
 import { AUTOPILOT, DIAGNOSIS, type Stage08Memory } from '../memory'
+import { runsOfDeployment } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import type { Stage08View } from '../records'
 import { store } from '../store'
@@ -50,22 +53,33 @@ export function autopilot(r: Stage08Memory): void {
   state.signatures.push(signature)
 
   let next: Next | null = null
+  let returned: Stage | null = null
   start(
     store,
     r,
     {
-      ...workNow('Reading what failed…'),
+      ...workNow('Telling the pipeline service…'),
       ...{ step: null, whole: 'Fixing a failed deployment automatically…' },
     },
     {
       async run(job) {
+        // Only once the service has heard of the failure, it is known whose that is to mend.
+        await store.delivered(r, job.signal)
+        await unlessAborted(job.signal, store.refresh(r))
+        returned = returnedTo(r.project, r.stage, runsOfDeployment(r, deployment)[0])
+        if (returned) return
         await mendRun(r, job)
+        job.say('Reading what failed…')
         next = await attempt(r, failed, alike > 0, job)
       },
       async failed({ message, stopped }) {
         if (!stopped) tell('Fixing automatically failed', message, 'failed')
       },
       ended(stopped) {
+        if (returned) {
+          deploymentFailed(r, returned)
+          startReturnedStages(r.project).catch(() => {})
+        }
         if (next && !stopped) void follow(next)
       },
     },

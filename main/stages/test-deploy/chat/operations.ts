@@ -11,6 +11,7 @@ import {
   type Message,
   takeVariables,
 } from '../../common/deploying/setup/variables'
+import { mendRun } from '../../common/mending'
 import { isBusy, workNow } from '../../common/record'
 import { refuseReviewers } from '../../common/reviewers'
 import { isObject } from '../../common/text'
@@ -143,6 +144,7 @@ function begin(
     {
       async run(job) {
         whenQuitting(job.signal, () => over(null))
+        if (!request.byPlovin && r.deployments[0]?.result === 'failed') await mendRun(r, job)
         await takeTurn(r, request, job, answer)
       },
       async failed({ message, stopped }) {

@@ -6,10 +6,11 @@ import { getShellEnv } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
 import { findCheckout } from '../../../git'
 import type { Run } from '../../../session/records'
+import { mendRun } from '../../common/mending'
 import { isBusy, workNow } from '../../common/record'
 import { runsOf } from '../../common/store'
 import { type Job, no, QUITTING, STOPPED, start } from '../../common/work'
-import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
+import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
 import { eventChunk, isBorrowed } from '../record/log'
 import type { Diagnosis, Stage08View } from '../records'
@@ -60,8 +61,11 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
       put({ ...change, activity: null, finishedAt: new Date().toISOString() })
       if (change.status !== 'stopped') await keep(r).catch(error => console.error('[plovin]', error))
     }
-    const run = async ({ signal, say }: Pick<Job, 'signal' | 'say'>) => {
+    const run = async (job: Job) => {
+      const { signal, say } = job
       whenQuitting(signal, over)
+      // Who has begun it mends the run already.
+      if (!r.beside.has(AUTOPILOT)) await mendRun(r, job)
       const failure = await readFailure(r)
       if (!failure) throw new Error('Only a failed deployment step can be investigated.')
       const show = (activity: string, trail: string[] = []) => {

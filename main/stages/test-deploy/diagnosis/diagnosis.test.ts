@@ -3,6 +3,7 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { claimDrive, driveMark, endDrive, getRun, inDrive } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { jsonAnswer, textsOf } from '../../common/json-answer'
 import { stage08 } from '../operations'
@@ -101,6 +102,34 @@ test('a diagnosis that comes to nothing says why, and one that is stopped is for
   expect(await stage08.stopDiagnosis(t.id)).toMatchObject({ error: { code: 'invalid_state' } })
   store.driver.forget(t.id)
   expect(must(await stage08.state(t.id)).diagnosis).toMatchObject({ status: 'failed' })
+})
+
+test('what a person has an agent mend, everybody knows of, and nobody else pays for', async () => {
+  const t = await failedShop()
+  const { id } = t.r.runs.at(-1)!
+  const claim = () => claimDrive(id, { device: 'other', mends: true })
+  const ways = [
+    [stage08.diagnose, stage08.stopDiagnosis],
+    [(project: string) => stage08.agentSend(project, 'Mend it.'), stage08.agentStop],
+  ] as const
+  for (const [begin, stop] of ways) {
+    t.planTurn(/./, [{ hang: true }])
+    const turns = t.turns().length
+    must(await begin(t.id))
+    await vi.waitFor(() => expect(t.turns()).toHaveLength(turns + 1))
+    expect(await claim()).toMatchObject({ error: { code: 'conflict' } })
+    must(await stop(t.id))
+    await vi.waitFor(() => expect(t.r.beside.size).toBe(0))
+    expect(must(await getRun(id)).drive).toBeNull()
+
+    // Nothing here has heard of it yet.
+    const theirs = must(await claim())
+    must(await begin(t.id))
+    await vi.waitFor(() => expect(t.r.error?.message).toBe('Another computer is already fixing this.'))
+    t.r.error = null
+    expect(t.turns()).toHaveLength(turns + 1)
+    await inDrive(driveMark(theirs), () => endDrive(id))
+  }
 })
 
 const block = (text: string) => `\`\`\`json\n${text}\n\`\`\``

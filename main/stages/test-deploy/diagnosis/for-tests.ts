@@ -30,6 +30,8 @@ interface Given {
   links?: Record<string, string>
   /** The commit that was deployed: the newest one when left out. */
   commit?: string
+  /** The services haven't heard yet how the run has ended. */
+  isUntold?: boolean
 }
 
 export async function failedShop(
@@ -42,6 +44,7 @@ export async function failedShop(
     files = {},
     links = {},
     commit,
+    isUntold = false,
   }: Given = {},
   input: StagesInput = {},
 ) {
@@ -73,6 +76,6 @@ export async function failedShop(
   )
   must(await updateStep(deployment.id, step, { status: 'failed', error }))
   must(await finishDeployment(deployment.id, 'failed'))
-  must(await patchRun(run.id, { status: 'failed' }))
+  if (!isUntold) must(await patchRun(run.id, { status: 'failed' }))
   return { ...t, sha, r: must(await store.recordOf(t.id, true)) }
 }
