@@ -12,6 +12,7 @@ import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { dockerConnector } from '../main/connectors/docker/connector'
 import { sshConnector } from '../main/connectors/ssh/connector'
+import { keepConnected } from '../main/connectors/ssh/shared'
 import { loadConfig, setConfig } from '../main/core/config'
 import { fakeShell } from '../main/core/for-tests/fake-shell'
 import { setShell } from '../main/core/shell'
@@ -69,11 +70,8 @@ const cloudflare = await startHostedMcp({ log: join(folder, 'calls.jsonl'), tool
 const { hostname } = testSetup()
 const dns = await startDns({ [hostname]: ['127.0.0.1'] })
 
-const sshCommand = join(folder, 'ssh')
-const calls = join(folder, 'calls')
-writeFileSync(calls, '')
-writeFileSync(sshCommand, `#!/bin/sh\necho >>'${calls}'\nexec ${server.sshCommand} "$@"\n`, { mode: 0o755 })
-const loginsSoFar = () => readFileSync(calls).length
+const log = join(engine.folder, 'ssh', 'sshd.log')
+const loginsSoFar = () => readFileSync(log, 'utf8').split('Accepted ').length
 
 async function measureDrawers() {
   const { port } = silent.address() as AddressInfo
@@ -160,6 +158,8 @@ async function measureChange() {
   }
   let liveVersion: string | null = null
   const deploy = async (sha: string, seen: (step: string, ms: number, logins: number) => void) => {
+    // As the stages do.
+    const leave = await keepConnected(server.login, process.env)
     const step = testStep({
       ...{ host: server.login, checkout: { path, display: path }, sha, liveVersion },
       setup: testSetup({ dnsTarget: '127.0.0.1' }),
@@ -169,6 +169,7 @@ async function measureChange() {
       const ms = await timed(() => work(step))
       seen(name, ms, loginsSoFar() - before)
     }
+    leave()
     liveVersion = step.plan.version
   }
   await deploy(build('first'), () => {})
@@ -208,7 +209,8 @@ try {
       PLOVIN_SHELL_ENV: 'inherit',
       PLOVIN_CLOUDFLARE_MCP_URL: cloudflare.url,
     }),
-    ...{ testMode: true, testProxyPort: proxy.port, dnsServers: [dns.address], sshCommand },
+    ...{ testMode: true, testProxyPort: proxy.port, dnsServers: [dns.address] },
+    sshCommand: server.sshCommand,
   })
   Object.assign(process.env, engine.env)
   setRepositories({

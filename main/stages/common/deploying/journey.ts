@@ -1,8 +1,10 @@
 // A deployment on its way, whichever stage deploys: its steps are told to the screen, the run's log and the service.
 
+import type { SshHost } from '../../../../common/connections'
+import { keepConnected } from '../../../connectors'
 import type { Work } from '../../../core/bridge/stage-view'
 import type { Env } from '../../../core/platform'
-import { shortened } from '../../../core/process'
+import { getShellEnv, shortened } from '../../../core/process'
 import type { WayOn } from '../../../core/result'
 import type { Deployment, DeployStep, DeployStepKey, LineLevel, StepLine } from '../../../deploy/records'
 import { type StepCode, StepError } from '../../../deploy/steps/errors'
@@ -13,6 +15,7 @@ import type { Run } from '../../../session/records'
 import type { StageRecord } from '../record'
 import { visible } from '../text'
 import type { Job } from '../work'
+import { stageRoute } from './deployments'
 
 /** What every stage that deploys remembers. */
 interface DeployingRecord extends StageRecord {
@@ -63,6 +66,16 @@ export interface Journey {
   context: StepContext
   /** Takes the values of the setup's variables out of a text. */
   mask(text: string): string
+}
+
+/** All its commands to the host go through one login, which doesn't wait until the run is ours. */
+export async function stayConnected(
+  r: Pick<StageRecord, 'stage'> & { host: SshHost | null },
+  job: Pick<Job, 'atEnd'>,
+): Promise<void> {
+  if (!r.host || stageRoute(r) !== 'docker') return
+  const connected = keepConnected(r.host, await getShellEnv()).catch(() => null)
+  job.atEnd(async () => (await connected)?.())
 }
 
 // ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -1,11 +1,9 @@
 // The run that a release is told in. A rollback has none of its own: the stage may be locked by then, or in its next iteration, and
 // goes back all the same.
 
-import { keepConnected } from '../../../connectors'
-import { getShellEnv } from '../../../core/process'
 import { getRunLogsAfter, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
-import type { DeployingRun } from '../../common/deploying/journey'
+import { type DeployingRun, stayConnected } from '../../common/deploying/journey'
 import { signedRun } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
 import { newestRun } from '../../common/record'
@@ -20,9 +18,7 @@ import { store } from '../store'
 export type Releasing = DeployingRun<Stage10Event>
 
 export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Promise<Releasing> {
-  // The login doesn't wait until the run is ours.
-  const connected = r.host && keepConnected(r.host, await getShellEnv()).catch(() => null)
-  job.atEnd(async () => (await connected)?.())
+  await stayConnected(r, job)
   if (mode === 'rollback') return borrowRun(r, job)
   const takes = ({ status }: Run) => status === 'queued'
   const { run, env, check, heardAt } = await claim(r, job, takes, { release: mode })

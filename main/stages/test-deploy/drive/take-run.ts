@@ -4,7 +4,7 @@
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { getRunLogsWhere, stageEnv } from '../../../session'
 import type { Run } from '../../../session/records'
-import type { DeployingRun } from '../../common/deploying/journey'
+import { type DeployingRun, stayConnected } from '../../common/deploying/journey'
 import { signedRun } from '../../common/deploying/signs'
 import { claim } from '../../common/drive'
 import { newestRun } from '../../common/record'
@@ -25,6 +25,7 @@ export async function takeRun(
   mode: DriveMode,
   trigger: 'user' | 'auto',
 ): Promise<Deploying> {
+  await stayConnected(r, job)
   if (isEarly(r)) return borrowRun(r, job)
   const known = newestRun(r)
   const takes = ({ id, status }: Run) => {
