@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest'
 import { claimDrive, driveMark, endDrive, getRun, inDrive } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { jsonAnswer, textsOf } from '../../common/json-answer'
+import { Died, startApplication } from '../../whole-applications'
 import { stage08 } from '../operations'
 import { store } from '../store'
 import { findingsOf } from './answer'
@@ -82,6 +83,21 @@ test('the cause is found also while the services are away', async () => {
   must(await stage08.diagnose(t.id))
   expect(await diagnosed(t.r)).toMatchObject({ status: 'done', summary: FOUND.summary })
   await t.start()
+})
+
+test('an investigation that a kill has taken the end of isn’t paid for again', async () => {
+  const t = await failedShop()
+  t.planTurn(/A test deployment of “Shop” failed/, [{ say: answer(FOUND) }])
+  const settings = { PLOVIN_SSH_COMMAND: '/bin/false' }
+  const by = { program: 'git', calls: /worktree remove .*\.copies/ }
+  const dying = await startApplication(t, { settings, by, dies: 1 })
+  await dying.ask('deploy_test.diagnose', t.id)
+  await vi.waitFor(() => expect(dying.view('deploy_test')).rejects.toThrow(Died))
+  const next = await startApplication(t, { settings })
+  await next.ask('deploy_test.diagnose', t.id)
+  const found = { status: 'done', summary: FOUND.summary, agent: 'claude_code' }
+  await vi.waitFor(async () => expect((await next.view('deploy_test')).diagnosis).toMatchObject(found))
+  expect(t.turns()).toHaveLength(1)
 })
 
 test('a diagnosis that comes to nothing says why, and one that is stopped is forgotten', async () => {

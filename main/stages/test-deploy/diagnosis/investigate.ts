@@ -10,6 +10,7 @@ import { READS_ONLY } from '../../build'
 import { fetchNewest, hasCommit } from '../../common/deploying/commit'
 import { masker, secretsOf } from '../../common/deploying/setup/secrets'
 import { jsonAnswer } from '../../common/json-answer'
+import { askOnce } from '../../common/paid'
 import type { Stage08Memory } from '../memory'
 import type { Diagnosis } from '../records'
 import { findingsOf } from './answer'
@@ -48,19 +49,21 @@ export async function investigate(
     signal.throwIfAborted()
     show('Reading the failure…')
     const tracker = new TurnTracker(cwd)
-    const turn = await runAgentTurn({
-      ...{ ...READS_ONLY, judges: true, agent, cwd, sessionId: null, env, signal },
-      prompt: mask(investigationPrompt(failure, note)),
-      appendSystemPrompt: INVESTIGATION_PROTOCOL,
-      timeoutMs: LONGEST_TURN_MS,
-      ...(runId && { record: { runId, purpose: 'deploy_diagnosis' } }),
-      onWait: show,
-      onEvent(event) {
-        if (!tracker.feed(event)) return
-        const trail = trailOf(tracker, TRAIL).map(mask)
-        show(trail.at(-1) ?? 'Investigating…', trail)
-      },
-    })
+    const prompt = mask(investigationPrompt(failure, note))
+    const turn = await askOnce(r, [prompt, failure.setup], () =>
+      runAgentTurn({
+        ...{ ...READS_ONLY, judges: true, agent, cwd, sessionId: null, env, signal, prompt },
+        appendSystemPrompt: INVESTIGATION_PROTOCOL,
+        timeoutMs: LONGEST_TURN_MS,
+        ...(runId && { record: { runId, purpose: 'deploy_diagnosis' } }),
+        onWait: show,
+        onEvent(event) {
+          if (!tracker.feed(event)) return
+          const trail = trailOf(tracker, TRAIL).map(mask)
+          show(trail.at(-1) ?? 'Investigating…', trail)
+        },
+      }),
+    )
     signal.throwIfAborted()
     const about = { agent: turn.engine, model: tracker.model ?? turn.model, costUsd: turn.costUsd }
     // A file of the repository may have a value in it, too.
