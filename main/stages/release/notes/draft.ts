@@ -12,7 +12,7 @@ import { fetchNewest, hasCommit } from '../../common/deploying/commit'
 import { passed } from '../../common/deploying/deployments'
 import { askOnce } from '../../common/paid'
 import { newestRun, workNow } from '../../common/record'
-import { refusedReviewer } from '../../common/reviewers'
+import { refusedDeployer } from '../../common/reviewers'
 import { type Job, start } from '../../common/work'
 import { readFeaturesDocument } from '../../definition'
 import { NOTES, type Stage10Memory } from '../memory'
@@ -30,7 +30,8 @@ const ACTIVITY = 'Drafting the release notes…'
 
 export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(projectId, async r => {
-    if (!(await may('canDeploy'))) return refusedReviewer()
+    const refused = await refusedDeployer()
+    if (refused) return refused
     if (r.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
     return begin(r, false)
   })

@@ -1,6 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSlack } from '../../../../test/doubles/slack'
 import { registerConnectors } from '../../../connectors'
 import { connectorFor } from '../../../integrations/connector'
@@ -117,6 +117,10 @@ test('a version that went out before its notes were there gets their number', as
 test('who may not deploy has no agent at work on the notes', async () => {
   const t = await shop()
   await t.clone()
+  const away = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('fetch failed'))
+  // Nobody is called a reviewer for that.
+  expect(await draftNotes(t.id)).toMatchObject({ error: { code: 'network_error' } })
+  away.mockRestore()
   const { email } = await t.colleague('eve@example.com', 'reviewer')
   await t.signIn(email)
   must(await resolve())

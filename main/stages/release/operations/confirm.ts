@@ -2,9 +2,8 @@
 
 import { fail } from '../../../core/result'
 import { shortHash } from '../../../deploy/steps/names'
-import { may } from '../../../session'
 import { newestRun } from '../../common/record'
-import { refusedReviewer } from '../../common/reviewers'
+import { refusedDeployer } from '../../common/reviewers'
 import { noteAgreed } from '../preflight/agreed'
 import { preflightItems } from '../preflight/rows'
 import { eventChunk } from '../record/log'
@@ -14,7 +13,8 @@ import type { Answer } from './control'
 export const confirm = (projectId: string, asks: unknown): Answer =>
   store.use(projectId, async r => {
     // The confirmation counts for whoever releases.
-    if (!(await may('canDeploy'))) return refusedReviewer()
+    const refused = await refusedDeployer()
+    if (refused) return refused
     const row = preflightItems(r).find(each => each.asks !== null && each.asks === asks)
     if (!row?.asks) return fail('conflict', 'The checklist says something else by now. Look at it again.')
     noteAgreed(r, row.asks)

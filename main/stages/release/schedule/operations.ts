@@ -3,9 +3,9 @@
 import { randomUUID } from 'node:crypto'
 import { fail, type Result } from '../../../core/result'
 import type { ReleaseOptions } from '../../../deploy/records'
-import { activeUser, may } from '../../../session'
+import { activeUser } from '../../../session'
 import { newestRun } from '../../common/record'
-import { refusedReviewer } from '../../common/reviewers'
+import { refusedDeployer } from '../../common/reviewers'
 import type { Stage10Memory } from '../memory'
 import { blocked, confirmed, isAnother, optionsOf, refuse } from '../operations/control'
 import { eventChunk } from '../record/log'
@@ -38,10 +38,9 @@ export async function schedule(
   return store.use(
     projectId,
     async r => {
-      const refused = refuse(r, RUNNING) ?? (await blocked(r))
+      // At its time, nobody would be there to hear that they may not.
+      const refused = refuse(r, RUNNING) ?? (await blocked(r)) ?? (await refusedDeployer())
       if (refused) return refused
-      // At its time, nobody would be there to hear it.
-      if (!(await may('canDeploy'))) return refusedReviewer()
       const other = isAnother(r, mark)
       if (other) return other
       if (!r.image) return fail('invalid_state', 'No image passed the test environment.')
