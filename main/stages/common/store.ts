@@ -76,10 +76,16 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     if (r.workspaceId !== activeWorkspaceId()) return false
     const run = newestRun(r)
     // A line in the log, like a colleague's edit, is no activity of the project.
-    const [project] = await Promise.all([getProject(r.project.id), run && store.readOn(r, run)])
+    const [project, checkout] = await Promise.all([
+      getProject(r.project.id),
+      findCheckout(r.project.id),
+      run && store.readOn(r, run),
+    ])
     // Reading it may have shown that a new iteration began.
     if (records.get(r.project.id) !== r) return false
     if (!project.ok || isInUse(r)) return true
+    // Somebody has moved or deleted the folder. Whatever needs the repository next clones it.
+    if (r.checkout && !checkout) return false
     const isSameIteration = runsIteration(project.data, r.stage) === r.iteration
     return isSameIteration && !spec.isOutdated?.(r) && watched(project.data) === watched(r.project)
   }

@@ -6,13 +6,13 @@ import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { codeNow, commitCode, findCheckout, hold, holdsSecret } from '../../../git'
+import { codeNow, commitCode, hold, holdsSecret } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { stageEnv } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
 import { leakReason, leaksIn } from '../../build'
 import { approve as approveShown } from '../../common/approval'
-import { isBusy, newestRun, pad2, repositoryOf, targetOf, workNow } from '../../common/record'
+import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { exclusive, no } from '../../common/work'
 import { CODE_CHANGED, checkedCode, gateReasons, refusalOf, seeCode } from '../gate'
 import type { Stage07Memory } from '../memory'
@@ -66,8 +66,6 @@ const UNSEEN =
 /** Without a checkout here, the code is as it was checked, as far as anybody can tell: the merge looks again. */
 async function commitChecked(r: Stage07Memory, run: Run): Promise<Result<unknown>> {
   const code = checkedCode(r)
-  // The folder may be gone by now. Whatever needs the repository next clones it, and merges this before.
-  r.checkout = await findCheckout(r.project.id, repositoryOf(r.project))
   if (!r.checkout || !code) return ok(null)
   const now = await codeNow(targetOf(r))
   if (now.code === code && !isDeepStrictEqual(now.pending, r.pending)) {

@@ -1,4 +1,5 @@
 import { execSync } from 'node:child_process'
+import { rmSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import type { Result } from '../../../core/result'
 import { openComments } from '../../../pipeline'
@@ -104,6 +105,14 @@ test('a list is generated, curated and approved', async () => {
   )
   restart(t)
   expect(must(await stage02.state(t.id))).toEqual(approved)
+})
+
+test('a list can be approved though somebody has deleted the clone that it was written in', async () => {
+  const t = await testFeatures()
+  t.planTurn(MARK, [writes(FEATURES)])
+  await done(t, stage02.generate(t.id, INPUTS))
+  rmSync(t.checkout.path, { recursive: true })
+  expect(must(await approve(t))).toMatchObject({ phase: 'approved', error: null })
 })
 
 test('a turn without a new list has failed, and is made again with one click', async () => {
