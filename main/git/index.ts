@@ -40,7 +40,7 @@ export type {
 } from './phase-branches/records'
 export * as plumbing from './plumbing'
 export { githubRepo, repoFolderName, repoSlug } from './repositories/addresses'
-export { addressChanged } from './repositories/checkouts'
+export { addressChanged, forgetCheckout } from './repositories/checkouts'
 export { type GitHubMirror, registerReposHandlers } from './repositories/handlers'
 export { keepLogin } from './repositories/logins'
 export { forgetNewRepository, makeNamed } from './repositories/new-repositories'

@@ -3,7 +3,14 @@
 import { parseGitUrl } from '../../common/repositories'
 import { kindOf } from '../../common/stage-kinds'
 import { fail, type Result } from '../core/result'
-import { addressChanged, forgetNewRepository, GITHUB_HOST, githubRepo, keepLogin } from '../git'
+import {
+  addressChanged,
+  forgetCheckout,
+  forgetNewRepository,
+  GITHUB_HOST,
+  githubRepo,
+  keepLogin,
+} from '../git'
 import * as service from '../session'
 import type { NewProjectInput, Project, Run, StageKind } from '../session/records'
 import { driverOf, haltStages } from './stage-drivers'
@@ -47,6 +54,7 @@ export async function deleteProject(id: string): Promise<Result<null>> {
   if (!deleted.ok) return deleted
   await haltStages(text(id))
   service.removeStageFiles(text(id))
+  forgetCheckout(text(id))
   return deleted
 }
 

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -139,6 +139,21 @@ test('a remote over ssh is reached with the user’s own command, which may not 
   expect(readFileSync(`${ssh}.called`, 'utf8')).toMatch(
     /^-i work -o BatchMode=yes (?!-o Strict).*git@example\.invalid/,
   )
+})
+
+test('a checkout on a disk that knows no owners says what lets git work there', async () => {
+  const shop = gitProject()
+  const settings = join(shop.folder, 'settings')
+  const env = { ...process.env, GIT_CONFIG_GLOBAL: settings, GIT_TEST_ASSUME_DIFFERENT_OWNER: '1' }
+  const look = () => lockedGit(shop.checkout, handle => must(handle, ['status', '--short']), { env })
+  const { message } = await look().then(
+    () => new Error('It works.'),
+    error => error as Error,
+  )
+  expect(message).toMatch(/^git can’t work in ~\/Plovin\/shop: it belongs to another user, or is on a disk/)
+  const [, command = ''] = /run “(.+)”, then retry\.$/.exec(message) ?? []
+  execSync(command, { env })
+  expect(await look()).toBe('')
 })
 
 test('another git at work in the repository is waited for, and one that was killed is not', async () => {

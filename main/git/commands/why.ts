@@ -21,6 +21,9 @@ export function lockIn(output: string): string | null {
 /** A branch can be at work in one place alone, and the user may have made another work tree for it. */
 const ELSEWHERE = /'(?:refs\/heads\/)?([^']+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/
 
+/** What git itself proposes for a folder whose settings somebody else could have written. */
+const OWNED = /^\s*(git config --global --add safe\.directory .+)$/m
+
 /** GitHub asks who is there when it doesn't take the token, and when there is none. */
 export const NOT_LET_IN = /could not read Username for 'https:\/\/github\.com/
 
@@ -40,6 +43,9 @@ export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   const [, branch, place] = ELSEWHERE.exec(output) ?? []
   if (place)
     return `${branch} is checked out in ${tildify(place)}. Switch to another branch there, then retry.`
+  const [, allow] = OWNED.exec(output) ?? []
+  if (allow)
+    return `it belongs to another user, or is on a disk that knows no owners. If you trust what is in it, run “${allow}”, then retry.`
   const refusal = refusalIn(output)
   if (refusal) return refusal.slice(0, LONGEST)
   const lines = output.split('\n').filter(line => line.trim())

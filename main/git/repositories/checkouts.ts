@@ -25,6 +25,9 @@ export function rememberCheckout(projectId: string, path: string, address: strin
   return { path, display: tildify(path) }
 }
 
+/** Those that still exist decide alone where their clone goes. */
+export const forgetCheckout = (projectId: string): void => checkoutsFile.change({ [projectId]: undefined })
+
 /** Says inside a clone that the application has made it, and where: a copy that somebody works in says the same. */
 const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
 

@@ -7,6 +7,7 @@ import { fakeShell } from '../../core/for-tests/fake-shell'
 import { setShell } from '../../core/shell'
 import { ensureCheckout, findCheckout } from '../checkout-types'
 import { gitProject, workTree } from '../for-tests'
+import { forgetCheckout } from './checkouts'
 import { registerReposHandlers } from './handlers'
 import { setCloneRoot } from './settings'
 
@@ -70,6 +71,10 @@ test('a clone of another repository stays as it is, and so does one that another
   expect(await clone(remote.path, 'p3')).toMatchObject({ how: 'existing', path: first.path })
   expect(await clone(moved, 'p3')).toMatchObject({ how: 'cloned' })
   expect(origin()).toBe(remote.path)
+  // The other project is deleted.
+  expect(await clone(remote.path, 'p4')).toMatchObject({ path: first.path })
+  forgetCheckout('p2')
+  expect(await clone(moved, 'p4')).toMatchObject({ how: 'existing', path: first.path })
 })
 
 test('what an earlier version has cloned follows too, unless only its own way leads there', async () => {
