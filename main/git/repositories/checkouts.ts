@@ -28,6 +28,8 @@ export function rememberCheckout(projectId: string, path: string, address: strin
 /** Those that still exist decide alone where their clone goes. */
 export const forgetCheckout = (projectId: string): void => checkoutsFile.change({ [projectId]: undefined })
 
+const isRepository = (folder: string) => existsSync(join(folder, '.git', 'HEAD'))
+
 /** Says inside a clone that the application has made it, and where: a copy that somebody works in says the same. */
 const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
 
@@ -41,7 +43,8 @@ export function markAsOwn(folder: string, place: string): void {
  * ours was before.
  */
 export function isOwn(folder: string): boolean {
-  if (!existsSync(markOf(folder))) return false
+  // Half of a clone is left where somebody's deletion was cut off.
+  if (!isRepository(folder) || !existsSync(markOf(folder))) return false
   const place = readFileSync(markOf(folder), 'utf8')
   // Where nothing is left there, this one was moved.
   return !existsSync(join(place, '.git')) || realpathSync(place) === realpathSync(folder)
@@ -55,7 +58,7 @@ export function markEarlierClones(): void {
   for (const path of new Set(Object.values(checkoutsFile.read()))) {
     if (!path || Object.hasOwn(markedFile.read(), path) || !existsSync(dirname(path))) continue
     try {
-      if (existsSync(join(path, '.git', 'HEAD')) && !existsSync(markOf(path))) markAsOwn(path, path)
+      if (isRepository(path) && !existsSync(markOf(path))) markAsOwn(path, path)
       markedFile.change({ [path]: true })
     } catch (error) {
       console.warn(`[plovin] ${path} can’t be marked as a clone of this application:`, error)

@@ -95,7 +95,8 @@ test('leaves folders alone that have something else in them', async () => {
   expect(pathOf(await clone('other/shop'))).toBe(join(root, 'shop-3'))
   expect(readdirSync(join(root, 'shop'))).toEqual(['notes.txt'])
 
-  rmSync(join(root, 'shop-2/.git'), { recursive: true })
+  // Somebody has begun to delete it.
+  rmSync(join(root, 'shop-2/.git/HEAD'))
   expect(await findCheckout('acme/shop')).toBeNull()
   expect(pathOf(await clone('acme/shop'))).toBe(join(root, 'shop-4'))
 })

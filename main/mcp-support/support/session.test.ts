@@ -64,6 +64,7 @@ beforeEach(() => {
   setIdTokenSource(async () => tokenUntil(3600))
   for (const name of ['ada', 'bo']) {
     mkdirSync(join(projects, name, '.git/plovin'), { recursive: true })
+    writeFileSync(join(projects, name, '.git/HEAD'), '')
     writeFileSync(join(projects, name, '.git/plovin/own'), join(projects, name))
   }
   writeFileSync(
