@@ -38,6 +38,10 @@ export async function mergeHere(
 export const copyHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
   bring(handle, commit, ['cherry-pick', commit], wording)
 
+/** Undoes it. */
+export const revertHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
+  bring(handle, `${commit}^`, ['revert', '--no-edit', commit], wording)
+
 async function bring(
   handle: CheckoutHandle,
   revision: string,
@@ -79,7 +83,7 @@ async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]
   const before = (await sha(handle, 'HEAD')) ?? ''
   const args = [...(await identity(handle)), command, ...rest]
   // A copy would take its committer for somebody who has made it themselves.
-  const env = command === 'cherry-pick' ? MARKS_AGENT : {}
+  const env = command === 'merge' ? {} : MARKS_AGENT
   const result = await git(handle, args, { env, timeoutMs: WORK_TREE_TIMEOUT_MS })
   if (result.code !== 0) {
     const conflicts = await unmergedPaths(handle)

@@ -19,7 +19,9 @@ import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { joinRemote } from '../stage-branches/join-remote'
+import { takenBack } from '../stage-branches/landed'
 import { stageLabel, trailers } from '../stage-branches/names'
+import { bringBack } from '../stage-branches/prepare-base'
 import { phaseBranchOf, phaseLabel } from './names'
 import type { PhaseTarget } from './records'
 
@@ -53,6 +55,11 @@ export const mergePhaseLocally = (
     await push(handle, branch)
     const base = await resolveBase(handle, target.project.facts.branch)
     await syncBase(handle, base)
+    const reverts = await takenBack(handle, target, localRef(branch), base)
+    if (reverts.length) {
+      await goTo(handle, branch)
+      await bringBack(handle, base, branch, reverts)
+    }
     if (await isAncestor(handle, localRef(branch), localRef(base))) await goTo(handle, base)
     else {
       const paragraphs = mergeMessage(target, branch, base)

@@ -7,6 +7,7 @@ import { commitPhase, phaseUnpushed, pushPhase } from './commit'
 import { phaseConflicts } from './conflicts'
 import { enterPhase, phasesNotHere } from './enter'
 import { mergePhaseLocally, settleMergedPhase } from './merge'
+import { noteApproved, ownWork } from './own-work'
 
 const BRANCH = 'plovin/stage-06-phase-2-auth-billing'
 const LOCK = 'web/package-lock.json'
@@ -47,6 +48,25 @@ Co-authored-by: Plovin <hello@plovin.invalid>`)
   await expect(commitPhase(phase, wording)).rejects.toThrow(
     `${BRANCH} doesn’t exist in ~/Plovin/shop anymore.`,
   )
+})
+
+test('a phase is merged whole though somebody has tried it out and reverted that, and an earlier one stays reverted', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  const first = { ...phase, phase: { number: 1, name: 'Basics' } }
+  for (const [target, path] of [[first, 'old.ts'] as const, [phase, 'new.ts'] as const]) {
+    await enterPhase(target)
+    shop.write(path, 'x')
+    await commitPhase(target, { subject: `feat: ${path}` })
+    if (target === first) await mergePhaseLocally(first)
+  }
+  shop.git('switch', '--quiet', 'main')
+  shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+  shop.git('merge', '--quiet', '--no-edit', BRANCH)
+  shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+  for (const { sha } of await ownWork(phase)) await noteApproved(phase, [{ sha, subject: '' }])
+  await mergePhaseLocally(phase)
+  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'new.ts'])
 })
 
 test('a refused push is told, and the work waits for the next one', async () => {

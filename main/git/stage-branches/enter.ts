@@ -17,13 +17,13 @@ import { record } from '../run-log'
 import { approved } from './approved'
 import { asItIsNow } from './as-it-is-now'
 import { joinRemote } from './join-remote'
-import { isLate, landed, landedThere } from './landed'
+import { isLate, landed, landedThere, takenBack } from './landed'
 import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
 import { branchOf, isOfStages } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
-import { joinBase, prepareBase } from './prepare-base'
+import { bringBack, joinBase, prepareBase } from './prepare-base'
 import type { StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -152,5 +152,8 @@ async function switchToStage(
   if (kept) onLine(`git branch ${kept}`)
   onLine(`git switch -C ${branch} ${anew ? base : `origin/${branch}`}`)
   const start = anew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
+  const tip = anew && (tips?.local ?? tips?.remote)
+  const reverts = tip ? await takenBack(handle, target, tip, base) : []
   await switchTo(handle, ['--force-create', branch, ...start], branch)
+  await bringBack(handle, base, branch, reverts)
 }

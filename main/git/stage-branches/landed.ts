@@ -1,10 +1,11 @@
 import { mergedTips } from '../checkout/merged-tips'
 import { isOwnAlone } from '../checkout/not-approved'
 import type { BranchTips } from '../commands/branch-tips'
-import { ask, type CheckoutHandle, git } from '../commands/git'
+import { ask, type CheckoutHandle, git, must } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
+import type { PhaseTarget } from '../phase-branches/records'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
@@ -101,10 +102,33 @@ export const wasMerged = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   base: string,
-): Promise<boolean> =>
-  (await marked(handle, target, localRef(base))).some(
-    ({ parents, tips }) => parents.length > 1 || tips.length > 0,
-  )
+): Promise<boolean> => (await marked(handle, target, localRef(base))).some(isApproval)
+
+const isApproval = ({ parents, tips }: Marked) => parents.length > 1 || tips.length > 0
+
+/**
+ * Whoever merges a stage to try it out may take that back with "git revert", and for git it stays merged for good. Gives those commits, the
+ * newest first. What they take back once an approval has merged it is to stay away.
+ */
+export async function takenBack(
+  handle: CheckoutHandle,
+  target: Marks,
+  tip: string,
+  base: string,
+): Promise<string[]> {
+  const range = `${tip}..${localRef(base)}`
+  const log = ['log', '-z', '--grep=^This reverts commit ', '--format=%H%n%b', range, '--']
+  const reverts = [
+    ...(await must(handle, log)).matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm),
+  ]
+  if (!reverts.length || (await marked(handle, target, range)).some(isApproval)) return []
+  const found: string[] = []
+  for (const [, revert = '', reverted] of reverts) {
+    if (reverts.some(([, , again]) => again === revert)) continue
+    if ((await marked(handle, target, `${reverted}^..${reverted}`)).length) found.push(revert)
+  }
+  return found
+}
 
 /** What somebody has added to a stage's branch since that was merged wasn't approved with it: it waits for the next approval. */
 export const isLate = async (
@@ -134,13 +158,16 @@ interface Marked {
   tips: string[]
 }
 
-/** The commits that say that they are this stage's. */
+type Marks = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
+
+/** The commits that say that they are this stage's, or this phase's. */
 async function marked(
   handle: CheckoutHandle,
-  { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
+  { project, stage, phase }: Marks,
   range: string,
 ): Promise<Marked[]> {
-  const marks = stageMarks(project, stage).map(mark => `--grep=${mark}`)
+  const words = [...stageMarks(project, stage), ...(phase ? [`Plovin-Phase: ${phase.number} · `] : [])]
+  const marks = words.map(mark => `--grep=${mark}`)
   const search = ['log', '-z', '--format=%ct %P%n%B', '--fixed-strings', '--all-match', ...marks, range]
   const commits = (await git(handle, search)).stdout.split('\0').filter(Boolean)
   return commits.map(commit => {

@@ -17,12 +17,13 @@ import { commitSeen } from './code'
 import { commitAlone, type StageFile } from './commit'
 import { commitTree } from './commit-tree'
 import { joinRemote } from './join-remote'
-import { isLate, isSettled } from './landed'
+import { isLate, isSettled, takenBack } from './landed'
 import { afterBaseWork } from './listeners'
 import { leaveOwnWork, mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { isNamedOnly, scopeOf } from './paths'
+import { bringBack } from './prepare-base'
 import { publish } from './publish'
 import { pushAlone } from './push-branch'
 import type { RunRef, StageTarget } from './records'
@@ -84,6 +85,8 @@ export async function mergeStage(
     const brought = files.length
       ? await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
       : null
+    const reverts = await takenBack(handle, target, localRef(branch), base)
+    if (reverts.length) await onBranch(handle, target, branch, it => bringBack(it, base, branch, reverts))
     const left = brought ?? rest
     let unpushed: string | null = null
     if (!late && (offline || left || tips.local !== tips.remote)) {

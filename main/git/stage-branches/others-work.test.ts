@@ -256,6 +256,26 @@ test('what a colleague has approved is published from here, too, where somebody 
   ])
 })
 
+test.each([
+  ['is approved', async () => ''],
+  ['goes on', (shop: GitProject) => enterStage(shop.stage(1))],
+])('a stage whose merge somebody has reverted after a trial is whole when it %s', async (_, goOn) => {
+  const shop = gitProject()
+  await workOn(shop, 'a draft\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', FIRST)
+  shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+  if (await goOn(shop)) expect(shop.read(SPEC)).toBe('a draft\n')
+  await approveAll(shop, 1)
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a draft'])
+  // What was approved is theirs to take back.
+  shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+  shop.git('push', '--quiet')
+  await mergeStage(shop.stage(1))
+  await enterStage(shop.stage(2))
+  expect([noteOf('p1', 2).error, existsSync(join(shop.path, SPEC))]).toEqual([null, false])
+})
+
 test('a draft that the next stage has begun on is named with that one, also once it is off the base branch', async () => {
   const shop = gitProject()
   await workOn(shop, 'a draft\n')

@@ -3,7 +3,7 @@
 
 import { updateProject } from '../../session'
 import { resolveBase, syncBase } from '../checkout/base-branch'
-import { mergeHere } from '../checkout/merge-here'
+import { mergeHere, revertHere } from '../checkout/merge-here'
 import { pushBase } from '../checkout/publish-base'
 import { goTo, switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
@@ -185,4 +185,23 @@ export async function joinBase(handle: CheckoutHandle, base: string, branch: str
       : `Couldn’t merge ${base} into ${branch}: ${why(merged)}`,
     conflicts.length > 0,
   )
+}
+
+/** The same with what the base branch has "taken back" of the work on that branch. */
+export async function bringBack(
+  handle: CheckoutHandle,
+  base: string,
+  branch: string,
+  reverts: readonly string[],
+): Promise<void> {
+  if (reverts.length) await joinBase(handle, base, branch)
+  for (const revert of reverts) {
+    const wording = { doing: 'undoing a revert', done: `Brought back what ${base} had reverted` }
+    const { code, conflicts } = await revertHere(handle, revert, wording)
+    if (code !== 0 && conflicts.length)
+      throw new GitError(
+        `Somebody has reverted work of ${branch} on ${base}, and it doesn’t go together with newer work in ${someOf(conflicts)}. Revert ${revert.slice(0, 7)} on ${branch} in ${handle.display}, then retry.`,
+        true,
+      )
+  }
 }
