@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { installPenDev } from '../../../../test/doubles/pen-dev'
@@ -33,8 +33,14 @@ test('a flow is designed, its gap closed, a frame changed by hand, and all of it
   expect(Object.values(must(await stage04.thumbnails(t.id)))).toEqual([picture])
   expect(await approve(t)).toMatchObject({ error: { code: 'gaps_unacknowledged' } })
 
-  t.planTurn(/"featureId": "ticket-sales"/, draws({ frames: ['tickets'], screens: [HOME, TICKETS] }))
+  const changed = join(t.folder, 'changed')
+  t.planTurn(/"featureId": "ticket-sales"/, [
+    { others: `git -C '${t.checkout.path}' status --porcelain > '${changed}'` },
+    ...draws({ frames: ['tickets'], screens: [HOME, TICKETS] }),
+  ])
   const closed = await done(t, stage04.generate(t.id, { kind: 'gaps' }))
+  // What the application itself had left there would pass for unfinished work.
+  expect(readFileSync(changed, 'utf8')).toBe('')
   expect(closed).toMatchObject({ error: null, gaps: [], covered: 1, run: { number: 2 } })
 
   // A description that somebody has uploaded is the one that is approved, once it was seen.
@@ -78,7 +84,6 @@ test('a stopped or failed rework leaves the earlier screens, and one click goes 
   must(await stage04.generate(t.id, rework))
   await vi.waitFor(async () => expect(JSON.stringify(await t.pen.shown())).toContain('#000000'))
   await vi.waitFor(() => expect(t.checkout.read('.vask/specs/DESIGN.md')).toBe('# Half'))
-  expect(t.checkout.status()).toBe(' M .vask/specs/DESIGN.md')
   expect(await approve(t)).toMatchObject({ error: { code: 'busy' } })
   stage04.cancel(t.id)
   const stopped = await done(t, stage04.state(t.id))
