@@ -93,6 +93,18 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   await vi.waitFor(() => expect(isInUse(t.r)).toBe(false))
   expect(fixes.of(t.id)).toMatchObject({ attempts: 1, trail: [] })
 
+  const typo = { title: 'Fix the server', where: 'code', detail: 'A typo.' }
+  t.planTurn(/A test deployment of “Shop” failed/, [
+    inJson({ summary: 'A typo.', confidence: 'high', fixes: [typo] }),
+  ])
+  t.planTurn(/Fix automatically/, [{ say: 'Hm.' }, { hang: true }])
+  autopilot(t.r)
+  await vi.waitFor(async () => expect(must(await stage08.state(t.id)).agent.working?.trail).toContain('Hm.'))
+  must(await stage08.stopAutoFix(t.id))
+  await vi.waitFor(() => expect(isInUse(t.r)).toBe(false))
+  expect(fixes.of(t.id)).toMatchObject({ attempts: 2, trail: [] })
+  fixes.reset(t.id)
+
   const fix = {
     title: 'Go elsewhere',
     where: 'setup',

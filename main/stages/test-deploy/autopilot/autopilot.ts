@@ -10,7 +10,7 @@ import { STOPPED, start } from '../../common/work'
 import { returnedTo, startReturnedStages } from '../../starters'
 import { deployChanges } from '../chat/deploy-changes'
 import { BEFORE } from '../drive/report'
-import { AUTOPILOT, DIAGNOSIS, type Stage08Memory } from '../memory'
+import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
 import type { Stage08View } from '../records'
@@ -63,6 +63,10 @@ export function autopilot(r: Stage08Memory): void {
     },
     {
       async run(job) {
+        // The agents that it asks stop with it.
+        job.signal.addEventListener('abort', () => {
+          for (const name of [DIAGNOSIS, CHAT]) r.beside.get(name)?.controller.abort(job.signal.reason)
+        })
         // Only once the service has heard of the failure, it is known whose that is to mend.
         await store.delivered(r, job.signal)
         await unlessAborted(job.signal, store.refresh(r))
@@ -136,7 +140,6 @@ function stop(r: Stage08Memory): void {
   if (!work) return
   work.controller.abort(STOPPED)
   work.work = { ...work.work, activity: 'Stopping…' }
-  r.beside.get(DIAGNOSIS)?.controller.abort(STOPPED)
 }
 
 export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage08View>> =>
