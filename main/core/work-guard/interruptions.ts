@@ -234,11 +234,11 @@ async function closeRun(
   })
 }
 
-/** What another computer works on is alive, whoever has begun it. */
+/** What another computer works on is alive, whoever has begun it, and what nobody works on waits for a person. */
 function isCutOff({ status, pauseMode, drive }: FoundRun, noted: string | null): boolean {
   if (pauseMode) return false
-  if (drive) return drive.device === device() && (status === 'running' || status === 'queued')
-  return noted !== null && status === 'running'
+  if (drive === undefined) return noted !== null && status === 'running'
+  return drive?.device === device() && (status === 'running' || status === 'queued')
 }
 
 /** Keeps the ledger in step with the runs in flight. After a confirmed quit it only shrinks, as they are closed. */

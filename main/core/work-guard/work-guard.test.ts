@@ -119,12 +119,17 @@ test('a run goes on that another computer works on, and one ends that only this 
   writeFileSync(join(userData, 'metrics-device.json'), JSON.stringify({ deviceId: here }))
   const begun = (runId: string | null, stage: number) => ({ ...run(''), runId, stage })
   leaveLedger(noSuchPid, {
-    runs: [begun('run_taken', 1), begun('run_ours', 2), begun(null, 3), begun(null, 4)],
+    runs: [
+      ...[begun('run_taken', 1), begun('run_ours', 2), begun(null, 3), begun(null, 4)],
+      begun('run_brought_on', 5),
+    ],
   })
   const newest = (stage: number) => `/projects/prj_1/stages/${stage}/runs?limit=1`
   const service = fakeService({
     run_taken: { status: 'running', drive: { number: 4, device: 'another' } },
     run_ours: { status: 'running', drive: { number: 2, device: here } },
+    // Another computer has got so far with it that it waits for a person.
+    run_brought_on: { status: 'running', drive: null },
     [newest(3)]: { id: 'run_begun', status: 'queued', drive: { number: 1, device: here } },
     run_begun: { status: 'queued' },
     // Nobody has taken it yet.
