@@ -31,8 +31,9 @@ test.each([
     must(await createPhases(t.id, { phases: [{ ...phase, weeks: 1, exitCriteria: [], risks: [] }] }))
     expect(await survives(t, { stage: 'implementation', clicks, by, every })).toBeGreaterThan(1)
 
-    // An agent that has answered isn't asked again. A request may also come while it still works.
-    if (by === GIT_WRITES) expect(t.turns()).toHaveLength(3)
+    // An agent that has answered isn't asked again. A request may also come while it still works, and with every moment tried, one is
+    // before the answer is written down.
+    if (by === GIT_WRITES && !process.env.PLOVIN_EVERY_KILL) expect(t.turns()).toHaveLength(3)
     const subjects = t.remote.subjects('main')
     for (const task of ['Basket', 'Coupons'])
       expect(subjects.filter(subject => subject === `feat(book): ${task.toLowerCase()}`)).toHaveLength(1)

@@ -7,6 +7,7 @@ import { ok, type Result } from '../../../core/result'
 import { ApartError } from '../../../git'
 import { ownMemberId, path, updatePhase } from '../../../session'
 import type { Drive } from '../../common/drive'
+import { whoCanHere } from '../../common/ready'
 import { elsewhereOf, isBusy, newestRun } from '../../common/record'
 import { isStopped } from '../../common/work'
 import { ensurePhases } from '../phases/ensure'
@@ -146,17 +147,22 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
 
 const takenUp = new Set<string>()
 
-/** Messages that nobody was there to hand on: once, and where their author looks. What the user has stopped stays so. */
-export async function takeUpTalk(r: Stage06Memory): Promise<void> {
-  if (!nextTalk(r) || haltOf(newestRun(r)) === 'stopped') return
+/**
+ * Messages that nobody was there to hand on: once, and where their author looks, or `before` somebody approves the phase without them.
+ * What the user has stopped stays so. Gives whether there were any.
+ */
+export async function takeUpTalk(r: Stage06Memory, before?: 'approval'): Promise<boolean> {
+  if (!nextTalk(r) || haltOf(newestRun(r)) === 'stopped') return false
   const me = await ownMemberId()
   const stoppedAt = r.events.findLast(({ type }) => type === 'stop')?.ts ?? ''
-  const own = tasksToHear(r)
+  const left = tasksToHear(r)
     .flatMap(queued)
-    .filter(({ id, by, at }) => by === me && at > stoppedAt && !takenUp.has(id))
-  if (!own.length || isBusy(r) || elsewhereOf(r)) return
-  for (const { id } of own) takenUp.add(id)
+    .filter(({ id, by, at }) => (before || by === me) && at > stoppedAt && !takenUp.has(id))
+  const can = left.length > 0 && (await whoCanHere(r.stage)).ok
+  if (!can || isBusy(r) || elsewhereOf(r)) return false
+  for (const { id } of left) takenUp.add(id)
   talkDrive(r)
+  return true
 }
 
 /** Messages that came too late for the work that has just ended. */

@@ -14,7 +14,7 @@ import { isIdle } from '../../common/work'
 import { testPhases } from '../for-tests'
 import { mergesIn, phaseStatus } from '../phases/progress'
 import type { PhaseRow } from '../phases/records'
-import { store } from '../phases/store'
+import { log, ofPhase, store } from '../phases/store'
 import { ensurePullRequest, updatePrBody } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
 import { approvePhase } from './approve'
@@ -78,6 +78,29 @@ test('an approved phase reaches the base branch and the next one is built; the l
   expect(t.checkout.read('src/Cart.ts')).toContain('Cart = 1')
   expect(view).toMatchObject({ phase: 'approved', stage: { status: 'done' }, error: null })
   expect(must(await getProject(t.id)).stages[5]).toMatchObject({ status: 'done' })
+})
+
+test('a phase is approved with the change that a colleague has asked for, though that was cut off', async () => {
+  const t = await testPhases({ phases: ['Cart'], github: false })
+  const row = t.r.phases[0]!
+  const head = await t.build(row)
+  const of = { task: row.tasks[0]!.vaskId, ...ofPhase(row) }
+  log(t.r, t.run, { type: 'message', id: 'red', by: 'mem_ben', mode: 'change', text: 'Paint it red', ...of })
+  log(t.r, t.run, { type: 'rework-start', others: [], head, ...of })
+  t.checkout.write('red.css', 'half')
+  t.planTurn(/Paint it red/, [{ write: 'red.css', content: 'red' }, { say: 'COMMIT: feat: red' }])
+  const error = { message: expect.stringContaining('hasn’t answered yet') }
+  expect(await approve(t)).toMatchObject({ ok: false, error })
+  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
+  // Nor has the next phase anything to do with half a fix of this one.
+  log(t.r, t.run, { type: 'fix-start', fix: 1, conflicts: [], failing: ['lint'], ...ofPhase(row) })
+  t.checkout.write('half.js', 'half')
+  must(await approve(t))
+  expect(t.remote.at('main', 'red.css')).toBe('red')
+  expect([t.checkout.status(), t.checkout.git('stash', 'list')]).toEqual([
+    '',
+    expect.stringContaining('fix 1'),
+  ])
 })
 
 test('only what the user has seen is merged, with green checks, by who may do it', async () => {

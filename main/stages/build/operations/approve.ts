@@ -4,7 +4,7 @@
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { mayPass } from '../../../core/may-pass'
-import { exact } from '../../../core/process'
+import { exact, getShellEnv } from '../../../core/process'
 import { about, fail, type Result } from '../../../core/result'
 import { github, lockedGit, phaseUnpushed, plumbing } from '../../../git'
 import { firstPendingBefore, isStageDone, mustKnowComments } from '../../../pipeline'
@@ -14,17 +14,19 @@ import { mustBeShown } from '../../common/approval'
 import { line } from '../../common/log'
 import { isBusy, newestRun } from '../../common/record'
 import { exclusive, no, refusedNow } from '../../common/work'
-import { afterWork, drive } from '../drives'
+import { afterWork, drive, takeUpTalk } from '../drives'
 import { finishStage } from '../phases/finish'
 import type { Stage06Memory } from '../phases/memory'
 import { askingTask, currentRow, phaseStatus, phaseTitle } from '../phases/progress'
 import type { LoggedEvent, PhaseApproval, PhaseRow, Stage06View, Stage06Working } from '../phases/records'
 import { syncTask } from '../phases/service'
 import { log, ofPhase, settingsNow, store, whenLoaded } from '../phases/store'
+import { nextTalk } from '../phases/threads'
 import { type Merged, mergePhase } from '../pull-request/merge'
 import { phaseTarget } from '../pull-request/open'
 import { monitor, WATCH_BUSY_MS } from '../pull-request/refresh'
 import { taskLabel } from '../tasks/ids'
+import { giveUpFix } from '../turns/pull-request'
 
 export const approvePhase = (
   projectId: string,
@@ -43,6 +45,12 @@ export const approvePhase = (
     if (!shown.ok) return shown
     const run = newestRun(r)
     if (!run) return fail('invalid_state', 'This stage has no run.')
+    const talk = nextTalk(r)
+    // Whoever has asked for a change doesn't want the phase merged without it, nor half of it in the next one.
+    if (talk && ((await takeUpTalk(r, 'approval')) || isBusy(r)))
+      return no(
+        `${taskLabel(talk.task)} has a message that its agent hasn’t answered yet. It does so now: look at that, then approve again.`,
+      )
 
     const seen = () => mustBeShown(store, r, mark)
     const work = async () => {
@@ -86,6 +94,7 @@ async function mergeAndRecord(
   seen: () => Result<null>,
 ): Promise<Result<unknown>> {
   r.settings = settingsNow()
+  if (r.checkout) await giveUpFix(r, { run, env: await getShellEnv() }, row)
   const announce = (sha: string | null) => writeApproval(r, run, row, { note, sha })
   const merged = await mergePhase(r, run, row, { note, seen, announce })
   if (!merged.ok) {

@@ -166,7 +166,11 @@ export async function fixPullRequest(
 }
 
 /** What an attempt has left that the application's end has cut off: the next commit would take it along. */
-export async function giveUpFix(r: Stage06Memory, drive: Drive, row: PhaseRow): Promise<void> {
+export async function giveUpFix(
+  r: Stage06Memory,
+  drive: Pick<Drive, 'run' | 'env'>,
+  row: PhaseRow,
+): Promise<void> {
   const fix = row.fixes.at(-1)
   if (fix?.status !== 'running') return
   const stash = await keepApart(r, drive, row, fix)
@@ -188,7 +192,7 @@ async function giveUp({ r, drive, row, fix, tracker }: Attempt): Promise<void> {
 /** The merge goes with it. */
 const keepApart = (
   r: Stage06Memory,
-  { env }: Drive,
+  { env }: Pick<Drive, 'env'>,
   row: PhaseRow,
   { n }: PrFixRow,
 ): Promise<string | null> =>
