@@ -4,7 +4,7 @@ import type { Selectable } from 'kysely'
 import type { Project, Run, Stage } from '../../main/session/records'
 import { withoutLogin } from './address'
 import { shownStage } from './history'
-import { currentStage, nextUp, stateOf, waitOf } from './rules/progress'
+import { currentStage, nextUp, stateOf, WAITING } from './rules/progress'
 import type { ProjectSeen, ProjectState, RunState, StageSeen, StageState } from './rules/project-state'
 import type { PipelineTables } from './tables'
 
@@ -151,7 +151,7 @@ export const runRecord = (run: RunState): Run => ({
   holdReasons: run.hold_reasons,
   toolInvocations: [],
   drive: driveOf(run),
-  ...(waitOf(run) && { waitsFor: waitOf(run)! }),
+  ...(run.waits_for && WAITING.includes(run.status) && { waitsFor: run.waits_for }),
 })
 
 export const driveOf = (run: RunState): Run['drive'] =>

@@ -16,10 +16,6 @@ export const currentStage = (project: ProjectSeen): StageSeen => {
   return stage
 }
 
-/** What the run was told to wait for from a person, while it does. */
-export const waitOf = (run: Pick<RunState, 'status' | 'waits_for'> | null): string | null =>
-  run && WAITING.includes(run.status) ? run.waits_for : null
-
 export const WAITING: RunState['status'][] = ['queued', 'running']
 
 export function stateOf(project: ProjectSeen): ProjectWord {
