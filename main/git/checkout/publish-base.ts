@@ -37,6 +37,8 @@ export async function pushBase(
     const approved = await lastWithout(handle, own, base)
     if (approved && !(await isAncestor(handle, approved, remoteRef(base))))
       await pushUpTo(handle, base, approved)
+    // A squash may have brought it there in another form.
+    if ((await publicationOf(handle, base)).isThere) return null
     throw new GitError(
       `Couldn’t push ${base}: somebody has ${own[0].isDraft ? 'merged' : 'committed'} “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
     )

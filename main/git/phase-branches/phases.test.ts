@@ -221,6 +221,24 @@ test('after the pull request was merged elsewhere the base branch is level again
   expect(shop.remote.git('branch', '--format=%(refname:short)')).toBe('main')
 })
 
+test('a phase that somebody had merged to try it out is approved once the remote has made one commit of it', async () => {
+  const shop = gitProject()
+  const phase = phaseOf(shop)
+  await enterPhase(phase)
+  shop.write('a.ts', 'one\n')
+  await commitPhase(phase, { subject: 'feat: a' })
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', BRANCH)
+  const next = { ...phase, phase: { number: 3, name: 'Orders' } }
+  expect((await enterPhase(next)).warning).toContain('somebody has merged “feat: a” there themselves')
+  const colleague = shop.colleague()
+  colleague.git('merge', '--quiet', '--squash', `origin/${BRANCH}`)
+  colleague.commit('b.ts', 'theirs\n')
+  colleague.git('push', '--quiet')
+  shop.git('switch', '--quiet', 'main')
+  expect((await enterPhase(next)).warning).toBeNull()
+})
+
 test('what others push to the phase’s branch is merged with the rest, also while a pull request is mended', async () => {
   const shop = gitProject()
   const phase = phaseOf(shop)
