@@ -15,10 +15,11 @@ import { RECORD } from './merged-tips'
 /** A merge doesn't tell what was shown: the stage may have been approved on another computer. */
 const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
 
-/** Tells the application's commits for stages that nobody has approved. */
+/** Tells the application's commits for stages that nobody has approved. Nobody knows that of other projects on the same repository. */
 export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
   const open = stages.filter(stage => !approved(stage)).map(({ number }) => number)
-  return ({ project, stage, subject }) => project === id && open.includes(stage) && subject !== RECORD
+  return ({ project, stage, subject }) =>
+    stage > 0 && (project !== id || open.includes(stage)) && subject !== RECORD
 }
 
 /** The newest first, with the work of stages that somebody has merged there to try it out. */

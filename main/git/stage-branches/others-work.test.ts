@@ -771,6 +771,28 @@ test('a new project doesn’t go on with the draft of an older one on the same r
   expect((await stateOf(target.project, target.stage)).branch).toBe(`${FIRST}-23456789`)
 })
 
+test('nor does it publish that draft where somebody has merged it to try it out, but what was approved of it', async () => {
+  const shop = gitProject()
+  const next = { ...shop.stage(2), project: { ...shop.project, id: 'prj_0123456789' } }
+  await workOn(shop, 'the old project’s draft\n')
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', FIRST)
+  await enterStage(next)
+  expect(noteOf(next.project.id, 2).error).toContain('somebody has merged “docs: the spec” there themselves')
+  expect(shop.remote.subjects('main')).toEqual(['Change README.md'])
+
+  shop.git('switch', '--quiet', 'main')
+  shop.git('reset', '--quiet', '--hard', 'HEAD~1')
+  renameSync(shop.remote.path, `${shop.remote.path}-away`)
+  await approveAll(shop, 1)
+  renameSync(`${shop.remote.path}-away`, shop.remote.path)
+  await enterStage(next)
+  expect([noteOf(next.project.id, 2).error, shop.remote.at('main', SPEC)]).toEqual([
+    null,
+    'the old project’s draft',
+  ])
+})
+
 test('a merged branch is deleted when the user wants that, unless somebody has gone on with it', async () => {
   const shop = gitProject({ deleteBranchAfterMerge: true })
   await workOn(shop, 'a spec\n')
