@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { device } from '../../core/device'
 import { initInterruptions, ready } from '../../core/work-guard'
 import { must, testServices } from '../for-tests'
 import { tellEnd } from '../outbox/outbox'
@@ -18,7 +19,7 @@ test.each([
   must(await resolve())
   const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' } as const
   const project = must(await createProject({ name: 'Shop', premise: 'Sell things', source }))
-  const run = must(await startRun(project.id, 1, { trigger: 'user' }))
+  const run = must(await startRun(project.id, 1, { trigger: 'user', device: device() }))
   must(await patchRun(run.id, { status: 'running' }))
   const startedAt = '2020-01-01T00:00:00.000Z'
   const workspaceId = selectedWorkspaceId()
