@@ -77,6 +77,13 @@ test.each([
   ])
 })
 
+test('a pattern whose branches would be below another branch is named', async () => {
+  const shop = gitProject({ branchPattern: 'main/{stage}' })
+  await expect(enterStage(shop.stage(1))).rejects.toThrow(
+    'git makes no branch main/01 where one is called main. Choose another pattern for branches in Settings',
+  )
+})
+
 test('a clone of a single branch hears what others push to a stage’s', async () => {
   const shop = gitProject()
   shop.git('config', 'remote.origin.fetch', '+refs/heads/main:refs/remotes/origin/main')

@@ -21,6 +21,9 @@ export function lockIn(output: string): string | null {
 /** A branch can be at work in one place alone, and the user may have made another work tree for it. */
 const ELSEWHERE = /'(?:refs\/heads\/)?([^']+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/
 
+/** Branches are files in folders: "dev" leaves no place for "dev/stage-01". */
+const BELOW = /'refs\/heads\/([^']+)' exists; cannot create 'refs\/heads\/([^']+)'/
+
 /** What git itself proposes for a folder whose settings somebody else could have written. */
 const OWNED = /^\s*(git config --global --add safe\.directory .+)$/m
 
@@ -43,6 +46,9 @@ export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   const [, branch, place] = ELSEWHERE.exec(output) ?? []
   if (place)
     return `${branch} is checked out in ${tildify(place)}. Switch to another branch there, then retry.`
+  const [, taken, wanted] = BELOW.exec(output) ?? []
+  if (wanted)
+    return `git makes no branch ${wanted} where one is called ${taken}. Choose another pattern for branches in Settings → Repository providers, then retry.`
   const [, allow] = OWNED.exec(output) ?? []
   if (allow)
     return `it belongs to another user, or is on a disk that knows no owners. If you trust what is in it, run “${allow}”, then retry.`
