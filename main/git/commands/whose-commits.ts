@@ -16,20 +16,36 @@ export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): P
   (await must(handle, ['log', '--format=%ce', `${since}..HEAD`, '--'])).split('\n').includes(AGENT)
 
 /**
- * Those that neither the application nor an agent has made, the newest first. A merge brings no work of its own. Whoever adds something to
- * one of the application's ("commit --amend") makes it theirs: only the author's time stays.
+ * Those that neither the application nor an agent has made, the newest first. Whoever adds something to one of the application's
+ * ("commit --amend") makes it theirs: only the author's time stays. A merge brings no work of its own unless that was done to it.
  */
 export async function ownCommits(
   handle: CheckoutHandle,
   range: readonly string[],
   { onBase = false, isDraft = () => false }: OwnOptions = {},
 ): Promise<OwnCommit[]> {
-  const own = (await commitsIn(handle, range)).filter(commit => !commit.isOurs || isDraft(commit))
+  const [commits, merges] = await Promise.all([commitsIn(handle, range), amendedMerges(handle, range)])
+  const own = commits.filter(commit => !commit.isOurs || isDraft(commit))
   const anew = own.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
   const copies = anew.length ? await copiesOfOurs(handle, anew, onBase) : []
-  return own
+  const named = own
     .filter(({ sha }) => !copies.includes(sha))
     .map(({ sha, subject, isOurs }) => ({ sha, subject, ...(isOurs && { isDraft: true }) }))
+  return [...merges, ...named]
+}
+
+/** An approval leaves its merge checked out, and whoever amends "their last commit" then amends that. */
+async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): Promise<OwnCommit[]> {
+  const log = await must(handle, ['log', '--merges', '--format=%H %at %ct %ce %s', ...range, '--'])
+  const merges = log.split('\n').flatMap(line => {
+    const [sha = '', written, committed, committer, ...subject] = line.split(' ')
+    return written === committed || committer === AGENT ? [] : { sha, subject: subject.join(' ') }
+  })
+  if (!merges.length) return []
+  // A rebase makes merges anew, too. What was added to one, none of its parents has.
+  const input = merges.map(({ sha }) => `${sha}\n`).join('')
+  const changes = await must(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
+  return merges.filter(({ sha }) => changes.includes(`${sha}\ndiff --cc `))
 }
 
 interface OwnOptions {

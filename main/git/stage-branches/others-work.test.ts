@@ -302,6 +302,22 @@ test('what an agent has committed itself is a draft, too', async () => {
   expect([noteOf('p1', 7).error, shop.remote.at('main', 'a.ts')]).toEqual([null, 'by an agent'])
 })
 
+test('what somebody has added to the merge of an approval waits for the next one', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  await approveAll(shop, 1)
+  shop.write('wip.txt', 'not for anybody yet\n')
+  shop.git('add', '--all')
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
+  shop.git('commit', '--quiet', '--amend', '--no-edit')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  await enterStage(shop.stage(2))
+  expect(noteOf('p1', 2).error).toContain('“Merge stage 01 · premise into main” there themselves')
+  expect(shop.remote.git('ls-tree', '-r', '--name-only', 'main').split('\n')).toEqual([SPEC, 'README.md'])
+  await approveAll(shop, 2)
+  expect([noteOf('p1', 2).error, shop.remote.at('main', 'wip.txt')]).toEqual([null, 'not for anybody yet'])
+})
+
 test('what was approved is merged as it was, though somebody has amended it since', async () => {
   const shop = gitProject()
   const away = `${shop.remote.path}-away`
