@@ -13,7 +13,7 @@ import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { only } from '../commands/pathspec'
-import { localRef, remoteRef } from '../commands/refs'
+import { APPROVED, localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { record } from '../run-log'
 import { landed } from './landed'
@@ -42,9 +42,9 @@ export async function leaveOwnWork(
 ): Promise<string | null> {
   const { local, remote } = await tipsOf(handle, branch)
   const seen: string[] = []
+  const { commits = remote && (await isNoted(handle, remote, base)) ? [] : null } = target.stage.gate
   // What was never pushed, no other computer has.
-  for (const commit of target.stage.gate.commits ?? [remote])
-    if (commit && (await sha(handle, commit))) seen.push(commit)
+  for (const commit of commits ?? [remote]) if (commit && (await sha(handle, commit))) seen.push(commit)
   const [seenHere, seenThere] = [seen.at(0), seen.at(-1)]
   // What is committed here since a conflict resolves it.
   if (local && (await isUnresolved(handle, target, branch, base))) seen.push(local)
@@ -67,6 +67,10 @@ export async function leaveOwnWork(
   }
   return `“${newest.subject}” on ${branch} wasn’t approved. ${place}.`
 }
+
+/** An older server forgets what an approval has seen, but not the computer where it was given. */
+const isNoted = async (handle: CheckoutHandle, tip: string, base: string) =>
+  (await must(handle, ['for-each-ref', `--merged=${tip}`, `--no-merged=${localRef(base)}`, APPROVED])) !== ''
 
 /** Somebody may have resolved it on the base branch itself, here or for everybody. */
 async function isUnresolved(handle: CheckoutHandle, target: StageTarget, branch: string, base: string) {

@@ -438,6 +438,13 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
   ['mergeStage', shop => mergeStage(shop.stage(1))],
   ['the next stage', shop => enterStage(shop.stage(2))],
   [
+    'with an older server, which doesn’t keep what was seen',
+    shop => {
+      delete shop.stage(1).stage.gate.commits
+      return mergeStage(shop.stage(1))
+    },
+  ],
+  [
     'once the user has pulled it',
     shop => {
       shop.git('pull', '--quiet')
