@@ -112,20 +112,20 @@ const isApproval = ({ parents, tips }: Marked) => parents.length > 1 || tips.len
  */
 export async function takenBack(
   handle: CheckoutHandle,
-  target: Marks,
+  of: Marks,
   tip: string,
   base: string,
 ): Promise<string[]> {
-  const range = `${tip}..${localRef(base)}`
-  const log = ['log', '-z', '--grep=^This reverts commit ', '--format=%H%n%b', range, '--']
+  const target = localRef(base)
+  const log = ['log', '-z', '--grep=^This reverts commit ', '--format=%H%n%b', `${tip}..${target}`, '--']
   const reverts = [
     ...(await must(handle, log)).matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm),
   ]
-  if (!reverts.length || (await marked(handle, target, range)).some(isApproval)) return []
   const found: string[] = []
   for (const [, revert = '', reverted] of reverts) {
     if (reverts.some(([, , again]) => again === revert)) continue
-    if ((await marked(handle, target, `${reverted}^..${reverted}`)).length) found.push(revert)
+    const isWork = (await marked(handle, of, `${reverted}^..${reverted}`)).length > 0
+    if (isWork && !(await marked(handle, of, `${reverted}^..${target}`)).some(isApproval)) found.push(revert)
   }
   return found
 }

@@ -276,6 +276,23 @@ test.each([
   expect([noteOf('p1', 2).error, existsSync(join(shop.path, SPEC))]).toEqual([null, false])
 })
 
+test('what somebody has taken back of a stage stays away when its next round is approved', async () => {
+  const shop = gitProject()
+  for (const [at, file] of ['first.ts', 'second.ts'].entries()) {
+    Object.assign(shop.stage(7).stage, { status: 'running' })
+    await enterStage(shop.stage(7))
+    shop.write(file, 'x')
+    await commitStage(shop.stage(7), { subject: `feat: ${file}` })
+    if (at) {
+      shop.git('switch', '--quiet', 'main')
+      shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+      shop.git('push', '--quiet')
+    }
+    await approveAll(shop, 7)
+  }
+  expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'second.ts'])
+})
+
 test('a draft that the next stage has begun on is named with that one, also once it is off the base branch', async () => {
   const shop = gitProject()
   await workOn(shop, 'a draft\n')
