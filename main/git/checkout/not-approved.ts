@@ -9,11 +9,16 @@ import { hasRef } from '../commands/has-ref'
 import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { type Commit, ownCommits } from '../commands/whose-commits'
 import { approved } from '../stage-branches/approved'
-import type { GitProject } from '../stage-branches/records'
+import type { GitProject, GitStage, StageTarget } from '../stage-branches/records'
 import { RECORD } from './merged-tips'
 
-/** A merge doesn't tell what was shown: the stage may have been approved on another computer. */
-const SHOWN = [`--glob=${APPROVED}*`, `--glob=${remoteRef(PROPOSALS)}*`]
+/** What approvals have seen, here and elsewhere. The services name what colleagues have approved, and some of it may never have come here. */
+const shownWith = (stages: readonly GitStage[]): string[] => [
+  '--ignore-missing',
+  `--glob=${APPROVED}*`,
+  `--glob=${remoteRef(PROPOSALS)}*`,
+  ...stages.flatMap(stage => (approved(stage) && stage.gate.commits) || []),
+]
 
 /** Tells the application's commits for stages that nobody has approved. Nobody knows that of other projects on the same repository. */
 export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
@@ -31,7 +36,7 @@ export async function notApproved(
   if (!(await hasRef(handle, localRef(base)))) return []
   const range = await unpublished(handle, base)
   const isOfOpen = isDraftOf({ id, stages })
-  const own = await ownCommits(handle, [...range, ...SHOWN], {
+  const own = await ownCommits(handle, [...range, ...shownWith(stages)], {
     onBase: true,
     // What an agent has committed itself names no project: it comes here from a stage's branch alone.
     isDraft: commit => !commit.project || isOfOpen(commit),
@@ -44,9 +49,6 @@ export async function notApproved(
     .filter(Boolean)
     .map(parents => parents.split(' '))
     .map(([before = '', ...branches]) => must(handle, ['rev-list', ...branches, '--not', before, '--']))
-  // What colleagues have approved is named by the services, and some of it may never have come here.
-  const input = stages.flatMap(stage => (approved(stage) && stage.gate.commits) || []).join('\n')
-  lists.push(must(handle, ['rev-list', '--ignore-missing', '--stdin', ...range.slice(1), '--'], { input }))
   const shown = new Set((await Promise.all(lists)).join('\n').split('\n'))
   return own.filter(({ sha }) => !shown.has(sha))
 }
@@ -60,20 +62,31 @@ export async function addedSince(
 ): Promise<{ own: OwnCommit[]; before: string | null }> {
   const { local, remote } = await tipsOf(handle, base)
   const range = [tip, '--not', ...[...seen, local, remote].filter(known => known !== null)]
-  const own = await ownCommits(handle, [...range, ...SHOWN])
+  const own = await ownCommits(handle, [...range, ...shownWith([])])
   return { own, before: own.length ? await lastIn(handle, own, range) : tip }
 }
 
 /** Whether somebody has made all themselves that these tips have and the base branch lacks, and no approval has named any of it. */
 export async function isOwnAlone(
   handle: CheckoutHandle,
+  { stage }: Pick<StageTarget, 'stage'>,
   tips: readonly string[],
   base: string,
 ): Promise<boolean> {
   const range = [...tips, '--not', localRef(base)]
-  const own = await ownCommits(handle, [...range, ...SHOWN])
-  const all = await must(handle, ['rev-list', '--count', '--no-merges', ...range, '--'])
-  return own.length > 0 && own.length === Number(all)
+  const own = await ownCommits(handle, [...range, ...shownWith([stage])])
+  return own.length > 0 && (await areAll(handle, own, range))
+}
+
+/** A merge brings no work of its own. */
+async function areAll(
+  handle: CheckoutHandle,
+  commits: readonly OwnCommit[],
+  range: readonly string[],
+): Promise<boolean> {
+  const known = new Set(commits.map(({ sha }) => sha))
+  const all = (await must(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
+  return all.every(commit => !commit || known.has(commit))
 }
 
 /** What the remote lacks of the base branch, also when it has no such branch. */
@@ -118,9 +131,7 @@ export async function wholeWithout(
 ): Promise<string | null> {
   const last = await lastWithout(handle, commits, base)
   const range = [...(await unpublished(handle, base)), ...(last ? [last] : [])]
-  const own = new Set(commits.map(({ sha }) => sha))
-  const above = (await must(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
-  if (above.every(commit => !commit || own.has(commit))) return last
+  if (await areAll(handle, commits, range)) return last
   throw new GitError(
     `Somebody has committed “${commits[0]?.subject}” on ${base} themselves, nobody has approved that, and newer work stands on it. Push ${base} if everybody may have it, then retry.`,
   )

@@ -67,7 +67,7 @@ export async function landedThere(
   base: string,
 ): Promise<Landing | null> {
   const found = await landed(handle, target, ref, base)
-  return found === 'replaced' && (await isOwnAlone(handle, [ref], base)) ? null : found
+  return found === 'replaced' && (await isOwnAlone(handle, target, [ref], base)) ? null : found
 }
 
 /** A pull request may have brought each commit as a new one with the same change. */
@@ -140,6 +140,7 @@ export const isLate = async (
   (await wasMerged(handle, target, base)) &&
   isOwnAlone(
     handle,
+    target,
     [local, remote].filter(tip => tip !== null),
     base,
   )

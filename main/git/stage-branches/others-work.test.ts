@@ -571,6 +571,35 @@ test.each([
   },
 )
 
+test.each([
+  ['all of it', async () => {}],
+  [
+    'as much as the application',
+    async (shop: GitProject) => {
+      shop.write('more.txt', 'added to their merge\n')
+      shop.git('add', '--all')
+      vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
+      shop.git('commit', '--quiet', '--amend', '--no-edit')
+      vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+      await workOn(shop, 'the second round\n')
+    },
+  ],
+])('nor does it wait in a later round when somebody has made %s themselves', async (_, goOn) => {
+  const shop = gitProject()
+  await workOn(shop, 'the first round\n')
+  await approveAll(shop, 1)
+  Object.assign(shop.stage(1).stage, { status: 'running' })
+  await enterStage(shop.stage(1))
+  shop.git('switch', '--quiet', '--create', 'theirs')
+  shop.commit('seen.txt', 'shown with the approval\n')
+  shop.git('switch', '--quiet', FIRST)
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', 'theirs')
+  await goOn(shop)
+  shop.approve(1, [shop.git('rev-parse', 'HEAD')])
+  expect(await mergeStage(shop.stage(1))).toBeNull()
+  expect(shop.remote.at('main', 'seen.txt')).toBe('shown with the approval')
+})
+
 test('what was approved without a network arrives though a colleague’s computer has merged the rest before', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
