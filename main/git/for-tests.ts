@@ -193,7 +193,7 @@ export function gitProject(defaults: Partial<RepositoryDefaults> = {}, disk = tm
     },
     /** `commits`: as the approval has seen them. */
     approve(number: number, commits: string[] | null = null) {
-      const approvedAt = '2026-03-04T10:00:00.000Z'
+      const approvedAt = new Date().toISOString()
       Object.assign(stages[number - 1] ?? {}, { status: 'done', gate: { approvedAt, commits } })
     },
   }

@@ -6,6 +6,7 @@ import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import type { PhaseTarget } from '../phase-branches/records'
+import { approved } from './approved'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
@@ -107,8 +108,8 @@ export const wasMerged = async (
 const isApproval = ({ parents, tips }: Marked) => parents.length > 1 || tips.length > 0
 
 /**
- * Whoever merges a stage to try it out may take that back with "git revert", and for git it stays merged for good. Gives those commits, the
- * newest first. What they take back once an approval has merged it is to stay away.
+ * Whoever merges a stage's branch to try it out may take that back with "git revert", and for git it stays merged for good. Gives those
+ * commits, the newest first. What they take back once it was approved is to stay away, and so is a copy, as of a fix that has landed.
  */
 export async function takenBack(
   handle: CheckoutHandle,
@@ -117,13 +118,15 @@ export async function takenBack(
   base: string,
 ): Promise<string[]> {
   const target = localRef(base)
-  const log = ['log', '-z', '--grep=^This reverts commit ', '--format=%H%n%b', `${tip}..${target}`, '--']
-  const reverts = [
-    ...(await must(handle, log)).matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm),
-  ]
+  const before = approved(of.stage) && of.stage.gate.approvedAt
+  const search = ['log', '-z', '--grep=^This reverts commit ', ...(before ? [`--before=${before}`] : [])]
+  const log = await must(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
+  const reverts = [...log.matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm)]
   const found: string[] = []
-  for (const [, revert = '', reverted] of reverts) {
+  for (const [, revert = '', reverted = ''] of reverts) {
     if (reverts.some(([, , again]) => again === revert)) continue
+    const merged = (await sha(handle, `${reverted}^2`)) ?? reverted
+    if (!(await isAncestor(handle, merged, tip))) continue
     const isWork = (await marked(handle, of, `${reverted}^..${reverted}`)).length > 0
     if (isWork && !(await marked(handle, of, `${reverted}^..${target}`)).some(isApproval)) found.push(revert)
   }

@@ -9,6 +9,7 @@ import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
+import { landCommitOnBase } from './land'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
 import { readStageFile } from './read-file'
@@ -291,6 +292,41 @@ test('what somebody has taken back of a stage stays away when its next round is 
     await approveAll(shop, 7)
   }
   expect(shop.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(['README.md', 'second.ts'])
+})
+
+test.each<[string, (shop: GitProject) => Promise<unknown>]>([
+  [
+    'a fix that had landed',
+    async shop => {
+      await landCommitOnBase(shop.stage(7), shop.git('rev-parse', 'HEAD'))
+    },
+  ],
+  [
+    'what was approved once somebody had merged it',
+    async shop => {
+      shop.git('switch', '--quiet', 'main')
+      shop.git('merge', '--quiet', '--ff-only', 'plovin/stage-07-testing')
+      await approveAll(shop, 7)
+    },
+  ],
+])('%s stays away when it was taken back', async (_, bring) => {
+  const shop = gitProject()
+  await enterStage(shop.stage(7))
+  shop.write('page.html', 'Mended')
+  await commitStage(shop.stage(7), { subject: 'fix: the page' })
+  await bring(shop)
+  const colleague = shop.colleague()
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() + 60_000).toISOString())
+  colleague.git('revert', '--no-edit', 'HEAD')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  colleague.git('push', '--quiet')
+  await enterStage(shop.stage(8))
+  await mergeStage(shop.stage(7))
+  await enterStage(shop.stage(7))
+  expect([
+    existsSync(join(shop.path, 'page.html')),
+    shop.remote.git('ls-tree', '--name-only', 'main'),
+  ]).toEqual([false, 'README.md'])
 })
 
 test('a draft that the next stage has begun on is named with that one, also once it is off the base branch', async () => {

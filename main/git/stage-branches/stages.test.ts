@@ -118,7 +118,7 @@ Co-authored-by: Plovin <hello@plovin.invalid>`)
   expect(shop.remote.at('main', '.vask/specs/SPEC.md')).toBe('# Spec')
   expect(shop.remote.git('log', '-1', '--format=%B', 'main')).toBe(`Merge stage 01 · premise into main
 
-Stage 01 · premise was approved in Plovin Arbenza on 2026-03-04; ${FIRST} carries its work.
+Stage 01 · premise was approved in Plovin Arbenza on ${premise.stage.gate.approvedAt?.slice(0, 10)}; ${FIRST} carries its work.
 
 Plovin-Project: p1
 Plovin-Stage: 01 · premise
