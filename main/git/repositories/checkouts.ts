@@ -14,15 +14,18 @@ const checkoutsFile = settingsFile<Record<string, string>>('checkouts.json')
 export function findCheckout(projectId: string): Checkout | null {
   const known = checkoutsFile.read()
   const path = Object.hasOwn(known, projectId) ? known[projectId] : null
-  return path && isOwn(path) ? { path, display: tildify(path) } : null
+  return path && isOwn(path) ? checkoutIn(path) : null
 }
+
+/** Whichever way leads to a clone, it has one path: jobs wait there for each other, and a stage has the folder to itself. */
+const checkoutIn = (path: string): Checkout => ({ path: realpathSync(path), display: tildify(path) })
 
 export function rememberCheckout(projectId: string, path: string, address: string): Checkout {
   markAsOwn(path, path)
   markedFile.change({ [path]: true })
   checkoutsFile.change({ [projectId]: path })
-  addressesFile.change({ [projectId]: address })
-  return { path, display: tildify(path) }
+  rememberAddress(projectId, address)
+  return checkoutIn(path)
 }
 
 /** Those that still exist decide alone where their clone goes. */
@@ -67,8 +70,8 @@ export function markEarlierClones(): void {
 }
 
 /** Projects may share a clone. */
-export const isShared = (projectId: string, path: string): boolean =>
-  Object.entries(checkoutsFile.read()).some(([id, other]) => id !== projectId && other === path)
+export const isShared = (projectId: string, { path }: Checkout): boolean =>
+  Object.keys(checkoutsFile.read()).some(id => id !== projectId && findCheckout(id)?.path === path)
 
 /** What each project's clone was made for, or has followed to, by project id. */
 const addressesFile = settingsFile<Record<string, string>>('checkout-addresses.json')
@@ -79,5 +82,8 @@ export function knownAddress(projectId: string): string | null {
   return Object.hasOwn(known, projectId) ? (known[projectId] ?? null) : null
 }
 
+export const rememberAddress = (projectId: string, address: string): void =>
+  addressesFile.change({ [projectId]: address })
+
 /** The clone is compared with it before it is used again: a new password alone changes the address, too. */
-export const addressChanged = (projectId: string): void => addressesFile.change({ [projectId]: '' })
+export const addressChanged = (projectId: string): void => rememberAddress(projectId, '')

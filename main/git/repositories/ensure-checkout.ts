@@ -17,7 +17,7 @@ import { gitProgram } from '../commands/git-program'
 import { originOf } from '../commands/origin-of'
 import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
-import { findCheckout, isOwn, knownAddress, rememberCheckout } from './checkouts'
+import { findCheckout, isOwn, knownAddress, rememberAddress, rememberCheckout } from './checkouts'
 import { CANCELED, type CloneRequest, clone, failed } from './clone'
 import { followAddress } from './follow-address'
 import { keepLogin } from './logins'
@@ -115,7 +115,7 @@ async function hasMoved(projectId: string, { path }: Checkout, address: string, 
   const known = written ?? (await originOf(path, env).catch(() => null))
   if (known === null) return false
   const isSame = sameRemote(known, address)
-  if (isSame && written === null) rememberCheckout(projectId, path, address)
+  if (isSame && written === null) rememberAddress(projectId, address)
   return !isSame
 }
 

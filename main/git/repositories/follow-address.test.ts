@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync, symlinkSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -75,6 +75,19 @@ test('a clone of another repository stays as it is, and so does one that another
   expect(await clone(remote.path, 'p4')).toMatchObject({ path: first.path })
   forgetCheckout('p2')
   expect(await clone(moved, 'p4')).toMatchObject({ how: 'existing', path: first.path })
+})
+
+test('a clone that two ways lead to is one: two stages would work in its folder at once', async () => {
+  const { clone, moved, remote, folder } = await cloned()
+  const [before, disk] = [join(folder, 'clones'), join(folder, 'disk')]
+  renameSync(before, disk)
+  symlinkSync(disk, before)
+  await setCloneRoot(disk)
+  const path = join(disk, 'remote')
+  expect(await clone(remote.path, 'p2')).toMatchObject({ how: 'existing', path })
+  expect(await findCheckout('p1')).toEqual({ path, display: join(before, 'remote') })
+  // It stays with the repository of the other project.
+  expect(await clone(moved, 'p2')).toMatchObject({ how: 'cloned' })
 })
 
 test('what an earlier version has cloned follows too, unless only its own way leads there', async () => {

@@ -9,7 +9,7 @@ import { type CheckoutHandle, git, must } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { why } from '../commands/why'
 import { sameRemote } from './addresses'
-import { isShared, rememberCheckout } from './checkouts'
+import { isShared, rememberAddress } from './checkouts'
 import { remoteEnv, remoteSettings } from './remote-env'
 
 interface Moved {
@@ -38,7 +38,7 @@ export async function followAddress(moved: Moved): Promise<boolean> {
       if (!(await hasSameHistory(there, url, timeoutMs))) return false
       const { origin } = await handle.settings()
       const isElsewhere = !origin || !sameRemote(origin, url)
-      if (isElsewhere && isShared(projectId, checkout.path)) return false
+      if (isElsewhere && isShared(projectId, checkout)) return false
       await must(handle, ['remote', origin ? 'set-url' : 'add', 'origin', url])
       // What only the old place has would count as pushed.
       const reason = await fetch(there, timeoutMs)
@@ -47,7 +47,7 @@ export async function followAddress(moved: Moved): Promise<boolean> {
     },
     { env },
   )
-  if (follows) rememberCheckout(projectId, checkout.path, address)
+  if (follows) rememberAddress(projectId, address)
   return follows
 }
 

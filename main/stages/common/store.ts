@@ -85,7 +85,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     if (records.get(r.project.id) !== r) return false
     if (!project.ok || isInUse(r)) return true
     // Somebody has moved or deleted the folder. Whatever needs the repository next clones it.
-    if (r.checkout && !checkout) return false
+    if (r.checkout && r.checkout.path !== checkout?.path) return false
     const isSameIteration = runsIteration(project.data, r.stage) === r.iteration
     return isSameIteration && !spec.isOutdated?.(r) && watched(project.data) === watched(r.project)
   }

@@ -1,7 +1,10 @@
 import { execSync } from 'node:child_process'
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Result } from '../../../core/result'
+import { ensureCheckout } from '../../../git'
+import { setCloneRoot } from '../../../git/repositories/settings'
 import { openComments } from '../../../pipeline'
 import {
   approveStage,
@@ -9,6 +12,7 @@ import {
   createArtifact,
   createArtifactVersion,
   getArtifactContent,
+  getProject,
   getRunLogs,
   listStageRuns,
   patchRun,
@@ -107,13 +111,26 @@ test('a list is generated, curated and approved', async () => {
   expect(must(await stage02.state(t.id))).toEqual(approved)
 })
 
-test('a list can be approved though somebody has deleted the clone that it was written in', async () => {
-  const t = await testFeatures()
-  t.planTurn(MARK, [writes(FEATURES)])
-  await done(t, stage02.generate(t.id, INPUTS))
-  rmSync(t.checkout.path, { recursive: true })
-  expect(must(await approve(t))).toMatchObject({ phase: 'approved', error: null })
-})
+test.each(['deleted', 'moved'])(
+  'a list can be approved though somebody has %s the clone that it was written in',
+  async what => {
+    const t = await testFeatures()
+    t.planTurn(MARK, [writes(FEATURES)])
+    await done(t, stage02.generate(t.id, INPUTS))
+    if (what === 'deleted') rmSync(t.checkout.path, { recursive: true })
+    else {
+      const folder = dirname(t.checkout.path)
+      renameSync(folder, `${folder}-moved`)
+      await setCloneRoot(`${folder}-moved`)
+      // Another stage has gone on there.
+      const { repositoryUrl, repository } = must(await getProject(t.id)).facts
+      expect(await ensureCheckout(t.id, repositoryUrl || repository || '', process.env)).toMatchObject({
+        how: 'existing',
+      })
+    }
+    expect(must(await approve(t))).toMatchObject({ phase: 'approved', error: null })
+  },
+)
 
 test('a turn without a new list has failed, and is made again with one click', async () => {
   const t = await testFeatures()
