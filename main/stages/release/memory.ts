@@ -1,17 +1,8 @@
 // What the release stage remembers of a project while the application runs.
 
-import type { SshHost } from '../../../common/connections'
 import type { DeploySetup } from '../../../common/deploy-setup'
-import type {
-  Deployment,
-  DeployStepKey,
-  EnvironmentRecord,
-  PreflightChecklist,
-  ReleaseNotes,
-  StepLine,
-} from '../../deploy/records'
-import type { Stage } from '../../session/records'
-import type { StageRecord } from '../common/record'
+import type { PreflightChecklist, ReleaseNotes } from '../../deploy/records'
+import type { DeployingRecord } from '../common/deploying/record'
 import type {
   CheckKey,
   LocalCheck,
@@ -50,22 +41,15 @@ export interface Live {
   running?: readonly string[]
 }
 
-export interface Stage10Memory extends StageRecord {
+export interface Stage10Memory extends DeployingRecord {
   working: Stage10Working | null
-  /** The stage that must be approved before: validation, or else the one before. */
-  upstream: Stage | null
   featuresDoc: string
-  /** Those to production, the newest first. */
-  deployments: Deployment[]
   /** By the deployment's id, from the runs' logs and from this computer's file. */
   entries: Record<string, ReleaseEntry>
   /** Ids of the releases that were begun on this computer. */
   begunHere: string[]
-  environment: EnvironmentRecord | null
   /** Which version the address leads to; a null version: none. Null: that couldn't be asked. */
   live: Live | null
-  /** This computer knows the way to the host, which can't be asked all the same. */
-  isUnseen: boolean
   /** What the live version's container was started with, as far as that can be told without any value. */
   running: RunningVariables | null
   /** The version that "Roll back" would bring back isn't on the host any more. */
@@ -75,10 +59,7 @@ export interface Stage10Memory extends StageRecord {
   testUrl: string | null
   testSetup: DeploySetup | null
   setup: ProductionSetup | null
-  /** Why the setup can't be read. There is one, and nothing may replace it. */
-  setupProblem: string | null
   config: ProductionConfig | null
-  host: SshHost | null
   /** Nginx Proxy Manager's host, as this computer reaches it. */
   proxyHost: string | null
   checklist: PreflightChecklist | null
@@ -90,8 +71,6 @@ export interface Stage10Memory extends StageRecord {
   checking: boolean
   /** The events of the releases that matter now, in the order of their times. */
   events: LoggedEvent[]
-  /** The newest release's lines, as far as this process knows them. */
-  lines: Map<DeployStepKey, StepLine[]>
   notes: ReleaseNotes | null
   /** Who has written the notes. */
   drafted: string | null

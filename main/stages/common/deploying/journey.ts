@@ -1,30 +1,19 @@
 // A deployment on its way, whichever stage deploys: its steps are told to the screen, the run's log and the service.
 
-import type { SshHost } from '../../../../common/connections'
 import { keepConnected } from '../../../connectors'
-import type { Work } from '../../../core/bridge/stage-view'
 import type { Env } from '../../../core/platform'
 import { getShellEnv, shortened } from '../../../core/process'
 import type { WayOn } from '../../../core/result'
-import type { Deployment, DeployStep, DeployStepKey, LineLevel, StepLine } from '../../../deploy/records'
+import type { DeployStep, DeployStepKey, LineLevel, StepLine } from '../../../deploy/records'
 import { type StepCode, StepError } from '../../../deploy/steps/errors'
 import type { StepContext } from '../../../deploy/steps/records'
 import { CODE_STEPS, STEP_META } from '../../../deploy/steps/table'
 import { type Fact, path } from '../../../session'
 import type { Run } from '../../../session/records'
-import type { StageRecord } from '../record'
 import { visible } from '../text'
 import type { Job } from '../work'
 import { stageRoute } from './deployments'
-
-/** What every stage that deploys remembers. */
-interface DeployingRecord extends StageRecord {
-  working: (Work & { step: DeployStepKey | null }) | null
-  /** Those of the stage's environment, the newest first. */
-  deployments: Deployment[]
-  /** The newest deployment's, as far as this process knows them. */
-  lines: Map<DeployStepKey, StepLine[]>
-}
+import type { DeployingRecord } from './record'
 
 /** So many of each step, for a support session. */
 const SUPPORT_LINES = 200
@@ -70,7 +59,7 @@ export interface Journey {
 
 /** All its commands to the host go through one login, which doesn't wait until the run is ours. */
 export async function stayConnected(
-  r: Pick<StageRecord, 'stage'> & { host: SshHost | null },
+  r: Pick<DeployingRecord, 'stage' | 'host'>,
   job: Pick<Job, 'atEnd'>,
 ): Promise<void> {
   if (!r.host || stageRoute(r) !== 'docker') return

@@ -11,6 +11,7 @@ import type { IntegrationRecord } from '../../../integrations/records'
 import { call, getRunLogsAfter, getRunLogsWhere, inWorkspace, outboxOf } from '../../../session'
 import type { RunLogChunk } from '../../../session/records'
 import { endOf, passed, stageRoute } from '../../common/deploying/deployments'
+import { nothingDeployed } from '../../common/deploying/record'
 import { parseLine, terminalIn } from '../../common/log'
 import { newestRun, type StageRecord } from '../../common/record'
 import { readSetup as readTestSetup } from '../../test-deploy'
@@ -40,25 +41,10 @@ const READ_BACK = 3
 
 export function blank(): Omit<Stage10Memory, keyof StageRecord> {
   return {
-    ...{
-      upstream: null,
-      featuresDoc: 'PRODUCT.md',
-      deployments: [],
-      entries: {},
-      begunHere: [],
-      environment: null,
-    },
-    ...{
-      live: null,
-      isUnseen: false,
-      running: null,
-      gone: null,
-      image: null,
-      testUrl: null,
-      testSetup: null,
-    },
-    ...{ setup: null, setupProblem: null, config: null, host: null, proxyHost: null },
-    ...{ checklist: null, local: {}, agreed: [], checking: false, events: [], lines: new Map() },
+    ...{ ...nothingDeployed(), featuresDoc: 'PRODUCT.md', entries: {}, begunHere: [] },
+    ...{ live: null, running: null, gone: null, image: null, testUrl: null, testSetup: null },
+    ...{ setup: null, config: null, proxyHost: null },
+    ...{ checklist: null, local: {}, agreed: [], checking: false, events: [] },
     ...{ notes: null, drafted: null, notesError: null, notesTried: false },
     summary: { features: 0, phases: 0, migrations: 0, scenariosPassed: 0 },
     ...{ channel: null, schedule: null, postValidation: null, lastRollback: null },

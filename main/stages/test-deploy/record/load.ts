@@ -7,6 +7,7 @@ import type { IntegrationRecord } from '../../../integrations/records'
 import { call, getRunLogsAfter, getRunLogsWhere, outboxOf } from '../../../session'
 import type { Artifact, RunLogLine, Stage } from '../../../session/records'
 import { KEPT_LINES } from '../../common/deploying/journey'
+import { nothingDeployed } from '../../common/deploying/record'
 import { parseLine, terminalIn } from '../../common/log'
 import type { StageRecord } from '../../common/record'
 import type { Stage08Memory } from '../memory'
@@ -28,27 +29,21 @@ const LISTED = 100
 
 export function blank(): Omit<Stage08Memory, keyof StageRecord> {
   return {
-    upstream: null,
-    deployments: [],
+    ...nothingDeployed(),
     index: {},
     integrations: [],
     since: {},
     events: [],
-    lines: new Map(),
     setup: null,
-    setupProblem: null,
-    host: null,
     production: null,
     facts: NO_FACTS,
     live: null,
-    isUnseen: false,
     input: null,
     autoTried: false,
     phaseRequest: null,
     diagnosis: null,
     retryAt: null,
     composeModel: null,
-    environment: null,
   }
 }
 
