@@ -1,5 +1,6 @@
 // Looks at what visitors see. They take their time, and what was seen may be older than what has been deployed meanwhile.
 
+import { within } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 
 interface Seeing<Live> {
@@ -16,8 +17,13 @@ export const lastChange = ({ deployments: [newest] }: Pick<Seeing<unknown>, 'dep
 export const stillSeen = <Live>(old: Seeing<Live>, now: Pick<Seeing<Live>, 'deployments'>): Live | null =>
   now.deployments[0]?.result === 'in_progress' || lastChange(old) === lastChange(now) ? old.live : null
 
-/** `ask` gives null when it can't be told. */
-export function looks<Live, R extends Seeing<Live>>(ask: (r: R, limitMs: number) => Promise<Live | null>) {
+/** For a screen, which has to go on without them. */
+const ASK_MS = 4000
+
+/** `ask` gives null when it can't be told, or throws. */
+export function looks<Live, R extends Seeing<Live>>(
+  ask: (r: R, signal: AbortSignal) => Promise<Live | null>,
+) {
   /** By record: how often it was looked, and which of these looks was the last to find something out. */
   const turns = new WeakMap<R, { begun: number; newest: number; found: Live | null; change: string }>()
   const underWay = new WeakMap<R, Promise<Live | null>>()
@@ -27,7 +33,7 @@ export function looks<Live, R extends Seeing<Live>>(ask: (r: R, limitMs: number)
     turns.set(r, all)
     const turn = ++all.begun
     const before = lastChange(r)
-    const found = await ask(r, limitMs)
+    const found = await ask(r, within(limitMs)).catch(() => null)
     const change = lastChange(r)
     // The address may have been moved since: who has looked later, and seen something, knows better.
     if (all.newest > turn && all.change === change) return all.found
@@ -37,13 +43,16 @@ export function looks<Live, R extends Seeing<Live>>(ask: (r: R, limitMs: number)
   }
 
   return {
-    look(r: R, limitMs: number): Promise<Live | null> {
+    /** Null: it can't be told, or nothing has been deployed yet. Never throws. */
+    readLive(r: R, limitMs = ASK_MS): Promise<Live | null> {
       const looking = lookInTurn(r, limitMs).finally(() => {
         if (underWay.get(r) === looking) underWay.delete(r)
       })
       underWay.set(r, looking)
       return looking
     },
+    /** Whether somebody is looking right now. */
+    isLooking: (r: R): boolean => underWay.has(r),
     underWay: (r: R) => underWay.get(r),
   }
 }

@@ -2,7 +2,6 @@
 
 import { findProxyHost, hostLabel, readProxyLogin, signIn } from '../../../connectors'
 import { getShellEnv } from '../../../core/process'
-import { within } from '../../../core/time-limit'
 import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
 import { type HostContext, listContainers } from '../../../deploy/host/containers'
 import { guard } from '../../../deploy/publish/guard'
@@ -13,9 +12,6 @@ import { looks } from '../../common/deploying/looks'
 import type { Live, Stage10Memory } from '../memory'
 import { troubleOf } from './on-host/health'
 import { versionOf } from './versions'
-
-/** For a screen, which has to go on without them. */
-const ASK_MS = 4000
 
 /** For a release, whose checks hang on it: a busy host takes its time, and is no empty one. */
 const PATIENT_MS = 45_000
@@ -33,20 +29,14 @@ export const addressNow = (r: Stage10Memory): string | null =>
     .map(({ id }) => r.entries[id]?.config.hostname)
     .find(Boolean) ?? hostnameOf(r)
 
-const { look, underWay } = looks<Live, Stage10Memory>(async (r, limitMs) => {
+const { readLive, isLooking, underWay } = looks<Live, Stage10Memory>(async (r, signal) => {
   const route = (passed(r)[0] ?? r.deployments[0])?.route
   const hostname = addressNow(r)
   if (!route || !hostname || route === 'github_actions') return null
-  const signal = within(limitMs)
-  const asked = route === 'vercel' ? liveOnVercel(r, hostname, signal) : liveOnHost(r, hostname, signal)
-  return asked.catch(() => null)
+  return route === 'vercel' ? liveOnVercel(r, hostname, signal) : liveOnHost(r, hostname, signal)
 })
 
-/** Whether somebody is looking right now. */
-export const isLooking = (r: Stage10Memory): boolean => underWay(r) !== undefined
-
-/** Null: they can't be asked, or nothing was ever released. Never throws. */
-export const readLive = (r: Stage10Memory, limitMs = ASK_MS): Promise<Live | null> => look(r, limitMs)
+export { isLooking, readLive }
 
 /** The same for whoever wants to know what is true now: the record has it too. Somebody may be looking already. */
 export async function liveNow(r: Stage10Memory): Promise<Live | null> {

@@ -2,7 +2,6 @@
 
 import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
 import { getShellEnv } from '../../../core/process'
-import { within } from '../../../core/time-limit'
 import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
 import { listContainers } from '../../../deploy/host/containers'
 import { onHost } from '../../../deploy/host/on-host'
@@ -17,25 +16,15 @@ import { versionOf } from './versions'
 
 type Live = NonNullable<Stage08Memory['live']>
 
-/** For a screen, which has to go on without them. */
-const ASK_MS = 4000
-
 /** For a decision that hangs on it: a busy host takes its time. */
 export const PATIENT_MS = 20_000
 
-const { look, underWay } = looks<Live, Stage08Memory>(async (r, limitMs) => {
+export const { readLive, isLooking } = looks<Live, Stage08Memory>(async (r, signal) => {
   const [newest] = r.deployments
   const route = (passed(r)[0] ?? newest)?.route
   if (!newest || !r.setup?.hostname || route === 'github_actions') return null
-  const signal = within(limitMs)
-  return (route === 'vercel' ? liveOnVercel(r, signal) : liveOnHost(r, signal)).catch(() => null)
+  return route === 'vercel' ? liveOnVercel(r, signal) : liveOnHost(r, signal)
 })
-
-/** Whether somebody is looking right now. */
-export const isLooking = (r: Stage08Memory): boolean => underWay(r) !== undefined
-
-/** Null: they can't be asked, or nothing has been deployed yet. Never throws. */
-export const readLive = (r: Stage08Memory, limitMs = ASK_MS): Promise<Live | null> => look(r, limitMs)
 
 /** Whether there is anything to ask, and a way to it. */
 export const canAskHost = async (r: Stage08Memory): Promise<boolean> =>
