@@ -1,19 +1,22 @@
-// Whether a deployment is still this computer's to go on with.
+// Whether a deployment is still this computer's to go on with, and how it ends when it doesn't come through.
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { mayPass } from '../../../core/may-pass'
-import { Failed, fail, type Result } from '../../../core/result'
+import { Failed, fail, failureOf, type Result } from '../../../core/result'
 import { retry } from '../../../core/retry'
 import { inTime, unlessAborted } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import { listDeployments } from '../../../deploy/service'
 import { inDrive, readMe } from '../../../session'
-import type { Run } from '../../../session/records'
+import type { Run, StageKind } from '../../../session/records'
+import { close } from '../runs'
 import { runsOf } from '../store'
-import type { Journey } from './journey'
+import type { StageStore } from '../store-types'
+import { isTakenOver, QUITTING } from '../work'
+import { type Journey, type Problem, problemOf, stepsOf } from './journey'
 
 /** Host and address belong to somebody who has deployed since, or who goes on with this deployment elsewhere. */
-export class Overtaken extends Error {
+class Overtaken extends Error {
   /** By a newer deployment: nobody goes on with this one. */
   readonly isReplaced: boolean
 
@@ -101,7 +104,7 @@ const isStillNewest = (journey: Journey, isIt: (run: Run) => boolean): Promise<b
   })
 
 /** A cancel from elsewhere wants the address to be as it was. Somebody who goes on there doesn't. */
-export const isCanceledOnly = (journey: Journey): Promise<boolean> =>
+const isCanceledOnly = (journey: Journey): Promise<boolean> =>
   isStillNewest(journey, ({ status }) => status === 'canceled')
 
 /**
@@ -134,13 +137,6 @@ async function isLeftAlone(journey: Journey): Promise<boolean> {
     : isStillNewest(journey, ({ drive }) => !drive)
 }
 
-/**
- * For the end of what was stopped here: somebody may have canceled the run first, on the overview of the project, say. From then on
- * the service takes nothing more that is said in its name.
- */
-export const afterStop = async (journey: Journey, end: () => Promise<void>): Promise<void> =>
-  (await isCanceledOnly(journey)) ? inDrive(null, end) : end()
-
 function overtakenBy(
   { r, run, context }: Pick<Journey, 'r' | 'run' | 'context'>,
   deployments: readonly Deployment[],
@@ -152,4 +148,50 @@ function overtakenBy(
   const known = r.deployments.find(({ id }) => id === newest.id)?.runIds ?? []
   const isOthers = newest.runIds.some(id => id !== run.run.id && !known.includes(id))
   return isOthers ? new Overtaken(false) : null
+}
+
+// ── Its early end ────────────────────────────────────────────────────────────────────────────────────────────────
+
+/** What a stage does with a deployment that doesn't come through. */
+export interface EarlyEnds<J> {
+  /** The application quits: nobody else would put anything back. */
+  quit(journey: J): Promise<unknown>
+  /** Nobody goes on with it. Answers whether all is put back. */
+  left(journey: J): Promise<boolean>
+  /** A newer deployment has taken its place. */
+  replaced(journey: J, why: string): void
+  /** Without a problem, it was canceled. */
+  failed(journey: J, problem?: Problem): Promise<void>
+}
+
+/** `journey`: null when the error came before there was a plan. Throws it again, unless the deployment itself tells of it. */
+export async function endEarly<K extends StageKind, J extends Journey>(
+  store: StageStore<K, J['r']>,
+  { r, run, journey, error }: Pick<J, 'r' | 'run'> & { journey: J | null; error: unknown },
+  { quit, left, replaced, failed }: EarlyEnds<J>,
+): Promise<void> {
+  const { signal } = run
+  if (signal.reason === QUITTING) {
+    if (journey) await quit(journey)
+    throw error
+  }
+  if (isTakenOver(signal)) {
+    if (!journey) throw error
+    if (!run.isBorrowed && (await isCanceledOnly(journey))) return inDrive(null, () => failed(journey))
+    await whileLeftAlone(journey, () => left(journey))
+    throw error
+  }
+  if (!journey || error instanceof Overtaken) {
+    if (journey && error instanceof Overtaken && error.isReplaced) replaced(journey, error.message)
+    const code = signal.aborted ? 'canceled' : 'deploy_blocked'
+    if (!run.isBorrowed) await close(store, r, run.run, { ...failureOf(error), code })
+    throw error
+  }
+  if (signal.aborted) {
+    // Somebody may have canceled the run first, on the overview of the project, say. From then on the service takes nothing more that
+    // is said in its name.
+    return (await isCanceledOnly(journey)) ? inDrive(null, () => failed(journey)) : failed(journey)
+  }
+  const running = stepsOf(journey).find(({ status }) => status === 'running')
+  await failed(journey, problemOf(error, running?.key ?? null))
 }

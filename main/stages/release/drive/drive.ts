@@ -1,14 +1,12 @@
 // Brings one version to production, or back to it, step by step.
 
-import { failureOf as errorOf, type Result } from '../../../core/result'
+import type { Result } from '../../../core/result'
 import type { Deployment, ReleaseOptions } from '../../../deploy/records'
-import { inDrive, path } from '../../../session'
+import { path } from '../../../session'
 import { openRepository } from '../../common/deploying/commit'
-import { problemOf, stepsOf } from '../../common/deploying/journey'
-import { afterStop, isCanceledOnly, Overtaken, whileLeftAlone } from '../../common/deploying/ours'
+import { type EarlyEnds, endEarly } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
-import { close } from '../../common/runs'
-import { isTakenOver, QUITTING, start } from '../../common/work'
+import { isTakenOver, start } from '../../common/work'
 import { unscheduleStop } from '../afterwards/stops/stops'
 import { endValidation, validateRelease } from '../afterwards/validate'
 import type { Stage10Memory } from '../memory'
@@ -116,7 +114,11 @@ async function release(
       if (isTakenOver(run.signal)) throw error
     })
   } catch (error) {
-    return endEarly(r, run, journey, error)
+    if (await run.isTaken?.()) {
+      run.lose()
+      throw error
+    }
+    return endEarly(store, { r, run, journey, error }, EARLY_ENDS)
   }
   // The version is live, whatever becomes of the release's last words: they can be said later.
   await succeed(journey as unknown as Journey, wanted.asked.confirmed ?? null)
@@ -180,42 +182,13 @@ function whatFollows({ r, run, context }: Journey): void {
   store.emit(r)
 }
 
-async function endEarly(
-  r: Stage10Memory,
-  run: Releasing,
-  journey: Journey | null,
-  error: unknown,
-): Promise<void> {
-  const { signal } = run
-  if (await run.isTaken?.()) {
-    run.lose()
-    throw error
-  }
-  if (signal.reason === QUITTING) {
-    // Nobody would do it while the application is closed. Its next start tells the others.
-    if (journey) await putBack(journey)
-    throw error
-  }
-  if (isTakenOver(signal)) {
-    if (!journey) throw error
-    if (!run.isBorrowed && (await isCanceledOnly(journey))) return inDrive(null, () => fail(journey, null))
-    await whileLeftAlone(journey, async () => {
-      run.say('Putting production back…')
-      await putBack(journey)
-      return !journey.context.plan.changes.length
-    })
-    throw error
-  }
-  if (!journey || error instanceof Overtaken) {
-    if (journey && error instanceof Overtaken && error.isReplaced) giveUp(journey, error.message)
-    if (!run.isBorrowed)
-      await close(store, r, run.run, {
-        ...errorOf(error),
-        code: signal.aborted ? 'canceled' : 'deploy_blocked',
-      })
-    throw error
-  }
-  if (signal.aborted) return afterStop(journey, () => fail(journey, null))
-  const running = stepsOf(journey).find(({ status }) => status === 'running')
-  await fail(journey, problemOf(error, running?.key ?? null))
+const EARLY_ENDS: EarlyEnds<Journey> = {
+  // The next start of the application tells the others.
+  quit: putBack,
+  async left(journey) {
+    journey.run.say('Putting production back…')
+    await putBack(journey)
+    return !journey.context.plan.changes.length
+  },
+  ...{ replaced: giveUp, failed: fail },
 }

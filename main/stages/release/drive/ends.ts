@@ -100,8 +100,8 @@ export const BY_TYPING = `by typing ${CONFIRM_WORD}`
 
 // ── It has failed ────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Null: it was canceled. */
-export async function fail(journey: Journey, problem: Problem | null): Promise<void> {
+/** Without a problem, it was canceled. */
+export async function fail(journey: Journey, problem?: Problem): Promise<void> {
   const { r, run, mask } = journey
   say(journey, 'Putting production back…')
   // Visitors come first: the record of it can wait.

@@ -1,19 +1,17 @@
 // Deploys one version to the test environment, step by step.
 
-import { Failed, failureOf, type Result } from '../../../core/result'
+import { Failed, type Result } from '../../../core/result'
 import { unlessAborted } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import { finishDeployment } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
 import type { Checkout } from '../../../git'
 import { isStageDone, settleBefore } from '../../../pipeline'
-import { inDrive, path } from '../../../session'
+import { path } from '../../../session'
 import { fetchNewest, hasCommit, openRepository } from '../../common/deploying/commit'
-import { problemOf } from '../../common/deploying/journey'
-import { afterStop, isCanceledOnly, isWaiting, Overtaken, whileLeftAlone } from '../../common/deploying/ours'
+import { type EarlyEnds, endEarly, isWaiting } from '../../common/deploying/ours'
 import { workNow } from '../../common/record'
-import { close } from '../../common/runs'
-import { isTakenOver, QUITTING, start } from '../../common/work'
+import { start } from '../../common/work'
 import { returnedTo, startNextStage } from '../../starters'
 import type { Stage08Memory } from '../memory'
 import { addressProblem } from '../preflight/address'
@@ -27,7 +25,7 @@ import type { DriveMode, Stage08View } from '../records'
 import { store } from '../store'
 import { chooseDeployment, commitFor, type Wanted } from './choose'
 import { type Journey, journeyOf } from './context'
-import { CANCELED, fail, giveUp, putBack, succeed } from './ends'
+import { fail, giveUp, putBack, succeed } from './ends'
 import { aroundDeployment, type Blocked } from './later'
 import { makePlan } from './plan'
 import { BEFORE } from './report'
@@ -89,7 +87,7 @@ async function deploy(r: Stage08Memory, run: Deploying, wanted: Wanted): Promise
     await runSteps(journey)
     await succeed(journey)
   } catch (error) {
-    await endEarly(r, run, journey, error)
+    await endEarly(store, { r, run, journey, error }, EARLY_ENDS)
   }
 }
 
@@ -192,35 +190,8 @@ const blockedBy = ({ problem, isDockerDown }: Blocked): StepError =>
       )
     : new StepError(BEFORE + problem, [], { toolId: null, code: 'blocked' })
 
-async function endEarly(
-  r: Stage08Memory,
-  run: Deploying,
-  journey: Journey | null,
-  error: unknown,
-): Promise<void> {
-  const { signal } = run
-  if (signal.reason === QUITTING) {
-    if (journey) await bringLiveBack(journey)
-    throw error
-  }
-  if (isTakenOver(signal)) {
-    if (!journey) throw error
-    if (await isCanceledOnly(journey)) return inDrive(null, () => fail(journey, CANCELED))
-    await whileLeftAlone(journey, () => bringLiveBack(journey))
-    throw error
-  }
-  if (!journey || error instanceof Overtaken) {
-    if (journey && error instanceof Overtaken && error.isReplaced) giveUp(journey)
-    if (!run.isBorrowed)
-      await close(store, r, run.run, {
-        ...failureOf(error),
-        code: signal.aborted ? 'canceled' : 'deploy_blocked',
-      })
-    throw error
-  }
-  if (signal.aborted) return afterStop(journey, () => fail(journey, CANCELED))
-  const running = journey.r.deployments[0]?.steps.find(({ status }) => status === 'running')
-  await fail(journey, problemOf(error, running?.key ?? null))
+const EARLY_ENDS: EarlyEnds<Journey> = {
+  ...{ quit: bringLiveBack, left: bringLiveBack, replaced: giveUp, failed: fail },
 }
 
 /**

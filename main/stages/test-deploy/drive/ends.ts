@@ -86,9 +86,9 @@ function finishRun({ r, run, context }: Journey): void {
 
 const BLAMELESS = { causes: [], toolId: null, unreachable: false }
 
-export const CANCELED: Problem = { ...BLAMELESS, message: 'Canceled', code: 'canceled' }
+const CANCELED: Problem = { ...BLAMELESS, message: 'Canceled', code: 'canceled' }
 
-export async function fail(journey: Journey, problem: Problem): Promise<void> {
+export async function fail(journey: Journey, problem = CANCELED): Promise<void> {
   const { r, run, mask } = journey
   const isCanceled = problem === CANCELED
   failSteps(journey, problem, isCanceled)
