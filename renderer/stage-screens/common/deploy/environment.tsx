@@ -51,13 +51,22 @@ export const Environment = ({ label, url, address, versions, children }: Environ
   </section>
 )
 
+const STATES = {
+  live: { name: 'Live', tone: 'success' },
+  replaced: { name: 'Replaced', tone: undefined },
+  failed: { name: 'Failed', tone: 'danger' },
+  rolled_back: { name: 'Rolled back', tone: 'warning' },
+  running: { name: 'Deploying', tone: 'accent' },
+  interrupted: { name: 'Interrupted', tone: 'warning' },
+  waiting: { name: 'Waiting', tone: undefined },
+}
+
 export interface PastDeployment {
   id: string
   version: string
   /** When, and what for. */
   text: string
-  state: string
-  tone?: 'accent' | 'success' | 'warning' | 'danger'
+  state: keyof typeof STATES
 }
 
 interface HistoryProps {
@@ -71,12 +80,12 @@ export const History = ({ title, deployments, none }: HistoryProps) => (
   <PaneSection title={title}>
     {deployments.length ? (
       <ul className={styles.recent}>
-        {deployments.map(({ id, version, text, state, tone }) => (
+        {deployments.map(({ id, version, text, state }) => (
           <li key={id} title={id}>
             <code>{version}</code>
             <span className={styles.when}>{text}</span>
-            <span data-tone={tone} className={styles.state}>
-              {state}
+            <span data-tone={STATES[state].tone} className={styles.state}>
+              {STATES[state].name}
             </span>
           </li>
         ))}

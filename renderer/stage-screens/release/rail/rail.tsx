@@ -43,25 +43,19 @@ export function Rail({ s, onSetup, onRollback, onEditNotes }: RailProps) {
   )
 }
 
-type State = Pick<PastDeployment, 'state' | 'tone'>
-
 /** The newest that has passed with the live version is the one that answers: earlier ones may have had the same. */
 function pastOf({ state: { releases, production, phase } }: LoadedStage10): PastDeployment[] {
   const live = releases.find(
     ({ result, version }) => result === 'succeeded' && version === production.live?.version,
   )
-  const STATE: Record<(typeof releases)[number]['result'], State> = {
-    in_progress:
-      phase === 'interrupted'
-        ? { state: 'Interrupted', tone: 'warning' }
-        : { state: 'Deploying', tone: 'accent' },
-    succeeded: { state: 'Replaced' },
-    failed: { state: 'Failed', tone: 'danger' },
-    rolled_back: { state: 'Rolled back', tone: 'warning' },
+  const stateOf = (release: (typeof releases)[number]): PastDeployment['state'] => {
+    if (release === live) return 'live'
+    if (release.result === 'in_progress') return phase === 'interrupted' ? 'interrupted' : 'running'
+    return release.result === 'succeeded' ? 'replaced' : release.result
   }
   return releases.map(release => ({
     ...{ id: release.deploymentId, version: nameOf({ releases }, release.version) },
     text: [release.rollbackOf && 'Rollback', dayOrTime(release.createdAt)].filter(Boolean).join(' · '),
-    ...(release === live ? ({ state: 'Live', tone: 'success' } as const) : STATE[release.result]),
+    state: stateOf(release),
   }))
 }
