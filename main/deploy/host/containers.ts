@@ -1,6 +1,7 @@
 // The containers of a project's environment, as the host has them.
 
-import { shellQuoted } from '../../core/process'
+import { hostLabel } from '../../connectors/ssh/host'
+import { getShellEnv, shellQuoted } from '../../core/process'
 import { StepError } from '../steps/errors'
 import { imageName, stackName } from '../steps/names'
 import type { StepContext } from '../steps/records'
@@ -39,6 +40,16 @@ export type HostContext = Pick<StepContext, 'environment' | 'host' | 'env' | 'si
   project: Pick<StepContext['project'], 'id'>
   plan: Pick<StepContext['plan'], 'host'>
 }
+
+/** For whoever looks around without deploying. */
+export const hostContext = async (
+  environment: HostContext['environment'],
+  { project, host }: Pick<HostContext, 'project' | 'host'>,
+  signal = new AbortController().signal,
+): Promise<HostContext> => ({
+  ...{ project, environment, host, env: await getShellEnv(), signal, add: () => {} },
+  plan: { host: host ? hostLabel(host) : '' },
+})
 
 /** Prints what `readContainers` reads. */
 export const LIST_CONTAINERS = `docker ps -a --filter label=plovin.project --format ${shellQuoted(FORMAT.join('|'))}`

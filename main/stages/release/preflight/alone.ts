@@ -1,19 +1,16 @@
 // Whether visitors are served throughout a release. They aren't where the live version has a database of its own inside: that must end
 // before the next one begins.
 
-import { within } from '../../../core/time-limit'
 import { holdsData } from '../../../deploy/host/holds-data'
 import type { Live, Stage10Memory } from '../memory'
 import { addressNow, contextFor } from '../record/live'
 import { liveRelease, nameOf } from '../record/versions'
 import type { LocalCheck } from '../records'
 
-const ON_HOST_MS = 45_000
-
 export async function aloneCheck(r: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   // With ports of its own, it stops first anyway.
   if (!r.host || !live?.container || r.config?.ports.length) return null
-  const holder = await holdsData(await contextFor(r, within(ON_HOST_MS)), live.container)
+  const holder = await holdsData(await contextFor(r), live.container)
   if (!holder) return null
   const migrations = r.config?.migrationCommand ? ' The migrations run in that time too.' : ''
   const detail = `${live.version === null ? 'The live version' : nameOf(r, live.version)} has the stored data for itself (${holder}), so it stops first: ${addressNow(r)} doesn’t answer until the new version does${lastStart(r)}.${migrations}`

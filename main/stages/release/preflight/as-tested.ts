@@ -1,14 +1,11 @@
 // Whether production's container gets all that the version was tested with.
 
-import { within } from '../../../core/time-limit'
 import { allContainers, type HostContainer, type HostContext } from '../../../deploy/host/containers'
 import { wasGiven } from '../../../deploy/host/given'
 import { astrayText, type Lacks, lacksOf, missingText } from '../../common/deploying/lacks'
 import type { Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
 import { setupForSteps } from '../setup/for-steps'
-
-const ON_HOST_MS = 45_000
 
 /** The tested version's own, while it is on the host. */
 export const testedContainer = async (
@@ -23,7 +20,7 @@ export const testedContainer = async (
 export async function readGiven(r: Stage10Memory): Promise<void> {
   const { image, host } = r
   if (!image || image.given || !host) return
-  const context = await contextFor(r, within(ON_HOST_MS))
+  const context = await contextFor(r)
   const tested = await testedContainer(r, context)
   if (tested) image.given = await wasGiven(context, tested.name)
 }

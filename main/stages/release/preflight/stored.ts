@@ -1,6 +1,5 @@
 // Whether the live version has stored something where the next one wouldn't find it.
 
-import { within } from '../../../core/time-limit'
 import { placesOf, shownFiles, writtenOutside } from '../../../deploy/host/written'
 import { passed } from '../../common/deploying/deployments'
 import type { Live, Stage10Memory } from '../memory'
@@ -9,12 +8,10 @@ import { calledOf, nameOf } from '../record/versions'
 import type { LocalCheck } from '../records'
 import { testedContainer } from './as-tested'
 
-const ON_HOST_MS = 45_000
-
 /** Before a first release, its container on the test environment tells what it is going to store. */
 export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
   if (!r.host || !r.image) return null
-  const context = await contextFor(r, within(ON_HOST_MS))
+  const context = await contextFor(r)
   const isFirst = !live?.container && !passed(r).length
   const tested = isFirst ? await testedContainer(r, context) : null
   // One that has ended still has what it has stored.

@@ -1,9 +1,9 @@
 // Which version visitors see now. The records tell which one has passed last; what answers is what the address leads to.
 
 import { findProxyHost, hostLabel, readProxyLogin, signIn } from '../../../connectors'
-import { getShellEnv } from '../../../core/process'
+import { within } from '../../../core/time-limit'
 import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
-import { type HostContext, listContainers } from '../../../deploy/host/containers'
+import { type HostContext, hostContext, listContainers } from '../../../deploy/host/containers'
 import { guard } from '../../../deploy/publish/guard'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
@@ -49,14 +49,8 @@ export async function liveNow(r: Stage10Memory): Promise<Live | null> {
 export const canAskHost = async (r: Stage10Memory): Promise<boolean> =>
   passed(r)[0]?.route === 'docker' && r.host !== null && (await readProxyLogin()) !== null
 
-export async function contextFor(
-  { project, host }: Stage10Memory,
-  signal: AbortSignal,
-): Promise<HostContext> {
-  const env = await getShellEnv()
-  const plan = { host: host ? hostLabel(host) : '' }
-  return { project, environment: 'production', host, env, signal, add: () => {}, plan }
-}
+export const contextFor = (r: Stage10Memory, signal = within(PATIENT_MS)): Promise<HostContext> =>
+  hostContext('production', r, signal)
 
 async function liveOnHost(
   r: Stage10Memory,

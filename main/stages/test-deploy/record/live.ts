@@ -1,9 +1,8 @@
 // Which version visitors see now. The records tell which one has passed last; what answers is what the address leads to.
 
 import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
-import { getShellEnv } from '../../../core/process'
 import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
-import { listContainers } from '../../../deploy/host/containers'
+import { hostContext, listContainers } from '../../../deploy/host/containers'
 import { onHost } from '../../../deploy/host/on-host'
 import { probeScript } from '../../../deploy/host/until-it-answers'
 import { withVercel } from '../../../deploy/vercel/client'
@@ -33,21 +32,13 @@ export const canAskHost = async (r: Stage08Memory): Promise<boolean> =>
   (await readProxyLogin()) !== null
 
 async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
-  const { project, host, setup } = r
+  const { host, setup } = r
   const login = await readProxyLogin()
   if (!login || !host || !setup) return null
-  const context = {
-    project,
-    environment: 'test',
-    host,
-    signal,
-    add: () => {},
-    plan: { host: host.host },
-  } as const
-  const env = await getShellEnv()
+  const context = await hostContext('test', r, signal)
   const [target, containers] = await Promise.all([
     signIn(login, signal).then(session => findProxyHost(session, setup.hostname, signal)),
-    listContainers({ ...context, env }).catch(() => null),
+    listContainers(context).catch(() => null),
   ])
   // The proxy can tell that nothing answers while the host can't be asked, or isn't there any more.
   if (target?.enabled && !containers) {
@@ -60,7 +51,7 @@ async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage0
     target?.enabled && containers?.find(({ running, port }) => running && port === target.forward_port)
   if (!there) return { version: null }
   // A container can run on while the product in it has gone, or crashes again and again.
-  const probed = await onHost({ ...context, env }, probeScript(target.forward_port), { echo: false })
+  const probed = await onHost(context, probeScript(target.forward_port), { echo: false })
   return { version: /^0+$/.test(probed.stdout.trim()) ? null : there.version }
 }
 

@@ -1,9 +1,14 @@
 // Stops a version that has gone out of production, once it is certain that nobody is led there any more.
 
-import { hostLabel, listProxyHosts, readProxyLogin, readTestHost, signIn } from '../../../../connectors'
+import { listProxyHosts, readProxyLogin, readTestHost, signIn } from '../../../../connectors'
 import { ROLLBACK_DAYS } from '../../../../core/bridge/release'
-import { getShellEnv, shellQuoted } from '../../../../core/process'
-import { type HostContainer, type HostContext, listContainers } from '../../../../deploy/host/containers'
+import { shellQuoted } from '../../../../core/process'
+import {
+  type HostContainer,
+  type HostContext,
+  hostContext,
+  listContainers,
+} from '../../../../deploy/host/containers'
 import { onHost } from '../../../../deploy/host/on-host'
 import { ownVolumes, writtenOutside } from '../../../../deploy/host/written'
 import { listDeployments } from '../../../../deploy/service'
@@ -21,10 +26,7 @@ export async function retire({ projectId, container }: ContainerStop, now = Date
   if (!isDeleted && (!newest.ok || newest.data[0]?.result === 'in_progress')) return 'later'
   const [host, login] = await Promise.all([readTestHost(), readProxyLogin()])
   if (!host || !login) return 'later'
-  const context: HostContext = {
-    ...{ project: { id: projectId }, environment: 'production', host, env: await getShellEnv() },
-    ...{ signal: new AbortController().signal, add: () => {}, plan: { host: hostLabel(host) } },
-  }
+  const context = await hostContext('production', { project: { id: projectId }, host })
   const containers = await listContainers(context)
   const there = containers.find(({ name }) => name === container)
   if (!there?.running) return 'over'
