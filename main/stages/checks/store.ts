@@ -10,7 +10,7 @@ import type { Artifact, Run } from '../../session/records'
 import { listChecks, listFindings } from '../build'
 import { fileOf } from '../common/documents'
 import { line, partsAsTheyAre } from '../common/log'
-import { elsewhereOf, newestRun, type StageRecord, upstreamOf } from '../common/record'
+import { elsewhereOf, newestRun, repositoryOf, type StageRecord, upstreamOf } from '../common/record'
 import { stageStore } from '../common/store'
 import type { StageStore } from '../common/store-types'
 import { approves } from './approves'
@@ -103,8 +103,7 @@ function place(r: Stage07Memory, artifacts: Artifact[]): void {
 
 async function load(r: Stage07Memory): Promise<Result<unknown>> {
   const { project, stage, checkout } = r
-  const { repositoryUrl, repository } = project.facts
-  const planned = githubRepo(repositoryUrl || repository || '')
+  const planned = githubRepo(repositoryOf(project))
   const run = newestRun(r)
   const [checks, github, repo, agent] = await Promise.all([
     run ? listChecks(run.id) : ok([]),

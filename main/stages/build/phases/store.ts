@@ -6,7 +6,7 @@ import { getDefaults, githubOf, githubRepo, phasesNotHere, readInside } from '..
 import { appendRunLogs, listPhases } from '../../../session'
 import type { Phase, Run } from '../../../session/records'
 import { line, partsAsTheyAre } from '../../common/log'
-import { targetOf } from '../../common/record'
+import { repositoryOf, targetOf } from '../../common/record'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { PLAN_FILE } from '../plan/plan-file'
@@ -59,9 +59,8 @@ export const whenLoaded = (begin: (r: Stage06Memory) => void): void => void begi
 
 async function load(r: Stage06Memory): Promise<Result<unknown>> {
   const { project, checkout } = r
-  const { repositoryUrl, repository } = project.facts
   // The same name may stand for a repository on another server.
-  const planned = githubRepo(repositoryUrl || repository || '')
+  const planned = githubRepo(repositoryOf(project))
   const [phases, plan, github] = await Promise.all([
     listPhases(project.id),
     checkout && readInside(checkout.path, PLAN_FILE).catch(() => null),

@@ -7,6 +7,7 @@ import { githubRepo } from '../../../git'
 import { hasGrant, hostedServer } from '../../../integrations'
 import type { IntegrationRecord } from '../../../integrations/records'
 import { call } from '../../../session'
+import { repositoryOf } from '../../common/record'
 import type { Stage10Memory } from '../memory'
 import { vercelProject } from '../record/releasable'
 import type { LocalCheck } from '../records'
@@ -97,8 +98,7 @@ function repositoryCheck(r: Stage10Memory, integrations: readonly IntegrationRec
     const detail = `GitHub Actions isn’t connected on ${OS.thisDevice}: connect it in Integrations → GitHub Actions.`
     return { passed: false, detail, toolId }
   }
-  const { repositoryUrl, repository } = r.project.facts
-  const found = githubRepo(repositoryUrl || repository || '')
+  const found = githubRepo(repositoryOf(r.project))
   return found
     ? passedWith(`${nameOf(r)} → GitHub Actions (${found})`)
     : { passed: false, detail: 'This project needs a GitHub repository.', toolId }

@@ -15,6 +15,7 @@ import { github, githubRepo, readInside } from '../../../git'
 import { hasGrant, hostedServer } from '../../../integrations'
 import { stageRoute } from '../../common/deploying/deployments'
 import { readEnvExample } from '../../common/deploying/setup/variables'
+import { repositoryOf } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import type { DeployFacts } from '../records'
 
@@ -47,7 +48,6 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
     checkout && readEnvExample(checkout.path).catch(() => null),
     route === 'vercel' && hasGrant(hostedServer('vercel')),
   ])
-  const { repositoryUrl, repository } = project.facts
   const isConnected = r.integrations.some(
     ({ toolId, status }) => ['github_actions', 'github'].includes(toolId) && status === 'connected',
   )
@@ -72,7 +72,7 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
       route === 'github_actions'
         ? {
             ...{ workflows: [], error: null, suggested: null, ...r.facts.githubActions },
-            ...{ authorized: isConnected, repository: githubRepo(repositoryUrl || repository || '') },
+            ...{ authorized: isConnected, repository: githubRepo(repositoryOf(project)) },
           }
         : null,
   }

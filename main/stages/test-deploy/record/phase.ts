@@ -7,7 +7,7 @@ import { githubRepo } from '../../../git'
 import { isStageDone } from '../../../pipeline'
 import { stageRoute, stepKeysOf } from '../../common/deploying/deployments'
 import { isWaiting } from '../../common/deploying/ours'
-import { pad2 } from '../../common/record'
+import { pad2, repositoryOf } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import type { Stage08Phase } from '../records'
 import { isEarly, phaseOfDeployment } from './deployments'
@@ -57,11 +57,9 @@ export function setupMissing(r: Stage08Memory): Failure | null {
     return setup ? null : missing('Set up the test environment first.')
   }
   if (route === 'github_actions') {
-    const { repositoryUrl, repository } = r.project.facts
     if (!facts.githubActions?.authorized)
       return missing('Connect GitHub Actions in Integrations first.', 'github_actions')
-    const isThere = githubRepo(repositoryUrl || repository || '') !== null
-    return isThere ? null : missing('This project needs a GitHub repository.')
+    return githubRepo(repositoryOf(r.project)) ? null : missing('This project needs a GitHub repository.')
   }
   if (!facts.vercel?.authorized) return missing('Authorize Vercel in Integrations → Vercel first.', 'vercel')
   const hasChoice = (facts.vercel.teams?.length ?? 0) > 1 && !setup?.vercel?.team
