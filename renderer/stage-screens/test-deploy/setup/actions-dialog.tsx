@@ -1,5 +1,4 @@
 /** The test environment that a workflow of the repository deploys to. */
-import { useState } from 'react'
 import { OS } from '../../../ui/format'
 import { Field, Select, TextEntry } from '../../../ui/kit'
 
@@ -11,7 +10,7 @@ import {
   hostedInput,
   withCloudflare,
 } from './hosted'
-import { type SetupDialogProps, SetupFrame } from './setup-frame'
+import { type SetupDialogProps, SetupFrame, useEdits } from './setup-frame'
 
 interface ActionsForm extends HostedForm {
   /** The name of its file. Empty: it is picked at each deployment. */
@@ -21,14 +20,10 @@ interface ActionsForm extends HostedForm {
 export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
   const { config, facts } = s.state
   const { authorized = false, repository, workflows = [], error, suggested } = facts.githubActions ?? {}
-  const [edited, setEdited] = useState<Partial<ActionsForm>>({})
-  // What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile.
-  const form = {
+  const { form, edit, unsaved } = useEdits<ActionsForm>({
     ...hostedForm(config),
     workflow: config?.githubActionsWorkflow ?? suggested ?? '',
-    ...edited,
-  }
-  const edit = (change: Partial<ActionsForm>) => setEdited({ ...edited, ...change })
+  })
   const isListed = workflows.some(({ file }) => file === form.workflow)
   // One that the list doesn’t have any more isn’t saved unseen.
   const workflow = isListed || !workflows.length ? form.workflow.trim() : ''
@@ -39,7 +34,7 @@ export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
     <SetupFrame
       s={s}
       onClose={onClose}
-      unsaved={Object.keys(edited).length > 0}
+      unsaved={unsaved}
       subtitle={`This stage deploys with GitHub Actions (its template lists GitHub Actions). Kept on ${OS.thisDevice}.`}
       services={[
         {

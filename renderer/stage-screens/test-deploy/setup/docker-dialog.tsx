@@ -1,5 +1,4 @@
 /** The test environment on a host of one’s own: one container or several, behind a proxy. */
-import { useState } from 'react'
 import { SETUP_FIELDS, SETUP_TEXTS, type SetupText } from '../../../../common/deploy-setup'
 import { counted, OS, pad2 } from '../../../ui/format'
 import { RadioCard, TextEntry } from '../../../ui/kit'
@@ -9,24 +8,14 @@ import { PortsField } from '../../common/deploy/ports-field'
 import { SwitchRow, Warning } from '../../common/deploy/text-entry'
 import { VariablesField } from '../../common/deploy/variables-field'
 import { ComposeFields } from './compose-fields'
-import {
-  type DockerForm,
-  dockerForm,
-  dockerInput,
-  pickDockerfile,
-  pickService,
-  servicePort,
-} from './docker-form'
+import { dockerForm, dockerInput, pickDockerfile, pickService, servicePort } from './docker-form'
 import { portsHint } from './ports-hint'
 import styles from './setup.module.css'
-import { EXAMPLE_ADDRESS, type Service, type SetupDialogProps, SetupFrame } from './setup-frame'
+import { EXAMPLE_ADDRESS, type Service, type SetupDialogProps, SetupFrame, useEdits } from './setup-frame'
 
 export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
   const { config, facts, checkout, stage, environment } = s.state
-  const [edited, setEdited] = useState<Partial<DockerForm>>({})
-  // What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile.
-  const form = { ...dockerForm(s.state), ...edited }
-  const edit = (change: Partial<DockerForm>) => setEdited({ ...edited, ...change })
+  const { form, edit, unsaved } = useEdits(dockerForm(s.state))
   const text = (name: 'hostname' | 'smokePaths' | SetupText) => {
     const { label, note }: { label: string; note?: string } = SETUP_FIELDS[name]
     const onChange = (value: string) => edit({ [name]: value })
@@ -44,7 +33,7 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
     <SetupFrame
       s={s}
       onClose={onClose}
-      unsaved={Object.keys(edited).length > 0}
+      unsaved={unsaved}
       subtitle={`Where stage ${pad2(stage.number)} deploys this project. Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
       services={servicesFor(facts)}
       input={dockerInput(form, facts)}

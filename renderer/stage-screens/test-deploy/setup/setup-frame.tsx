@@ -1,5 +1,5 @@
 /** What the setup’s dialogs have in common: the services that are needed, the form, and how it is saved. */
-import type { ReactNode } from 'react'
+import { type ReactNode, useState } from 'react'
 import type { SetupInput } from '../../../../main/stages/common/deploying/setup/records'
 import { useOpenIntegrations } from '../../../integrations/catalog'
 import { useKeychain } from '../../../ui/data'
@@ -20,6 +20,16 @@ export interface SetupDialogProps {
 export interface Service extends Omit<ReadyProps, 'action'> {
   /** Where a missing one is set up. */
   toolId?: string
+}
+
+/** What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile. */
+export function useEdits<Form extends object>(known: Form) {
+  const [edited, setEdited] = useState<Partial<Form>>({})
+  return {
+    form: { ...known, ...edited },
+    edit: (change: Partial<Form>) => setEdited({ ...edited, ...change }),
+    unsaved: Object.keys(edited).length > 0,
+  }
 }
 
 interface SetupFrameProps extends SetupDialogProps {

@@ -1,5 +1,4 @@
 /** The test environment on Vercel, which builds and hosts each deployment. */
-import { useState } from 'react'
 import { VERCEL_CNAME } from '../../../../main/core/bridge/test-deploy'
 import type { DeployFacts } from '../../../../main/stages/test-deploy/records'
 import { OS } from '../../../ui/format'
@@ -15,7 +14,7 @@ import {
   hostedInput,
   withCloudflare,
 } from './hosted'
-import { type SetupDialogProps, SetupFrame } from './setup-frame'
+import { type SetupDialogProps, SetupFrame, useEdits } from './setup-frame'
 
 interface VercelForm extends HostedForm, VariablesEdit {
   team: string
@@ -28,15 +27,11 @@ type Team = NonNullable<NonNullable<Vercel>['teams']>[number]
 export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
   const { config, facts } = s.state
   const { vercel, envExample } = facts
-  const [edited, setEdited] = useState<Partial<VercelForm>>({})
-  // What nobody has typed follows what is found out about the project, and what an agent or another window has saved meanwhile.
-  const form = {
+  const { form, edit, unsaved } = useEdits<VercelForm>({
     ...hostedForm(config),
     ...variablesEdit(config?.envKeys, envExample),
     ...{ team: config?.vercelTeam ?? '', project: config?.vercelProject ?? '' },
-    ...edited,
-  }
-  const edit = (change: Partial<VercelForm>) => setEdited({ ...edited, ...change })
+  })
   const teams = vercel?.teams ?? null
   const team = teamOf(form.team, teams)
   const isComplete = vercel?.authorized && (team || !teams || teams.length < 2)
@@ -44,7 +39,7 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
     <SetupFrame
       s={s}
       onClose={onClose}
-      unsaved={Object.keys(edited).length > 0}
+      unsaved={unsaved}
       subtitle={`This stage deploys on Vercel (its template lists Vercel). Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
       services={[
         {
