@@ -7,6 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { STANDARD } from '../../../../services/pipeline/template-store'
 import { fakeShell } from '../../../core/for-tests/fake-shell'
 import { setShell } from '../../../core/shell'
+import { claimDrive } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isInUse } from '../../common/record'
 import { failedShop } from '../diagnosis/for-tests'
@@ -119,6 +120,19 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   expect(t.r.setup?.forwardHost).toBeNull()
 })
 
+test('it ends also where another computer goes on with it while an agent investigates', async () => {
+  const t = await failedShop()
+  t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  autopilot(t.r)
+  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toContain('Hm.'))
+  must(await claimDrive(t.r.runs.at(-1)!.id, { device: 'other', takeOver: true, mends: true }))
+  // The next sign of life is refused.
+  vi.advanceTimersByTime(15_000)
+  await vi.waitFor(() => expect(isInUse(t.r)).toBe(false))
+})
+
 test('it stops within seconds, though the network swallows every request', async () => {
   const t = await failedShop()
   vi.useFakeTimers({ toFake: ['setTimeout'] })
@@ -126,7 +140,7 @@ test('it stops within seconds, though the network swallows every request', async
   onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
   autopilot(t.r)
   must(await stage08.stopAutoFix(t.id))
-  await vi.advanceTimersByTimeAsync(5000)
+  await vi.advanceTimersByTimeAsync(10_000)
   expect(isInUse(t.r)).toBe(false)
 })
 

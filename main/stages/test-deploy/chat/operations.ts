@@ -16,7 +16,7 @@ import { isBusy, workNow } from '../../common/record'
 import { refuseReviewers } from '../../common/reviewers'
 import { isObject } from '../../common/text'
 import { exclusive, no, STOPPED, start } from '../../common/work'
-import { whenQuitting } from '../diagnosis/diagnose'
+import { whenLost } from '../diagnosis/diagnose'
 import { refuse } from '../drive/refuse'
 import { CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
@@ -143,7 +143,7 @@ function begin(
     { ...workNow(FIRST), step: null, whole: 'The agent is working on a deployment request…' },
     {
       async run(job) {
-        whenQuitting(job.signal, () => over(null))
+        whenLost(job.signal, () => over(null))
         if (!request.byPlovin && r.deployments[0]?.result === 'failed') await mendRun(r, job)
         await takeTurn(r, request, job, answer)
       },

@@ -9,7 +9,7 @@ import type { Run } from '../../../session/records'
 import { mendRun } from '../../common/mending'
 import { isBusy, workNow } from '../../common/record'
 import { runsOf } from '../../common/store'
-import { type Job, no, QUITTING, STOPPED, start } from '../../common/work'
+import { isLost, type Job, no, STOPPED, start } from '../../common/work'
 import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
 import { eventChunk, isBorrowed } from '../record/log'
@@ -63,7 +63,7 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
     }
     const run = async (job: Job) => {
       const { signal, say } = job
-      whenQuitting(signal, over)
+      whenLost(signal, over)
       // Who has begun it mends the run already.
       if (!r.beside.has(AUTOPILOT)) await mendRun(r, job)
       const failure = await readFailure(r)
@@ -90,9 +90,9 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
     )
   })
 
-/** Nobody hears the end of what is broken off by the end of the application, or when the user leaves it. */
-export const whenQuitting = (signal: AbortSignal, over: () => void): void =>
-  signal.addEventListener('abort', () => signal.reason === QUITTING && over(), { once: true })
+/** Its end isn't told when the application quits, or when another computer has the run: whoever waits for it would do so for ever. */
+export const whenLost = (signal: AbortSignal, over: () => void): void =>
+  signal.addEventListener('abort', () => isLost(signal) && over(), { once: true })
 
 /** When the diagnosis that goes on is over, with what it has found. */
 export async function diagnosed(r: Stage08Memory): Promise<Diagnosis | null> {
