@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { device } from '../../core/device'
 import {
   createProject,
@@ -37,14 +37,37 @@ test('how a run has ended arrives before an agent mends it, though the service w
   const project = must(await getProject(id))
   const r = { project, stage: project.stages[0], runs: [run], beside: new Map(), working: null, held: false }
   const ends: (() => Promise<unknown>)[] = []
-  await mendRun(r as unknown as StageRecord, {
-    signal: new AbortController().signal,
-    say() {},
-    lose() {},
-    atEnd: last => ends.push(() => last(null)),
-  })
-  for (const end of ends) await end()
+  const mend = () =>
+    mendRun(r as unknown as StageRecord, {
+      signal: new AbortController().signal,
+      say() {},
+      lose() {},
+      atEnd: last => ends.push(() => last(null)),
+    })
+  await mend()
+  await ends[0]!()
   await box.flush()
   expect(must(await getRun(run.id))).toMatchObject({ status: 'failed', drive: null })
   expect(must(await getAllRunLogs(run.id)).map(({ text }) => text)).toEqual(['Why it failed'])
+
+  // It may be over before the service has answered.
+  const { fetch } = globalThis
+  let answer = () => {}
+  const slow = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  vi.spyOn(globalThis, 'fetch').mockImplementationOnce(async (...request) => {
+    const response = await fetch(...request)
+    await slow
+    return response
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  onTestFinished(() => void vi.useRealTimers().restoreAllMocks())
+  const mends = mend()
+  await vi.advanceTimersByTimeAsync(5000)
+  await mends
+  const over = ends[1]!()
+  answer()
+  await over
+  expect(must(await getRun(run.id)).drive).toBeNull()
 })

@@ -4,7 +4,7 @@
 import { TAKEN_OVER } from '../../../common/refusals'
 import { device } from '../../core/device'
 import { newFailure } from '../../core/result'
-import { inTime } from '../../core/time-limit'
+import { inTime, unlessAborted } from '../../core/time-limit'
 import { claimDrive, driveMark, endDrive, getRun, inDrive, keepDrive, outboxOf } from '../../session'
 import { SIGN_MS } from './drive'
 import { elsewhereOf, isInUse, newestRun, type StageRecord } from './record'
@@ -36,11 +36,12 @@ export async function mendRun(r: StageRecord, job: Job): Promise<void> {
     if (!isInUse(r)) clearInterval(sign)
     else if (mark) void keep()
   }, SIGN_MS).unref()
+  const claimed = claim()
   job.atEnd(async () => {
     clearInterval(sign)
+    await claimed
     if (mark) await inDrive(mark, () => endDrive(run.id))
   })
   // A network that swallows requests holds nobody up. What is answered later counts all the same.
-  await inTime(SOON_MS, claim())
-  job.signal.throwIfAborted()
+  await unlessAborted(job.signal, inTime(SOON_MS, claimed))
 }
