@@ -141,6 +141,8 @@ export async function close<K extends StageKind, R extends StageRecord>(
   put(r, { ...known, ...change })
   store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
   await tellSoon(store, r)
+  // Nothing follows on a stop, and the end of the work reads the project again.
+  if (r.controller?.signal.aborted) return
   const read = await store.refresh(r)
   if (read.ok) startReturnedStages(read.data).catch(() => {})
 }

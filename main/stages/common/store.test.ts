@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ok, type Result } from '../../core/result'
 import { call, inWorkspace, onRemoved, pauseProject, readMe, resumeProject, startRun } from '../../session'
 import type { WorkspaceMember } from '../../session/account-records'
@@ -7,7 +7,7 @@ import type { StageKind } from '../../session/records'
 import { testStages } from '../for-tests'
 import { line } from './log'
 import type { StageRecord } from './record'
-import { finish } from './runs'
+import { CANCELED_BY_USER, close, finish } from './runs'
 import { stageStore } from './store'
 import { type Job, start } from './work'
 
@@ -152,6 +152,26 @@ test('nobody waits for ever for the log to reach a service that is away', async 
   await expect(finish(store, r, run, { costUsd: 0, outputs: [] })).rejects.toThrow(
     'Couldn’t mark run #1 for review: Couldn’t reach the Pipeline API',
   )
+})
+
+test('work stops within seconds, though the network swallows every request', async () => {
+  const { id, store, loading, loaded } = await testStore()
+  const found = store.recordOf(id)
+  await loading(1)
+  loaded()
+  const r = must(await found)
+  const run = must(await startRun(id, 1, { trigger: 'user' }))
+  const task = {
+    run: ({ signal }: Job) => new Promise<void>((_, reject) => signal.addEventListener('abort', reject)),
+    failed: () => close(store, r, run, CANCELED_BY_USER),
+  }
+  must(start(store, r, work, task))
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  vi.stubGlobal('fetch', () => new Promise(() => {}))
+  onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
+  store.cancel(id)
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(r.working).toBeNull()
 })
 
 test.each<[StageKind, string[]]>([
