@@ -112,16 +112,20 @@ interface Asked {
   body: string
 }
 
+interface Given {
+  status?: number
+  body: string
+  headers?: Record<string, string>
+}
+
 /** A pipeline service that isn't ours: older, or broken. Gives what it is asked, as that comes in. */
-export async function strangeService(
-  answer: (request: Asked) => { status?: number; body: string; headers?: Record<string, string> },
-): Promise<Asked[]> {
+export async function strangeService(answer: (request: Asked) => Given | Promise<Given>): Promise<Asked[]> {
   const asked: Asked[] = []
   const server = createServer(async (request, response) => {
     const { method = '', url = '', headers } = request
     const one = { method, path: url.replace(/^\/v1/, ''), headers, body: await text(request) }
     asked.push(one)
-    const given = answer(one)
+    const given = await answer(one)
     response.writeHead(given.status ?? 200, given.headers)
     // A body shorter than announced is one that broke off.
     if (given.headers?.['content-length']) response.write(given.body, () => request.socket.destroy())

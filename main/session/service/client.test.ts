@@ -164,6 +164,25 @@ test('what something on the way answers has changed nothing, and is nobody’s d
   expect(must(await getArtifactContentTagged('art_1')).content).toBe('<h1>Sign in</h1>')
 })
 
+test('a request that is swallowed on the way holds nobody up for long', async () => {
+  let arrived = () => {}
+  const asked = new Promise<void>(resolve => {
+    arrived = resolve
+  })
+  await strangeService(() => {
+    arrived()
+    return new Promise(() => {})
+  })
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const answer = call('GET', '/projects')
+  await asked
+  const before = performance.now()
+  vi.advanceTimersByTime(60_000)
+  expect(await answer).toMatchObject({ ok: false, error: { code: 'network_error' } })
+  expect(performance.now() - before).toBeLessThan(60_000)
+})
+
 test('an answer that breaks off is no answer', async () => {
   await strangeService(() => ({ body: '{"data":', headers: { 'content-length': '500' } }))
   const expected = { ok: false, error: { code: 'network_error' } }

@@ -122,15 +122,26 @@ export async function request(
   return ok({ response: response.data, workspaceId: asked })
 }
 
-/** Any answer shows that the service can be reached, also a refusal. */
+/** A network that was left may swallow requests, and everything behind them waits. */
+const LONGEST_WAIT_MS = 60_000
+/** Bytes in a millisecond. */
+const SLOWEST = 10
+
+/** Any answer shows that the service can be reached, also a refusal. Files take as long as they take. */
 export async function exchange(url: string, init: RequestInit): Promise<Result<Response>> {
+  const limit = new AbortController()
+  const { body } = init
+  const waitMs = LONGEST_WAIT_MS + (typeof body === 'string' ? body.length / SLOWEST : 0)
+  const timer = body instanceof Blob ? undefined : setTimeout(() => limit.abort(), waitMs)
   try {
-    const response = await fetch(url, init)
+    const response = await fetch(url, { ...init, signal: limit.signal })
     reportReachable()
     return ok(response)
   } catch (error) {
     reportNetworkError()
     return unreachable(error)
+  } finally {
+    clearTimeout(timer)
   }
 }
 
