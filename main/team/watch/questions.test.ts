@@ -1,15 +1,24 @@
 // A stage at work on this computer, and a user who has left it alone.
 
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { STANDARD } from '../../../services/pipeline/template-store'
+import { newFailure } from '../../core/result'
 import { registerStage } from '../../pipeline'
 import { listProjects, observeStages } from '../../session'
 import { must } from '../../session/for-tests'
+import { claim } from '../../stages/common/drive'
+import { workNow } from '../../stages/common/record'
+import { close } from '../../stages/common/runs'
+import { type Job, start } from '../../stages/common/work'
 import { stage02 } from '../../stages/definition/features/operations'
 import { stage01 } from '../../stages/definition/premise/operations'
 import { stage03 } from '../../stages/design/identity/operations'
 import { testStages } from '../../stages/for-tests'
 import { onHeldUp } from '../../stages/starters'
+import { autopilot } from '../../stages/test-deploy/autopilot/autopilot'
+import { failedShop } from '../../stages/test-deploy/diagnosis/for-tests'
+import { stage08 } from '../../stages/test-deploy/operations'
+import { store } from '../../stages/test-deploy/store'
 import { registerNotices } from '../notices'
 import type { InboxItem } from '../records'
 import { lookAtQuestions, tellHeldUp } from './questions'
@@ -46,6 +55,38 @@ test('what an agent asks is told when nobody looks at the stage, each question o
   Object.assign(window, { url: 'https://plovin.invalid/index.html#/pipeline/stage/1' })
   window.state.focused = true
   expect(await look()).toEqual([asked])
+})
+
+test('a deployment that has failed is told of once its agent couldn’t mend it, and not before', async () => {
+  const t = await failedShop()
+  const { r } = t
+  registerNotices()
+  registerStage('deploy_test', stage08)
+  onTestFinished(() => observeStages(null))
+  watchStages()
+  const titles = async () => {
+    await lookAtQuestions()
+    must(await listProjects())
+    const inbox = (await t.shell.ask('notifications:get-inbox')) as InboxItem[]
+    return inbox.map(({ title }) => title)
+  }
+  expect(await titles()).toEqual([])
+  t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
+  const task = {
+    async run(job: Job) {
+      const { run } = await claim(r, job, () => false, {})
+      await titles()
+      await close(store, r, run, newFailure('deploy_failed', 'It crashed.'))
+    },
+    failed: async () => {},
+    ended: () => autopilot(r),
+  }
+  must(start(store, r, { ...workNow('Deploying…'), step: null }, task))
+  await vi.waitFor(() => expect(r.diagnosis?.trail).toContain('Hm.'))
+  const begun = 'Stage 08 started — Deploy to test environment'
+  expect(await titles()).toEqual([begun])
+  must(await stage08.stopAutoFix(t.id))
+  await expect.poll(titles).toEqual(['Stage 08 failed — Deploy to test environment', begun])
 })
 
 const HELD = JSON.stringify({

@@ -1,6 +1,7 @@
 // Follows the stages of all projects: through everything that is read of them anyway, and through a list of its own when nobody
 // has asked for one.
 
+import { peekAll } from '../../pipeline'
 import {
   activeWorkspaceId,
   getProject,
@@ -59,7 +60,10 @@ export function onStageTurn(listener: () => void): void {
 }
 
 export function watchStages() {
-  const detector = watchTurns()
+  const detector = watchTurns({
+    isAtWork: (projectId, stageNumber) =>
+      peekAll(projectId).some(({ stage, working }) => working && stage.number === stageNumber),
+  })
   const posts = slackQueue()
 
   function follow(seen: StageObservation): void {

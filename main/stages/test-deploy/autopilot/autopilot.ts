@@ -69,10 +69,10 @@ export function autopilot(r: Stage08Memory): void {
         })
         // Only once the service has heard of the failure, it is known whose that is to mend.
         await store.delivered(r, job.signal)
+        await mendRun(r, job)
         await unlessAborted(job.signal, store.refresh(r))
         returned = returnedTo(r.project, r.stage, runsOfDeployment(r, deployment)[0])
         if (returned) return
-        await mendRun(r, job)
         job.say('Reading what failed…')
         next = await attempt(r, failed, alike > 0, job)
       },

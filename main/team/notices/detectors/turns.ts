@@ -2,7 +2,6 @@
 // given once. Lists of projects tell too little of it: for those, the projects to read again are named.
 
 import { kindOf } from '../../../../common/stage-kinds'
-import { shownStatus } from '../../../../common/whose-turn'
 import type { StageObservation } from '../../../session'
 import type { ProjectActivity, ProjectCard, Stage, StageKind, StageStatus } from '../../../session/records'
 
@@ -38,12 +37,20 @@ export interface Turn {
   before: StageStatus | null
 }
 
-const WATCHED: readonly StageStatus[] = ['running', 'needs_review', 'failed', 'done']
+/** Somebody may have to look at it. */
+const FOUND: readonly StageStatus[] = ['needs_review', 'failed']
+const WATCHED: readonly StageStatus[] = ['running', ...FOUND, 'done']
 
 const markOf = ({ status, gate, currentRunId }: Stage): string | null =>
   (status === 'done' ? gate?.approvedAt : currentRunId) ?? null
 
-export function watchTurns({ maxKeys = MAX_KEYS } = {}) {
+interface TurnOptions {
+  maxKeys?: number
+  /** Whether this computer isn't done yet with what the stage does. */
+  isAtWork?(projectId: string, stageNumber: number): boolean
+}
+
+export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnOptions = {}) {
   const projects = new Map<string, KnownProject>()
   const announced = new Set<string>()
 
@@ -66,8 +73,8 @@ export function watchTurns({ maxKeys = MAX_KEYS } = {}) {
     return stages.flatMap(stage => {
       const { number, status, device } = stage
       if (!Number.isInteger(number)) return []
-      // An agent mends there what was found: what it leaves is news.
-      if (device && shownStatus(stage) !== status) return []
+      // An agent mends there what was found, or is about to: what it leaves is news.
+      if (FOUND.includes(status) && (device || isAtWork(projectId, number))) return []
       const before = project.stages.get(number)
       const mark = markOf(stage)
       const epoch = epochOf(before, status)
@@ -79,7 +86,7 @@ export function watchTurns({ maxKeys = MAX_KEYS } = {}) {
       // Straight from its approval it is news, also when nothing was known of it.
       const isNew = (isApproval && status === 'done') || (before && (before.status !== status || isAgain))
       if (!isNew || !WATCHED.includes(status)) return []
-      const name = ['needs_review', 'failed'].includes(status) ? [number, status] : [number]
+      const name = FOUND.includes(status) ? [number, status] : [number]
       const key = [projectId, ...name, mark ?? `#${epoch}`].join(':')
       if (announced.has(key)) return []
       announced.add(key)
