@@ -51,7 +51,10 @@ export interface DeployingRun<Event> extends Job {
 export interface Journey {
   r: DeployingRecord
   store: Teller
-  run: Pick<DeployingRun<never>, 'signal' | 'say' | 'run' | 'isBorrowed' | 'check' | 'heardAt' | 'isTaken'>
+  run: Pick<
+    DeployingRun<never>,
+    'signal' | 'say' | 'run' | 'isBorrowed' | 'check' | 'heardAt' | 'isTaken' | 'lose'
+  >
   context: StepContext
   /** Takes the values of the setup's variables out of a text. */
   mask(text: string): string

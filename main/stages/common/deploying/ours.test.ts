@@ -8,7 +8,7 @@ import { testStages } from '../../for-tests'
 import { takeRun } from '../../release/drive/take-run'
 import { store } from '../../release/store'
 import { workNow } from '../record'
-import { isOvertaken, mustBeOurs, whileLeftAlone } from './ours'
+import { endEarly, isOvertaken, mustBeOurs, whileLeftAlone } from './ours'
 
 test('before it changes anything, a release waits for the service that tells whose it is', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
@@ -128,4 +128,14 @@ test('whoever quits between two tries to put something back doesn’t wait for t
   await expect.poll(() => r.working?.windDownMs).toBe(0)
   await done
   expect(tries).toEqual([120_000, 120_000])
+})
+
+test('a step that fails once somebody has gone on with the deployment elsewhere ends nothing of theirs', async () => {
+  const failed = vi.fn()
+  const ends = { quit: failed, left: failed, replaced: failed, failed }
+  const lose = vi.fn()
+  const run = { signal: new AbortController().signal, isBorrowed: true, isTaken: async () => true, lose }
+  const error = new Error('The connection is dead.')
+  await expect(endEarly(store, { r: {}, run, journey: {}, error } as never, ends)).rejects.toBe(error)
+  expect([lose, failed].map(({ mock }) => mock.calls.length)).toEqual([1, 0])
 })

@@ -171,6 +171,10 @@ export async function endEarly<K extends StageKind, J extends Journey>(
   { quit, left, replaced, failed }: EarlyEnds<J>,
 ): Promise<void> {
   const { signal } = run
+  if (await run.isTaken?.()) {
+    run.lose()
+    throw error
+  }
   if (signal.reason === QUITTING) {
     if (journey) await quit(journey)
     throw error

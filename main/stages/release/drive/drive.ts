@@ -114,10 +114,6 @@ async function release(
       if (isTakenOver(run.signal)) throw error
     })
   } catch (error) {
-    if (await run.isTaken?.()) {
-      run.lose()
-      throw error
-    }
     return endEarly(store, { r, run, journey, error }, EARLY_ENDS)
   }
   // The version is live, whatever becomes of the release's last words: they can be said later.
