@@ -10,7 +10,7 @@ import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { dirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
+import type { CheckoutHandle } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
@@ -22,11 +22,9 @@ import { record } from '../run-log'
 import { asItIsNow } from '../stage-branches/as-it-is-now'
 import { isSomebodys } from '../stage-branches/enter'
 import { followOn, joinRemote } from '../stage-branches/join-remote'
-import { stageMarks } from '../stage-branches/names'
+import { notArrived, workOf } from '../stage-branches/not-here'
 import { prepareBase } from '../stage-branches/prepare-base'
-import type { StageTarget } from '../stage-branches/records'
-import { newestRef } from './conflicts'
-import { phaseBranchOf, phaseLabel } from './names'
+import { phaseBranchOf } from './names'
 import type { MergedPhase, PhaseTarget } from './records'
 
 interface EnterOptions {
@@ -66,7 +64,7 @@ export const enterPhase = (
       const [tips, baseTips] = await branchTips(handle, [branch, wanted])
       const { base, warning } = await prepareBase(handle, target, baseTips)
       if (isNew) await mustHaveMerged(handle, base, after, offline)
-      const missing = isNew ? await notArrived(handle, target, base, after) : null
+      const missing = isNew ? await notArrived(handle, target, base, after.flatMap(workOf)) : null
 
       if (isNew || !(tips?.local || tips?.remote)) await begin(handle, { branch, base, tips, onLine })
       else {
@@ -125,34 +123,6 @@ async function mustHaveMerged(
     if (await isAncestor(handle, commit, remoteRef(base)))
       throw new GitError(`${lacks}. Bring it level with origin/${base}, then retry.`)
   }
-}
-
-/** For a stage that builds on all of them. Null: they are here, or there is no repository that could tell. */
-export const phasesNotHere = (target: StageTarget, phases: readonly MergedPhase[]): Promise<string | null> =>
-  lockedGit(target.checkout, async handle => {
-    await fetch(handle)
-    return notArrived(handle, target, await resolveBase(handle, target.project.facts.branch), phases)
-  })
-
-/**
- * What was approved without a network is on the other computer alone. Nobody else has its commit then; of one that was merged in another
- * form, the base branch has the words.
- */
-async function notArrived(
-  handle: CheckoutHandle,
-  { project, stage }: StageTarget,
-  base: string,
-  phases: readonly MergedPhase[],
-): Promise<string | null> {
-  for (const phase of phases) {
-    if (phase.isPublished || (await sha(handle, phase.commit))) continue
-    const label = phaseLabel(phase)
-    const marks = [...stageMarks(project, stage), `Plovin-Phase: ${label}`].map(mark => `--grep=${mark}`)
-    const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks]
-    if (!(await must(handle, [...search, await newestRef(handle, base), '--'])))
-      return `Phase ${label} isn’t on ${base} yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.`
-  }
-  return null
 }
 
 interface Beginning {

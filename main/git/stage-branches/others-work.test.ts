@@ -11,6 +11,7 @@ import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
 import { landCommitOnBase } from './land'
 import { mergeStage } from './merge'
+import { notHere } from './not-here'
 import { noteOf } from './notes'
 import { readStageFile } from './read-file'
 import { describe as stateOf } from './state'
@@ -649,6 +650,31 @@ test('what was approved without a network arrives though a colleague’s compute
   await enterStage(shop.stage(2))
   expect(shop.remote.at('main', 'seen.txt')).toBe('shown with the approval')
   expect(shop.remote.subjects('main')).not.toContain('Change late.txt')
+})
+
+test('what a colleague has approved and couldn’t push is missed here until it has arrived in some form', async () => {
+  const shop = gitProject()
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() - 60_000).toISOString())
+  await workOn(shop, 'a spec\n')
+  vi.stubEnv('GIT_COMMITTER_DATE', undefined)
+  const colleague = shop.colleague()
+  colleague.git('switch', '--quiet', FIRST)
+  colleague.write(SPEC, 'a better spec\n')
+  const marks = 'Plovin-Project: p1\nPlovin-Stage: 01 · premise'
+  colleague.git('commit', '--quiet', '--all', '--message', 'docs: better', '--message', marks)
+  const pushed = colleague.git('rev-parse', 'HEAD~1')
+  shop.approve(1, [pushed])
+  expect(await notHere(shop.stage(1))).toBeNull()
+  shop.approve(1, [colleague.git('rev-parse', 'HEAD'), pushed])
+  await enterStage(shop.stage(2))
+  expect(await notHere(shop.stage(1))).toBe(
+    'The last of stage 01 · premise isn’t on main yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.',
+  )
+  colleague.git('switch', '--quiet', 'main')
+  colleague.git('pull', '--quiet')
+  colleague.git('cherry-pick', FIRST)
+  colleague.git('push', '--quiet')
+  expect(await notHere(shop.stage(1))).toBeNull()
 })
 
 test('what a colleague pushes before a failed merge is tried again waits, too', async () => {

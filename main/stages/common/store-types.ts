@@ -3,7 +3,7 @@
 import type { StageView } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
-import type { PhaseTarget, StageFile } from '../../git'
+import type { MergedPhase, PhaseTarget, StageFile } from '../../git'
 import type { Driven } from '../../pipeline'
 import type { Fact } from '../../session'
 import type { Artifact, Project, Run, RunLogChunk, StageKind } from '../../session/records'
@@ -55,8 +55,8 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   waits?(r: R): string | null
   /** The stage's documents as they were approved, for the base branch. */
   approvedFiles?(r: R): Promise<StageFile[]>
-  /** Says so when work that was approved on another computer hasn't arrived here. */
-  notHere?(r: R): Promise<string | null>
+  /** The phases that are on the base branch. */
+  merges?(r: R): readonly MergedPhase[]
   /** The state of the code that the stage was approved for. Without it, its branch is merged as it is. */
   checkedCode?(r: R): string | null
 }

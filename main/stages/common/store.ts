@@ -9,7 +9,7 @@ import type { StageViews } from '../../core/bridge/stage-views'
 import { device } from '../../core/device'
 import { fail, ok, type Result, wayOf } from '../../core/result'
 import type { WorkItem } from '../../core/work-guard'
-import { findCheckout, ownWork } from '../../git'
+import { findCheckout, notHere, ownWork } from '../../git'
 import {
   activeWorkspaceId,
   driveMark,
@@ -363,7 +363,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
         inDrive(null, async () => {
           const settled = await store.use(projectId, async r => {
             await takeUpMerge(store, r)
-            return ok((await spec.notHere?.(r)) ?? null)
+            return ok(r.checkout && (await notHere(targetOf(r), spec.merges?.(r))))
           })
           return settled.ok ? settled.data : null
         }),

@@ -2,11 +2,11 @@
 
 import { mayPass } from '../../../core/may-pass'
 import { ok, type Result } from '../../../core/result'
-import { getDefaults, githubOf, githubRepo, phasesNotHere, readInside } from '../../../git'
+import { getDefaults, githubOf, githubRepo, readInside } from '../../../git'
 import { appendRunLogs, listPhases } from '../../../session'
 import type { Phase, Run } from '../../../session/records'
 import { line, partsAsTheyAre } from '../../common/log'
-import { repositoryOf, targetOf } from '../../common/record'
+import { repositoryOf } from '../../common/record'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { PLAN_FILE } from '../plan/plan-file'
@@ -48,7 +48,7 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     waits,
     approves,
     phase: r => currentRow(r)?.api ?? null,
-    notHere: async r => r.checkout && phasesNotHere(targetOf(r), mergesIn(r)),
+    merges: mergesIn,
   },
 )
 
