@@ -90,7 +90,10 @@ export async function tellEnd({
 }): Promise<'told' | 'open' | 'signed_out'> {
   const run = runId && path`/runs/${runId}`
   const isEnd = ({ fact }: Entry) =>
-    fact?.path === run && typeof (fact?.body as { status?: unknown } | undefined)?.status === 'string'
+    fact?.path === run
+      ? typeof (fact?.body as { status?: unknown } | undefined)?.status === 'string'
+      : // Its work is over, and it waits for a person.
+        fact?.method === 'DELETE' && fact.path.startsWith(`${run}/drive`)
   const holding = () =>
     run ? everyonesStageFiles('outbox', projectId, stage).filter(file => read(file).some(isEnd)) : []
   const own = stageFile('outbox', projectId, stage)

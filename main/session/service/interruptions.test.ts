@@ -4,17 +4,26 @@ import { expect, onTestFinished, test } from 'vitest'
 import { device } from '../../core/device'
 import { initInterruptions, ready } from '../../core/work-guard'
 import { must, testServices } from '../for-tests'
-import { tellEnd } from '../outbox/outbox'
+import { type Fact, tellEnd } from '../outbox/outbox'
 import { resolve } from '../workspace/access'
 import { activeWorkspaceId, inWorkspace, selectedWorkspaceId, signedInUser } from '../workspace/active'
 import { gateReads, send } from './client'
 import { createProject } from './projects'
-import { getRun, patchRun, startRun } from './runs'
+import { driveEnd, driveMark, getRun, patchRun, startRun } from './runs'
 
-test.each([
+test.each<[string, ((runId: string) => Fact) | null, object]>([
   ['is closed', null, { status: 'failed', error: { code: 'interrupted' } }],
-  ['ends as it had ended there', 'needs_review', { status: 'needs_review', error: null }],
-])('before anybody reads a run that an earlier process left running, it %s', async (_, end, expected) => {
+  [
+    'ends as it had ended there',
+    id => ({ method: 'PATCH', path: `/runs/${id}`, body: { status: 'needs_review' } }),
+    { status: 'needs_review', error: null },
+  ],
+  [
+    'waits for a person as it did there',
+    id => ({ method: 'DELETE', path: driveEnd(id, 'Your approval') }),
+    { status: 'running', drive: null, waitsFor: 'Your approval' },
+  ],
+])('before anybody reads a run that an earlier process left running, it %s', async (_, factOf, expected) => {
   const { userData } = await testServices()
   must(await resolve())
   const source = { mode: 'create', repositoryName: 'acme/shop', repositoryUrl: '' } as const
@@ -26,11 +35,10 @@ test.each([
   const left = { runId: run.id, projectId: project.id, stage: 1, since: startedAt, workspaceId }
   const ledger = { pid: 4_000_000, startedAt, quit: false, runs: [left], children: [], pending: [] }
   writeFileSync(join(userData, 'in-flight-4000000.json'), JSON.stringify(ledger))
-  if (end) {
+  if (factOf) {
     const folder = join(userData, 'outbox', signedInUser()!)
     mkdirSync(folder, { recursive: true })
-    const fact = { method: 'PATCH', path: `/runs/${run.id}`, body: { status: end } }
-    const entry = { key: 'key_1', workspaceId, drive: null, fact }
+    const entry = { key: 'key_1', workspaceId, drive: driveMark(run), fact: factOf(run.id) }
     writeFileSync(join(folder, `${project.id}-1.jsonl`), JSON.stringify(entry))
   }
 
