@@ -20,7 +20,8 @@ export const Stage08Channels = channels('stage08:', {
   deployPhase: ask<(projectId: string, phase: number) => Result<Stage08View>>(),
   diagnose: ask<(projectId: string) => Result<Stage08View>>(),
   stopDiagnosis: ask<(projectId: string) => Result<Stage08View>>(),
-  agentSend: ask<(projectId: string, text: string) => Result<Stage08View>>(),
+  /** `mends`: the request is for the fix of a failed deployment, which no colleague is to pay for, too. */
+  agentSend: ask<(projectId: string, text: string, mends?: boolean) => Result<Stage08View>>(),
   agentStop: ask<(projectId: string) => Result<Stage08View>>(),
   agentSetVariables: ask<(projectId: string, values: Record<string, string>) => Result<Stage08View>>(),
   agentDeploy: ask<(projectId: string) => Result<Stage08View>>(),

@@ -100,7 +100,8 @@ export function useStage08(projectId: string) {
       if (saved) setNotice({ ok: true, text: 'Setup updated. Retry the deployment to use it.' })
       return saved
     },
-    agentSend: (text: string) => send(() => bridge().agentSend(projectId, text)),
+    agentSend: (...request: [text: string, mends?: boolean]) =>
+      send(() => bridge().agentSend(projectId, ...request)),
     agentStop: () => begin(() => bridge().agentStop(projectId)),
     agentSetVariables: (values: Record<string, string>) =>
       send(() => bridge().agentSetVariables(projectId, values)),

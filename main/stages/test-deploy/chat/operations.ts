@@ -38,7 +38,7 @@ const isTaken = (r: Stage08Memory): boolean => isBusy(r) || r.beside.has(DIAGNOS
 
 // ── Talking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const agentSend = (projectId: string, given: unknown): Answer =>
+export const agentSend = (projectId: string, given: unknown, mends: unknown = false): Answer =>
   store.use(projectId, async r => {
     const typed = givenText(given, LONGEST_REQUEST)
     if (!typed) return fail('validation_failed', 'Write a request first.')
@@ -59,7 +59,7 @@ export const agentSend = (projectId: string, given: unknown): Answer =>
       if (late) return late
     }
     const mask = masker(r.setup ? secretsOf(r.setup) : [])
-    return begin(r, { text: mask(text), byPlovin: null, offered }, () => {})
+    return begin(r, { text: mask(text), byPlovin: null, offered, mends: mends === true }, () => {})
   })
 
 function readMessage(typed: string, { setup }: Stage08Memory): Result<Message> {
@@ -144,7 +144,7 @@ function begin(
     {
       async run(job) {
         whenLost(job.signal, () => over(null))
-        if (!request.byPlovin && r.deployments[0]?.result === 'failed') await mendRun(r, job)
+        if (request.mends) await mendRun(r, job)
         await takeTurn(r, request, job, answer)
       },
       async failed({ message, stopped }) {

@@ -46,6 +46,8 @@ export interface Request {
   byPlovin: { publish: boolean } | null
   /** Variables that the user has named, and that are set already. */
   offered: readonly string[]
+  /** Others wait with the run until the turn is over: a mere question mustn't keep them from deploying. */
+  mends?: boolean
 }
 
 /** `answer` hears the reply as soon as all is done, while its folder is still cleared away. Throws when the reason is to be told instead. */

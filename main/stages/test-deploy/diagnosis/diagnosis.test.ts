@@ -126,7 +126,7 @@ test('what a person has an agent mend, everybody knows of, and nobody else pays 
   const claim = () => claimDrive(id, { device: 'other', mends: true })
   const ways = [
     [stage08.diagnose, stage08.stopDiagnosis],
-    [(project: string) => stage08.agentSend(project, 'Mend it.'), stage08.agentStop],
+    [(project: string) => stage08.agentSend(project, 'Mend it.', true), stage08.agentStop],
   ] as const
   for (const [begin, stop] of ways) {
     t.planTurn(/./, [{ hang: true }])
@@ -146,6 +146,13 @@ test('what a person has an agent mend, everybody knows of, and nobody else pays 
     expect(t.turns()).toHaveLength(turns + 1)
     await inDrive(driveMark(theirs), () => endDrive(id))
   }
+  // Who only asks keeps nobody from deploying.
+  t.planTurn(/./, [{ hang: true }])
+  must(await stage08.agentSend(t.id, 'Why?'))
+  await vi.waitFor(() => expect(t.turns()).toHaveLength(3))
+  expect(await claim()).toMatchObject({ ok: true })
+  must(await stage08.agentStop(t.id))
+  await vi.waitFor(() => expect(t.r.beside.size).toBe(0))
 })
 
 const block = (text: string) => `\`\`\`json\n${text}\n\`\`\``

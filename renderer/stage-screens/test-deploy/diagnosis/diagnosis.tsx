@@ -189,7 +189,8 @@ function ChangeCode({ s }: { s: LoadedStage08 }) {
           icon={WandSparkles}
           disabled={isBusy(s)}
           onClick={async () => {
-            const refusal = await s.agentSend('Make the changes to the code that the diagnosis suggests.')
+            const request = 'Make the changes to the code that the diagnosis suggests.'
+            const refusal = await s.agentSend(request, true)
             setError(refusal?.message ?? null)
           }}
         >
