@@ -1,7 +1,7 @@
 // What the rest of the main process may use of repositories: checkouts, the branches of stages and phases, and the
 // commands for those who write to a checkout themselves.
 
-export { fileVersion, lastAuthor } from './checkout/file-version'
+export { contentOf, fileVersion, lastAuthor } from './checkout/file-version'
 export { hold, type Tree } from './checkout/hold'
 export { linksOut } from './checkout/links-out'
 export { newestOfBase } from './checkout/newest-base'

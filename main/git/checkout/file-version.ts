@@ -24,6 +24,10 @@ export async function fileVersion(checkout: string, path: string): Promise<FileV
 export const lastAuthor = (checkout: string, path: string): Promise<string | null> =>
   ask(checkout, ['log', '-1', '--format=%an', 'HEAD', '--', `:(literal)${path}`])
 
+/** What a file has had, by the name of its content. Null: nobody here has ever committed that. */
+export const contentOf = (checkout: string, content: string): Promise<string | null> =>
+  ask(checkout, ['cat-file', 'blob', content])
+
 async function ask(checkout: string, args: string[]): Promise<string | null> {
   const env = await getShellEnv()
   const git = await which('git', env)

@@ -2,9 +2,11 @@
 // files are never merged.
 
 import { noteDesign, shownDesign } from '../../../agents'
-import { fileVersion, lastAuthor } from '../../../git'
+import { contentOf, fileVersion, lastAuthor } from '../../../git'
 import { penRunning } from './app'
+import { readPenFile } from './file'
 import { IN_DESIGN, PEN_FILE, PenError } from './records'
+import type { Design } from './whole'
 
 /**
  * Before others' versions are fetched: a design that was opened by hand can only be the one that the folder has had until now.
@@ -32,8 +34,11 @@ export async function designsToWait(checkout: string, files: readonly string[]):
   return []
 }
 
-/** `isShown`: whether Pen.dev has what is in the file, which takes a while. Rejects with a PenError. */
-export async function mustBeNewest(checkout: string, isShown: () => Promise<boolean>): Promise<void> {
+/** `isShown`: whether Pen.dev has this design, which takes a while. Rejects with a PenError. */
+export async function mustBeNewest(
+  checkout: string,
+  isShown: (design: Design | null) => Promise<boolean>,
+): Promise<void> {
   const by = await outdatedBy(checkout)
   if (!by) {
     if (!shownDesign(checkout)) await noteDesign(checkout, 'opened')
@@ -41,14 +46,18 @@ export async function mustBeNewest(checkout: string, isShown: () => Promise<bool
   }
   // Opened by hand, it is the new one, as long as nobody has saved: that could as well have begun with the old one.
   const { committed, here } = await fileVersion(checkout, PEN_FILE)
-  const isNew = (by === 'import' || committed === here) && (await isShown())
+  const isNew = (by === 'import' || committed === here) && (await isShown(await readPenFile(checkout)))
   if (isNew) return noteDesign(checkout, 'opened')
   if (by === 'import')
     throw new PenError('Pen.dev still shows the earlier design.pen. Quit it, then try again.', 'failed')
   const author = (await lastAuthor(checkout, PEN_FILE)) ?? 'Somebody'
+  const { opened, written } = shownDesign(checkout) ?? {}
+  const older = written ?? opened
+  // Nobody has changed it there since: an approval needn't wait for what is left open.
+  const isUntouched = older && (await isShown(await contentOf(checkout, older)))
   throw new PenError(
     `${author} has changed design.pen. Save yours under another name, then open it again.`,
-    'failed',
+    isUntouched ? 'wrong_document' : 'failed',
     IN_DESIGN,
   )
 }

@@ -7,7 +7,7 @@ import { inIntegrations } from '../../../core/result'
 import { apart } from './apart'
 import { penInstalled, penRunning, penServer } from './app'
 import { attach } from './attach'
-import { ensurePenFile, readPenFile, restoreLive } from './file'
+import { ensurePenFile, restoreLive } from './file'
 import { mustBeNewest, outdatedBy } from './newest'
 import { nodesShown, readBack } from './read-back'
 import {
@@ -69,7 +69,7 @@ export async function withPen<T>(
 }
 
 const checkNewest = (session: Session, checkout: string) =>
-  mustBeNewest(checkout, async () => apart('isShown', await nodesShown(session), await readPenFile(checkout)))
+  mustBeNewest(checkout, async design => apart('isShown', await nodesShown(session), design))
 
 /** For people. Rejects with a sentence for them. Answers with what is to be kept as `live`. */
 export async function openPenFile(file: PenFile): Promise<LivePen | null> {

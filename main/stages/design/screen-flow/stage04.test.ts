@@ -237,6 +237,7 @@ test('a design that exists is imported as it is, and again when it has changed',
 test.each([
   ['in Pen.dev alone', false],
   ['in the file as well', true],
+  ['nowhere', null],
 ])('a colleague’s newer design isn’t overwritten by what was changed %s', async (_, isSaved) => {
   const t = await testDesign()
   t.planTurn(MARK, draws({ screens: [TICKETS] }))
@@ -258,6 +259,13 @@ test.each([
   ben.end()
   expect(onBranch('plovin/stage-04-screen-flow')).toContain('#00FF00')
 
+  if (isSaved === null) {
+    // What was only left open holds up no approval.
+    await stage04.state(t.id, true)
+    must(await approve(t))
+    await vi.waitFor(() => expect(onBranch('main')).toContain('#00FF00'))
+    return
+  }
   await t.pen.change(fill('#FF0000'))
   if (isSaved) {
     await t.pen.save()
