@@ -1,4 +1,4 @@
-// The release notes as the pipeline service keeps them, and who has written them, which only the computer of a draft knows.
+// The release notes as the pipeline service keeps them, and who has written them, which only their computer knows.
 
 import { settingsFile } from '../../../core/settings-file'
 import type { ReleaseNotes } from '../../../deploy/records'
@@ -22,9 +22,8 @@ export async function readNotes(r: Pick<Stage10Memory, 'project' | 'notes' | 'dr
   if (!notes.ok) return
   r.notes = notes.data
   const { body, drafted } = fileOf(r.project.id).read()
-  const isAsDrafted = notes.data?.body === body && typeof drafted === 'string'
-  r.drafted = notes.data && (isAsDrafted ? drafted : 'Edited in Plovin')
+  r.drafted = (notes.data?.body === body && drafted) || null
 }
 
-/** After a draft: as long as the notes have this body, they are the agent's. */
+/** Once they are saved: it counts as long as they have this body. */
 export const noteDraft = (projectId: string, draft: Draft): void => fileOf(projectId).write(draft)

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSlack } from '../../../../test/doubles/slack'
 import { registerConnectors } from '../../../connectors'
 import { connectorFor } from '../../../integrations/connector'
+import { call } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { resolve } from '../../../session/workspace/access'
 import { openRepository } from '../../common/deploying/commit'
@@ -14,6 +15,7 @@ import { NOTES } from '../memory'
 import { readIndex } from '../record/index-file'
 import { store } from '../store'
 import { draftNotes, maybeDraft } from './draft'
+import { notesPath, readNotes } from './file'
 import { postReleaseNotes } from './post'
 import { parseNotes } from './prompt'
 import { saveNotes } from './save'
@@ -76,6 +78,11 @@ test('the first draft comes by itself, and no draft takes the place of what the 
   const again = must(await store.recordOf(t.id))
   await maybeDraft(again)
   expect([again.notes?.body, again.beside.size]).toEqual(['Ours.', 0])
+  expect(again.drafted).toBe('Edited in Plovin')
+  // Of what a colleague's computer has drafted or saved, nothing is known here.
+  must(await call('PUT', notesPath(t.id), { version: null, body: 'Theirs.' }))
+  await readNotes(again)
+  expect([again.notes?.body, again.drafted]).toEqual(['Theirs.', null])
   for (const [input, message] of [
     [{ version: null, body: ' ' }, 'Write at least one line of release notes.'],
     [{ version: null, body: 'x'.repeat(10_001) }, 'Keep the release notes under 10,000 characters.'],

@@ -8,7 +8,7 @@ import type { ReleaseNotes } from '../../../deploy/records'
 import { call } from '../../../session'
 import type { Stage10View } from '../records'
 import { store } from '../store'
-import { notesPath, readNotes } from './file'
+import { noteDraft, notesPath, readNotes } from './file'
 
 export function saveNotes(projectId: string, input: NotesInput): Promise<Result<Stage10View>> {
   const body = givenText(input?.body)
@@ -22,6 +22,7 @@ export function saveNotes(projectId: string, input: NotesInput): Promise<Result<
     const saved = await call<ReleaseNotes>('PUT', notesPath(projectId), { version, body })
     if (!saved.ok) return saved
     r.notes = saved.data
+    noteDraft(projectId, { drafted: 'Edited in Plovin', body: saved.data.body })
     await readNotes(r)
     store.emit(r)
     return store.reply(r)
