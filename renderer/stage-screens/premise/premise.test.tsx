@@ -108,6 +108,17 @@ test('what is there is shown offline without an error: the window’s banner say
   expect(page.getByRole('alert').elements()).toHaveLength(0)
 })
 
+test('how long ago something was stays true on a screen that is left open', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setInterval', 'clearInterval'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const spec = artifactOf('SPEC.md', 2, { updatedAt: new Date().toISOString() })
+  answer({ 'pipeline:stage01-state': () => ok({ ...reviewing, spec }) })
+  await render(<App />)
+  await expect.element(page.getByText('Generated just now')).toBeVisible()
+  vi.advanceTimersByTime(120_000)
+  await expect.element(page.getByText('Generated 2 min ago')).toBeVisible()
+})
+
 test('what a colleague has written stands under their name', async () => {
   const mine = answering.conversation[0]!
   const theirs = { ...mine, id: 'theirs', member: 'mbr_jonas123' }

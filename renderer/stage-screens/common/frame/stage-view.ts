@@ -10,7 +10,7 @@ import type { StageViews } from '../../../../main/core/bridge/stage-views'
 import type { Failure, Result } from '../../../../main/core/result'
 import type { StageKind } from '../../../../main/session/records'
 import { notifyIntegrationsChanged } from '../../../integrations/catalog'
-import { ask, type Loaded, NO_ANSWER, useApi, useOnReturn, usePolling } from '../../../ui/data'
+import { ask, type Loaded, NO_ANSWER, useApi, useNow, useOnReturn, usePolling } from '../../../ui/data'
 import { pad2 } from '../../../ui/format'
 import { useRefusal, useUnderWay } from './under-way'
 
@@ -63,6 +63,7 @@ export interface StageActions<View> {
 }
 
 const LOOK_MS = 15_000
+const TIMES_MS = 30_000
 /** What is shown is older than what there is. */
 const OUTDATED = ['conflict', 'driven_elsewhere', 'invalid_state']
 
@@ -75,6 +76,8 @@ export function useStageView<K extends StageKind>(
 ): StageHandle<StageViews[K]> & StageActions<StageViews[K]> {
   type View = StageViews[K]
   const number = pad2(STAGE_KINDS.indexOf(kind) + 1)
+  // “Generated just now” has to stay true on a screen on which nothing else happens.
+  useNow(true, TIMES_MS)
   const anew = useRef(false)
   /** The services were away when it was to be read anew. */
   const missed = useRef(false)
