@@ -7,6 +7,7 @@ import { expectAccessible } from '../../for-tests/accessibility'
 import { answer, callsOf, push } from '../../for-tests/fake-bridge'
 import { me } from '../../for-tests/people'
 import { ok, openProjectScreen, refused } from '../../for-tests/project-screen'
+import { recordOf } from '../../integrations/for-tests'
 import { projectOf, stagesOf } from '../../projects/pipeline/for-tests'
 import { App } from '../../ui/app/app'
 import { router } from '../../ui/app/router'
@@ -173,6 +174,26 @@ describe('the agent’s questions', () => {
     // The same questions again are new ones.
     push('pipeline:stage01-event', answering)
     await expect.element(page.getByText('1 of 2')).toBeVisible()
+  })
+
+  test('can’t be sent where one of the stage’s tools is missing, which is said until it is installed', async () => {
+    const status = 'connected' as const
+    const vask = { ...recordOf('vask'), here: { status, worksIn: [] } }
+    answer({
+      'integrations:list': () =>
+        ok([{ ...recordOf('claude_code'), here: { status, installed: true } }, vask]),
+      'pipeline:stage01-answer': () =>
+        refused('VASK isn’t installed here.', 'vask_missing', { open: 'install', toolId: 'vask' }),
+      'integrations:local-status': () => ok({ state: 'ready', signInModes: [] }) as never,
+      'integrations:test-connection': () => ok({ ok: true }) as never,
+    })
+    await render(<App />)
+    await page.getByText('Everyone', { exact: true }).click()
+    await userEvent.keyboard('{Control>}{Enter}{/Control}')
+    await button('Send answers').click()
+    await expect.element(page.getByRole('alert')).toHaveTextContent('VASK isn’t installed here.')
+    await button('Install VASK').click()
+    await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
   })
 
   test('are answered by the numbers of their options, unless somebody writes', async () => {

@@ -39,7 +39,7 @@ function Loaded({ s }: { s: LoadedStage01 }) {
   const { state, busy } = s
   const { stage, phase, working, spec, brainstorm } = state
   const { canRun } = useStageAccess()
-  const lacks = useLacks(stage)
+  const saysLacks = useLacks(stage).length > 0 && phase === 'not_started'
   const composer = useRef<HTMLTextAreaElement>(null)
 
   const newest: DocumentName = spec ? 'SPEC.md' : 'brainstorm.md'
@@ -53,7 +53,7 @@ function Loaded({ s }: { s: LoadedStage01 }) {
   return (
     <StagePage
       // What is missing stands where the stage would be started.
-      s={lacks.length && LACKING.includes(s.errorCode ?? '') ? { ...s, error: null } : s}
+      s={saysLacks && LACKING.includes(s.errorCode ?? '') ? { ...s, error: null } : s}
       actions={<Actions s={s} onChange={() => composer.current?.focus()} />}
       head={<Header state={state} />}
       goOn={s.retry}

@@ -63,7 +63,7 @@ function LastRefusal({ s, children }: { s: Handle; children: ReactNode }) {
       title={unreachable ? 'A tool of this stage needs attention' : undefined}
       actions={
         <>
-          <WayOn way={s.errorWay} />
+          <WayOn way={s.errorWay} onMended={s.errorWay?.open === 'install' ? s.clearError : undefined} />
           {children}
           {s.remembered && (
             <Button size="sm" onClick={s.reload}>
