@@ -121,10 +121,16 @@ export async function takenBack(
   const before = approved(of.stage) && of.stage.gate.approvedAt
   const search = ['log', '-z', '--grep=^This reverts commit ', ...(before ? [`--before=${before}`] : [])]
   const log = await must(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
-  const reverts = [...log.matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm)]
+  const matches = log.matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm)
+  const reverts = new Map([...matches].map(([, revert = '', reverted = '']) => [revert, reverted]))
+  const again = new Set(reverts.values())
+  const beforeTwo = (commit: string) => reverts.get(reverts.get(commit) ?? '')
   const found: string[] = []
-  for (const [, revert = '', reverted = ''] of reverts) {
-    if (reverts.some(([, , again]) => again === revert)) continue
+  for (const [revert, last] of reverts) {
+    if (again.has(revert)) continue
+    // A second trial may have begun with a revert of the first one's revert.
+    let reverted = last
+    for (let first = beforeTwo(last); first; first = beforeTwo(first)) reverted = first
     const merged = (await sha(handle, `${reverted}^2`)) ?? reverted
     if (!(await isAncestor(handle, merged, tip))) continue
     const isWork = (await marked(handle, of, `${reverted}^..${reverted}`)).length > 0

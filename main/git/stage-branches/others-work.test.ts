@@ -4,6 +4,7 @@ import { chmodSync, existsSync, renameSync, rmSync, writeFileSync } from 'node:f
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { newestOfBase } from '../checkout/newest-base'
+import { lockedGit } from '../checkout/queue'
 import { MARKS_AGENT } from '../commands/whose-commits'
 import { type GitProject, gitProject, startAnew } from '../for-tests'
 import { noteApproved, ownWork } from '../phase-branches/own-work'
@@ -13,6 +14,7 @@ import { landCommitOnBase } from './land'
 import { mergeStage } from './merge'
 import { notHere } from './not-here'
 import { noteOf } from './notes'
+import { followBase } from './prepare-base'
 import { readStageFile } from './read-file'
 import { describe as stateOf } from './state'
 
@@ -261,6 +263,20 @@ test('what a colleague has approved is published from here, too, where somebody 
 test.each([
   ['is approved', async () => ''],
   ['goes on', (shop: GitProject) => enterStage(shop.stage(1))],
+  [
+    'follows the base branch',
+    async (shop: GitProject) => {
+      await lockedGit(shop.checkout, handle => followBase(handle, shop.stage(1), FIRST))
+      return FIRST
+    },
+  ],
+  [
+    'is approved after a second trial',
+    async (shop: GitProject) => {
+      for (const _ of ['again', 'and back']) shop.git('revert', '--no-edit', 'HEAD')
+      return ''
+    },
+  ],
 ])('a stage whose merge somebody has reverted after a trial is whole when it %s', async (_, goOn) => {
   const shop = gitProject()
   await workOn(shop, 'a draft\n')

@@ -24,7 +24,7 @@ import { approved, isReadOnly } from './approved'
 import { asItIsNow } from './as-it-is-now'
 import { commitTree, isBelow } from './commit-tree'
 import { joinRemote } from './join-remote'
-import { isLate, isSettled, wasMerged } from './landed'
+import { isLate, isSettled, takenBack, wasMerged } from './landed'
 import { leaveOwnWork, mergeInto } from './merge-into'
 import { branchOf, message, stageSubject, trailers } from './names'
 import { note } from './notes'
@@ -163,13 +163,15 @@ async function commitLate(
 
 /**
  * Brings what has reached the base branch since the stage's branch was made into it: whoever tests the product tests what
- * everybody has. Throws when the two don't go together; the branch is as before then.
+ * everybody has. Throws when the two don't go together; the branch is as before then, unless only a revert is left to undo by hand.
  */
 export async function followBase(handle: CheckoutHandle, asked: StageTarget, branch: string): Promise<void> {
   const target = await asItIsNow(asked)
   const [tips] = await branchTips(handle, [target.project.facts.branch])
   const { base } = await prepareBase(handle, target, tips)
   await goTo(handle, branch)
+  // Else the merge takes the stage's own work off its branch where somebody has tried that out on the base branch and reverted it there.
+  await bringBack(handle, base, branch, await takenBack(handle, target, localRef(branch), base))
   await joinBase(handle, base, branch)
 }
 
