@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { STANDARD } from '../../../services/pipeline/template-store'
 import { newFailure } from '../../core/result'
 import { registerStage } from '../../pipeline'
-import { listProjects, observeStages } from '../../session'
+import { getProject, listProjects, observeStages } from '../../session'
 import { must } from '../../session/for-tests'
 import { claim } from '../../stages/common/drive'
 import { workNow } from '../../stages/common/record'
@@ -87,6 +87,36 @@ test('a deployment that has failed is told of once its agent couldn’t mend it,
   expect(await titles()).toEqual([begun])
   must(await stage08.stopAutoFix(t.id))
   await expect.poll(titles).toEqual(['Stage 08 failed — Deploy to test environment', begun])
+})
+
+test('a failure that is read while the work on it still comes to its end is told of right after that', async () => {
+  const t = await failedShop()
+  const { r } = t
+  registerNotices()
+  registerStage('deploy_test', stage08)
+  onTestFinished(() => observeStages(null))
+  watchStages()
+  must(await listProjects())
+  const task = {
+    async run(job: Job) {
+      const { run } = await claim(r, job, () => false, {})
+      must(await listProjects())
+      await lookAtQuestions()
+      await close(store, r, run, newFailure('deploy_failed', 'It crashed.'))
+      await lookAtQuestions()
+      must(await listProjects())
+      must(await getProject(t.id))
+    },
+    failed: async () => {},
+  }
+  must(start(store, r, { ...workNow('Deploying…'), step: null }, task))
+  await expect.poll(() => r.working).toBeNull()
+  // Nobody lists the projects again for minutes.
+  const titles = async () => {
+    await lookAtQuestions()
+    return ((await t.shell.ask('notifications:get-inbox')) as InboxItem[]).map(({ title }) => title)
+  }
+  await expect.poll(titles).toContain('Stage 08 failed — Deploy to test environment')
 })
 
 const HELD = JSON.stringify({

@@ -48,7 +48,8 @@ export function standstillOf(view: StageView): Standstill | null {
 }
 
 interface Known {
-  status: string
+  status: StageStatus
+  isAtWork: boolean
   standstill: string | null
   isTold: boolean
 }
@@ -87,14 +88,16 @@ async function follow(view: StageView, project: ProjectCard): Promise<void> {
   const isSame = before?.standstill === standstill
   // What was so before anybody here looked is no news.
   const isTold = isSame ? before.isTold : !before && stage.status !== 'running'
-  known.set(key, { status: stage.status, standstill, isTold })
-  // One that has come to its end on this computer is told of at once, and not when the projects are next listed.
-  if (before && before.status !== stage.status) reread(project.id)
+  const seen = { status: stage.status, isAtWork: working !== null, standstill }
+  known.set(key, { ...seen, isTold })
+  // One that has come to its end on this computer is told of at once, and not when the projects are next listed. What was read
+  // before its work was over didn't count.
+  if (before && (before.status !== seen.status || before.isAtWork !== seen.isAtWork)) reread(project.id)
 
   // Between two steps a stage may seem to stand still for a moment.
   if (!now || !isSame || isTold) return
   if (Date.now() - (lookedAt.get(stage.number) ?? 0) < AWAY_MS) return
-  known.set(key, { status: stage.status, standstill, isTold: true })
+  known.set(key, { ...seen, isTold: true })
   // Others may only be looking at the stage.
   if (!run || !(ownRuns.has(run.id) || run.triggeredBy === (await ownMemberId()))) return
   if (await isWithTeammate({ projectId: project.id, stageNumber: stage.number })) return
