@@ -5,6 +5,7 @@ import { ask, type CheckoutHandle, git, must } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
+import { MARKS_AGENT } from '../commands/whose-commits'
 import type { PhaseTarget } from '../phase-branches/records'
 import { approved } from './approved'
 import { stageMarks } from './names'
@@ -131,8 +132,12 @@ export async function takenBack(
     // A second trial may have begun with a revert of the first one's revert.
     let reverted = last
     for (let first = beforeTwo(last); first; first = beforeTwo(first)) reverted = first
-    const merged = (await sha(handle, `${reverted}^2`)) ?? reverted
-    if (!(await isAncestor(handle, merged, tip))) continue
+    // They may have merged it by way of a branch of their own.
+    const common = await ask(handle, ['merge-base', reverted, tip])
+    if (!common || (await isAncestor(handle, common.trim(), `${reverted}^`))) continue
+    // A landed fix is the application's copy, and comes to the stage's branch with the base branch.
+    const copies = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
+    if (await must(handle, [...copies, reverted, '--'])) continue
     const isWork = (await marked(handle, of, `${reverted}^..${reverted}`)).length > 0
     if (isWork && !(await marked(handle, of, `${reverted}^..${target}`)).some(isApproval)) found.push(revert)
   }

@@ -294,6 +294,38 @@ test.each([
   expect([noteOf('p1', 2).error, existsSync(join(shop.path, SPEC))]).toEqual([null, false])
 })
 
+test('also when they had merged it by way of a branch of their own', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a draft\n')
+  shop.git('switch', '--quiet', '--create', 'trial', 'main')
+  shop.commit('trial.txt', '')
+  shop.git('merge', '--quiet', '--no-edit', FIRST)
+  shop.git('switch', '--quiet', 'main')
+  shop.git('merge', '--quiet', '--no-ff', '--no-edit', 'trial')
+  shop.git('revert', '--no-edit', '--mainline', '1', 'HEAD')
+  await approveAll(shop, 1)
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a draft'])
+})
+
+test('a landed fix that somebody has reverted stays away from the stage’s branch, which had followed it', async () => {
+  const shop = gitProject()
+  const follow = () =>
+    lockedGit(shop.checkout, handle => followBase(handle, shop.stage(7), 'plovin/stage-07-testing'))
+  await enterStage(shop.stage(7))
+  for (const file of ['other.html', 'page.html']) {
+    shop.write(file, 'Mended')
+    await commitStage(shop.stage(7), { subject: `fix: ${file}` })
+  }
+  await landCommitOnBase(shop.stage(7), shop.git('rev-parse', 'HEAD'))
+  await follow()
+  const colleague = shop.colleague()
+  colleague.git('revert', '--no-edit', 'HEAD')
+  colleague.git('push', '--quiet')
+  shop.git('fetch', '--quiet')
+  await follow()
+  expect(['other.html', 'page.html'].map(file => existsSync(join(shop.path, file)))).toEqual([true, false])
+})
+
 test('what somebody has taken back of a stage stays away when its next round is approved', async () => {
   const shop = gitProject()
   for (const [at, file] of ['first.ts', 'second.ts'].entries()) {
