@@ -43,7 +43,7 @@ test.each([
   },
 )
 
-const COMMIT: Death = { program: 'git', calls: /(^| )commit( |$)/ }
+const COMMIT: Death = { program: 'git', calls: /(^| )commit -/ }
 
 test.each<[moment: string, by: Death, turns: number]>([
   ['before its agent has begun', GIT_WRITES, 1],

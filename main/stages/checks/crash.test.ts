@@ -55,7 +55,7 @@ test('a kill during the install, before a check has its result, or behind a fixâ
   ])
   third.end()
 
-  const fourth = await start({ by: { program: 'git', calls: /(^| )commit( |$)/ }, dies: 2 })
+  const fourth = await start({ by: { program: 'git', calls: /(^| )commit -/ }, dies: 2 })
   await expect(fourth.act('fix', fourth.seen.checks[0]?.findings[0]?.id)).rejects.toThrow(Died)
   const branch = 'plovin/stage-07-testing'
   expect(t.checkout.subjects(branch)[0]).toBe('fix: go on')

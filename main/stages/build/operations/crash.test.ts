@@ -40,7 +40,7 @@ test('a task whose skipping was cut off isn’t taken for done', async () => {
   await first.ask('implementation.start', t.id)
   await first.idle('implementation')
   first.end()
-  const dying = await startApplication(t, { by: { program: 'git', calls: /(^| )commit( |$)/ }, dies: 2 })
+  const dying = await startApplication(t, { by: { program: 'git', calls: /(^| )commit -/ }, dies: 2 })
   await expect(dying.ask('implementation.skip', t.id, 1, '1')).rejects.toThrow(Died)
   const app = await startApplication(t)
   expect(await app.view('implementation')).toMatchObject({ error: 'VASK-1 is blocked: No key.' })
