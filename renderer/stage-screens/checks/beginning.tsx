@@ -22,7 +22,9 @@ export function TestingEmpty({ s }: { s: LoadedStage07 }) {
       icon={TestTubeDiagonal}
       title={
         locked
-          ? 'Testing starts once the MVP is merged'
+          ? upstream?.loopReturn
+            ? 'Testing starts again once the code is mended'
+            : 'Testing starts once the MVP is merged'
           : canceled
             ? `Run #${canceled.number} was canceled`
             : 'Run the checks on the MVP'

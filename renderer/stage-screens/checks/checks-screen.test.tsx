@@ -92,6 +92,16 @@ test.each<[string, Stage07View, string[]]>([
   expect([...primary].map(({ textContent }) => textContent)).toEqual(ways)
 })
 
+test('a stage that has sent its findings back waits for the mended code', async () => {
+  const from = { stageNumber: 7, runId: 'run_1', reasons: [], findingIds: [] }
+  const loopReturn = { iteration: 1, from, attempts: 1, maxAttempts: 3 }
+  const stages = stagesOf(DONE).map(stage => (stage.number === 6 ? { ...stage, loopReturn } : stage))
+  answer({ 'pipeline:get-project': () => ok(projectOf(stages)) })
+  shows(view07({ phase: 'locked' }))
+  await render(<App />)
+  await expect.element(page.getByText('Testing starts again once the code is mended')).toBeVisible()
+})
+
 test('the check that needs a look is shown, until the user picks one or works on it', async () => {
   await router.navigate('/pipeline/stage/7?tab=log')
   await render(<App />)
