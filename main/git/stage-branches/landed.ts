@@ -132,6 +132,8 @@ export async function takenBack(
     // A second trial may have begun with a revert of the first one's revert.
     let reverted = last
     for (let first = beforeTwo(last); first; first = beforeTwo(first)) reverted = first
+    // After a rebase or a squash, what it names may be nowhere.
+    if (!(await sha(handle, reverted))) continue
     // They may have merged it by way of a branch of their own.
     const common = await ask(handle, ['merge-base', reverted, tip])
     if (!common || (await isAncestor(handle, common.trim(), `${reverted}^`))) continue

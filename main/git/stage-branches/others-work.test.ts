@@ -326,6 +326,19 @@ test('a landed fix that somebody has reverted stays away from the stage’s bran
   expect(['other.html', 'page.html'].map(file => existsSync(join(shop.path, file)))).toEqual([true, false])
 })
 
+test('a revert of a commit that never came here is in nobody’s way', async () => {
+  const shop = gitProject()
+  await workOn(shop, 'a spec\n')
+  const colleague = shop.colleague()
+  const text = `Revert "Try"\n\nThis reverts commit ${'1'.repeat(40)}.`
+  colleague.git('commit', '--quiet', '--allow-empty', '--message', text)
+  colleague.git('push', '--quiet')
+  shop.git('fetch', '--quiet')
+  shop.git('branch', '--quiet', '--force', 'main', 'origin/main')
+  await approveAll(shop, 1)
+  expect([noteOf('p1', 1).error, shop.remote.at('main', SPEC)]).toEqual([null, 'a spec'])
+})
+
 test('what somebody has taken back of a stage stays away when its next round is approved', async () => {
   const shop = gitProject()
   for (const [at, file] of ['first.ts', 'second.ts'].entries()) {
