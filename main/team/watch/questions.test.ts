@@ -57,13 +57,18 @@ test('what an agent asks is told when nobody looks at the stage, each question o
   expect(await look()).toEqual([asked])
 })
 
-test('a deployment that has failed is told of once its agent couldn’t mend it, and not before', async () => {
+async function watchedShop() {
   const t = await failedShop()
-  const { r } = t
   registerNotices()
   registerStage('deploy_test', stage08)
   onTestFinished(() => observeStages(null))
   watchStages()
+  return t
+}
+
+test('a deployment that has failed is told of once its agent couldn’t mend it, and not before', async () => {
+  const t = await watchedShop()
+  const { r } = t
   const titles = async () => {
     await lookAtQuestions()
     must(await listProjects())
@@ -90,12 +95,8 @@ test('a deployment that has failed is told of once its agent couldn’t mend it,
 })
 
 test('a failure that is read while the work on it still comes to its end is told of right after that', async () => {
-  const t = await failedShop()
+  const t = await watchedShop()
   const { r } = t
-  registerNotices()
-  registerStage('deploy_test', stage08)
-  onTestFinished(() => observeStages(null))
-  watchStages()
   must(await listProjects())
   const task = {
     async run(job: Job) {
