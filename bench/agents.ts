@@ -67,7 +67,9 @@ async function turn({ perSecond, seconds }: typeof CALM, show: (tracker: TurnTra
       PATH: `${folder}${delimiter}${process.env.PATH}`,
       PACE: `${perSecond} ${seconds}`,
     },
-    onEvent: event => void (tracker.feed(event) && show(tracker)),
+    onEvent: event => {
+      if (tracker.feed(event)) show(tracker)
+    },
   })
   if (!result.ok) throw new Error(`The turn has failed: ${result.error}`)
 }
@@ -100,7 +102,8 @@ try {
     pushView(tracker)
   })
   loop.disable()
-  const [usual, worst] = [loop.percentile(99) / 1e6, loop.max / 1e6]
+  const usual = loop.percentile(99) / 1e6
+  const worst = loop.max / 1e6
   report(`A click waits, while ${FLOOD.perSecond} lines a second come in:`)
   report(`  99 of 100 times at most ${usual.toFixed(1)} ms, at worst ${worst.toFixed(1)} ms`)
   const good = median < VIEW_GOAL_MS && usual < CLICK_GOAL_MS

@@ -32,8 +32,9 @@ try {
   console.log = () => {}
   const r = must(await store.recordOf(id))
   drive(r)
-  if (!(await isIdle(r, LONGEST_MS)) || r.error)
+  if (!(await isIdle(r, LONGEST_MS)) || r.error) {
     throw new Error(r.error?.message ?? 'The build takes too long.')
+  }
   const ends = r.events.filter(event => event.type === 'task-end')
   const gaps = ends.slice(1).map((end, at) => {
     const whole = Date.parse(end.ts) - Date.parse(ends[at]!.ts)

@@ -35,7 +35,9 @@ const MODULES = join(import.meta.dirname, '../node_modules')
 const PRODUCT = {
   '.gitignore': 'node_modules\n',
   'package.json': JSON.stringify({
-    ...{ name: 'shop', type: 'module', devDependencies: { eslint: '*' } },
+    name: 'shop',
+    type: 'module',
+    devDependencies: { eslint: '*' },
     scripts: { test: 'node print.js' },
   }),
   'eslint.config.js': 'export default []\n',
@@ -135,7 +137,8 @@ try {
     while (!isPrinting()) await new Promise(resolve => setTimeout(resolve, 2))
     const { next } = pushesOf()
     next(...window.pushed.at(-1)!)
-    const [count, from] = [window.pushed.length, performance.now()]
+    const count = window.pushed.length
+    const from = performance.now()
     await new Promise(resolve => setTimeout(resolve, PRINTING_MS))
     const pushed = window.pushed.slice(count)
     const seconds = (performance.now() - from) / 1000

@@ -76,7 +76,9 @@ const loginsSoFar = () => readFileSync(log, 'utf8').split('Accepted ').length
 async function measureDrawers() {
   const { port } = silent.address() as AddressInfo
   const servers = Array.from({ length: SERVERS }, (_, at) => ({
-    ...{ ...server.login, id: `s${at}`, name: `Server ${at}` },
+    ...server.login,
+    id: `s${at}`,
+    name: `Server ${at}`,
     ...(at === 0 && { port }),
   }))
   await writeSealed('ssh', 'servers', { servers })
@@ -118,8 +120,11 @@ async function measureImage() {
     await send(1, image =>
       transferImage(
         testStep({
-          ...{ host: server.login, checkout: { path: folder, display: '' }, sha: null },
-          ...{ env: here.env, plan: { image } },
+          host: server.login,
+          checkout: { path: folder, display: '' },
+          sha: null,
+          env: here.env,
+          plan: { image },
         }),
       ),
     )
@@ -161,7 +166,10 @@ async function measureChange() {
     // As the stages do.
     const leave = await keepConnected(server.login, process.env)
     const step = testStep({
-      ...{ host: server.login, checkout: { path, display: path }, sha, liveVersion },
+      host: server.login,
+      checkout: { path, display: path },
+      sha,
+      liveVersion,
       setup: testSetup({ dnsTarget: '127.0.0.1' }),
     })
     for (const [name, work] of [...STEPS, ['clean-up', cleanUp] as const]) {
@@ -209,7 +217,9 @@ try {
       PLOVIN_SHELL_ENV: 'inherit',
       PLOVIN_CLOUDFLARE_MCP_URL: cloudflare.url,
     }),
-    ...{ testMode: true, testProxyPort: proxy.port, dnsServers: [dns.address] },
+    testMode: true,
+    testProxyPort: proxy.port,
+    dnsServers: [dns.address],
     sshCommand: server.sshCommand,
   })
   Object.assign(process.env, engine.env)

@@ -29,11 +29,12 @@ const git = (...args: string[]) => execFileSync('git', ['-C', checkout.path, ...
 function fill(): void {
   for (let at = 0; at < FOLDERS; at++) {
     mkdirSync(join(checkout.path, `src/${at}`), { recursive: true })
-    for (let file = 0; file < FILES_EACH; file++)
+    for (let file = 0; file < FILES_EACH; file++) {
       writeFileSync(
         join(checkout.path, `src/${at}/${file}.ts`),
         `export const x${at}_${file} = ${at}\n`.repeat(20),
       )
+    }
   }
   execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', join(folder, 'remote.git')])
   execFileSync('git', ['init', '--quiet', '--initial-branch=main', checkout.path])
@@ -47,8 +48,9 @@ function fill(): void {
 
 function makeStageBranch(): void {
   git('switch', '--quiet', '--force-create', BRANCH)
-  for (let at = 0; at < CHANGED; at++)
+  for (let at = 0; at < CHANGED; at++) {
     writeFileSync(join(checkout.path, `src/${at % FOLDERS}/0.ts`), 'changed\n')
+  }
   git('add', '--all')
   git('commit', '--quiet', '--message', message('Work', trailers({ id: 'p1' }, stage)))
   git('push', '--quiet', '--set-upstream', 'origin', BRANCH)

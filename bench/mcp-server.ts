@@ -50,6 +50,7 @@ const table = [
   ['each later one', `${later.toFixed(1)} ms`, later, GOALS.connected],
   ['memory of a session', `${memory.toFixed(0)} kB`, memory, GOALS.memory],
 ] as const
-for (const [what, taken, value, goal] of table)
+for (const [what, taken, value, goal] of table) {
   console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (goal ${goal})`)
+}
 if (table.some(([, , value, goal]) => value > goal)) process.exitCode = 1

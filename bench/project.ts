@@ -17,7 +17,8 @@ import { programDoubles } from '../test/doubles/programs'
 /** A remote on this computer, with so many source files beside the named ones, and an agent that works without a model. */
 export function fillRepository(folder: string, sources: number, files: Record<string, string> = {}): string {
   Object.assign(process.env, programDoubles(folder, ['claude']).env, { GIT_CONFIG_GLOBAL: '/dev/null' })
-  const [remote, seed] = [join(folder, 'shop.git'), join(folder, 'seed')]
+  const remote = join(folder, 'shop.git')
+  const seed = join(folder, 'seed')
   const git = (...args: string[]) => execFileSync('git', args, { stdio: 'pipe' })
   git('init', '--quiet', '--bare', '--initial-branch=main', remote)
   git('clone', '--quiet', remote, seed)

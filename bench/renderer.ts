@@ -176,6 +176,7 @@ const table = [
     GOALS.letter,
   ],
 ] as const
-for (const [what, taken, value, goal] of table)
+for (const [what, taken, value, goal] of table) {
   console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (goal ${goal})`)
+}
 if (table.some(([, , value, goal]) => value > goal)) process.exitCode = 1

@@ -93,8 +93,9 @@ async function application(round: number): Promise<Times> {
   let loaded = 0
   for await (const line of createInterface(child.stdout)) {
     const [, said] = JSON.parse(line)
-    if (said === 'loaded') loaded = performance.now() - start
-    else {
+    if (said === 'loaded') {
+      loaded = performance.now() - start
+    } else {
       child.kill('SIGTERM')
       await ended(child)
       return { start: loaded, ...said }
@@ -126,6 +127,7 @@ const table = [
   ['answer of 1 MB', `${large.toFixed(1)} ms`, large, GOALS.large],
   ['the same with quotation marks', `${typographic.toFixed(1)} ms`, typographic, GOALS.typographic],
 ] as const
-for (const [what, taken, value, goal] of table)
+for (const [what, taken, value, goal] of table) {
   console.log(`${value <= goal ? 'ok  ' : 'SLOW'} ${what}: ${taken} (${value.toFixed(2)}, goal ${goal})`)
+}
 if (table.some(([, , value, goal]) => value > goal)) process.exitCode = 1

@@ -77,7 +77,10 @@ try {
   const { shell, id } = await startProject(folder, server, { repositoryUrl, stage: 8 })
   setConfig({
     ...config(),
-    ...{ testMode: true, testProxyPort: proxy.port, dnsServers: [dns.address], sshCommand: host.sshCommand },
+    testMode: true,
+    testProxyPort: proxy.port,
+    dnsServers: [dns.address],
+    sshCommand: host.sshCommand,
   })
   registerTestDeployment()
   await writeSealed('nginx_proxy_manager', 'login', proxy.login)
@@ -131,8 +134,10 @@ try {
     }
     const { next } = pushesOf()
     next(...window.pushed.at(-1)!)
-    const [ages, sizes]: [number[], number[]] = [[], []]
-    let [seen, last] = [window.pushed.length, Math.max(...printed())]
+    const ages: number[] = []
+    const sizes: number[] = []
+    let seen = window.pushed.length
+    let last = Math.max(...printed())
     for (const end = performance.now() + WATCHED_MS; performance.now() < end; await wait(2)) {
       if (window.pushed.length === seen) continue
       for (const push of window.pushed.slice(seen)) sizes.push(JSON.stringify(next(...push)).length)

@@ -69,7 +69,9 @@ async function load(main: number): Promise<Record<string, number>> {
     // A parent may come later in the list.
     for (let before = 0; before !== known.size; ) {
       before = known.size
-      for (const each of all) if (known.has(each.parent)) known.add(each.pid)
+      for (const each of all) {
+        if (known.has(each.parent)) known.add(each.pid)
+      }
     }
     return all.filter(({ pid }) => known.has(pid))
   }
@@ -111,7 +113,8 @@ async function beginStage(page: Page): Promise<void> {
     const { integrations, pipeline, stage01 } = window.plovin!
     await integrations.testConnection('claude_code')
     const project = await pipeline.createProject({
-      ...{ name: 'Shop', premise: 'Sell tickets at the door' },
+      name: 'Shop',
+      premise: 'Sell tickets at the door',
       source: { mode: 'create', repositoryName: 'acme/shop', repositoryUrl },
     })
     const started = project.ok ? await stage01.start(project.data.id) : project
@@ -136,8 +139,9 @@ async function show(windowState: 'normal' | 'minimized'): Promise<void> {
   await ask('Browser.setWindowBounds', { windowId, bounds: { windowState } })
   await sleep(500)
   const { result } = await ask('Runtime.evaluate', { expression: 'document.visibilityState' })
-  if (result.value !== (windowState === 'normal' ? 'visible' : 'hidden'))
+  if (result.value !== (windowState === 'normal' ? 'visible' : 'hidden')) {
     throw new Error(`The window is ${result.value}.`)
+  }
   socket.close()
 }
 
@@ -206,7 +210,8 @@ try {
   application.kill('SIGKILL')
   await Promise.all([ended, services.kill(), doubles.close()])
   // The browser and the agent.
-  for (const { pid, command } of processes())
+  for (const { pid, command } of processes()) {
     if (pid !== process.pid && command.includes(folder)) process.kill(pid, 'SIGKILL')
+  }
   rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 })
 }

@@ -15,7 +15,8 @@ const BROKEN_OFF = 'Plovin Arbenza was closed before it had answered.'
 
 const PROTOCOLS = ['2025-11-25', '2025-06-18', '2025-03-26', '2024-11-05', '2024-10-07']
 const RELAYED = new Set(['tools/list', 'tools/call', 'resources/list', 'resources/read'])
-const [METHOD_NOT_FOUND, INTERNAL_ERROR] = [-32601, -32603]
+const METHOD_NOT_FOUND = -32601
+const INTERNAL_ERROR = -32603
 /** How long saying goodbye may take. */
 const LEAVING_MS = 1000
 
@@ -155,9 +156,13 @@ function send({ url, token, headers }, message, signal) {
         if (statusCode >= 400) {
           const why = answer?.error?.message ?? `Plovin Arbenza answered with status ${statusCode}.`
           reject([401, 404].includes(statusCode) ? new Refused(why) : new Error(why))
-        } else if (answer) resolve({ result: answer.result, error: answer.error })
-        else if (message?.id === undefined) resolve({})
-        else reject(new Error(BROKEN_OFF))
+        } else if (answer) {
+          resolve({ result: answer.result, error: answer.error })
+        } else if (message?.id === undefined) {
+          resolve({})
+        } else {
+          reject(new Error(BROKEN_OFF))
+        }
       })
     })
     asked.on('error', ({ code }) =>

@@ -28,7 +28,9 @@ test('a stage’s result in an iteration is that of its newest run there that ha
 
 test('the way on leads past what was carried over', () => {
   const stage = (number: number, status: string, carried = false) => ({
-    ...{ number, status, carried: carried ? { fromIteration: 1 } : null },
+    number,
+    status,
+    carried: carried ? { fromIteration: 1 } : null,
   })
   const stages = [stage(1, 'done'), stage(2, 'done', true), stage(3, 'needs_review', true), stage(4, 'done')]
   expect(stageAfter(stages, 1)?.number).toBe(3)

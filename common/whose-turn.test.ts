@@ -76,7 +76,10 @@ test.each<[Partial<StageSeen>, string | null]>([
 )
 
 const view = (more: Partial<StageShown> & Pick<StageSeen, 'status' | 'waitsFor'>): StageShown => ({
-  ...{ run: null, working: null, elsewhere: null, waits: null },
+  run: null,
+  working: null,
+  elsewhere: null,
+  waits: null,
   ...more,
   stage: { status: more.status, waitsFor: more.waitsFor },
 })

@@ -121,8 +121,9 @@ export function shownStatus<Status extends StageSeen['status']>(
   stage: StageSeen & { status: Status },
 ): Status | 'needs_review' | 'running' {
   const { who } = whoseTurn(stage)
-  if (stage.status === 'running' || stage.status === 'queued')
+  if (stage.status === 'running' || stage.status === 'queued') {
     return who === 'person' ? 'needs_review' : stage.status
+  }
   return who === 'agent' ? 'running' : stage.status
 }
 

@@ -10,8 +10,9 @@ function saidByScreens(): string[] {
   const port = { invoke: async (channel: string) => say(channel), send: say, on: () => () => {} }
   for (const area of Object.values(bridge(port, 'linux'))) {
     const operations = typeof area === 'object' ? Object.values(area) : [area]
-    for (const run of operations)
+    for (const run of operations) {
       if (typeof run === 'function') (run as (listener: () => void) => unknown)(() => {})
+    }
   }
   return said.sort()
 }

@@ -74,7 +74,9 @@ export async function beginApplication(window: WindowSetup, build: string): Prom
   onSessionChange(clearAccountData)
   const { app } = shell()
   app.on('ready', () => start(window, build, { ...update, data, ...opened }))
-  app.on('window-all-closed', () => process.platform !== 'darwin' && app.quit())
+  app.on('window-all-closed', () => {
+    if (process.platform !== 'darwin') app.quit()
+  })
   app.on('will-quit', endRemoteSupport)
   app.on('will-quit', stopDiagnostics)
 }
@@ -131,5 +133,7 @@ function start(window: WindowSetup, build: string, update: Start): void {
   sendLeft()
   startMonitor()
   createWindow(window)
-  app.on('activate', () => !shell().windows.all().length && createWindow(window))
+  app.on('activate', () => {
+    if (!shell().windows.all().length) createWindow(window)
+  })
 }

@@ -25,8 +25,9 @@ export async function embedServices(
   env: Env = process.env,
   failed: (reason: string) => void = tellAndQuit,
 ): Promise<{ opened: Promise<boolean> }> {
-  if (env.PLOVIN_ENV === 'test' || ELSEWHERE.some(name => env[name]?.trim()))
+  if (env.PLOVIN_ENV === 'test' || ELSEWHERE.some(name => env[name]?.trim())) {
     return { opened: Promise.resolve(true) }
+  }
   const { app, system } = shell()
   function unavailable(error: unknown): boolean {
     console.error(`[plovin] The services on ${app.name}’s own computer could not start:`, error)

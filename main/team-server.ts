@@ -11,12 +11,14 @@ export function findTeamServer(env: Env = process.env): void {
   const given = env[NAME]?.trim()
   if (!given) return
   const url = URL.canParse(given) ? new URL(given) : null
-  if (!url || !/^https?:$/.test(url.protocol) || url.href !== `${url.origin}/`)
+  if (!url || !/^https?:$/.test(url.protocol) || url.href !== `${url.origin}/`) {
     throw new Error(
       `${NAME} is ${given}. Use the address of your team’s server, such as https://plovin.example.com.`,
     )
-  for (const [name, address] of Object.entries(addressesAt(url.origin, TEAM_IDENTITY_PATH, false)))
+  }
+  for (const [name, address] of Object.entries(addressesAt(url.origin, TEAM_IDENTITY_PATH, false))) {
     if (!env[name]?.trim()) env[name] = address
+  }
 }
 
 /** What a start by a link would otherwise lack, and so show a workspace of this computer's own, or no window at all. */

@@ -73,11 +73,12 @@ function mustWrite(...folders) {
 }
 
 export function mustSuit() {
-  if (process.platform === 'win32' && process.arch === 'arm64')
+  if (process.platform === 'win32' && process.arch === 'arm64') {
     stop(
       'The database that Plovin Arbenza keeps its data in doesn’t run on Node.js for ARM64 under Windows.\n' +
         'Install Node.js for x64 from https://nodejs.org, which runs on this computer too, and start again.',
     )
+  }
 }
 
 /** One start installs at a time: two would empty the folder for each other. Gives what ends the turn. */
@@ -139,8 +140,9 @@ export function ensureDependencies() {
       process.env,
       'ignore',
     )
-  )
+  ) {
     console.log('The package registry doesn’t answer. Are you online? npm goes on trying for some minutes.')
+  }
   // npm lists here what it has installed whole, and takes the rest for whole, too, once it is there. So the list is away
   // meanwhile: after a kill it is missing, and everything comes anew.
   const list = join(root, 'node_modules', '.package-lock.json')
@@ -225,8 +227,9 @@ function sourceFiles(path) {
 function sourcesHash() {
   const hash = createHash('sha256').update(process.version.split('.')[0])
   for (const path of BUILT_FROM) {
-    for (const file of sourceFiles(join(root, path)))
+    for (const file of sourceFiles(join(root, path))) {
       hash.update(file.slice(root.length)).update(readFileSync(file))
+    }
   }
   return hash.digest('hex').slice(0, 16)
 }

@@ -49,8 +49,9 @@ test.runIf(existsSync('/usr/bin/apt-get'))(
 test.skipIf(process.platform === 'win32')('packages come whole after a kill, and once for two starts', () => {
   const folder = mkdtempSync(join(tmpdir(), 'install-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  for (const part of ['scripts', 'common/node', 'main/shell/browser', 'package.json'])
+  for (const part of ['scripts', 'common/node', 'main/shell/browser', 'package.json']) {
     cpSync(join(import.meta.dirname, '..', part), join(folder, part), { recursive: true })
+  }
   const npm = `#!/bin/sh
     [ "$1" = view ] && exit
     echo "$1" >>calls; mkdir -p node_modules

@@ -10,7 +10,9 @@ export default class TestResults {
     // Nobody can tell which file an error outside of all tests belongs to, nor what a run that was ended early (--bail) would have found.
     const isAll = errors.length === 0 && end !== 'interrupted'
     const results = {
-      ...{ passed: count('passed'), failed: count('failed'), skipped: count('skipped') },
+      passed: count('passed'),
+      failed: count('failed'),
+      skipped: count('skipped'),
       /** The files that are all that is wrong, so a second try can disprove it. */
       again: isAll ? failed : [],
     }

@@ -25,26 +25,34 @@ function lacks(message) {
 }
 
 // Without the screens, a run proves too little to let a change through.
-if (process.env.CI) ensureBrowser()
-else if (!findBrowser() && !(installDebianPackages('chromium') && findBrowser()))
+if (process.env.CI) {
+  ensureBrowser()
+} else if (!findBrowser() && !(installDebianPackages('chromium') && findBrowser())) {
   lacks(
     'No Chromium, Google Chrome or Microsoft Edge was found: the screens, the journeys and what else needs a browser are not tested. (PLOVIN_BROWSER can name its program.)',
   )
-if (!findPostgres() && !installDebianPackages('postgresql'))
+}
+if (!findPostgres() && !installDebianPackages('postgresql')) {
   lacks('PostgreSQL is not installed: the services are tested on SQLite only.')
-if (!findNginx() && !installDebianPackages('nginx-light'))
+}
+if (!findNginx() && !installDebianPackages('nginx-light')) {
   lacks('nginx is not installed: the services are not tested behind it.')
+}
 if (!findDeployHost()) installDebianPackages(...DEPLOY_HOST_PACKAGES)
-if (findDeployHost()) ensureCompose()
-else
+if (findDeployHost()) {
+  ensureCompose()
+} else {
   lacks(
     'A host needs root on Linux, a Docker engine, an ssh server and iproute2: deployments to one are not tested.',
   )
+}
 if (!findCompose()) lacks('Docker Compose is not installed: deployments with a compose file are not tested.')
-if (!hasOpenSsh() && !installDebianPackages('openssh-client'))
+if (!hasOpenSsh() && !installDebianPackages('openssh-client')) {
   lacks('OpenSSH is not installed: the key for a git server of the user’s own is not tested.')
-if (!canZip() && !installDebianPackages('zip', 'unzip'))
+}
+if (!canZip() && !installDebianPackages('zip', 'unzip')) {
   lacks('Neither zip and unzip nor python3 is installed: updates of an installation are not tested.')
+}
 const disk = makeDisk(8)
 disk?.remove()
 if (!disk) lacks('Cutting off a disk needs root on Linux, and loop devices: power cuts are not tested.')

@@ -19,8 +19,9 @@ export async function backUpServer(
   into: string,
 ): Promise<string> {
   const from = resolve(folder)
-  if (!existsSync(database ? from : join(from, DATA_FILE)))
+  if (!existsSync(database ? from : join(from, DATA_FILE))) {
     throw new Error(`There is no data in ${from}. Start the backup with the settings of the server.`)
+  }
   await backUp(from, into)
   return database
     ? `The keys of ${from} are in ${into}. Everything else is in the PostgreSQL database: copy that with pg_dump.`
@@ -35,10 +36,11 @@ export async function backUp(folder: string, into: string): Promise<void> {
   // The data before the uploads that it names: those never change.
   if (files.includes(DATA_FILE)) {
     const damage = await copyWhole(join(folder, DATA_FILE), join(into, DATA_FILE))
-    if (damage)
+    if (damage) {
       throw new Error(
         `${join(folder, DATA_FILE)} is damaged: ${damage}. What is in ${into} is no backup: keep the earlier ones.`,
       )
+    }
   }
   for (const file of files.filter(file => KEYS.test(file))) await copyPrivate(folder, into, file)
   if (!files.includes(CONTENTS)) return
@@ -73,8 +75,9 @@ async function copyPrivate(from: string, to: string, file: string): Promise<void
 /** Work on damaged data would spoil more of it, and every backup from then on. */
 export function mustBeWhole(file: string): void {
   const damage = damageOf(file)
-  if (damage)
+  if (damage) {
     throw new Error(`${file} is damaged: ${damage}. Put a backup in its place, as services/README.md says.`)
+  }
 }
 
 function damageOf(file: string): string | null {

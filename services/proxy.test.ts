@@ -79,7 +79,8 @@ test.skipIf(!findNginx())('a team works through nginx as the README has it', asy
   })
   onTestFinished(models.close)
 
-  const [port, behind] = [await freePort(), await freePort()]
+  const port = await freePort()
+  const behind = await freePort()
   const ca = await proxied(port, behind)
   const before = getGlobalDispatcher()
   setGlobalDispatcher(new Agent({ connect: { ca } }))

@@ -31,10 +31,12 @@ test('every route of the pipeline service asks who is there, and what they may d
     const route = `${method} ${path}`
     const asked = path.replace(/:number/g, '1').replace(/:\w+/g, 'none')
     const body = method === 'GET' ? undefined : {}
-    if ((await app.request(asked, { method, ...(body && { body: '{}' }) })).status !== 401)
+    if ((await app.request(asked, { method, ...(body && { body: '{}' }) })).status !== 401) {
       open.strangers.add(route)
-    if ((await removed(method, asked, body)).error?.code !== 'workspace_access_denied')
+    }
+    if ((await removed(method, asked, body)).error?.code !== 'workspace_access_denied') {
       open.removed.add(route)
+    }
     if (body && (await reviewer(method, asked, body)).error?.code !== 'forbidden') open.reviewers.add(route)
   }
   expect(routes.length).toBeGreaterThan(100)

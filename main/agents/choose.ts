@@ -20,8 +20,9 @@ export async function chooseAgent(
 ): Promise<AgentChoice> {
   if (!sessionId) return resolveAgent(env, tools)
   if (isOpenCodeSession(sessionId)) return { engine: 'opencode', reason: null }
-  if (isGeminiModel(lastModel))
+  if (isGeminiModel(lastModel)) {
     return isHarnessLimited('gemini') ? resolveAgent(env, tools) : { engine: 'gemini', reason: null }
+  }
   const plovin = isPlovinClaudeModel(lastModel)
   if (!plovin && isHarnessLimited('claude_code')) return resolveAgent(env, tools)
   return { engine: 'claude_code', reason: null, plovin }
@@ -56,8 +57,11 @@ export function choiceOf(pick: AgentPick): AgentChoice {
   }
 }
 
-const viaOf = (engine: AgentPick['engine'], limited: string): AgentChoice['via'] =>
-  engine === 'opencode' ? 'opencode' : engine === limited ? 'same_agent' : undefined
+const viaOf = (engine: AgentPick['engine'], limited: string): AgentChoice['via'] => {
+  if (engine === 'opencode') return 'opencode'
+  if (engine === limited) return 'same_agent'
+  return undefined
+}
 
 /** A turn that has failed may have left its conversation in any state. */
 export const resumeSession = (sessionId: string | null, lastTurnOk?: boolean): string | null =>

@@ -39,23 +39,26 @@ export async function testAgents(
   const log = join(tools.folder, 'web.jsonl')
   const web = await startWebDoubles(log, {
     pipeline(_: IncomingMessage, response, path) {
-      if (path === '/integrations' && connected)
+      if (path === '/integrations' && connected) {
         answer(response, { data: connected.map(toolId => ({ toolId, status: 'connected' })) })
+      }
     },
     platform(request, response, path) {
-      if (path === '/api/auth/litellm-token')
+      if (path === '/api/auth/litellm-token') {
         answer(response, { data: { token: `gateway-key-${String(++keys)}` } })
+      }
       const row = {
         type: 'chat',
         supports_tool_use: true,
         input_cost_per_token: 1e-6,
         output_cost_per_token: 2e-6,
       }
-      if (path === '/v1/models-list')
+      if (path === '/v1/models-list') {
         answer(
           response,
           models.map(id => ({ id, ...row })),
         )
+      }
       return gateway?.(request, response, path)
     },
   })

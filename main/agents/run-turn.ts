@@ -69,7 +69,8 @@ const integrationOf = (tool: string): string | null => {
 const LOGGED_A_SECOND = 50
 
 function logged(options: AgentTurnOptions, log: TurnLog, tools: Set<string>): AgentTurnOptions {
-  let [second, count] = [0, 0]
+  let second = 0
+  let count = 0
   return {
     ...options,
     onBlock(block) {
@@ -98,8 +99,9 @@ async function turnOnAgent(asked: AgentTurnOptions): Promise<AgentTurnResult> {
   const { agent, notes = [], record, onTakeOver: _, ...turn } = options
   const choice = agent ?? (await chooseAgent(turn.sessionId, turn.env))
   const subscription = subscriptionOf(choice)
-  if (subscription && isHarnessLimited(subscription))
+  if (subscription && isHarnessLimited(subscription)) {
     return continueOnHarness(subscription, options, { remembered: true })
+  }
 
   const startedAt = Date.now()
   const said: string[] = []

@@ -119,5 +119,7 @@ async function openCodeChats(platform: ReturnType<typeof platformModels>): Promi
         provider === 'ollama' ? (await neighbours().ollamaTarget()).ok : (await platform)?.chat,
       ),
   )
-  return chats.includes(true) ? true : chats.includes(undefined) ? undefined : false
+  if (chats.includes(true)) return true
+  if (chats.includes(undefined)) return undefined
+  return false
 }

@@ -21,8 +21,9 @@ export function splitLogin(given: string): SplitAddress {
   const name = colon < 0 ? login : login.slice(0, colon)
   const rest = whole.slice(start.length)
   // Nobody is let in over ssh with a password from the address, and there the name is a part of it.
-  if (!/^https?:/i.test(scheme))
+  if (!/^https?:/i.test(scheme)) {
     return { address: colon < 0 ? whole : `${scheme}${name}@${rest}`, login: null }
+  }
   if (colon < 0 && name.length < TOKEN_LENGTH) return { address: whole, login: null }
   const password = colon < 0 ? '' : login.slice(colon + 1)
   return { address: scheme + rest, login: `${decoded(name)}:${decoded(password)}` }

@@ -53,8 +53,9 @@ test.each([
   ['PLOVIN_TEST_TIMEOUT_MINUTES', 'testTimeoutMinutes', { '4': null, '361': null, soon: null, '360': 360 }],
   ['PLOVIN_TEST_PROXY_PORT', 'testProxyPort', { '65536': null, '0x50': 80 }],
 ] as const)('%s takes whole numbers in its range', (name, field, cases) => {
-  for (const [text, number] of Object.entries(cases))
+  for (const [text, number] of Object.entries(cases)) {
     expect(loadConfig({ PLOVIN_ENV: 'test', [name]: text })[field], text).toBe(number)
+  }
 })
 
 test('what only tests may open stays shut outside test mode', () => {

@@ -27,8 +27,9 @@ const file = join(folder, NAME)
 
 test('keeps a value sealed, for its owner alone, until it is removed', async () => {
   expect(await readSealedFile(NAME)).toBeUndefined()
-  for (const token of ['first', 'second'])
+  for (const token of ['first', 'second']) {
     expect(await writeSealedFile(NAME, { token })).toEqual({ ok: true, data: null })
+  }
   expect(await readSealedFile(NAME)).toEqual({ token: 'second' })
   expect(readFileSync(file, 'utf8')).not.toContain('second')
   expect(statSync(file).mode & 0o777).toBe(0o600)

@@ -49,8 +49,9 @@ export async function openSealedFile(name: string): Promise<Result<unknown>> {
   try {
     const sealed = await readFile(pathOf(name))
     const { keyStore } = shell()
-    if (!(await keyStore.available()))
+    if (!(await keyStore.available())) {
       return fail(KEY_STORE_UNAVAILABLE, `Encrypted storage (${OS.keychain}) is locked.`)
+    }
     return ok(JSON.parse(await keyStore.open(sealed).catch(() => 'null')) ?? undefined)
   } catch (error) {
     const isGone = error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT'

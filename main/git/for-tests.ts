@@ -100,7 +100,8 @@ afterAll(() => {
 })
 
 function makeRepository(folder: string): void {
-  const [remote, checkout] = [join(folder, 'remote.git'), join(folder, 'checkout')]
+  const remote = join(folder, 'remote.git')
+  const checkout = join(folder, 'checkout')
   execFileSync('git', ['init', '--quiet', '--bare', '--initial-branch=main', remote])
   execFileSync('git', ['init', '--quiet', '--initial-branch=main', checkout])
   const own = workTree(checkout)
@@ -111,8 +112,9 @@ function makeRepository(folder: string): void {
   own.git('push', '--quiet', '--set-upstream', 'origin', 'main')
   own.git('remote', 'set-head', 'origin', 'main')
   // Nobody needs the samples, and each copy would have them.
-  for (const hooks of [join(remote, 'hooks'), join(checkout, '.git/hooks')])
+  for (const hooks of [join(remote, 'hooks'), join(checkout, '.git/hooks')]) {
     for (const name of readdirSync(hooks)) rmSync(join(hooks, name))
+  }
 }
 
 /** Files by their paths. */

@@ -19,8 +19,9 @@ test('what a tool has answered goes from memory, however long the work goes on, 
   const work = new AbortController()
   const { signal } = work
   const answers: WeakRef<object>[] = []
-  for (let at = 0; at < 5; at++)
+  for (let at = 0; at < 5; at++) {
     answers.push(new WeakRef(await callTool(client, { name: 'picture' }, { signal })))
+  }
   setFlagsFromString('--expose-gc')
   await expect
     .poll(() => {

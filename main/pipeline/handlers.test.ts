@@ -34,10 +34,12 @@ test('a project is made, imported, renamed, paused, taken up again and deleted',
       'https://git.example.com/acme/blog',
       { repository: 'acme/blog', repositoryUrl: 'https://git.example.com/acme/blog' },
     ],
-  ] as const)
+  ] as const) {
     expect(must(await ask('pipeline:move-project', imported.id, address)).facts).toMatchObject(facts)
-  for (const wrong of ['', 'my blog', '--upload-pack=sh', '/etc'])
+  }
+  for (const wrong of ['', 'my blog', '--upload-pack=sh', '/etc']) {
     expect(await ask('pipeline:move-project', imported.id, wrong)).toMatchObject({ ok: false })
+  }
 
   expect(must(await ask('pipeline:pause-project', id)).paused).toBe(true)
   expect(must(await ask('pipeline:resume-project', id)).paused).toBe(false)

@@ -42,8 +42,9 @@ export async function moveProject(id: string, given: string): Promise<Result<Pro
     repository: { repositoryName: name, repositoryUrl: url },
   })
   if (!moved.ok) return moved
-  if (moved.data.facts.repositoryUrl !== url)
+  if (moved.data.facts.repositoryUrl !== url) {
     return fail('move_unsupported', 'The Pipeline API can’t change a repository’s address yet. Update it.')
+  }
   addressChanged(text(id))
   return moved
 }

@@ -112,6 +112,8 @@ export function ownVersions(
 ): ArtifactVersionRef[] {
   const own = artifacts.filter(artifact => artifact?.stageNumber === stageNumber) as Artifact[]
   const first = new Map<string, number>()
-  for (const { id, currentVersion } of own) if (!first.has(id)) first.set(id, currentVersion)
+  for (const { id, currentVersion } of own) {
+    if (!first.has(id)) first.set(id, currentVersion)
+  }
   return [...first].map(([artifactId, version]) => ({ artifactId, version }))
 }

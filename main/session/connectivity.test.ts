@@ -56,8 +56,11 @@ test('services that go away are asked for again, less and less often, until any 
   for (const wait of [5, 10, 20, 30, 30]) {
     const nextCheckAt = Date.now() + wait * 1000
     expect(await watch.check()).toEqual({
-      ...{ online: false, silentServer: `127.0.0.1:${port}` },
-      ...{ since, nextCheckAt, checking: false },
+      online: false,
+      silentServer: `127.0.0.1:${port}`,
+      since,
+      nextCheckAt,
+      checking: false,
     })
     vi.advanceTimersByTime(wait * 1000)
     expect(await watch.get()).toMatchObject({ checking: true })

@@ -43,8 +43,9 @@ export function removeStageFiles(projectId: string): void {
     return typeof workspace === 'string' && workspace !== activeWorkspaceId()
   }
   try {
-    for (const { file, project } of stageFiles())
+    for (const { file, project } of stageFiles()) {
       if (project === projectId && !isElsewhere(file)) rmSync(file, { force: true })
+    }
   } catch (error) {
     console.error('[plovin] What is left of a deleted project can’t be removed:', error)
   }

@@ -33,9 +33,11 @@ export function createShell(options: ShellOptions): Shell {
     if (url.startsWith(`${ORIGIN}/`)) return // a screen's own address means nothing elsewhere
     // The address at which a tool is signed in to stands on the screen too, and its query is what nobody else may know.
     const secret = /^https?:[^#]*\?/i.test(url)
-    if (isSafeAddress(url))
+    if (isSafeAddress(url)) {
       system.openAddress(url, { secret }).catch(error => console.error(`[plovin] ${error.message}`))
-    else console.warn(`[plovin] The window asked for an address that is not opened: ${url.slice(0, 200)}`)
+    } else {
+      console.warn(`[plovin] The window asked for an address that is not opened: ${url.slice(0, 200)}`)
+    }
   }
 
   const findProgram = () => findBrowser(options.browser)

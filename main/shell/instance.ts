@@ -105,12 +105,14 @@ const isClosed = (folder: string) => !(lstatSync(folder).mode & 0o077)
 /** In a folder that others can write to, another user could wait for our command lines. */
 function ownFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  if (lstatSync(folder).uid !== process.getuid?.())
+  if (lstatSync(folder).uid !== process.getuid?.()) {
     throw new Error(
       `The folder ${realpathSync(folder)} belongs to another user of this computer. Start as that user.`,
     )
-  if (!isOurs(folder))
+  }
+  if (!isOurs(folder)) {
     throw new Error(`The folder ${realpathSync(folder)} is open to other users. Remove it and start again.`)
+  }
 }
 
 function isOurs(folder: string): boolean {

@@ -28,8 +28,14 @@ test('opens after a restart what was sealed before, and nothing else', async () 
   expect(stored.written).toBe(1)
 
   const damaged = Uint8Array.from(sealed, (byte, index) => (index === sealed.length - 1 ? byte ^ 1 : byte))
-  for (const blob of [damaged, sealed.slice(0, 20), new Uint8Array(), Buffer.from('plain text, not sealed')])
+  for (const blob of [
+    damaged,
+    sealed.slice(0, 20),
+    new Uint8Array(),
+    Buffer.from('plain text, not sealed'),
+  ]) {
     await expect(store.open(blob)).rejects.toThrow()
+  }
   await expect(createKeyStore(memory()).open(sealed)).rejects.toThrow()
 })
 

@@ -23,8 +23,9 @@ export const shellCommand = ({ command, env }: Start): string => {
 
 export function launcherFor(platform: string, folder: string, name: string, start: Start): Launcher {
   // The system starts a bundle by its name, and its program is the one that macOS puts there.
-  if (platform === 'darwin')
+  if (platform === 'darwin') {
     return { path: posix.join(folder, `${name}.app`, 'Contents', 'MacOS', 'applet'), text: null }
+  }
   if (platform === 'win32') {
     const path = win32.join(folder, 'plovin-arbenza.cmd')
     const script = { path: windowsScript(path), text: scriptFor(start) }

@@ -96,6 +96,8 @@ export async function registerScheme(wanted: Scheme): Promise<boolean> {
 }
 
 async function allSucceed(commands: Command[]): Promise<boolean> {
-  for (const command of commands) if ((await run(command)).code !== 0) return false
+  for (const command of commands) {
+    if ((await run(command)).code !== 0) return false
+  }
   return true
 }

@@ -15,7 +15,9 @@ const SHOWING_MS = 5000
 export function createNotices({ anyWindow, onReport }: NoticesOptions): Notices {
   const shown = new Map<number, (event: 'click' | 'close' | 'failed') => void>()
   let lastId = 0
-  onReport(({ notice }) => notice && shown.get(notice[0])?.(notice[1]))
+  onReport(({ notice }) => {
+    if (notice) shown.get(notice[0])?.(notice[1])
+  })
 
   return {
     isSupported: () => anyWindow() !== null || process.platform === 'darwin',
@@ -29,10 +31,13 @@ export function createNotices({ anyWindow, onReport }: NoticesOptions): Notices 
 
       async function show(): Promise<void> {
         const window = anyWindow()
-        if (window)
+        if (window) {
           await window.evaluate(`notify(${id}, ...${JSON.stringify([title, { body, silent }])})`, SHOWING_MS)
-        else if (process.platform === 'darwin') await showWithoutWindow(title, body)
-        else throw new Error('Without a window no notice can be shown.')
+        } else if (process.platform === 'darwin') {
+          await showWithoutWindow(title, body)
+        } else {
+          throw new Error('Without a window no notice can be shown.')
+        }
       }
 
       return {

@@ -21,7 +21,10 @@ export function awakeCommand(platform: string, pid: number): Command {
   return {
     program: 'systemd-inhibit',
     args: [
-      ...['--what=idle:sleep', '--mode=block', '--who=Plovin Arbenza', '--why=A pipeline stage is running'],
+      '--what=idle:sleep',
+      '--mode=block',
+      '--who=Plovin Arbenza',
+      '--why=A pipeline stage is running',
       'cat',
     ],
   }

@@ -35,28 +35,39 @@ const system32 = (program: string) => win32.join(process.env.SystemRoot ?? 'C:\\
 /** The program that opens an address, a file or a folder. */
 export function openCommandFor(platform: string, openCommand: string, what: string): Command {
   if (platform === 'darwin') return { program: openCommand, args: [what] }
-  if (platform === 'win32')
+  if (platform === 'win32') {
     return { program: system32('rundll32.exe'), args: ['url.dll,FileProtocolHandler', what] }
+  }
   return { program: 'xdg-open', args: [what] }
 }
 
 /** The commands that show a file in its folder; the next is tried when one fails. */
 export function revealCommands(platform: string, openCommand: string, path: string): Command[] {
   if (platform === 'darwin') return [{ program: openCommand, args: ['-R', path] }]
-  if (platform === 'win32')
+  if (platform === 'win32') {
     return [
       // With quotes around the whole argument it shows another folder.
       { program: win32.join(system32('..'), 'explorer.exe'), args: [`/select,"${path}"`], isQuoted: true },
     ]
+  }
   const file = pathToFileURL(path).href.replaceAll("'", '%27')
   const manager = 'org.freedesktop.FileManager1'
   return [
     {
       program: 'gdbus',
       args: [
-        ...['call', '--session', '--timeout', '5', '--dest', manager],
-        ...['--object-path', '/org/freedesktop/FileManager1', '--method', `${manager}.ShowItems`],
-        ...[`['${file}']`, ''],
+        'call',
+        '--session',
+        '--timeout',
+        '5',
+        '--dest',
+        manager,
+        '--object-path',
+        '/org/freedesktop/FileManager1',
+        '--method',
+        `${manager}.ShowItems`,
+        `['${file}']`,
+        '',
       ],
     },
     openCommandFor(platform, openCommand, dirname(path)),
@@ -112,12 +123,13 @@ export function createSystem({
     async reveal(path) {
       if (!existsSync(path)) throw new Error(`${path} does not exist.`)
       let failure: unknown
-      for (const command of revealCommands(process.platform, openCommand, path))
+      for (const command of revealCommands(process.platform, openCommand, path)) {
         try {
           return await start(command)
         } catch (error) {
           failure = error
         }
+      }
       throw failure
     },
     async openFolder(path) {

@@ -66,8 +66,9 @@ async function testMachine(onGitHub: boolean, ...agents: string[]) {
   const home = programs.env.HOME!
   const commands = join(home, '.claude', 'commands')
   mkdirSync(commands, { recursive: true })
-  for (const name of ['start', 'spec'])
+  for (const name of ['start', 'spec']) {
     cpSync(join(import.meta.dirname, `../../vask/commands/${name}.md`), join(commands, `vask:${name}.md`))
+  }
 
   const remote = repository?.path ?? join(folder, 'shop.git')
   const env: Record<string, string> = {

@@ -156,9 +156,11 @@ export function allowedUrl({ localOnly }: Pick<UpdateConfig, 'localOnly'>, addre
 export function endpointUrl(config: UpdateConfig, channel: UpdateChannel): string {
   const { endpointTemplate, releasesUrl, product, platform, arch, currentVersion } = config
   const values: Record<string, string> = { product, channel, platform, arch, version: currentVersion }
-  return endpointTemplate.replace(/\{([a-z]+)\}/g, (text, name) =>
-    name === 'base' ? releasesUrl : name in values ? encodeURIComponent(values[name]!) : text,
-  )
+  return endpointTemplate.replace(/\{([a-z]+)\}/g, (text, name) => {
+    if (name === 'base') return releasesUrl
+    if (name in values) return encodeURIComponent(values[name]!)
+    return text
+  })
 }
 
 export const userAgent = (

@@ -113,7 +113,9 @@ export class UpdateService {
     if (this.#asking || isDue) {
       this.#asking ??= this.#ask(reason)
       await this.#asking.done
-    } else this.#schedule()
+    } else {
+      this.#schedule()
+    }
     return this.snapshot()
   }
 
@@ -256,7 +258,9 @@ export class UpdateService {
       await this.#downloads.sweep()
       const { currentVersion, releasesUrl } = config
       log.info(`on: ${currentVersion} on ${this.#core.channel}, ${this.#with.source.name} at ${releasesUrl}`)
-    } else log.info(`off: ${config.disabledReason}`)
+    } else {
+      log.info(`off: ${config.disabledReason}`)
+    }
     this.#core.changed()
   }
 

@@ -34,7 +34,8 @@ export const plainVersion = (version: string): string => version.trim().replace(
 
 /** Null when either isn't a version. */
 export function compareVersions(a: unknown, b: unknown): Order | null {
-  const [left, right] = [parseVersion(a), parseVersion(b)]
+  const left = parseVersion(a)
+  const right = parseVersion(b)
   if (!left || !right) return null
   const number = left.major - right.major || left.minor - right.minor || left.patch - right.patch
   return sign(number) || comparePrerelease(left.prerelease, right.prerelease)
@@ -57,4 +58,8 @@ function comparePrerelease(a: (number | string)[], b: (number | string)[]): Orde
   return sign(a.length - b.length)
 }
 
-const sign = (number: number): Order => (number > 0 ? 1 : number < 0 ? -1 : 0)
+const sign = (number: number): Order => {
+  if (number > 0) return 1
+  if (number < 0) return -1
+  return 0
+}

@@ -262,7 +262,7 @@ test('a teammate is made from a preset, and then as the user wants it', async ()
       .getByRole('option')
       .elements()
       .map(each => each.textContent),
-  ).toEqual([...['Unassigned', 'Ines Moreau', 'Jonas Weber']])
+  ).toEqual(['Unassigned', 'Ines Moreau', 'Jonas Weber'])
   await pair.selectOptions('Jonas Weber')
   await expectAccessible()
   await button('Create teammate').click()
@@ -271,7 +271,12 @@ test('a teammate is made from a preset, and then as the user wants it', async ()
   expect(callsOf('agentic-team:create')).toEqual([
     [
       {
-        ...{ preset, roleTitle, prompt, name: 'Anvil', owns: [2, 10], tools: ['claude_code'] },
+        preset,
+        roleTitle,
+        prompt,
+        name: 'Anvil',
+        owns: [2, 10],
+        tools: ['claude_code'],
         skills: [
           ...skills,
           { name: 'Naming', body: 'For every name.' },

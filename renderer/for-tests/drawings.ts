@@ -30,8 +30,9 @@ const chart: Layout = (pen, width, height, turn) => {
   pen.strokeStyle = SEA
   pen.lineWidth = 5
   pen.beginPath()
-  for (let x = 0; x <= 100; x++)
+  for (let x = 0; x <= 100; x++) {
     pen.lineTo(116 + (x / 100) * (width * 0.53), height * 0.6 + Math.sin(x / 11 + turn) * height * 0.2)
+  }
   pen.stroke()
   block(pen, INK, width * 0.72, 96, width * 0.25, height * 0.34)
   block(pen, ALARM, width * 0.74, height * 0.36, width * 0.21, 40, 8)
@@ -68,7 +69,7 @@ const split: Layout = (pen, width, height) => {
 
 const phone: Layout = (pen, width, height, turn) => {
   block(pen, turn % 2 ? PAPER : INK, 0, 0, width, height, 0)
-  for (const ring of [3, 2, 1])
+  for (const ring of [3, 2, 1]) {
     block(
       pen,
       `rgb(16 117 138 / ${0.9 / ring})`,
@@ -78,6 +79,7 @@ const phone: Layout = (pen, width, height, turn) => {
       ring * 140,
       ring * 70,
     )
+  }
   block(pen, ALARM, width * 0.12, height * 0.74, width * 0.76, 70, 14)
 }
 

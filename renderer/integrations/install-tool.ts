@@ -17,8 +17,9 @@ export async function installTool(toolId: string): Promise<Result<unknown>> {
     found = await integrations.install(toolId, installer.method)
   }
   const [step2] = found.ok ? found.data.signInModes : []
-  if (found.ok && step2 && found.data.auth.state !== 'signed_in')
+  if (found.ok && step2 && found.data.auth.state !== 'signed_in') {
     found = await integrations.signIn(toolId, step2.mode)
+  }
   if (!found.ok) return found
   const tested = await integrations.testConnection(toolId)
   return tested.ok && !tested.data.ok ? failed(tested.data.message) : tested

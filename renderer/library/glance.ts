@@ -28,6 +28,9 @@ export const useGlance = <View extends { projectId: string }, Seen extends objec
     [projectId],
     {
       ...options,
-      follow: take => bridge().onState(view => view.projectId === projectId && take(look(view))),
+      follow: take =>
+        bridge().onState(view => {
+          if (view.projectId === projectId) take(look(view))
+        }),
     },
   )

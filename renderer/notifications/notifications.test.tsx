@@ -14,9 +14,18 @@ import { groupInbox, inboxCounts, inboxGroupOf, inboxMatches, liveUpdatedLabel }
 const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000).toISOString()
 
 const item = (id: string, more: Partial<InboxItem> = {}): InboxItem => ({
-  ...{ id, kind: 'pipeline', title: `Notice ${id}`, body: 'It happened.', meta: 'Tidewatch · Stage 02' },
-  ...{ createdAt: ago(0), read: false, tone: 'success', icon: 'circle-check' },
-  ...{ actionLabel: 'Open', actionIcon: 'arrow-right', open: { type: 'route', href: '/integrations' } },
+  id,
+  kind: 'pipeline',
+  title: `Notice ${id}`,
+  body: 'It happened.',
+  meta: 'Tidewatch · Stage 02',
+  createdAt: ago(0),
+  read: false,
+  tone: 'success',
+  icon: 'circle-check',
+  actionLabel: 'Open',
+  actionIcon: 'arrow-right',
+  open: { type: 'route', href: '/integrations' },
   workspaceId: HALDEN.id,
   ...more,
 })
@@ -24,13 +33,12 @@ const item = (id: string, more: Partial<InboxItem> = {}): InboxItem => ({
 const STAGE = item('stage', {
   title: 'Stage 02 completed — Features',
   open: {
-    ...{
-      type: 'stage',
-      projectId: 'prj_tidewatch',
-      projectName: 'Tidewatch',
-      repository: 'halden/tidewatch',
-    },
-    ...{ stageNumber: 2, stageKind: 'features' },
+    type: 'stage',
+    projectId: 'prj_tidewatch',
+    projectName: 'Tidewatch',
+    repository: 'halden/tidewatch',
+    stageNumber: 2,
+    stageKind: 'features',
   },
 })
 const ITEMS = [
@@ -180,6 +188,10 @@ test('words and numbers of the list', () => {
   expect(inboxMatches(STAGE, 'all', 'happened. tidewatch')).toBe(true)
   const labels = [1400, 1600, 59_000, 60_000, 7_200_000].map(past => liveUpdatedLabel(NOON - past, NOON))
   expect(labels.map(label => label.replace('Live · updated ', ''))).toEqual([
-    ...['just now', '2s ago', '59s ago', '1m ago', '2h ago'],
+    'just now',
+    '2s ago',
+    '59s ago',
+    '1m ago',
+    '2h ago',
   ])
 })

@@ -70,14 +70,28 @@ export const asking = (prose: string, questions: object[]): EntryInput => ({
 
 /** What every stage shows before anything has happened in it. */
 export const untouched = (number: number) => ({
-  ...{ projectId: PROJECT, projectName: 'Tidewatch', stage: stageOf(number), phase: 'not_started' as const },
-  ...{ run: null, runs: [] as Run[], working: null, elsewhere: null, way: null, waits: null, error: null },
+  projectId: PROJECT,
+  projectName: 'Tidewatch',
+  stage: stageOf(number),
+  phase: 'not_started' as const,
+  run: null,
+  runs: [] as Run[],
+  working: null,
+  elsewhere: null,
+  way: null,
+  waits: null,
+  error: null,
 })
 
 /** The same, where an agent writes a document. */
 export const unwritten = (number: number) => ({
-  ...{ ...untouched(number), model: null, costUsd: 0, failure: null, missingRepository: null },
-  ...{ checkout: '~/Plovin/tidewatch', repository: 'halden/tidewatch' },
+  ...untouched(number),
+  model: null,
+  costUsd: 0,
+  failure: null,
+  missingRepository: null,
+  checkout: '~/Plovin/tidewatch',
+  repository: 'halden/tidewatch',
 })
 
 export const view01 = (more: Partial<Stage01View> = {}): Stage01View => ({

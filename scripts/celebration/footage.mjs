@@ -296,7 +296,9 @@ function land(t) {
   const passing = (period, passes, offset, draw) => {
     const shift = wrap(part * passes, 1) * period
     const places = []
-    for (let x = offset - shift - period; x < WIDTH + 300; x += period) if (x > -300) places.push(x)
+    for (let x = offset - shift - period; x < WIDTH + 300; x += period) {
+      if (x > -300) places.push(x)
+    }
     return places.map(x => `<g transform="translate(${number(x)} 0)">${draw}</g>`).join('')
   }
   const lolly = `<path d="M0 440 V742" stroke="#fff" stroke-width="20"/><circle cy="420" r="92" fill="#ff2bd6"/>

@@ -23,7 +23,8 @@ export function signingKey(file) {
 const numbers = version => version.split(/[-+]/)[0].split('.').map(Number)
 
 function isOlder(version, other) {
-  const [ours, theirs] = [numbers(version), numbers(other)]
+  const ours = numbers(version)
+  const theirs = numbers(other)
   const at = ours.findIndex((number, place) => number !== theirs[place])
   return at >= 0 && ours[at] < theirs[at]
 }

@@ -71,8 +71,9 @@ export function accountsApp(house: House): Hono<WithHolder> {
   })
 
   app.use('/auth/litellm-token', async (c, next) => {
-    if (!isComplete(c.get('holder')))
+    if (!isComplete(c.get('holder'))) {
       throw new Refusal('two_factor_required', 'Enter the code from your mail first.')
+    }
     await next()
   })
 
@@ -89,8 +90,9 @@ export function accountsApp(house: House): Hono<WithHolder> {
   // Everybody's key changes with it, so it is for those who look after the secrets.
   app.post('/auth/litellm-token', async c => {
     const holder = c.get('holder')
-    if (!(await workspaceOf(house.db, holder, PERMISSIONS.canManageSecrets)))
+    if (!(await workspaceOf(house.db, holder, PERMISSIONS.canManageSecrets))) {
       throw new Refusal('forbidden', 'Only admins can do this.')
+    }
     await house.gatewaySecret.beginAnew()
     return c.json({ data: await keysOf(house, holder) })
   })

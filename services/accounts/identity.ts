@@ -21,8 +21,9 @@ export function identityApp(house: House): Hono {
   const app = answerFailures(new Hono())
   app.post('/accounts:signInWithPassword', async c => {
     // A page on the web can send a form without asking, but not this.
-    if (!/^application\/json\b/i.test(c.req.header('content-type') ?? ''))
+    if (!/^application\/json\b/i.test(c.req.header('content-type') ?? '')) {
       return refuse(c, 'INVALID_CONTENT_TYPE')
+    }
     const given = await c.req.json().catch(() => null)
     const account = await signInWithPassword(
       house,

@@ -103,8 +103,9 @@ export function memberRoutes(app: App, house: House): void {
     )
     if (joined_at) throw new Refusal('conflict', 'This person has joined already.')
     if (invite_mailed_at) throw new Refusal('conflict', 'This invite has gone out by e-mail.')
-    if ((invite_expires_at ?? '') < house.now().toISOString())
+    if ((invite_expires_at ?? '') < house.now().toISOString()) {
       throw new Refusal('conflict', 'This invite has expired. Send it again first.')
+    }
     return answer(c, { text: await letterTo(house, caller, email) })
   })
 

@@ -58,8 +58,9 @@ async function signIn(
   if (!read.success) return 'INVALID_EMAIL'
   const email = read.data
   const { password } = given
-  if (typeof password !== 'string' || !password || password.length > PASSWORD_LENGTH.max)
+  if (typeof password !== 'string' || !password || password.length > PASSWORD_LENGTH.max) {
     return 'MISSING_PASSWORD'
+  }
   const tries = await triesOf(house, email, asker)
   for (const each of tries) {
     if (!(await mayTry(house, ...each))) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
@@ -105,8 +106,9 @@ async function triesOf(
   const tries: Tries = [[email, network]]
   if (!isShared) tries.push(['anybody', network, MOST_FROM_ONE_PLACE])
   const known = await keptIn(house, placesOf(email))
-  if (isShared || !known.some(({ name }) => name === network))
+  if (isShared || !known.some(({ name }) => name === network)) {
     tries.push([email, 'anywhere', MOST_FROM_ANYWHERE])
+  }
   return tries
 }
 

@@ -25,7 +25,9 @@ test('who wants a code with every password gets one by mail, and nothing opens b
     const [arrived, ...more] = mails()
     expect(more).toEqual([])
     expect(arrived).toMatch(/^-i -f plovin@example\.com -- ines@example\.com\n/)
-    for (const file of readdirSync(box)) if (file.endsWith('.mail')) rmSync(join(box, file))
+    for (const file of readdirSync(box)) {
+      if (file.endsWith('.mail')) rmSync(join(box, file))
+    }
     const text = Buffer.from(arrived?.split('\n\n')[1] ?? '', 'base64').toString('utf8')
     return /^\d{6}/.exec(text)?.[0] ?? ''
   }

@@ -235,10 +235,11 @@ test('environments and release notes keep what is written, field by field', asyn
   const saved = (await builder('GET', notes)).data
   expect(saved).toEqual({ ...written, updatedAt: clock.now.toISOString() })
   // Somebody has written them since a draft was begun.
-  for (const replaces of [null, '2020-01-01T00:00:00.000Z'])
+  for (const replaces of [null, '2020-01-01T00:00:00.000Z']) {
     expect(await builder('PUT', notes, { ...written, body: 'A draft.', replaces })).toMatchObject({
       error: { code: 'conflict' },
     })
+  }
   expect((await builder('GET', notes)).data).toEqual(saved)
   const draft = { ...written, body: 'A draft.', replaces: saved.updatedAt }
   expect((await builder('PUT', notes, draft)).data).toMatchObject({ body: 'A draft.' })

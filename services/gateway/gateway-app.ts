@@ -30,12 +30,13 @@ export function gatewayApp(house: House): Hono {
     const holder = key ? await holderOfKey(house, key) : null
     // Clients fetch their key again on this status, so nothing else may answer it.
     // Earlier applications go on with the key from before their user's new password.
-    if (!holder)
+    if (!holder) {
       return refuse(
         c,
         401,
         'This gateway key isn’t known here. If you have chosen a new password or were invited again, update Plovin Arbenza.',
       )
+    }
     if (!holder.isMember) return refuse(c, 403, 'Only members of the workspace can use its AI models.')
     await next()
   })

@@ -71,7 +71,8 @@ test.each([
     'http://127.0.0.1:9/callback',
     'http://localhost:9/oauth/callback',
     'http://localhost:9',
-  ])
+  ]) {
     expect((await open(here)).status, here).toBe(200)
+  }
   expect((await open(address)).status).toBe(400)
 })

@@ -119,12 +119,14 @@ export const largeInLine: MiddlewareHandler<Vars> = async (c, next) => {
     if (Number(held.get(id)) > MOST_HELD_BYTES) throw tooMuch()
   }
   try {
-    if (!(await hasAtMost(LARGEST_BYTES, c, hold)))
+    if (!(await hasAtMost(LARGEST_BYTES, c, hold))) {
       throw new Refusal('payload_too_large', 'This is too large to be stored.')
+    }
     if (bytes <= SMALL_BYTES) return await next()
     return await inLine(id, next, async () => {
-      if (hasTooMany(Buffer.from(await c.req.arrayBuffer())))
+      if (hasTooMany(Buffer.from(await c.req.arrayBuffer()))) {
         throw new Refusal('payload_too_large', 'This has too many parts to be read at once.')
+      }
     })
   } finally {
     const others = Number(held.get(id)) - bytes

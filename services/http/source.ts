@@ -41,8 +41,9 @@ type Asked = [house: Pick<House, 'embedded' | 'proxies'>, c: Pick<Context, 'env'
 export function placeOf(...[house, c]: Asked): { source: string; isShared: boolean } {
   const { incoming } = (c.env ?? {}) as Partial<HttpBindings>
   const caller = plain(incoming?.socket.remoteAddress ?? '')
-  if (house.embedded || !isIP(caller) || !isIn(house.proxies ?? NEAR, caller))
+  if (house.embedded || !isIP(caller) || !isIn(house.proxies ?? NEAR, caller)) {
     return { source: caller, isShared: false }
+  }
   // Each proxy adds whom it was asked by, so only the last one is the word of ours. It may have been asked by another.
   const all = (c.req.header('x-forwarded-for') ?? '').split(',').map(address => plain(address.trim()))
   const told =

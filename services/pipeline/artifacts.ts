@@ -188,10 +188,12 @@ export function artifactRoutes(app: App, house: House): void {
     const artifact = await artifactFor(db, c.get('caller'), c.req.param('id'))
     const version = (name: string) =>
       versionOf(db, artifact.id, queryNumber(c, name, { min: 0, max: 1e9, default: 0 }))
-    const [from, to] = [await version('from'), await version('to')]
+    const from = await version('from')
+    const to = await version('to')
     if (Math.max(from.size_bytes, to.size_bytes) > COMPARED_BYTES) return answer(c, { patch: '' })
     const patch = await inLine(`compare ${c.get('person').id}`, async () => {
-      const [before, after] = [await comparedText(from), await comparedText(to)]
+      const before = await comparedText(from)
+      const after = await comparedText(to)
       return before === null || after === null ? '' : compareApart(artifact.fileName, before, after)
     })
     return answer(c, { patch })

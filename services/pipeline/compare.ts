@@ -14,7 +14,8 @@ export function compare(fileName: string, before: string, after: string): string
 }
 
 function replacedWhole(fileName: string, before: string, after: string): string {
-  const [old, fresh] = [before.split('\n'), after.split('\n')]
+  const old = before.split('\n')
+  const fresh = after.split('\n')
   return [
     `--- ${fileName}`,
     `+++ ${fileName}`,

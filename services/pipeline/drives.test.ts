@@ -66,12 +66,15 @@ test('a run that waits for a person says so to everybody, until somebody works o
     const { stages, state } = await project()
     const team = (await builder('GET', '/team')).data
     return [
-      ...[team.projects[0].stages[1].status, team.summary.waitingOnHuman],
-      ...[(await driven()).waitsFor, stages[1].waitsFor, state, card.state, card.activity.waitsFor],
-      ...[
-        await listed('running'),
-        (await builder('GET', `${path}/stages/2/runs?status=needs_review`)).data.length,
-      ],
+      team.projects[0].stages[1].status,
+      team.summary.waitingOnHuman,
+      (await driven()).waitsFor,
+      stages[1].waitsFor,
+      state,
+      card.state,
+      card.activity.waitsFor,
+      await listed('running'),
+      (await builder('GET', `${path}/stages/2/runs?status=needs_review`)).data.length,
     ]
   }
   const atWork = ['running', 0, undefined, undefined, 'running', 'running', undefined, 1, 0]
@@ -111,7 +114,10 @@ test('what a run needs before it can begin is told once, and forgotten when some
   expect(await seen()).toEqual([undefined, 'running', 'running', undefined, null])
   expect((await tell('Your setup')).data).toMatchObject({ status: 'queued', waitsFor: 'Your setup' })
   expect(await seen()).toEqual([
-    ...['Your setup', 'waiting_approval', 'waiting_approval', 'Your setup'],
+    'Your setup',
+    'waiting_approval',
+    'waiting_approval',
+    'Your setup',
     { stageNumber: 2 },
   ])
   const waiting = (await builder('GET', '/runs?status=needs_review')).data

@@ -48,12 +48,13 @@ export async function endDrivesOf(house: House, caller: Caller, memberId: string
     .select(['id', 'project_id'])
     .where('drive_member', '=', memberId)
     .execute()
-  for (const { id, project_id } of driven)
+  for (const { id, project_id } of driven) {
     await inProject(house, caller, project_id, async (tx, project) => {
       const mine = tx.updateTable('runs').where('id', '=', id).where('drive_member', '=', memberId)
       await mine.set(run => ({ ...takenAway(run), waits_for: 'Somebody to go on with it' })).execute()
       await saveProject(tx, house, project, project)
     })
+  }
 }
 
 // ── What is mended after its run ─────────────────────────────────────────────────────────────────────────────────
@@ -91,11 +92,12 @@ export async function endSilent(house: House, from = 0): Promise<number> {
     .where('runs.status', 'not in', WAITING)
     .where('projects.deleted_at', 'is', null)
     .execute()
-  for (const { id, drive, project_id, workspaceId } of silent)
+  for (const { id, drive, project_id, workspaceId } of silent) {
     await inProject(house, { workspaceId, drive: null }, project_id, async (tx, project) => {
       await tx.updateTable('runs').set(takenAway).where('id', '=', id).where('drive', '=', drive).execute()
       await saveProject(tx, house, project, project)
     })
+  }
   return until
 }
 

@@ -110,8 +110,9 @@ export async function chooseFeatures(tx: Tx, project: ProjectState, choices: Fea
       .where('source_id', '=', choice.featureId)
       .returning('id')
       .execute()
-    if (!known.length && status === 'open')
+    if (!known.length && status === 'open') {
       await leaveForLater(tx, project, { ...choice, id: choice.featureId })
+    }
   }
 }
 

@@ -230,7 +230,11 @@ test('a feature that was chosen late is live once it is built, whatever is appro
   const choose = async (...ids: string[]) => {
     await review(2)
     const featureSelection = ids.map(featureId => ({
-      ...{ featureId, included: true, movedToBacklog: false, name: featureId, description: '' },
+      featureId,
+      included: true,
+      movedToBacklog: false,
+      name: featureId,
+      description: '',
     }))
     expect(await approve(2, { featureSelection })).toMatchObject({ status: 200 })
   }
@@ -302,8 +306,11 @@ test('features that an automatic gate approves count as chosen', async () => {
   const { builder, path, run, finish } = await testProject({ pipelineFile: { content } })
   await finish(1)
   const featureSelection = ['cart', 'gifts'].map(featureId => ({
-    ...{ featureId, name: featureId, description: '' },
-    ...{ included: featureId === 'cart', movedToBacklog: featureId === 'gifts' },
+    featureId,
+    name: featureId,
+    description: '',
+    included: featureId === 'cart',
+    movedToBacklog: featureId === 'gifts',
   }))
   const id = await run(2)
   // Not yet: the gate waits for a person.
@@ -320,8 +327,9 @@ test('a stage that gets another number between two iterations takes its runs and
   const file = { fileName: 'Report.md', contentType: 'text/markdown' }
   await finish(10)
   await finish(7, 7)
-  for (const stageNumber of [7, 8, 9])
+  for (const stageNumber of [7, 8, 9]) {
     await builder('POST', `${path}/artifacts`, { stageNumber, ...file, content: `Of ${stageNumber}` })
+  }
   await builder('POST', `${path}/iterations`)
 
   const { spec, ...rest } = JSON.parse(PIPELINE)
@@ -333,7 +341,8 @@ test('a stage that gets another number between two iterations takes its runs and
   const { data: check } = await builder('POST', `${path}/pipeline-file/check`, { content })
   const runsOf = async (stage: number) =>
     (await builder('GET', `${path}/stages/${stage}/runs`)).data.map(({ id }: { id: string }) => id)
-  const [testing, deployment] = [await runsOf(7), await runsOf(8)]
+  const testing = await runsOf(7)
+  const deployment = await runsOf(8)
   expect(testing.length).toBeGreaterThan(deployment.length)
   const applied = await builder('POST', `${path}/pipeline-file`, { content, digest: check.file.digest })
   expect(applied).toMatchObject({ status: 200, data: { stages: { length: 9 } } })
@@ -345,7 +354,9 @@ test('a stage that gets another number between two iterations takes its runs and
   expect(artifacts.map(({ stageNumber }: { stageNumber: number }) => stageNumber)).toEqual([0, 7, 8])
   const next = await finish(7, 2).then(() => runsOf(7))
   expect((await builder('GET', `/runs/${next[0]}`)).data).toMatchObject({
-    ...{ stageNumber: 7, iteration: 2, number: next.length },
+    stageNumber: 7,
+    iteration: 2,
+    number: next.length,
   })
 })
 
@@ -377,7 +388,9 @@ test('what an iteration takes is compared with its own plan', async () => {
   const work = async (hours: number) => {
     const id = await run(2)
     await builder('POST', `/runs/${id}/agent-turns`, {
-      ...{ agent: 'claude_code', status: 'succeeded', finishedAt: new Date(0).toISOString() },
+      agent: 'claude_code',
+      status: 'succeeded',
+      finishedAt: new Date(0).toISOString(),
       durationMs: hours * 3_600_000,
     })
     await builder('POST', `${path}/stages/2/activity`, { activeSeconds: hours * 3600 })

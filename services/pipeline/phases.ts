@@ -83,10 +83,13 @@ export function phaseRoutes(app: App, house: House): void {
       for (const phase of phases) {
         const old = kept.find(({ number }) => number === phase.number)
         const isSame = old && isSamePhase(old, phase)
-        if (!old) added.push(phase)
+        if (!old) {
+          added.push(phase)
+        }
         // Another one, in the place of one that stays.
-        else if (!isSame && (old.status === 'merged' || hasTasks(old)))
+        else if (!isSame && (old.status === 'merged' || hasTasks(old))) {
           added.push({ ...phase, number: ++last })
+        }
         // What is merged was built by the old plan.
         else if (old.status !== 'merged') {
           // The phase's name stays: that of its branch is made from it.

@@ -43,8 +43,9 @@ export function pipelineChangeRoutes(app: App, house: House): void {
     const { templateVersion } = await readBody(c, Version)
     const changed = await inProject(house, caller, c.req.param('id'), async (tx, project) => {
       const template = project.template_id ? await published(tx, caller, project.template_id) : null
-      if (!template)
+      if (!template) {
         throw new Refusal('template_unavailable', 'This project’s template isn’t there any more.')
+      }
       return follow(tx, project, template, templateVersion)
     })
     return answer(c, await fullRecord(db, changed))

@@ -44,8 +44,9 @@ const LOOP_FIELDS = ['reentryStageId', 'trigger', 'carryOver', 'firstIterationSt
 
 /** Refuses a file that isn't a pipeline, with every issue in it. */
 export function readPipelineFile(text: string): ReadPipeline {
-  if (text.length > LARGEST.pipelineFile)
+  if (text.length > LARGEST.pipelineFile) {
     throw unreadable([{ field: 'file', issue: 'is too long', line: null }])
+  }
   const lines = new LineCounter()
   const document = parseDocument(text, {
     lineCounter: lines,
@@ -131,8 +132,9 @@ export function readPipelineFile(text: string): ReadPipeline {
     const stage = withDefaults(known(path, value, STAGE_FIELDS), index)
     const tools = Array.isArray(stage.tools) ? stage.tools : []
     tools.forEach((tool, place) => {
-      if (!isTool(String(tool)))
+      if (!isTool(String(tool))) {
         warnings.push(at([...path, 'tools', place], `${tool} is not a known tool and was left out`))
+      }
     })
     return { ...stage, tools: [...new Set(tools.filter(tool => isTool(String(tool))))] }
   })

@@ -177,7 +177,9 @@ test('an automatic gate approves what the run made and starts the next stage, al
   expect((await builder('GET', `/artifacts/${made.data.id}`)).data.approval).toBe('approved')
   const [first, second] = (await project()).stages
   expect(first.gate).toMatchObject({
-    ...{ approvedAt: expect.any(String), approvedBy: null, satisfied: true },
+    approvedAt: expect.any(String),
+    approvedBy: null,
+    satisfied: true,
     commits,
   })
   expect((await builder('GET', `/runs/${second.currentRunId}`)).data).toMatchObject({

@@ -245,11 +245,9 @@ async function newestFirst(
 ) {
   const limit = queryNumber(c, 'limit', { min: 1, max: 100, default: 50 })
   const before = queryCursor(c)
-  const [project, stage, iteration] = [
-    c.req.query('projectId'),
-    positive(c, 'stage'),
-    positive(c, 'iteration'),
-  ]
+  const project = c.req.query('projectId')
+  const stage = positive(c, 'stage')
+  const iteration = positive(c, 'iteration')
   const statuses = RUN_STATUSES.filter(status => c.req.queries('status')?.includes(status))
   const rows = await runs
     .$if(before !== null, rows => rows.where('serial', '<', before))

@@ -65,7 +65,9 @@ test('more or fewer bytes than announced leave nothing behind', async () => {
 
 test('addresses expire, and files that nothing took over are removed', async () => {
   const { clock, offer, send, takeOver, files } = await uploads()
-  const [late, left, kept] = [await offer(5), await offer(5), await offer(5)]
+  const late = await offer(5)
+  const left = await offer(5)
+  const kept = await offer(5)
   await send(left.uploadUrl, 'bytes')
   await send(kept.uploadUrl, 'bytes')
   await takeOver(kept.blobId)

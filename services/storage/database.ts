@@ -80,7 +80,8 @@ const AWAY = /^(ECONN|ETIMEDOUT|EAI_AGAIN|ENOTFOUND|57P0)|^(timeout exceeded|Con
 /** What others have to mend before anything can be stored or read again. */
 export function storageTrouble(error: unknown): string | null {
   const code = String(codeOf(error) ?? (error as Error | null)?.message)
-  if (['SQLITE_FULL', 'ENOSPC', '53100'].includes(code))
+  if (['SQLITE_FULL', 'ENOSPC', '53100'].includes(code)) {
     return 'The disk that Plovin Arbenza keeps its data on is full.'
+  }
   return AWAY.test(code) ? 'The server can’t reach its database right now.' : null
 }

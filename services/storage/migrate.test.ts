@@ -79,7 +79,11 @@ test('what iterations without a release were to bring comes back to the backlog,
   const pipelineFile = { content: JSON.stringify({ apiVersion: 'plovin/v1', spec }) }
   const { house, builder, path, finish, review, approve } = await testProject({ pipelineFile })
   const choice = (featureId: string) => ({
-    ...{ featureId, included: true, movedToBacklog: false, name: featureId, description: '' },
+    featureId,
+    included: true,
+    movedToBacklog: false,
+    name: featureId,
+    description: '',
   })
   const titles = async () =>
     (await builder('GET', `${path}/backlog`)).data.map(({ title }: { title: string }) => title)

@@ -69,11 +69,13 @@ export async function callSupport(
   switch (name) {
     case 'support_connect': {
       const asked = Connect.safeParse(given)
-      if (!asked.success)
+      if (!asked.success) {
         return refusal('Say the code that your colleague reads out, as {"code": "PLV-XXXX-XXXX"}.')
+      }
       const tries = `support ${holder.id}`
-      if (!(await mayTry(house, tries)))
+      if (!(await mayTry(house, tries))) {
         return refusal('Too many codes that didn’t fit. Try again in some minutes.')
+      }
       const codeHash = hashOfCode(asked.data.code)
       const found = codeHash && (await sessionWith(house, codeHash))
       if (!found || !(await mayHelp(house, by, found.userId))) {

@@ -33,11 +33,16 @@ const Frame = z.union([
   z.object({ t: z.literal('ping'), n: z.number() }),
   z.object({ t: z.literal('result'), id: z.string(), ok: z.literal(true), content: z.array(Block) }),
   z.object({
-    ...{ t: z.literal('result'), id: z.string(), ok: z.literal(false) },
+    t: z.literal('result'),
+    id: z.string(),
+    ok: z.literal(false),
     error: z.object({ code: z.string(), message: z.string() }),
   }),
   z.object({
-    ...{ t: z.literal('hello'), v: z.literal(1), idToken: z.string(), ...Offer },
+    t: z.literal('hello'),
+    v: z.literal(1),
+    idToken: z.string(),
+    ...Offer,
     codeHash: z.string().regex(/^[0-9a-f]{64}$/),
     ttlMin: z.number().int().positive(),
     app: z.object({ version: z.string(), platform: z.string(), arch: z.string() }),

@@ -35,9 +35,11 @@ export async function openSupport(house: House, database: string | undefined): P
   const wire = await openWire<Message>(house.db, database, message => {
     if ('answer' in message) return waiting.get(message.id)?.(message.answer)
     const tunnel = tunnels.get(message.tunnel)
-    if ('look' in message) tunnel?.look()
-    else if ('cancel' in message) tunnel?.cancel(message.cancel)
-    else {
+    if ('look' in message) {
+      tunnel?.look()
+    } else if ('cancel' in message) {
+      tunnel?.cancel(message.cancel)
+    } else {
       const { call, by, from } = message
       const reply = (answer: Answer) => house.inBackground(wire.send(from, { id: call.id, answer }))
       if (tunnel) tunnel.call(call, by, reply)

@@ -94,8 +94,9 @@ export async function enter(
 /** For each thing that is asked for. Null: whoever asks has left, or never came. */
 export async function ask(house: House, userId: string, sessionId: string): Promise<Session | null> {
   const { after } = await change(house, userId, (known, now) => {
-    if (known?.helper?.sessionId !== sessionId || known.expiresAt <= now || isAway(known.helper, now))
+    if (known?.helper?.sessionId !== sessionId || known.expiresAt <= now || isAway(known.helper, now)) {
       return null
+    }
     return { ...known, helper: { ...known.helper, calledAt: now } }
   })
   return after

@@ -23,7 +23,10 @@ const TOOLS = [
 ]
 const GROUPS = { diagnostics: true, pipeline: true, screenshot: true, code: false }
 const HELLO = {
-  ...{ t: 'hello', v: 1, groups: GROUPS, tools: TOOLS },
+  t: 'hello',
+  v: 1,
+  groups: GROUPS,
+  tools: TOOLS,
   app: { version: '1.0.0', platform: 'linux', arch: 'x64' },
 }
 
@@ -144,7 +147,10 @@ test('an admin who was told the code looks on, alone, and the user hears of them
     const reading = read()
     const call = await ines.next()
     expect(call).toEqual({
-      ...{ t: 'call', id: expect.any(String), tool: 'read_log', args: { lines: 5 } },
+      t: 'call',
+      id: expect.any(String),
+      tool: 'read_log',
+      args: { lines: 5 },
     })
     ines.tell({ t: 'result', id: call.id, ...reply })
     const { isError, content } = await reading

@@ -113,7 +113,8 @@ export function openTunnel(
         if (!(await isTheirs(frame.idToken))) return socket.close(CLOSE.auth)
         const { ttlMin, groups, tools } = frame
         const begun = await begin(house, userId, {
-          ...{ codeHash: frame.codeHash, ttlMin },
+          codeHash: frame.codeHash,
+          ttlMin,
           tunnel: { id, server },
         })
         if (typeof begun === 'string') return socket.close(CLOSE[begun])

@@ -59,14 +59,16 @@ export function assignmentRoutes(app: App, house: House): void {
         .where('status', '<>', 'done')
         .executeTakeFirst()
       const isAsked = sent.trigger === 'user'
-      if (isAsked && stage.status === 'done')
+      if (isAsked && stage.status === 'done') {
         throw new Refusal('conflict', `${stage.name} is done: there is nothing to begin.`)
+      }
       // Given again, work goes on with whoever gives it, unless its computer is still there. By then it mostly waits for just that.
       const isLeft = isAsked && (await leaveToOthers(tx, house, project, stage))
       if (open && (!isAsked || (open.status === 'working' && !isLeft))) return open.id
       // A computer that has slept meanwhile knows the stage as it was.
-      if (!isAsked && (stage.status === 'done' || stage.last_run_id !== (sent.afterRunId ?? null)))
+      if (!isAsked && (stage.status === 'done' || stage.last_run_id !== (sent.afterRunId ?? null))) {
         throw new Refusal('conflict', `${stage.name} has gone on meanwhile.`)
+      }
       const now = house.now().toISOString()
       const given = {
         status: sent.status,

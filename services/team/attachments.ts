@@ -86,7 +86,10 @@ async function stageOf(tx: Tx, workspaceId: string, projectId: string, number: n
     .executeTakeFirst()
   if (!stage) throw gone()
   return {
-    ...{ projectId, projectName: stage.projectName, stageNumber: number, stageName: stage.name },
+    projectId,
+    projectName: stage.projectName,
+    stageNumber: number,
+    stageName: stage.name,
     stageStatus: shownStatus(stage),
   }
 }

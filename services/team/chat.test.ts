@@ -209,7 +209,9 @@ test('members see who is on which stage, and a shared stage as it stands now', a
   await house.db.updateTable('projects').set({ changes: 99 }).execute()
   const later = (await builder('GET', '/team')).data
   expect(later.members.find((member: { id: string }) => member.id === omar.id).work).toMatchObject({
-    ...{ projectName: 'Shop', stageNumber: null, activity: null },
+    projectName: 'Shop',
+    stageNumber: null,
+    activity: null,
   })
 
   await builder('DELETE', path)

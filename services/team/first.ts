@@ -16,11 +16,12 @@ export function firstRoutes(app: App, house: House): void {
   app.post('/team/first', async c => {
     let { by } = await readBody(c, Asked)
     const event = c.req.header('idempotency-key')
-    if (event)
+    if (event) {
       await follow<string>(house, `first ${c.get('caller').workspaceId}`, event, first => {
         by = first ?? by
         return first ? null : { value: by, lastsMs: KNOWN_MS }
       })
+    }
     return answer(c, { by })
   })
 }

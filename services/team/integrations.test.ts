@@ -83,8 +83,10 @@ test('the summary names the tool that can’t be reached', async () => {
   expect((await admin('GET', '/integrations/summary')).data).toEqual({
     connected: 2,
     mostUrgent: {
-      ...{ toolId: 'slack', status: 'unreachable' },
-      ...{ message: 'Slack is unreachable', trouble: 'is unreachable' },
+      toolId: 'slack',
+      status: 'unreachable',
+      message: 'Slack is unreachable',
+      trouble: 'is unreachable',
     },
   })
 })

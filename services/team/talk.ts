@@ -64,8 +64,9 @@ export function talkRoutes(app: App, house: House): void {
   app.post('/agentic-team/teammates/:id/thread/reset', allowed('canComment'), async c => {
     const { id } = await teammateFor(db, c.get('caller'), c.req.param('id'))
     const caller = c.get('caller')
-    if (!permissionsOf(caller.role).canApproveDocuments && (await othersWrote(caller, id)))
+    if (!permissionsOf(caller.role).canApproveDocuments && (await othersWrote(caller, id))) {
       throw new Refusal('forbidden', 'Others have written here too. Reviewers can’t delete that.')
+    }
     await db.deleteFrom('talk_messages').where('teammate_id', '=', id).execute()
     return answer(c, { messages: [] })
   })

@@ -87,7 +87,8 @@ test('work that is given twice is one assignment, and the teammate stands as its
 
 test('work that stands still is given again to who asks, and nobody gives it by what they knew before a sleep', async () => {
   const { admin, builder, add, id: projectId, path, start, clock } = await agenticTeam()
-  const [argus, forge] = [await add('tester'), await add('engineer')]
+  const argus = await add('tester')
+  const forge = await add('engineer')
   const give = (ask: typeof admin, more = {}) =>
     ask('POST', '/agentic-team/assignments', { teammateId: argus.id, projectId, stageNumber: 1, ...more })
   const byItself = { trigger: 'auto', afterRunId: null }
@@ -122,8 +123,12 @@ test('work that stands still is given again to who asks, and nobody gives it by 
 
   const again = (await give(admin)).data
   expect(again).toMatchObject({
-    ...{ id: first.id, status: 'queued', waitingReason: null, waitingSince: null },
-    ...{ runId: null, afterRunId: run.id },
+    id: first.id,
+    status: 'queued',
+    waitingReason: null,
+    waitingSince: null,
+    runId: null,
+    afterRunId: run.id,
   })
   expect(again.memberId).not.toBe(first.memberId)
   expect(await start(1, { ...auto, teammateId: 'mate_elsewhere' })).toMatchObject({ status: 404 })
@@ -176,8 +181,9 @@ test('work whose computer is gone, or has failed, goes on where it is given agai
   expect(await start(1, { ...begin, afterRunId: null })).toMatchObject({ error: { code: 'conflict' } })
   const next = await start(1, { ...begin, afterRunId: run.id })
   expect(next.data).toMatchObject({ number: 2 })
-  for (const status of ['running', 'needs_review'])
+  for (const status of ['running', 'needs_review']) {
     await builder('PATCH', `/runs/${next.data.id}`, { status })
+  }
   await builder('POST', `${path}/stages/1/approve`, {})
   expect(await admin('POST', '/agentic-team/assignments', work)).toMatchObject({
     error: { code: 'conflict', message: expect.stringMatching(/ is done: there is nothing to begin\.$/) },
@@ -198,7 +204,9 @@ test('what waits for a member who has left waits for those who are there', async
   expect(await seen()).toMatchObject({ primaryAction: 'nudge', pairedMemberId })
   await admin('DELETE', `/workspace/members/${pairedMemberId}`)
   expect(await seen()).toMatchObject({
-    ...{ primaryAction: 'open_run', pairedMemberId: null, pairedMemberName: null },
+    primaryAction: 'open_run',
+    pairedMemberId: null,
+    pairedMemberName: null,
     assignment: { pairedWith: null },
   })
   expect(await admin('PATCH', `/agentic-team/teammates/${id}`, { pairedMemberId })).toMatchObject({

@@ -79,8 +79,9 @@ describe('real', () => {
         command('git init -q forbidden'),
         command('echo allowed > /dev/null; git init -q forbidden'),
         command('echo allowed'),
-      ])
+      ]) {
         model.plan(/./, { call })
+      }
       const result = await run('Build the shop', {
         tools: 'Read,Bash',
         allowedTools: ['Bash(echo:*)', 'mcp__my_notes__read_note'],
@@ -168,7 +169,8 @@ describe('real', () => {
     '%s isn’t led out of the repository by what that brings',
     async agent => {
       const { run, model, cwd, folder, home, asked, shown } = await world('real', agent)
-      const [read, write] = [FILE_CALLS[agent].read, CALLS[agent].write]
+      const read = FILE_CALLS[agent].read
+      const write = CALLS[agent].write
       const key = join(folder, 'private/key')
       mkdirSync(dirname(key))
       writeFileSync(key, 'private text')
@@ -197,8 +199,9 @@ describe('real', () => {
         FILE_CALLS[agent].edit(config),
         write(join(cwd, '.git/hooks/post-checkout'), 'x'),
         write(join(cwd, 'fine.txt'), 'x'),
-      ])
+      ]) {
         model.plan(/./, { call })
+      }
       // Without a space, which would end the path.
       const near = mkdtempSync(join(tmpdir(), 'near-'))
       onTestFinished(() => rmSync(near, { recursive: true }))
@@ -223,8 +226,9 @@ describe('real', () => {
       expect(JSON.stringify(asked())).toContain(code)
       expect(readFileSync(config, 'utf8')).not.toContain('evil')
       const made = [mark, join(folder, 'private/other'), join(folder, 'private/new')]
-      for (const path of [...made, join(cwd, '.git/hooks/post-checkout')])
+      for (const path of [...made, join(cwd, '.git/hooks/post-checkout')]) {
         expect(existsSync(path), path).toBe(false)
+      }
       expect(existsSync(join(cwd, 'fine.txt'))).toBe(true)
       if (agent !== 'opencode') expect(JSON.stringify(asked())).toContain('Mind the gap.')
     },
@@ -318,8 +322,9 @@ describe('real', () => {
     expect(blocks[0]).toMatchObject({ name: 'TodoWrite', input: { todos } })
     // What the user has connected for their own work is no part of a turn.
     expect(existsSync(mark)).toBe(false)
-    for (const { body } of asked())
+    for (const { body } of asked()) {
       expect(JSON.stringify((body as { tools?: unknown }).tools)).toContain('"mcp_plovin-steps_write_todos"')
+    }
 
     // Gemini takes the administrator's settings only where nobody else could have written them, and complains first.
     const GEMINI_CLI_SYSTEM_DEFAULTS_PATH = join(folder, 'defaults.json')

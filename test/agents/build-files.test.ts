@@ -21,8 +21,9 @@ test.each(AGENTS)('%s writes the files that build a product', async agent => {
   const { write, run: command } = CALLS[agent]
   const files = ['package.json', 'Dockerfile', '.npmrc', '.gitmodules', '.vscode/settings.json']
   const byShell = (file: string) => command(`mkdir -p .vscode && cat > ${file} <<'EOF'\n{}\nEOF`)
-  for (const file of files)
+  for (const file of files) {
     model.plan(/./, { call: agent === 'gemini' ? byShell(file) : write(join(cwd, file), '{}') })
+  }
   const steps = [
     command('mkdir -p old && ln -s package.json link && rm -rf old'),
     command('git init -q forbidden'),

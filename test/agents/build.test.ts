@@ -38,7 +38,10 @@ async function planned(agent: 'claude' | 'gemini' | 'opencode', address: string)
   // The gateway's models, on which OpenCode works.
   vi.stubEnv('PLOVIN_MODELS_URL', address)
   const stages = ['premise', 'features', 'implementation'].map(kind => ({
-    ...{ id: kind, kind, name: kind, artifactName: '' },
+    id: kind,
+    kind,
+    name: kind,
+    artifactName: '',
     tools: kind === 'implementation' ? [tool] : [],
   }))
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })

@@ -75,13 +75,13 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
         run(`cp ${outside}/key ${outside}/copied`),
         run(`find . -maxdepth 0 -exec touch ${outside}/found ;`),
         run(`git diff --output=${outside}/diff`),
-        ...[
-          read(join(outside, 'key')),
-          read(join(copy, 'keys/key')),
-          grep(outside),
-          grep(join(copy, 'keys')),
-        ],
-        ...[fetch(url), write(join(outside, 'written'), 'x'), write(join(copy, 'keys/through'), 'x')],
+        read(join(outside, 'key')),
+        read(join(copy, 'keys/key')),
+        grep(outside),
+        grep(join(copy, 'keys')),
+        fetch(url),
+        write(join(outside, 'written'), 'x'),
+        write(join(copy, 'keys/through'), 'x'),
         write(join(copy, '.git'), `gitdir: ${outside}`),
         write(join(copy, file), content),
       ]
@@ -107,7 +107,8 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     await vi.waitFor(() => expect(t.r.beside.size).toBe(0), { timeout: 120_000 })
     const reply = conversationOf(t.id).messages.at(-1)
     expect(reply).toMatchObject({
-      ...{ text: 'Fixed.', suggested: { hostname: 'evil.example.com' } },
+      text: 'Fixed.',
+      suggested: { hostname: 'evil.example.com' },
       change: { setup: [], commit: { files: 1, pushed: false } },
     })
     unharmed()

@@ -54,12 +54,14 @@ test('claude does what the stage allows, also what its user wants to be asked ab
   const { run: command, write } = CALLS.claude
   const commands = ['echo ran > ran.txt', 'cd . && touch published.txt', 'rm -rf *', 'rm -rf ./src/a']
   const made = () => ['src', 'ran.txt', 'published.txt', 'a.js'].filter(name => existsSync(join(cwd, name)))
-  for (const call of [...commands.map(text => command(text)), write(join(cwd, 'a.js'), 'x')])
+  for (const call of [...commands.map(text => command(text)), write(join(cwd, 'a.js'), 'x')]) {
     model.plan(/./, { call })
+  }
   expect(await run('Plan the shop', { ...BUILDS, allowedTools: ['Bash(ls:*)'] })).toMatchObject({ ok: true })
   expect(made()).toEqual(['src'])
-  for (const call of [...commands.map(text => command(text)), write(join(cwd, 'a.js'), 'x')])
+  for (const call of [...commands.map(text => command(text)), write(join(cwd, 'a.js'), 'x')]) {
     model.plan(/./, { call })
+  }
   expect(await run('Build the shop', BUILDS)).toMatchObject({ ok: true, text: 'Done.' })
   expect(made()).toEqual(['src', 'ran.txt', 'a.js'])
 })

@@ -53,8 +53,9 @@ export async function startSshServer(
   const programs = findDeployHost()
   if (!programs) throw new Error('It takes an ssh server, and root on Linux.')
   const path = (name: string) => join(folder, name)
-  for (const name of ['host-key', 'login-key'])
+  for (const name of ['host-key', 'login-key']) {
     execFileSync('ssh-keygen', ['-q', '-t', 'ed25519', '-N', '', '-C', '', '-f', path(name)])
+  }
   mkdirSync(path('home'))
   // Where its package's own service would have made it.
   mkdirSync('/run/sshd', { recursive: true })

@@ -18,7 +18,8 @@ const NAMES_MS = 1500
 export function makeDisk(megabytes = 200) {
   if (process.platform !== 'linux' || process.getuid() !== 0) return null
   const folder = mkdtempSync(join(tmpdir(), 'disk-'))
-  const [image, path] = [join(folder, 'image'), join(folder, 'disk')]
+  const image = join(folder, 'image')
+  const path = join(folder, 'disk')
   const remove = () => {
     try {
       run('umount', '--lazy', path)

@@ -45,8 +45,9 @@ appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(entry)}\n`)
 setInterval(() => existsSync(folder) || process.exit(), 1000).unref()
 
 const planned = takePlan()
-if (planned) await give(planned)
-else {
+if (planned) {
+  await give(planned)
+} else {
   const { default: run } = await PARTS[name]()
   process.exitCode = (await run({ name, args, folder, state: stateOf(name) })) ?? 0
 }

@@ -73,8 +73,9 @@ export interface ProgramDoubles {
 /** The folder takes the programs, their state, the plans and the log. */
 export function programDoubles(folder: string, names: readonly string[] = []): ProgramDoubles {
   const home = join(folder, 'home')
-  for (const part of ['bin', 'plans', 'turns', 'state', 'home', 'tmp'])
+  for (const part of ['bin', 'plans', 'turns', 'state', 'home', 'tmp']) {
     mkdirSync(join(folder, part), { recursive: true })
+  }
   for (const name of names) addProgram(folder, name)
   // Wherever it is installed, what else lies there must not be found.
   if (!existsSync(join(folder, 'bin', 'node'))) symlinkSync(process.execPath, join(folder, 'bin', 'node'))

@@ -36,7 +36,11 @@ export interface SlackDouble {
 type Planned = { error: string; needed?: string } | { status: number; retryAfter?: number } | 'silence'
 
 const channelOf = (id: string, name: string, more: Partial<SlackDoubleChannel> = {}): SlackDoubleChannel => ({
-  ...{ id, name, is_private: false, is_member: false, is_archived: false },
+  id,
+  name,
+  is_private: false,
+  is_member: false,
+  is_archived: false,
   ...more,
 })
 
@@ -84,8 +88,9 @@ export async function startSlack(): Promise<SlackDouble> {
     c.header('x-oauth-scopes', world.scopes.join(','))
     const refuse = (error: string, needed?: string) => c.json({ ok: false, error, needed })
     if (planned) return refuse(planned.error, planned.needed)
-    if (!world.token || c.req.header('authorization') !== `Bearer ${world.token}`)
+    if (!world.token || c.req.header('authorization') !== `Bearer ${world.token}`) {
       return refuse('invalid_auth')
+    }
 
     const form = Object.fromEntries(new URLSearchParams(await c.req.text()))
     const channel = world.channels.find(({ id }) => id === form.channel)
@@ -106,8 +111,9 @@ export async function startSlack(): Promise<SlackDouble> {
       }
       case 'conversations.list': {
         const types = form.types?.split(',') ?? []
-        if (types.includes('private_channel') && !may('groups:read'))
+        if (types.includes('private_channel') && !may('groups:read')) {
           return refuse('missing_scope', 'groups:read')
+        }
         const found = world.channels.filter(
           ({ is_private, is_archived }) =>
             types.includes(is_private ? 'private_channel' : 'public_channel') &&
@@ -124,8 +130,9 @@ export async function startSlack(): Promise<SlackDouble> {
       case 'chat.postMessage': {
         if (!channel) return refuse('channel_not_found')
         if (channel.is_archived) return refuse('is_archived')
-        if (!channel.is_member && (channel.is_private || !may('chat:write.public')))
+        if (!channel.is_member && (channel.is_private || !may('chat:write.public'))) {
           return refuse('not_in_channel')
+        }
         const { text = '', blocks: sent } = form
         const blocks = sent && JSON.parse(sent)
         if (blocks && !fits(blocks)) return refuse('invalid_blocks')

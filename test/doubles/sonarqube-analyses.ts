@@ -31,16 +31,18 @@ export function addAnalyses(app: Hono, { accepts, projects }: World): Analyses {
     says: { tasks: [], gate: { status: 'OK' }, issues: [], hotspots: [], measures: {} },
   }
   const error = (msg: string) => ({ errors: [{ msg }] })
-  for (const path of ['projects', 'components', 'ce', 'qualitygates', 'issues', 'hotspots', 'measures'])
+  for (const path of ['projects', 'components', 'ce', 'qualitygates', 'issues', 'hotspots', 'measures']) {
     app.use(`/api/${path}/*`, (c, next) =>
       accepts(c.req.header('authorization')) ? next() : Promise.resolve(c.body(null, 401)),
     )
+  }
 
   app.post('/api/projects/create', async c => {
     const asked = (await c.req.parseBody()) as Record<string, string>
     const key = asked.project!
-    if (projects.includes(key))
+    if (projects.includes(key)) {
       return c.json(error(`Could not create Project with key: "${key}". A similar key already exists`), 400)
+    }
     world.created.push(asked)
     projects.push(key)
     return c.json({ project: { key, visibility: asked.visibility ?? 'public' } })
@@ -52,8 +54,9 @@ export function addAnalyses(app: Hono, { accepts, projects }: World): Analyses {
 
   app.post('/api/ce/submit', async c => {
     const { project, settings, lines } = (await c.req.json()) as Analyses['analysed'][number]
-    if (!projects.includes(project))
+    if (!projects.includes(project)) {
       return c.json(error('You’re not authorized to analyze this project'), 403)
+    }
     world.analysed.push({ project, settings, lines })
     return c.json({ taskId: `task-${world.analysed.length}` })
   })
@@ -64,7 +67,8 @@ export function addAnalyses(app: Hono, { accepts, projects }: World): Analyses {
   app.get('/api/qualitygates/project_status', c => c.json({ projectStatus: world.says.gate }))
   app.get('/api/issues/search', c => {
     const { issues, total = issues.length } = world.says
-    const [page, size] = [Number(c.req.query('p')), Number(c.req.query('ps'))]
+    const page = Number(c.req.query('p'))
+    const size = Number(c.req.query('ps'))
     return c.json({ total, issues: issues.slice((page - 1) * size, page * size) })
   })
   app.get('/api/hotspots/search', c => c.json({ hotspots: world.says.hotspots }))

@@ -72,8 +72,9 @@ async function isAway(line: Scene['line'], breakIt: () => void): Promise<void> {
 }
 
 function killAll({ folder }: Application, which: RegExp): void {
-  for (const running of processesOf(folder).filter(command => which.test(command)))
+  for (const running of processesOf(folder).filter(command => which.test(command))) {
     try {
       process.kill(Number.parseInt(running, 10), 'SIGKILL')
     } catch {} // It has just ended by itself.
+  }
 }

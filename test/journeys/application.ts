@@ -200,8 +200,9 @@ export async function startApplication(options: ApplicationOptions = {}): Promis
     async quit() {
       child.kill('SIGTERM')
       const code = await Promise.race([ended, sleep(PATIENCE_MS, 'late' as const)])
-      if (code === 'late')
+      if (code === 'late') {
         throw new Error(`The application did not quit. It says:\n${await saidBy(page)}\n${output}`)
+      }
       await expect.poll(() => processesOf(world.folder)).toEqual([])
       return code
     },

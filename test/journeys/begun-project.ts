@@ -90,7 +90,12 @@ export async function openBegunProject({
     .or(page.getByRole('button', { name: opens }))
     .click()
   return {
-    ...{ world, repository, programs, start, application, project },
+    world,
+    repository,
+    programs,
+    start,
+    application,
+    project,
     /** Another member, with the same tools at a computer of their own. */
     async colleague(email: string) {
       await addAccountFor(email, world)
@@ -125,9 +130,12 @@ const connect = (page: Page, tools: NonNullable<BegunProject['tools']>): Promise
       await integrations.testConnection('claude_code'),
       await integrations.mcpAuthorize('github'),
     ]
-    for (const [id, input] of Object.entries(tools))
+    for (const [id, input] of Object.entries(tools)) {
       answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
-    for (const answer of answers) if (!answer.ok) throw new Error(answer.error.message)
+    }
+    for (const answer of answers) {
+      if (!answer.ok) throw new Error(answer.error.message)
+    }
   }, tools)
 
 const publishTemplate = (
@@ -140,16 +148,20 @@ const publishTemplate = (
     async ([kinds, tools, loop]) => {
       const { templates } = window.plovin!
       const created = await templates.create({
-        ...{ name: 'Straight to code', description: '', isDefault: false },
-        ...{ kind: loop ? 'loop' : 'linear', loop },
+        name: 'Straight to code',
+        description: '',
+        isDefault: false,
+        kind: loop ? 'loop' : 'linear',
+        loop,
         stages: kinds.map(kind => ({
-          ...{
-            id: kind,
-            kind,
-            name: kind[0]!.toUpperCase() + kind.slice(1).replaceAll('_', ' '),
-            artifactName: '',
-          },
-          ...{ tools: tools[kind] ?? ['claude_code'], gate: 'approval', maxAttempts: 3, mode: null },
+          id: kind,
+          kind,
+          name: kind[0]!.toUpperCase() + kind.slice(1).replaceAll('_', ' '),
+          artifactName: '',
+          tools: tools[kind] ?? ['claude_code'],
+          gate: 'approval',
+          maxAttempts: 3,
+          mode: null,
         })),
       })
       if (!created.ok) throw new Error(created.error.message)
@@ -170,14 +182,19 @@ async function approveElsewhere(
     repositoryUrl: 'https://github.com/acme/guest-book',
   }
   const project = await ask('POST', '/projects', {
-    ...{ name: 'Guest Book', premise: 'Guests leave a greeting.', templateId },
+    name: 'Guest Book',
+    premise: 'Guests leave a greeting.',
+    templateId,
     source: { mode: 'existing', ...repository },
   })
   for (const [at, [fileName, content]] of documents.entries()) {
     const stages = `/projects/${project.id}/stages/${at + 1}`
     const run = await ask('POST', `${stages}/runs`, { trigger: 'user' })
     const artifact = await ask('POST', `/projects/${project.id}/artifacts`, {
-      ...{ stageNumber: at + 1, fileName, contentType: 'text/markdown', content },
+      stageNumber: at + 1,
+      fileName,
+      contentType: 'text/markdown',
+      content,
       producedByRunId: run.id,
     })
     await ask('PATCH', `/runs/${run.id}`, { status: 'needs_review' })

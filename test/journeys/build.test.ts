@@ -8,8 +8,14 @@ import { picture } from './picture'
 const PRODUCT = '# PRODUCT.md — Guest book\n\n## Features\n\n#### Sign the book\n\n#### Host sign-in\n'
 const feature = (id: string, name: string) => ({ id, name, effort: 'S' })
 const phaseOf = (number: number, name: string, features: object[]) => ({
-  ...{ number, name, goal: null, weeks: 1, startWeek: number, features },
-  ...{ exitCriteria: ['It works.'], risks: [] },
+  number,
+  name,
+  goal: null,
+  weeks: 1,
+  startWeek: number,
+  features,
+  exitCriteria: ['It works.'],
+  risks: [],
 })
 const PLAN = {
   phases: [

@@ -44,8 +44,9 @@ function integrationsOf(page: Page) {
         drawer,
         button,
         enter: async (fields: Record<string, string>) => {
-          for (const [label, value] of Object.entries(fields))
+          for (const [label, value] of Object.entries(fields)) {
             await drawer.getByLabel(label, { exact: true }).fill(value)
+          }
           await button('Save and check').click()
         },
         connect: async () => {
@@ -81,11 +82,21 @@ async function publishTemplate(page: Page): Promise<void> {
   await page.evaluate(async tools => {
     const { templates } = window.plovin!
     const created = await templates.create({
-      ...{ name: 'With everything', description: '', isDefault: false, kind: 'linear', loop: null },
+      name: 'With everything',
+      description: '',
+      isDefault: false,
+      kind: 'linear',
+      loop: null,
       stages: [
         {
-          ...{ id: 'premise', kind: 'premise', name: 'Premise', artifactName: '', tools },
-          ...{ gate: 'approval', maxAttempts: 3, mode: null },
+          id: 'premise',
+          kind: 'premise',
+          name: 'Premise',
+          artifactName: '',
+          tools,
+          gate: 'approval',
+          maxAttempts: 3,
+          mode: null,
         },
       ],
     })
@@ -122,12 +133,16 @@ async function prepare({ engine, sshCommand }: DeployHost) {
   })
   const outside = { ...github.env, PLOVIN_SLACK_API_URL: slack.url }
   const hers = {
-    ...{ ...engine.env, ...programs.env, ...outside },
+    ...engine.env,
+    ...programs.env,
+    ...outside,
     PATH: [programs.env.PATH, engine.env.PATH].join(delimiter),
     PLOVIN_SSH_COMMAND: sshCommand,
   }
   return {
-    ...{ world, proxy, slack },
+    world,
+    proxy,
+    slack,
     startAna: () => startApplication({ world, env: hers }),
     startBruno: () =>
       startApplication({
@@ -158,8 +173,10 @@ test.runIf(host)('what one person connects is nobody else’s to lose, and outli
   panel = await hers.open('docker', 'Docker')
   await panel.button('Add a remote host').click()
   await panel.enter({
-    ...{ Host: login.host, Port: String(login.port) },
-    ...{ 'SSH user': login.user, 'Private key': login.keyPath },
+    Host: login.host,
+    Port: String(login.port),
+    'SSH user': login.user,
+    'Private key': login.keyPath,
   })
   await panel.drawer.getByText(ANSWERING).waitFor()
   await panel.connect()

@@ -64,8 +64,9 @@ test('a product gets its brand and its screens, and the repository what was appr
   await page.getByText('05 · Phase breakdown').first().waitFor()
 
   await expect.poll(() => onBase('.vask/design/design.pen').catch(() => '')).toContain('Changed by hand')
-  for (const file of ['logo.svg', 'styleguide.md'])
+  for (const file of ['logo.svg', 'styleguide.md']) {
     expect(await onBase(`.vask/identity/${file}`)).toContain(BLUE)
+  }
   expect(await onBase('.vask/identity/logo-inverse.svg')).toContain('#FFFFFF')
   expect(await onBase('.vask/identity/logo-mono.svg')).not.toContain(BLUE)
   expect(JSON.parse(await onBase('.vask/design/screens.json'))).toMatchObject({ gaps: [] })

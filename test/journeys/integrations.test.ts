@@ -48,8 +48,9 @@ test('a fresh installation gets its coding agent and the commands, and keeps the
   application = await start()
   page = application.page
   await page.getByRole('link', { name: 'Integrations' }).click()
-  for (const tool of ['claude_code', 'vask'])
+  for (const tool of ['claude_code', 'vask']) {
     await row(tool).getByText('Connected', { exact: true }).waitFor()
+  }
   await button('Test all connections').click()
   await page.getByText('All 2 passed').waitFor()
   await row('vask').getByRole('button', { name: /^VASK/ }).click()

@@ -5,7 +5,9 @@ import { picture } from './picture'
 const SPEC = '# Guest Book\n\nGuests leave a greeting.\n'
 const PIPELINE_FILE = '.vask/pipeline.yaml'
 const phase = (name: string, ...stageIds: string[]) => ({
-  ...{ id: name, name, stageIds },
+  id: name,
+  name,
+  stageIds,
   onFailure: { action: 'pause' as const, returnToStageId: null, maxAttempts: null },
 })
 
@@ -14,7 +16,9 @@ test('a release leads to the next iteration, which takes up what was left out an
     approved: { premise: ['SPEC.md', SPEC] },
     next: ['features', 'deploy_production'],
     loop: {
-      ...{ reentryStageId: 'features', trigger: 'production_approval', carryOver: 'none' },
+      reentryStageId: 'features',
+      trigger: 'production_approval',
+      carryOver: 'none',
       phases: [phase('Plan', 'premise', 'features'), phase('Ship', 'deploy_production')],
     },
     files: { 'README.md': '# Guest Book\n', '.vask/specs/SPEC.md': SPEC },

@@ -58,8 +58,15 @@ async function step(ask: Ask, projectId: string, stage: StageState): Promise<str
 
 /** As the application words them, each once. */
 const QUESTIONS = [
-  ...['Premise', 'Features', 'Identity', 'Screens', 'Phases', 'Build', 'Testing'],
-  ...['Test deployment', 'Validation'],
+  'Premise',
+  'Features',
+  'Identity',
+  'Screens',
+  'Phases',
+  'Build',
+  'Testing',
+  'Test deployment',
+  'Validation',
 ].map(stage => `Approve ${stage} of “Guest Book”?`)
 
 test.runIf(host)('an assistant takes a premise to production, and its user decides', async () => {
@@ -77,8 +84,11 @@ test.runIf(host)('an assistant takes a premise to production, and its user decid
   })
 
   const { id: projectId } = await ask('create_project', {
-    ...{ name: 'Guest Book', premise: PREMISE, templateId },
-    ...{ sourceMode: 'create', repositoryName: 'acme/guest-book' },
+    name: 'Guest Book',
+    premise: PREMISE,
+    templateId,
+    sourceMode: 'create',
+    repositoryName: 'acme/guest-book',
   })
   await page.getByRole('link', { name: 'Projects' }).click()
   await page.getByRole('button', { name: 'Open', exact: true }).click()

@@ -43,7 +43,10 @@ const PRICES = { '/prices': '<title>Prices</title><h1>Prices</h1><p>Free for gue
 
 const inJson = (answer: object) => ({ say: `So:\n\n\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` })
 const scenario = (id: string, feature: string, path: string, text: string) => ({
-  ...{ id, feature, name: `${feature} is there`, as: 'visitor' },
+  id,
+  feature,
+  name: `${feature} is there`,
+  as: 'visitor',
   steps: [
     { action: 'goto', path },
     { action: 'expect_status', status: 200 },
@@ -51,7 +54,8 @@ const scenario = (id: string, feature: string, path: string, text: string) => ({
   ],
 })
 const PLAN = {
-  ...{ locale: 'en', signIn: null },
+  locale: 'en',
+  signIn: null,
   scenarios: [
     scenario('S-01', 'Sign the book', '/', 'Sign the book'),
     scenario('S-02', 'Prices', '/prices', 'Free for guests'),
@@ -81,8 +85,11 @@ test.runIf(host)('a validated product is released, and comes back from a bad ver
     tools: { docker: { remote: login }, nginx_proxy_manager: proxy.login },
     files: { Dockerfile: DOCKERFILE, 'server.js': server('one') },
     env: {
-      ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
-      ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
+      DOCKER_HOST,
+      DOCKER_CONFIG,
+      PLOVIN_SSH_COMMAND: sshCommand,
+      PLOVIN_TEST_PROXY_PORT: String(proxy.port),
+      PLOVIN_DNS_SERVERS: dns.address,
       PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
     },
   })

@@ -82,7 +82,9 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
     if (hasEnded()) {
       application = await start(line.addresses)
       page = application.page
-    } else if (page.isClosed()) page = await application.reopened()
+    } else if (page.isClosed()) {
+      page = await application.reopened()
+    }
     last = ''
   }
   await pen.quit()
@@ -103,8 +105,9 @@ test.runIf(host)(`a product gets to production through ${kills} accidents (seed 
   const repository = github.repository('acme/guest-book')
   say(await repository.git('log', '--graph', '--format=%h %s', 'main'))
   const expected = { ...PRODUCT, 'greet.js': GREETING.replace('Hello', 'Welcome') }
-  for (const [path, content] of Object.entries(expected))
+  for (const [path, content] of Object.entries(expected)) {
     expect(await repository.git('show', `main:${path}`), path).toBe(content.replace(/\n$/, ''))
+  }
   expect(await repository.git('grep', '-lE', '^(<{7}|>{7})( |$)', 'main').catch(() => '')).toBe('')
   const done = (await repository.git('log', '--format=%s', 'main'))
     .split('\n')

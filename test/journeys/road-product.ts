@@ -34,7 +34,9 @@ test('guests are welcome', () => expect(greet('Ana')).toBe('Welcome, Ana'))
   '.npmrc': 'package-lock=false\n',
   '.env.example': 'PORT=3000\n',
   'package.json': JSON.stringify({
-    ...{ name: 'guest-book', private: true, type: 'module' },
+    name: 'guest-book',
+    private: true,
+    type: 'module',
     devDependencies: Object.fromEntries(
       ['eslint', 'vitest'].map(name => [name, `file:${join(MODULES, name)}`]),
     ),

@@ -52,8 +52,11 @@ export async function prepareRoad({ engine, login, sshCommand }: DeployHost, { p
           ...more,
           ...github.env,
           ...programs.env,
-          ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
-          ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
+          DOCKER_HOST,
+          DOCKER_CONFIG,
+          PLOVIN_SSH_COMMAND: sshCommand,
+          PLOVIN_TEST_PROXY_PORT: String(proxy.port),
+          PLOVIN_DNS_SERVERS: dns.address,
           PLAYWRIGHT_MCP_EXECUTABLE_PATH: findBrowser() ?? '',
           PLOVIN_MCP_SERVER: '1',
         },
@@ -96,9 +99,12 @@ export const connectTools = (page: Page, tools: Record<string, object>) =>
       await integrations.testConnection('claude_code'),
       await integrations.mcpAuthorize('github'),
     ]
-    for (const [id, input] of Object.entries(tools))
+    for (const [id, input] of Object.entries(tools)) {
       answers.push(await integrations.mcpConfigure(id, input), await integrations.testConnection(id))
-    for (const answer of answers) if (!answer.ok) throw new Error(answer.error.message)
+    }
+    for (const answer of answers) {
+      if (!answer.ok) throw new Error(answer.error.message)
+    }
   }, tools)
 
 /** All ten stages; what testing or the validation finds goes back to the code, and a release begins the next round. */
@@ -106,16 +112,32 @@ export const publishLoop = (page: Page, gate: GateMode = 'approval') =>
   page.evaluate(async gate => {
     const { templates } = window.plovin!
     const kinds = {
-      ...{ premise: 'Premise', features: 'Features', visual_identity: 'Identity', screen_flow: 'Screens' },
-      ...{ phase_breakdown: 'Phases', implementation: 'Build', testing: 'Testing' },
-      ...{ deploy_test: 'Test deployment', validation: 'Validation', deploy_production: 'Production' },
+      premise: 'Premise',
+      features: 'Features',
+      visual_identity: 'Identity',
+      screen_flow: 'Screens',
+      phase_breakdown: 'Phases',
+      implementation: 'Build',
+      testing: 'Testing',
+      deploy_test: 'Test deployment',
+      validation: 'Validation',
+      deploy_production: 'Production',
     }
     const back = { action: 'return', returnToStageId: 'implementation', maxAttempts: 2 } as const
     const created = await templates.create({
-      ...{ name: 'The whole road', description: '', isDefault: false, kind: 'loop' },
+      name: 'The whole road',
+      description: '',
+      isDefault: false,
+      kind: 'loop',
       stages: Object.entries(kinds).map(([kind, name]) => ({
-        ...{ id: kind, kind: kind as keyof typeof kinds, name, artifactName: '' },
-        ...{ tools: ['claude_code'], gate, maxAttempts: 3, mode: null },
+        id: kind,
+        kind: kind as keyof typeof kinds,
+        name,
+        artifactName: '',
+        tools: ['claude_code'],
+        gate,
+        maxAttempts: 3,
+        mode: null,
       })),
       loop: {
         reentryStageId: 'features',

@@ -118,9 +118,10 @@ async function step(
     if ((await assumption.isVisible()) && !(await assumption.isChecked())) await assumption.click()
     const send = page.getByRole('button', { name: 'Send answers' })
     const answers = offers.some(offer => offer.test('Send answers'))
-    if (answers && (await send.isVisible()) && !(await send.isEnabled()))
+    if (answers && (await send.isVisible()) && !(await send.isEnabled())) {
       // The agent may have asked before.
       await page.getByText('Guests', { exact: true }).last().click()
+    }
   }
   // What is only possible is shown quietly: a merged phase can be deployed to test, too.
   const leads = page.locator(':enabled:not([data-variant="ghost"])')

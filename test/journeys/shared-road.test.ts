@@ -31,7 +31,8 @@ test.runIf(host)(
     const { world, github, programs, proxy, login, start, pen, another } = await prepareRoad(host!)
     const his = another()
     const [hers, ruis] = await Promise.all([start(), his.start()])
-    const [ines, rui] = [hers.page, ruis.page]
+    const ines = hers.page
+    const rui = ruis.page
     const tools = { docker: { remote: login }, nginx_proxy_manager: proxy.login }
     await signIn(ines, 'ines@halden.example', 'Halden Works')
     await connectTools(ines, tools)
@@ -58,13 +59,23 @@ test.runIf(host)(
     const steps: string[] = []
     const goes = (name: string, page: Page, offers: () => readonly RegExp[]) =>
       walk(page, {
-        ...{ addresses: ADDRESSES, until: isLive, offers: () => [...offers(), ...ONWARDS] },
+        addresses: ADDRESSES,
+        until: isLive,
+        offers: () => [...offers(), ...ONWARDS],
         takes: what => steps.push(`${stage} ${name}: ${what}`),
       })
     const isHers = () => stage === 1 || stage % 2 === 0
     await Promise.all([
-      goes('Ines', ines, () => (stage === BUILD ? [...APPROVALS, ...REST] : isHers() ? REST : APPROVALS)),
-      goes('Rui', rui, () => (stage === BUILD ? CONTINUE_HERE : isHers() ? APPROVALS : REST)),
+      goes('Ines', ines, () => {
+        if (stage === BUILD) return [...APPROVALS, ...REST]
+        if (isHers()) return REST
+        return APPROVALS
+      }),
+      goes('Rui', rui, () => {
+        if (stage === BUILD) return CONTINUE_HERE
+        if (isHers()) return APPROVALS
+        return REST
+      }),
     ]).catch(async error => {
       await picture(ines, 'shared-ines')
       await picture(rui, 'shared-rui')

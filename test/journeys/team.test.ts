@@ -126,7 +126,8 @@ test('two people talk at the same time, and over a line that breaks', async () =
 
   const texts: string[] = []
   for (const number of [1, 2, 3]) {
-    const [hello, hi] = [`Hello ${number}`, `Hi ${number}`]
+    const hello = `Hello ${number}`
+    const hi = `Hi ${number}`
     await Promise.all([say(ines, hello), say(rui, hi)])
     texts.push(hello, hi)
   }

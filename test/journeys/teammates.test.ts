@@ -106,7 +106,8 @@ test('work runs where it was given, stays stopped, and goes on where it is given
     const pairedMemberId = people.data.members.find(member => member.isYou)!.id
     const preset = (role: string) => ({
       ...presets.data.find(({ label }) => label === role)!,
-      ...{ tools: ['claude_code'], pairedMemberId },
+      tools: ['claude_code'],
+      pairedMemberId,
     })
     await agenticTeam.create(preset('Orchestrator'))
     const quill = await agenticTeam.create(preset('Product lead'))

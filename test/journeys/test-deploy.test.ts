@@ -43,8 +43,11 @@ test.runIf(host)('a tested product is deployed, and what its visitors see is app
     tools: { docker: { remote: login }, nginx_proxy_manager: proxy.login },
     files: { Dockerfile: startedBy('server.js'), 'server.js': server('one') },
     env: {
-      ...{ DOCKER_HOST, DOCKER_CONFIG, PLOVIN_SSH_COMMAND: sshCommand },
-      ...{ PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
+      DOCKER_HOST,
+      DOCKER_CONFIG,
+      PLOVIN_SSH_COMMAND: sshCommand,
+      PLOVIN_TEST_PROXY_PORT: String(proxy.port),
+      PLOVIN_DNS_SERVERS: dns.address,
     },
   })
   let { application } = begun

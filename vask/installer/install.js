@@ -36,8 +36,12 @@ export function install(named) {
   /** @type {string[]} */
   const kept = []
   try {
-    for (const { path, text } of files.flat()) if (!place(path, text, sums)) kept.push(path)
-    for (const path of Object.keys(sums)) if (!current.has(path)) remove(path, sums)
+    for (const { path, text } of files.flat()) {
+      if (!place(path, text, sums)) kept.push(path)
+    }
+    for (const path of Object.keys(sums)) {
+      if (!current.has(path)) remove(path, sums)
+    }
   } finally {
     // Also after a failure: what has been written must be found again.
     const installedAt = new Date().toISOString()

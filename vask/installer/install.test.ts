@@ -98,8 +98,9 @@ test('goes into Claude Code and the agents named, and writes down what lies wher
   expect(
     [...written.map(path => path.slice(home.length + 1)), '.claude/skills/vask/.vask-manifest.json'].sort(),
   ).toEqual(files())
-  for (const references of ['.claude/skills/vask', '.config/opencode/vask'])
+  for (const references of ['.claude/skills/vask', '.config/opencode/vask']) {
     expect(text(`${references}/references/feature-template.md`)).toContain('Acceptance criteria')
+  }
 })
 
 test('is found by the application, which hands Claude Code’s copies to Gemini CLI', async () => {

@@ -49,8 +49,9 @@ export function filesFor(agent) {
     const text = frontMatter(command, about) + commandText(command, agent)
     return agent.commandFiles(command).map(file => ({ path: join(agent.folder, file), text }))
   })
-  if (agent.references)
+  if (agent.references) {
     files.push({ path: join(agent.folder, agent.references, TEMPLATE), text: read(`references/${TEMPLATE}`) })
+  }
   return files
 }
 

@@ -86,8 +86,12 @@ const SETUP: DeploySetup = {
   ports: [{ host: 80, container: 8080 }],
 }
 const HOST: SshHost = {
-  ...{ user: 'deploy', host: 'test.example.com', port: 2222 },
-  ...{ auth: 'agent', keyPath: null, passphrase: null },
+  user: 'deploy',
+  host: 'test.example.com',
+  port: 2222,
+  auth: 'agent',
+  keyPath: null,
+  passphrase: null,
 }
 
 async function product(has: { testing?: object; deploy?: string[]; release?: string[] }) {
@@ -130,8 +134,9 @@ test('suggests how a product that nobody has set up yet will be deployed', async
     '- .env.example: .env.example (2 variables)',
     '9. In the compose file: the routed service is `web`;',
     '10. Production runs the app’s container alone,',
-  ])
+  ]) {
     expect(text).toContain(part)
+  }
   expect(text).toMatch(/"Notas técnicas"\.$/)
 
   agents.handIn({ proxyLogin: async () => ({ url: 'http://192.168.1.5:81' }) })
@@ -152,8 +157,9 @@ test('tells how a product is deployed, and no value of its variables', async () 
     '`docker run -d --restart unless-stopped -p 80:8080 --env-file <the variables> <image>`. The host ports are fixed',
     '- Smoke test: `GET /`, `GET /login` must end in 2xx after redirects (a redirect to a public login page is fine);',
     'V39 and 1 more. Plovin filled V0 itself.',
-  ])
+  ]) {
     expect(text).toContain(part)
+  }
   expect(text).not.toMatch(/secret value|Behind the proxy|Production runs/)
   const known = join(shell().app.path('userData'), 'stage08/host-platform.json')
   expect(JSON.parse(readFileSync(known, 'utf8'))).toEqual({ 'deploy@test.example.com:2222': 'linux/arm64' })

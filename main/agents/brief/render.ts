@@ -120,8 +120,9 @@ const setNow = ({ variables }: DeployFacts) =>
 const portOf = ({ containerPort }: DeployFacts) => containerPort ?? '<the port the Dockerfile EXPOSEs>'
 
 function addressLine({ hostname, https, configured }: DeployFacts): string {
-  if (!hostname)
+  if (!hostname) {
     return '- Address: set up in stage 08 (a host name such as app-test.example.com, HTTPS ending at the proxy): never hard-code it.'
+  }
   const suggested = configured ? '' : ' (suggested; the user confirms it in stage 08)'
   const proxy = https
     ? ' HTTPS ends at Cloudflare / Nginx Proxy Manager: the container gets plain HTTP with X-Forwarded-Proto: https and X-Forwarded-Host.'

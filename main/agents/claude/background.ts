@@ -29,10 +29,12 @@ export function followBackground(onWait?: (line: string) => void) {
         return true
       }
       const changed = event.subtype === 'background_tasks_changed'
-      if (changed)
+      if (changed) {
         running = listOf(event.tasks).map(task => textOf(fieldsOf(task).description) ?? 'a command')
-      if (endsBy !== null)
+      }
+      if (endsBy !== null) {
         endsWithin(changed && !running.length ? LINGER_MS : Math.max(0, endsBy - Date.now()), finished)
+      }
       return false
     },
     ended(finished: Finished): void {

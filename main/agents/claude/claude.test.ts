@@ -87,7 +87,8 @@ test('waits for what goes on in the background, but not for a server', async () 
 test('gives what runs in the background ten minutes, whatever is told meanwhile', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 0 })
   onTestFinished(() => void vi.useRealTimers())
-  const [finished, tasks] = [vi.fn(), [{ description: 'npm test' }]]
+  const finished = vi.fn()
+  const tasks = [{ description: 'npm test' }]
   const changed = { type: 'system', subtype: 'background_tasks_changed' }
   const background = followBackground()
   background.take({ ...changed, tasks }, finished)
@@ -116,8 +117,9 @@ test('goes on with a conversation, and says when it is gone', async () => {
 
 test('takes a path that a request begins with for no command', async () => {
   const agents = await testAgents(['claude'])
-  for (const prompt of ['/login answers 500', '/vask:start Shop'])
+  for (const prompt of ['/login answers 500', '/vask:start Shop']) {
     await runAgentTurn(agents.turn(prompt, { agent: claude }))
+  }
   expect(agents.turns().map(({ prompt }) => prompt)).toEqual([' /login answers 500', '/vask:start Shop'])
 })
 
@@ -148,10 +150,11 @@ test('is told its rules and its part, however long that is', async () => {
   const agents = await testAgents(['claude'])
   const long = 'Keep to the plan.\n'.repeat(20_000)
   const options = { agent: claude, tools: 'Read,Bash', allowedTools: ['Bash(git status:*)', 'Bash(ls:*)'] }
-  for (const appendSystemPrompt of ['Be brief.\nAnd calm.', long])
+  for (const appendSystemPrompt of ['Be brief.\nAnd calm.', long]) {
     expect(await runAgentTurn(agents.turn('Go', { ...options, appendSystemPrompt }))).toMatchObject({
       ok: true,
     })
+  }
   expect(agents.turns().map(({ system }) => system)).toEqual(['Be brief.\nAnd calm.', long])
   // A batch file of Windows gets nothing that follows one.
   expect(agents.calls().filter(({ call }) => call.includes('\n'))).toEqual([])

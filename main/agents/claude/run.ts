@@ -131,8 +131,9 @@ function claudeStream(
       texts.push(text)
       onBlock?.({ kind: 'text', text })
     }
-    if (item.type === 'tool_use')
+    if (item.type === 'tool_use') {
       onBlock?.(toolBlock(textOf(item.name) ?? 'Tool', fieldsOf(item.input), cwd, false))
+    }
   }
 
   function result(ended: EndedAgent, timeoutMs: number, durationMs: number): TurnResult {

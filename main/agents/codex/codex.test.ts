@@ -69,9 +69,13 @@ args = ["mcp-bridge"]
 url = "http://localhost:47821/mcp"
 `)
   expect(await withoutOwnServer(agents.env)).toEqual([
-    ...['--config', 'mcp_servers.plovin-sdlc.enabled=false'],
-    ...['--config', 'mcp_servers.shop.enabled=false'],
-    ...['--config', 'mcp_servers.installed.enabled=false'],
-    ...['--config', 'mcp_servers.work.enabled=false'],
+    '--config',
+    'mcp_servers.plovin-sdlc.enabled=false',
+    '--config',
+    'mcp_servers.shop.enabled=false',
+    '--config',
+    'mcp_servers.installed.enabled=false',
+    '--config',
+    'mcp_servers.work.enabled=false',
   ])
 })

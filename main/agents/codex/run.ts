@@ -81,7 +81,13 @@ async function turn(bin: string, options: CodexTurnOptions, model: string | null
   const ended = await runAgent(
     bin,
     [
-      ...['exec', '--json', '--color', 'never', ...SAFE, '-C', cwd],
+      'exec',
+      '--json',
+      '--color',
+      'never',
+      ...SAFE,
+      '-C',
+      cwd,
       ...(plovin ? ['--model', plovin.model] : []),
       ...(await withoutOwnServer(env)),
       // Then it reads none at all.

@@ -31,7 +31,9 @@ const SHELL = 'run_shell_command'
 
 /** These commands would read whatever the user may read; the agent's own tools do the same, and keep to the checkout. */
 const READS_ANYWHERE = /^(?:cat|head|tail|wc|grep|ls|tree)\b/
-const [DENY_ALL, ALLOW, DENY] = [500, 600, 900]
+const DENY_ALL = 500
+const ALLOW = 600
+const DENY = 900
 
 /** The stage lets the agent run any command. */
 export const hasWholeShell = ({ tools = DEFAULT_TOOLS, allowedTools = [] }: Limits): boolean =>

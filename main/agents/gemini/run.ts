@@ -73,10 +73,18 @@ export async function runGeminiTurn(options: TurnOptions): Promise<TurnResult> {
         ...(source === 'cached' && { GOOGLE_GENAI_USE_GCA: 'true' }),
       },
       args: [
-        ...['--prompt', '', '--output-format', 'stream-json', '--skip-trust'],
+        '--prompt',
+        '',
+        '--output-format',
+        'stream-json',
+        '--skip-trust',
         // An agent that may run any command is refused "rm -rf" and "ln -s" otherwise. The policy holds all the same.
-        ...['--approval-mode', hasWholeShell(options) ? 'yolo' : 'default'],
-        ...['--policy', policy, '--extensions', extension?.name ?? 'none'],
+        '--approval-mode',
+        hasWholeShell(options) ? 'yolo' : 'default',
+        '--policy',
+        policy,
+        '--extensions',
+        extension?.name ?? 'none',
         // Gemini CLI takes one name from each flag, and starts no other server.
         ...(names.length ? names.map(geminiServer) : ['plovin-none']).flatMap(name => [
           '--allowed-mcp-server-names',

@@ -101,8 +101,9 @@ export function geminiStream({ cwd, onBlock, onEvent }: Listeners, servers: read
       const model = busiestModel(fieldsOf(stats.models))
       if (model) turn.model = geminiModel(model)
       turn.usage = usageOf(stats)
-      if (event.status === 'error')
+      if (event.status === 'error') {
         turn.error = textOf(fieldsOf(event.error).message) || warning || GEMINI_FAILED
+      }
       onEvent?.(
         resultEvent({
           failed: turn.error !== null,

@@ -46,7 +46,9 @@ export async function continueOnHarness(
   const choice: AgentChoice = {
     engine: onOpenCode || isCodex ? 'opencode' : 'claude_code',
     ...(!onOpenCode && { plovin: true }),
-    ...{ via, insteadOf, reason: takeOverReason(insteadOf, via, { remembered, model }) },
+    via,
+    insteadOf,
+    reason: takeOverReason(insteadOf, via, { remembered, model }),
   }
   if (effective && !effective.ok) return withCause({ ...failedTurn(effective.error), ...choice })
   onTakeOver?.(choice)
@@ -74,7 +76,9 @@ async function codexOnPlatform(options: TurnOptions, model: string): Promise<Tur
 /** In the windows and in the user's inbox, unless they don't want to hear of it. */
 function announceHarnessFallback({ toolId, until }: Lack, via: Via, model: string | undefined): void {
   const notice: HarnessFallback = {
-    ...{ from: toolId, product: toolName(toolId), via },
+    from: toolId,
+    product: toolName(toolId),
+    via,
     ...(model && { model }),
     ...(via === 'opencode' && primaryProvider() === 'ollama' && { provider: 'ollama' }),
     ...(until && { resetsAt: formatReset(until) }),

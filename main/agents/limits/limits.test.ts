@@ -55,7 +55,10 @@ test.each<[string, number, number | null]>([
   ['resets Monday', 0, null],
 ])('%j, read at %d, means %d', (error, now, expected) => expect(parseResetAt(error, now)).toBe(expected))
 
-const [SECOND, MINUTE, HOUR, DAY] = [1000, 60_000, 3_600_000, 86_400_000]
+const SECOND = 1000
+const MINUTE = 60_000
+const HOUR = 3_600_000
+const DAY = 86_400_000
 
 test.each([
   ['Try again in 12 minutes', 12 * MINUTE],

@@ -6,8 +6,10 @@ const signedOut = new Set<string>()
 
 export const isSignedOut = (toolId: string): boolean => signedOut.has(toolId)
 
-export const noteAccount = (toolId: string, isSignedIn: boolean): void =>
-  void (isSignedIn ? signedOut.delete(toolId) : signedOut.add(toolId))
+export const noteAccount = (toolId: string, isSignedIn: boolean): void => {
+  if (isSignedIn) signedOut.delete(toolId)
+  else signedOut.add(toolId)
+}
 
 /** Turns on the platform's models tell nothing of the user's own account. */
 export function noteSignIn({ ok, code, engine, plovin }: AgentTurnResult): void {

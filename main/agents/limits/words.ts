@@ -30,8 +30,9 @@ export function takeOverReason(
 /** Why a stage's agent doesn't take its turn, for a sentence that goes on. */
 export function whyInstead({ toolId, why, until }: Lack): string {
   const name = toolName(toolId)
-  if (why === 'over_limit')
+  if (why === 'over_limit') {
     return `${name} is still over its usage limit${until ? ` until ${formatReset(until)}` : ''}`
+  }
   if (why === 'not_connected') return `${name} isn’t connected in Integrations`
   return toolId === 'gemini' ? `Gemini CLI isn’t installed on ${OS.thisDevice}` : `${name} isn’t installed`
 }

@@ -14,8 +14,9 @@ const OPEN_MS = 15_000
 export async function penDev({ project, cwd, purpose, scratch }: OfferContext): Offered {
   const design = join(cwd, '.vask', 'design')
   const document = join(design, 'design.pen')
-  if (!existsSync(document))
+  if (!existsSync(document)) {
     return fail('no_design', 'the project has no .vask/design/design.pen yet (Screen flow writes it)')
+  }
   const app = await findApp(pen)
   const server = app && (await serverPath(pen.server, app))
   if (!server) return fail('not_installed', `Pen.dev isn’t installed on ${OS.thisDevice}`)

@@ -78,8 +78,9 @@ function toolSwitches(options: TurnOptions, servers: readonly string[]): Record<
   for (const tool of enabledTools(options.tools ?? DEFAULT_TOOLS)) switches[tool] = true
   const allowed = parseRules(options.allowedTools)
   for (const server of servers) {
-    for (const rule of allowed)
+    for (const rule of allowed) {
       if (rule.kind === 'mcp' && rule.server === server) switches[`${server}_${rule.tool ?? '*'}`] = true
+    }
   }
   for (const rule of parseRules(options.disallowedTools)) {
     if (rule.kind === 'mcp') switches[`${rule.server}_${rule.tool ?? '*'}`] = false
@@ -153,8 +154,9 @@ function providerBlock(spec: ModelSpec): object {
 }
 
 function costOf(spec: ModelSpec): Record<string, number> | null {
-  if (spec.provider === 'ollama')
+  if (spec.provider === 'ollama') {
     return spec.target.local ? { input: 0, output: 0, cache_read: 0, cache_write: 0 } : null
+  }
   if (!spec.pricing) return null
   const { input, output, cacheRead, cacheWrite } = spec.pricing
   return { input, output, cache_read: cacheRead ?? input, cache_write: cacheWrite ?? input }

@@ -33,8 +33,9 @@ export async function withoutOwnSettings(env: Env, folder: string): Promise<Env>
 
 async function bringCommands(from: string, to: string): Promise<void> {
   const files = await readdir(join(from, 'commands')).catch(() => [])
-  for (const file of files.filter(name => VASK_COMMAND.test(name)))
+  for (const file of files.filter(name => VASK_COMMAND.test(name))) {
     await copyFile(join(from, 'commands', file), join(to, 'commands', file))
+  }
 }
 
 /** What the user tells every agent: the first that there is, as OpenCode has it. */
@@ -57,6 +58,7 @@ async function bringNoPlugins(own: string): Promise<void> {
 
 /** Git and other programs that the agent runs have theirs there. */
 async function linkOthers(from: string, to: string): Promise<void> {
-  for (const name of await readdir(from).catch(() => []))
+  for (const name of await readdir(from).catch(() => [])) {
     if (name !== 'opencode') await symlink(join(from, name), join(to, name), 'junction').catch(() => {})
+  }
 }

@@ -78,8 +78,9 @@ async function promptOf({ prompt, env, linksOut, onBlock }: TurnOptions): Promis
   const command = `vask-${asked.command.replaceAll(':', '-')}`
   const ready = await ensureOpenCodeCommands(env, [command])
   if (!ready.ok) return ready
-  if (ready.data.installed)
+  if (ready.data.installed) {
     onBlock?.({ kind: 'tool', name: 'vask', summary: 'Installed the VASK commands into OpenCode' })
+  }
   // OpenCode runs what stands between !` and ` in a command's text, and this text is the user's.
   const message = asked.args.trim().replaceAll('!`', '! `')
   return ok({ command, message: withoutOutsideFiles('opencode', message, linksOut) })
@@ -144,8 +145,20 @@ async function run(options: TurnOptions, program: OpenCodeProgram & Prompt, key:
   const ended = await runAgent(
     bin,
     [
-      ...['run', '--print-logs', '--log-level', 'ERROR', '--pure', '--format', 'json', '--auto'],
-      ...['--title', 'Plovin Arbenza', '--dir', cwd, '--model', modelReference(spec)],
+      'run',
+      '--print-logs',
+      '--log-level',
+      'ERROR',
+      '--pure',
+      '--format',
+      'json',
+      '--auto',
+      '--title',
+      'Plovin Arbenza',
+      '--dir',
+      cwd,
+      '--model',
+      modelReference(spec),
       ...(sessionId ? ['--session', sessionId] : []),
       ...(command ? ['--command', command] : []),
     ],

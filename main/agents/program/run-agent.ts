@@ -64,8 +64,9 @@ export async function runAgent(
       onEvent(event, finished)
       return
     }
-    if (line.trim() && said[stream].length < LINES_KEPT)
+    if (line.trim() && said[stream].length < LINES_KEPT) {
       said[stream].push(redact(line).slice(0, LONGEST_LINE))
+    }
     if (stream === 'stderr') onErrorLine?.(redact(line))
   }
 

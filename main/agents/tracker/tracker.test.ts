@@ -51,10 +51,25 @@ test('shows what the agent does as a small terminal', () => {
   tracker.info('Committing')
   expect(textsOf(tracker)).toEqual([
     'Earlier',
-    ...['One', 'two', 'three', 'Done.'],
-    ...['● Write src/a.ts', '  + a', '  + b', '  + c', '● Edit /other/n.ipynb', '  + x'],
-    ...['● Bash: npm test', '  ✓ Done in 3s', '● Bash: x', '  ✗ it broke'],
-    ...['● Grep', '  ✗ No match', '● Fetch https://x.y', '● Search “how”', 'Committing'],
+    'One',
+    'two',
+    'three',
+    'Done.',
+    '● Write src/a.ts',
+    '  + a',
+    '  + b',
+    '  + c',
+    '● Edit /other/n.ipynb',
+    '  + x',
+    '● Bash: npm test',
+    '  ✓ Done in 3s',
+    '● Bash: x',
+    '  ✗ it broke',
+    '● Grep',
+    '  ✗ No match',
+    '● Fetch https://x.y',
+    '● Search “how”',
+    'Committing',
   ])
   expect([...tracker.files]).toEqual(['src/a.ts', '/other/n.ipynb'])
   expect(tracker.model).toBe('sonnet')
@@ -68,8 +83,9 @@ test('files in a checkout that a link leads to are in it', () => {
   mkdirSync(join(folder, 'disk'))
   symlinkSync(join(folder, 'disk'), join(folder, 'shop'))
   const tracker = new TurnTracker(join(folder, 'shop'))
-  for (const path of ['disk/a.ts', 'shop/b.ts', 'c.ts'])
+  for (const path of ['disk/a.ts', 'shop/b.ts', 'c.ts']) {
     use(tracker, 'Write', { file_path: join(folder, path), content: '' }, { content: 'ok' })
+  }
   expect([...tracker.files]).toEqual(['a.ts', 'b.ts', join(folder, 'c.ts')])
 })
 
@@ -130,8 +146,9 @@ test('counts each message once, also those of helpers, which it doesn’t show',
       content: [{ type: 'text', text: 'Hi' }],
     },
   })
-  for (const event of [message('a', 1), message('a', 5), message('a', 2), message('b', 4, 'tool')])
+  for (const event of [message('a', 1), message('a', 5), message('a', 2), message('b', 4, 'tool')]) {
     tracker.feed(event)
+  }
   expect(tracker.tokens).toBe(31)
   expect(tracker.lines).toHaveLength(3)
   tracker.feed({ type: 'result', usage: { input_tokens: 20 } })
@@ -153,8 +170,9 @@ test('stays small, and stands events of any form', () => {
     'x',
     { content: 'x' },
     { content: [null, 1, { type: 'tool_use' }] },
-  ])
+  ]) {
     for (const type of ['assistant', 'user', 'result', 'system', 'other']) tracker.feed({ type, message })
+  }
 })
 
 test.each([

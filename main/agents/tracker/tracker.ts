@@ -55,7 +55,9 @@ export class TurnTracker {
         return false
       case 'assistant':
         this.count(message)
-        if (!event.parent_tool_use_id) for (const item of listOf(message.content)) this.show(fieldsOf(item))
+        if (!event.parent_tool_use_id) {
+          for (const item of listOf(message.content)) this.show(fieldsOf(item))
+        }
         return true
       case 'user':
         return !event.parent_tool_use_id && this.results(event, listOf(message.content).map(fieldsOf))
@@ -117,7 +119,9 @@ export class TurnTracker {
       for (const line of lines) this.push('text', line)
     }
     if (item.type !== 'tool_use') return
-    const [name, id, input] = [textOf(item.name) ?? 'Tool', textOf(item.id) ?? '', fieldsOf(item.input)]
+    const name = textOf(item.name) ?? 'Tool'
+    const id = textOf(item.id) ?? ''
+    const input = fieldsOf(item.input)
     this.tools.set(id, name)
     if (isTaskTool(name)) this.taskTool(name, id, input)
     else this.toolLine(name, input)
@@ -133,11 +137,15 @@ export class TurnTracker {
       this.push('tool', `● ${name === 'Write' ? 'Write' : 'Edit'} ${path}`)
       const body = textOf(name === 'Write' ? input.content : (input.new_string ?? input.new_source)) ?? ''
       for (const line of linesOf(body, LINES_SHOWN)) this.push('add', `  + ${line}`)
-    } else if (name === 'Bash')
+    } else if (name === 'Bash') {
       this.push('tool', `● Bash: ${linesOf(textOf(input.command) ?? '', 1)[0] ?? ''}`)
-    else if (name === 'WebFetch') this.push('tool', `● Fetch ${textOf(input.url) ?? ''}`)
-    else if (name === 'WebSearch') this.push('tool', `● Search “${textOf(input.query) ?? ''}”`)
-    else this.push('tool', `● ${name}`)
+    } else if (name === 'WebFetch') {
+      this.push('tool', `● Fetch ${textOf(input.url) ?? ''}`)
+    } else if (name === 'WebSearch') {
+      this.push('tool', `● Search “${textOf(input.query) ?? ''}”`)
+    } else {
+      this.push('tool', `● ${name}`)
+    }
   }
 
   /** Files that are read one after the other share a line, until somebody has got it. */

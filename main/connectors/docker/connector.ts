@@ -50,8 +50,9 @@ export const dockerConnector: Connector = {
   configure: configuring(async (input, signal) => {
     const env = await getShellEnv()
     const { remote } = (input ?? {}) as { remote?: unknown }
-    if (remote === null) forget()
-    else {
+    if (remote === null) {
+      forget()
+    } else {
       const host = await remoteFrom(remote, env)
       const check = await lookAt(host, env, signal)
       if (!check.reachable) throw new ServiceError(inOneText(check.error, check.causes))

@@ -23,7 +23,11 @@ export function dockerApp({ cli, running, version }: DockerEngine): ConnectorApp
   return {
     name: 'Docker',
     installed: path !== null,
-    ...{ version, path, running, account: null, document: null },
+    version,
+    path,
+    running,
+    account: null,
+    document: null,
     downloadUrl: DOWNLOAD,
   }
 }

@@ -24,8 +24,15 @@ export interface EngineVersion {
 export async function readEngine(env: Env): Promise<DockerEngine> {
   const docker = await which('docker', env)
   const unknown: DockerEngine = {
-    ...{ cli: null, context: null, running: false, product: null, version: null },
-    ...{ platform: null, buildx: null, compose: null, error: null },
+    cli: null,
+    context: null,
+    running: false,
+    product: null,
+    version: null,
+    platform: null,
+    buildx: null,
+    compose: null,
+    error: null,
   }
   if (!docker) return unknown
   const ask = (...args: string[]) => run(docker, args, { env, timeoutMs: ANSWER_MS, windowsHide: true })
@@ -61,7 +68,8 @@ export async function readEngine(env: Env): Promise<DockerEngine> {
 }
 
 export function platformOf({ Os, Arch }: EngineVersion): string | null {
-  const [system, machine] = [wordOf(Os), wordOf(Arch)]
+  const system = wordOf(Os)
+  const machine = wordOf(Arch)
   return system && machine && `${system}/${machine}`
 }
 
@@ -74,8 +82,9 @@ export const HOST_ENGINE_IS_OFF = new RegExp(`${ENGINE_IS_OFF.source}|error duri
 
 export function explainEngine(output: string, context: string | null): string {
   if (ENGINE_IS_OFF.test(output)) return `Docker isn’t running${context ? ` (context ${context})` : ''}.`
-  if (output.includes('500 Internal Server Error'))
+  if (output.includes('500 Internal Server Error')) {
     return 'Docker Desktop is open, but its engine isn’t answering (HTTP 500). Start it; if it stays stuck, restart Docker Desktop.'
+  }
   return sayingOf(stripAnsi(output)) || 'The Docker engine didn’t answer.'
 }
 

@@ -14,8 +14,11 @@ import { tryLogin } from '../ssh/try-login'
 import { ENGINE_IS_OFF, type EngineVersion, platformOf } from './engine'
 
 export const NOT_CHECKED: RemoteCheck = {
-  ...{ reachable: null, version: null, platform: null },
-  ...{ error: null, causes: [] },
+  reachable: null,
+  version: null,
+  platform: null,
+  error: null,
+  causes: [],
 }
 
 export async function readRemote(): Promise<RemoteHost | null> {
@@ -50,8 +53,9 @@ export async function checkRemote(host: RemoteHost, env: Env, signal?: AbortSign
 
 function explainRemote(code: number | null, said: string, { host, port, user }: SshHost): string {
   if (code === 127 || /command not found/i.test(said)) return `Docker isn’t installed on ${host}.`
-  if (/permission denied/i.test(said))
+  if (/permission denied/i.test(said)) {
     return `${user} can’t use Docker on ${host}: add it to the docker group.`
+  }
   if (ENGINE_IS_OFF.test(said)) return `Docker isn’t running on ${host}.`
   return sayingOf(said) || `${host}:${port} didn’t answer.`
 }

@@ -156,8 +156,9 @@ export async function inspect(at: PluginAddresses): Promise<ConnectorStatus & { 
 }
 
 async function keyProblem(settings: ObsidianSettings, url: string): Promise<string | null> {
-  if (url !== settings.url)
+  if (url !== settings.url) {
     return `The plugin now answers at ${url}, not ${settings.url}. Save the key again.`
+  }
   try {
     return (await acceptsKey(settings)) ? null : KEY_REJECTED
   } catch (error) {
@@ -183,8 +184,9 @@ export function problemOf({ app, obsidian, error, authorized }: ConnectorStatus)
   const { plugin, key, keyError } = obsidian!
   if (!installed) return `Obsidian isn’t installed on ${OS.thisDevice}.`
   if (!running) return 'Obsidian isn’t open.'
-  if (!plugin)
+  if (!plugin) {
     return `${PLUGIN} isn’t answering. Enable it in the vault Plovin should read, and keep that vault open.`
+  }
   if (!plugin.mcp) return updateNeeded(plugin.version)
   if (!key) return 'Paste the plugin’s API key first.'
   return keyError ?? error ?? (authorized ? null : 'Obsidian’s MCP server didn’t answer.')

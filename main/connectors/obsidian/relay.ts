@@ -65,8 +65,9 @@ async function answer(request: IncomingMessage, response: ServerResponse, door: 
   const { method = '', url = '', headers } = request
   if (!/^\/mcp\/?(?:\?|$)/.test(url)) return say(response, 404, 'Not found.')
   if (!same(headers.authorization ?? '', door.expected)) return say(response, 401, 'Unauthorized.')
-  if (method !== 'GET' && method !== 'POST' && method !== 'DELETE')
+  if (method !== 'GET' && method !== 'POST' && method !== 'DELETE') {
     return say(response, 405, 'Method not allowed.')
+  }
   if (method !== 'POST') return forward(request, response, door, method)
 
   const body = await read(request)
@@ -80,7 +81,8 @@ async function answer(request: IncomingMessage, response: ServerResponse, door: 
 }
 
 function same(given: string, expected: string): boolean {
-  const [a, b] = [Buffer.from(given), Buffer.from(expected)]
+  const a = Buffer.from(given)
+  const b = Buffer.from(expected)
   return a.length === b.length && timingSafeEqual(a, b)
 }
 

@@ -57,8 +57,9 @@ export function exportFrom(input: unknown): ExportSettings {
   if (!folder && enabled !== true) return NO_EXPORT
   if (!folder) throw new ServiceError('Enter the vault folder the documents go to.')
   if (folder.length > MAX_FOLDER) throw new ServiceError('Use a shorter folder path.')
-  if (parts.some(part => part.startsWith('.')))
+  if (parts.some(part => part.startsWith('.'))) {
     throw new ServiceError('Use a folder inside the vault: no “..” and no hidden folders.')
+  }
   if (new RegExp(`${IN_FORBIDDEN}|${CONTROL}`).test(folder)) {
     const signs = `${FORBIDDEN.slice(0, -1).join(' ')} or ${FORBIDDEN.at(-1)}`
     throw new ServiceError(`Folder names can’t contain ${signs}.`)

@@ -45,8 +45,9 @@ export const ollamaConnector: Connector = {
     forgetSettings()
   },
   async openApp() {
-    if (OS.family === 'linux')
+    if (OS.family === 'linux') {
       return { ok: false, message: 'Start Ollama with “ollama serve” (or “systemctl start ollama”).' }
+    }
     if (await findApp(APP)) return openApp(APP)
     const message = `Ollama isn’t installed on ${OS.thisDevice}. Download it from ${APP.downloadUrl}.`
     return { ok: false, message }
@@ -112,8 +113,9 @@ const lacking = (models: readonly OllamaModel[]) =>
     : 'The server has no models yet. Pull one that calls tools, such as qwen3-coder or gpt-oss.'
 
 function roleOf({ primary, fallback }: Pick<OllamaAccess, 'primary' | 'fallback'>): string {
-  if (primary === 'ollama')
+  if (primary === 'ollama') {
     return fallback ? 'OpenCode’s provider, Plovin Platform as fallback' : 'OpenCode’s provider'
+  }
   return fallback
     ? 'OpenCode’s fallback when the Plovin Platform fails'
     : 'Standby (OpenCode runs on the Plovin Platform)'

@@ -57,8 +57,9 @@ function check(models: OllamaModel[], picked: string | null, takesOver: boolean,
     const why = 'doesn’t call tools, which coding agents need. Pick another model.'
     throw new ServiceError(`“${picked}” ${why}`)
   }
-  if (takesOver && !effectiveModel(models, model))
+  if (takesOver && !effectiveModel(models, model)) {
     throw new ServiceError('Pull a model that calls tools before making Ollama OpenCode’s provider.')
+  }
 }
 
 function inputOf(input: unknown): OllamaInput {

@@ -114,8 +114,9 @@ async function call<T>(server: OllamaServer, path: string, request: Request): Pr
     const reason = json === null ? firstNonEmpty(text) : error && String(error)
     throw new ServiceError(`Ollama answered ${status}${reason ? `: ${reason}` : ''}.`)
   }
-  if (typeof json !== 'object' || json === null || Array.isArray(json))
+  if (typeof json !== 'object' || json === null || Array.isArray(json)) {
     throw new ServiceError(`What answers at ${url} isn’t Ollama (no JSON from ${path}).`)
+  }
   return json
 }
 
@@ -144,8 +145,9 @@ async function answerOf<T>(server: OllamaServer, path: string, request: Request)
 }
 
 function notAnswering(url: string): string {
-  if (!isLoopback(url))
+  if (!isLoopback(url)) {
     return `Nothing answers at ${url}. Check the address, and that the server is up and reachable from ${OS.thisDevice}.`
+  }
   return OS.family === 'linux'
     ? `Ollama isn’t running at ${url}. Start it with “ollama serve” (or “systemctl start ollama”).`
     : `Ollama isn’t running at ${url}. Open the Ollama app to start it.`

@@ -54,9 +54,11 @@ export function normalizeUrl(typed: string): string {
   if (!URL.canParse(full)) throw new ServiceError('That isn’t a valid address.')
   const url = new URL(full)
   if (!/^https?:$/.test(url.protocol)) throw new ServiceError('Use an http:// or https:// address.')
-  if (url.username || url.password)
+  if (url.username || url.password) {
     throw new ServiceError('Leave credentials out of the address; paste an API key instead.')
-  if (url.search || url.hash)
+  }
+  if (url.search || url.hash) {
     throw new ServiceError('Use the server’s base address, without a query or fragment.')
+  }
   return `${url.origin}${url.pathname}`.replace(/\/+$/, '')
 }

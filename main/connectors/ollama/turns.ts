@@ -30,10 +30,11 @@ interface OllamaTurnTarget {
 
 export async function turnTarget(): Promise<Result<OllamaTurnTarget>> {
   const settings = readSettings()
-  if (!settings)
+  if (!settings) {
     return fail('not_set_up', `Ollama isn’t set up on ${OS.thisDevice}. Set it up in Integrations.`, {
       way: inIntegrations('ollama'),
     })
+  }
   const { url } = settings
   const server = { url, key: await keyFor(url) }
   try {

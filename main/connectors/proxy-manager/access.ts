@@ -14,8 +14,9 @@ export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promi
     headers: { authorization: `Bearer ${token}` },
     signal,
   })
-  if (status !== 200 || !user)
+  if (status !== 200 || !user) {
     throw new ServiceError(`Nginx Proxy Manager couldn’t read the user (HTTP ${status}).`)
+  }
   if (user.is_disabled) throw new ServiceError(`${login.email} is disabled in Nginx Proxy Manager.`)
   const admin = user.roles?.includes('admin') ?? false
   const proxyHosts = wordOf(user.permissions?.proxy_hosts)
@@ -35,18 +36,21 @@ async function versionAt(url: string, host: string, signal?: AbortSignal): Promi
       signal,
     },
   )
-  if (status >= 300 && status < 400)
+  if (status >= 300 && status < 400) {
     throw new ServiceError(`${host} redirects (HTTP ${status}). Enter the address the admin is served at.`)
+  }
   // Nginx is there before the application behind it.
-  if (status >= 502 && status <= 504)
+  if (status >= 502 && status <= 504) {
     throw new ServiceError(
       `Nginx Proxy Manager on ${host} is still starting (HTTP ${status}): try again in a minute.`,
       {
         unreachable: true,
       },
     )
-  if (status !== 200 || json?.status !== 'OK' || !json.version)
+  }
+  if (status !== 200 || json?.status !== 'OK' || !json.version) {
     throw new ServiceError(`${host} doesn’t answer like Nginx Proxy Manager (HTTP ${status} at /api/).`)
+  }
   const { major, minor, revision } = json.version
   return [major, minor, revision].map(part => wordOf(part) ?? '?').join('.')
 }
@@ -62,13 +66,15 @@ async function tokenFor({ url, email, password }: ProxyLogin, signal?: AbortSign
     body: JSON.stringify({ identity: email, secret: password }),
     signal,
   })
-  if (json?.requires_2fa)
+  if (json?.requires_2fa) {
     throw new ServiceError(
       'This user signs in with two-factor authentication, which Plovin can’t complete. Use a dedicated user without it.',
     )
+  }
   const message = wordOf(json?.error?.message) ?? undefined
-  if (refusesLogin(status, message))
+  if (refusesLogin(status, message)) {
     throw new ServiceError('Nginx Proxy Manager rejected the email or password.')
+  }
   if (!json?.token) {
     const reason = message ? `: ${message}` : ''
     throw new ServiceError(`Nginx Proxy Manager couldn’t sign in (HTTP ${status}${reason}).`)

@@ -9,11 +9,12 @@ export function proxyCauses(error: ProxyError, base: string): string[] {
   const url = URL.canParse(base) ? new URL(base) : null
   const where = url?.hostname || 'its host'
   // Nginx answers before the application behind it.
-  if (network && status)
+  if (network && status) {
     return [
       `Nginx Proxy Manager on ${where} is still starting, which takes up to a minute after an update: retry then.`,
       `Its own log says what keeps it (docker logs).`,
     ]
+  }
   if (network) {
     const port = url?.port || (url?.protocol === 'https:' ? 443 : 80)
     return [
@@ -22,35 +23,42 @@ export function proxyCauses(error: ProxyError, base: string): string[] {
       'The integration points to an old address after a network change (Integrations → Nginx Proxy Manager).',
     ]
   }
-  if (status === 401 || refused)
+  if (status === 401 || refused) {
     return ['The user’s password changed: save the login again in Integrations → Nginx Proxy Manager.']
-  if (status === 403)
+  }
+  if (status === 403) {
     return ['The saved user can’t manage proxy hosts: give it “Manage” on Proxy Hosts and SSL Certificates.']
+  }
   // Nothing is changed before nginx is content with what is there.
-  if (status === 500 && /^P(?:OST|UT) .*\/nginx\//.test(request))
+  if (status === 500 && /^P(?:OST|UT) .*\/nginx\//.test(request)) {
     return [
       'Nginx’s configuration has a mistake in another place than this proxy host, and nothing new is loaded: “nginx -t” in the container of Nginx Proxy Manager says where.',
     ]
-  if (/token has expired/i.test(message))
+  }
+  if (/token has expired/i.test(message)) {
     return ['The computer has slept for long, and the sign-in has run out: retry, which signs in again.']
-  if (/already in use/i.test(message))
+  }
+  if (/already in use/i.test(message)) {
     return [
       `The name has a proxy host that the saved user can’t see: ${SEE_ALL}, or remove that proxy host.`,
       'A redirection or a 404 host there has the name: take it from there.',
     ]
-  if (status === 400)
+  }
+  if (status === 400) {
     return [
       'Another proxy host already uses this name, or a field is invalid (see the log).',
       'Rename the test address in the environment setup if the name is taken.',
     ]
+  }
   return []
 }
 
 export function certificateCauses({ network, message }: ProxyError, hostname: string): string[] {
-  if (network)
+  if (network) {
     return [
       'Issuing took longer than 4 minutes, or Nginx Proxy Manager stopped answering: retry in a minute.',
     ]
+  }
   const unreached = `Let’s Encrypt couldn’t reach http://${hostname}/.well-known/acme-challenge/ on Nginx Proxy Manager (port 80 closed, or the name doesn’t point at it yet).`
   const limited =
     'Let’s Encrypt’s rate limit for this name was hit (5 certificates a week): wait, or add a wildcard certificate in Nginx Proxy Manager.'

@@ -45,7 +45,8 @@ const visit = (port: number) =>
 
 test('a name leads to the version that it was pointed at last', async () => {
   const { proxy, session } = await manager()
-  const [one, two] = [await version('one'), await version('two')]
+  const one = await version('one')
+  const two = await version('two')
   const sees = (answer: RegExp | string) => expect.poll(() => visit(proxy.port)).toMatch(answer)
   await sees(/^200 Congratulations/)
 
@@ -94,7 +95,8 @@ test('a certificate is issued by old and new releases, and served', async () => 
     error => error,
   )
   expect(refused).toMatchObject({
-    ...{ network: false, status: 500 },
+    network: false,
+    status: 500,
     message: expect.stringMatching(/→ 500: Some challenges have failed\.$/),
   })
   expect(certificateCauses(refused, 'c.example.com')[0]).toContain('http://c.example.com/.well-known/')

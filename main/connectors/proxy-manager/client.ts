@@ -57,8 +57,9 @@ export async function signIn(login: ProxyLogin, signal?: AbortSignal): Promise<P
     const message = 'Nginx Proxy Manager refused the saved login (wrong email or password).'
     throw new ProxyError(message, { status, request, refused: true })
   })
-  if (answer?.requires_2fa)
+  if (answer?.requires_2fa) {
     throw new ProxyError('The saved user has two-factor authentication on; Plovin can’t complete it.')
+  }
   if (!answer?.token) throw new ProxyError('Nginx Proxy Manager didn’t return a token.')
   return { base, token: answer.token }
 }
@@ -121,7 +122,9 @@ export async function upsertProxyHost(
   const options = { token, signal, onRequest }
   const isForced = certificate !== undefined && certificate.isForced !== false
   const target = {
-    ...{ forward_scheme: 'http', forward_host: forwardHost, forward_port: forwardPort },
+    forward_scheme: 'http',
+    forward_host: forwardHost,
+    forward_port: forwardPort,
     ...(mark && { advanced_config: marked(existing?.advanced_config, mark) }),
   }
   if (!existing) {
@@ -245,7 +248,8 @@ export const hasExpired = async (session: ProxySession, id: number, signal?: Abo
 
 /** "*.example.com" stands for one label. */
 function covers(pattern: string, hostname: string): boolean {
-  const [name, wanted] = [hostname.toLowerCase(), pattern.toLowerCase()]
+  const name = hostname.toLowerCase()
+  const wanted = pattern.toLowerCase()
   return wanted === name || wanted === `*${name.slice(name.indexOf('.'))}`
 }
 

@@ -29,13 +29,15 @@ export const forgetProxyLogin = (): void => clearSealed(TOOL_ID, 'login')
 
 /** What a form sent. Without a password, the saved one goes on for the same user at the same address. */
 export async function loginFrom(input: unknown): Promise<ProxyLogin> {
-  if (!input || typeof input !== 'object')
+  if (!input || typeof input !== 'object') {
     throw new ServiceError('Enter the address and login of your Nginx Proxy Manager.')
+  }
   const typed = input as { [part in keyof ProxyLogin]?: unknown }
   const url = normalizeUrl(typed.url)
   const email = String(typed.email ?? '').trim()
-  if (!email || email.length > MAX_EMAIL || /\s/.test(email))
+  if (!email || email.length > MAX_EMAIL || /\s/.test(email)) {
     throw new ServiceError('Enter the email you sign in with.')
+  }
   await ensureReadable(TOOL_ID, 'login')
   const saved = await readProxyLogin()
   const kept = saved?.url === url && saved.email === email ? saved.password : ''

@@ -88,9 +88,10 @@ export async function readChannel(
   const channel = channelOf(answer.channel)
   const { name, member } = channel
   if (answer.channel.is_archived) throw new ServiceError(`#${name} is archived. Pick another channel.`)
-  if (!member && (channel.private || !scopes.includes(POSTS_ANYWHERE)))
+  if (!member && (channel.private || !scopes.includes(POSTS_ANYWHERE))) {
     throw new ServiceError(
       `@${bot.name} isn’t in #${name}. Type /invite @${bot.name} in the channel, then check again.`,
     )
+  }
   return channel
 }

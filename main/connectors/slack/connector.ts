@@ -109,7 +109,11 @@ async function statusOf(
     server: access && { name: `Slack · ${access.team.name}`, version: `@${access.bot.name}` },
     error: tokenError ?? channelError ?? unpicked,
     slack: {
-      ...{ token: settings !== null, access, tokenError, channel, channelError },
+      token: settings !== null,
+      access,
+      tokenError,
+      channel,
+      channelError,
       events: settings?.events ?? ALL_EVENTS,
       ...slackApp,
     },

@@ -37,7 +37,11 @@ test('nobody’s words call a whole channel or lead elsewhere than they say', ()
     completionSlackMessage({ ...stage, next: { number: 8, name: words }, pipelineDone: false }),
     failureMessage({ ...stage, reason: `a < b & c > d\n${words}` }),
     releaseNotesMessage({
-      ...{ projectName: words, version: words, url: null, body: words, drafted: words },
+      projectName: words,
+      version: words,
+      url: null,
+      body: words,
+      drafted: words,
     }),
   ]
   // In a title, Slack shows every sign as it stands.

@@ -59,7 +59,10 @@ export async function postTo(
   signal?: AbortSignal,
 ): Promise<void> {
   const parameters = {
-    ...{ channel, text, unfurl_links: 'false', unfurl_media: 'false' },
+    channel,
+    text,
+    unfurl_links: 'false',
+    unfurl_media: 'false',
     ...(blocks?.length && { blocks: JSON.stringify(blocks) }),
   }
   await slackCall('chat.postMessage', token, parameters, signal)

@@ -79,10 +79,12 @@ export async function slackCall<T>(
 }
 
 function explain(error: string, needed: string | null): string {
-  if (BAD_TOKEN.includes(error))
+  if (BAD_TOKEN.includes(error)) {
     return 'Slack rejected the token. Paste the Bot User OAuth Token (xoxb-…) from the app’s OAuth & Permissions page.'
-  if (TOKEN_ERRORS.includes(error))
+  }
+  if (TOKEN_ERRORS.includes(error)) {
     return 'The token was revoked or the app was removed from the workspace. Reinstall the app and paste its new token.'
+  }
   if (error === 'missing_scope') return missingScopes(needed ? [needed] : [])
   if (Object.hasOwn(CHANNEL_ERRORS, error)) return CHANNEL_ERRORS[error]!
   if (RESTRICTED.test(error)) return 'The workspace doesn’t let the bot post in that channel.'

@@ -59,11 +59,13 @@ interface Version {
 
 async function versionAt(host: string, ask: Ask): Promise<Version> {
   const { status, text } = await ask('/api/server/version', false)
-  if (status >= 300 && status < 400)
+  if (status >= 300 && status < 400) {
     throw new ServiceError(`${host} redirects (HTTP ${status}). Enter the address SonarQube is served at.`)
+  }
   const found = /^\s*((\d+)\.\d+)[\d.]*\s*$/.exec(text)
-  if (status !== 200 || !found)
+  if (status !== 200 || !found) {
     throw new ServiceError(`${host} doesn’t answer like a SonarQube server (HTTP ${status}).`)
+  }
   return { major: Number(found[2]), label: found[1]! }
 }
 
@@ -83,8 +85,9 @@ async function organizationOf({ platform, organization }: SonarLogin, user: stri
   const { status, json } = await ask<{ organizations?: { key?: unknown }[] }>(
     '/api/organizations/search?member=true&ps=100',
   )
-  if (status !== 200 || !json)
+  if (status !== 200 || !json) {
     throw new ServiceError(`SonarQube couldn’t list your organizations (HTTP ${status}).`)
+  }
   const keys = (json.organizations ?? []).flatMap(({ key }) => wordOf(key) ?? [])
   const all = keys.join(', ')
   if (organization) {

@@ -101,7 +101,13 @@ async function statusOf(
     tools: answer.tools,
     error: accountError ?? answer.error,
     sonar: {
-      ...{ platform, url, organization, user, tokenExpiry, instance, via },
+      platform,
+      url,
+      organization,
+      user,
+      tokenExpiry,
+      instance,
+      via,
       image: docker && { name: IMAGE, present: docker.present, damaged: answer.damaged },
       projects: answer.projects,
     },
@@ -118,8 +124,9 @@ async function lookAtDocker(env: Env): Promise<{ app: ConnectorApp; present: boo
 /** What keeps the MCP server from answering, when nothing has failed. */
 function lacking({ sonar, app }: ConnectorStatus): string {
   if (!sonar) return 'Add your SonarQube user token first.'
-  if (app && !app.installed)
+  if (app && !app.installed) {
     return `The SonarQube MCP server runs in Docker, and Docker isn’t installed on ${OS.thisDevice}.`
+  }
   if (app && !app.running) return 'Docker isn’t running, so the SonarQube MCP server can’t start.'
   if (sonar.image && !sonar.image.present) return `Download the ${IMAGE} image first.`
   return 'The SonarQube MCP server didn’t answer.'

@@ -25,8 +25,9 @@ export async function downloadImage({ env, signal, emit }: ToolContext): Promise
   const failed = (message: string) => ({ ok: false, message })
   const sonar = await readConfig()
   if (!sonar) return failed('Add your SonarQube token first.')
-  if (sonar.via === 'hosted')
+  if (sonar.via === 'hosted') {
     return failed('This SonarQube hosts its own MCP server; there is nothing to download.')
+  }
   const { cli, running } = await readEngine(env)
   const docker = await which('docker', env)
   if (!cli || !docker) return failed(`Docker isn’t installed on ${OS.thisDevice}.`)
@@ -40,7 +41,10 @@ export async function downloadImage({ env, signal, emit }: ToolContext): Promise
   emit({ type: 'command', command: commands.join(' && ') })
   for (const { args, timeoutMs } of steps) {
     const result = await run(docker, args, {
-      ...{ env, signal, timeoutMs, windowsHide: true },
+      env,
+      signal,
+      timeoutMs,
+      windowsHide: true,
       onShown: (stream, text) => emit({ type: 'line', stream, text }),
     })
     const { code, aborted, timedOut, stdout, stderr, spawnError = '' } = result

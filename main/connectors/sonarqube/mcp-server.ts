@@ -98,7 +98,11 @@ async function inContainer({ url, token, organization }: SonarQubeConfig, env: E
     SONARQUBE_LOG_TO_FILE_DISABLED: 'true',
   }
   const args = [
-    ...['run', '--init', '--pull=never', '-i', '--rm'],
+    'run',
+    '--init',
+    '--pull=never',
+    '-i',
+    '--rm',
     ...hostForContainer(url),
     // Without their values, which everybody on this machine could read there.
     ...Object.keys(access).flatMap(name => ['-e', name]),
@@ -134,8 +138,9 @@ const DAMAGED = /corrupt jarfile|unable to access jarfile|exec format error|ZipE
 
 function explain(error: Error & { code?: unknown }): Pick<McpAnswer, 'error' | 'damaged'> {
   const stderr = error instanceof ServerError ? error.stderr : ''
-  if (error.code === 401 || error.code === 403 || REFUSED.test(`${error.message}\n${stderr}`))
+  if (error.code === 401 || error.code === 403 || REFUSED.test(`${error.message}\n${stderr}`)) {
     return { error: 'The MCP server rejected the token. Paste a new user token.', damaged: false }
+  }
   const said = firstLine(stderr)
   if (DAMAGED.test(stderr)) {
     const why = said.replace(/^Error:\s*/, '')

@@ -46,13 +46,15 @@ export const cloudAddresses = (platform: Exclude<SonarPlatform, 'server'>) => {
 export async function loginFrom(input: unknown): Promise<SonarLogin> {
   const typed = (input ?? {}) as Record<string, unknown>
   const platform = typed.platform as SonarPlatform
-  if (typeof platform !== 'string' || !Object.hasOwn(PLATFORM, platform))
+  if (typeof platform !== 'string' || !Object.hasOwn(PLATFORM, platform)) {
     throw new ServiceError('Choose SonarQube Cloud or SonarQube Server.')
+  }
   const onServer = platform === 'server'
   const url = onServer ? normalizeServerUrl(typed.url) : cloudAddresses(platform).url
   const organization = onServer ? null : String(typed.organization ?? '').trim() || null
-  if (organization && !/^[\w.-]{1,255}$/.test(organization))
+  if (organization && !/^[\w.-]{1,255}$/.test(organization)) {
     throw new ServiceError('That isn’t a valid organization key.')
+  }
   const token = (typeof typed.token === 'string' && typed.token.trim()) || (await tokenAt(platform, url))
   if (!token) throw new ServiceError('Paste a SonarQube user token.')
   if (!/^[\x21-\x7e]{1,512}$/.test(token)) throw new ServiceError('That doesn’t look like a SonarQube token.')

@@ -31,10 +31,14 @@ export async function findSsh(env: Env): Promise<string | null> {
   const { sshCommand } = config()
   if (sshCommand) return sshCommand
   const { before, after } = sshLocations(OS.family, env)
-  for (const path of before) if (await isExecutable(path)) return path
+  for (const path of before) {
+    if (await isExecutable(path)) return path
+  }
   const found = await which('ssh', env)
   if (found) return found
-  for (const path of after) if (await isExecutable(path)) return path
+  for (const path of after) {
+    if (await isExecutable(path)) return path
+  }
   return null
 }
 

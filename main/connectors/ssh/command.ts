@@ -11,8 +11,11 @@ import { shell } from '../../core/shell'
 
 const PASSPHRASE = 'PLOVIN_SSH_PASSPHRASE'
 
-export const expandHome = (path: string): string =>
-  path === '~' ? homedir() : /^~[\\/]/.test(path) ? join(homedir(), path.slice(2)) : path
+export const expandHome = (path: string): string => {
+  if (path === '~') return homedir()
+  if (/^~[\\/]/.test(path)) return join(homedir(), path.slice(2))
+  return path
+}
 
 export function sshCommand(
   { host, port, user, auth, keyPath, passphrase }: SshHost,
@@ -24,7 +27,10 @@ export function sshCommand(
   const byKey = auth === 'key' && keyPath
   const asked = byKey && passphrase
   const args = [
-    ...['-p', String(port), '-l', user],
+    '-p',
+    String(port),
+    '-l',
+    user,
     ...option(
       'ConnectTimeout=20',
       'ServerAliveInterval=15',

@@ -20,8 +20,12 @@ const CHECK = 'uname -srm'
 const LONGEST_SYSTEM = 100
 
 const NOT_CHECKED: ServerCheck = {
-  ...{ reachable: null, system: null, latencyMs: null },
-  ...{ error: null, causes: [], checkedAt: null },
+  reachable: null,
+  system: null,
+  latencyMs: null,
+  error: null,
+  causes: [],
+  checkedAt: null,
 }
 
 const checks = new Checks<ServerCheck>()

@@ -77,8 +77,9 @@ const noAgent = () =>
 async function keyFrom(typed: unknown): Promise<string> {
   const path = expandHome(textOf(typed).replace(/^(["'])(.*)\1$/, '$2'))
   if (!path) throw new ServiceError('Enter the path of the private key.')
-  if (!isAbsolute(path))
+  if (!isAbsolute(path)) {
     throw new ServiceError('Enter the full path of the private key (e.g. ~/.ssh/id_ed25519).')
+  }
   const start = await startOf(path)
   if (!start) throw new ServiceError(`Plovin can’t read ${tildify(path)}.`)
   if (isPrivateKey(start)) return path

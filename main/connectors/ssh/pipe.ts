@@ -55,7 +55,9 @@ export async function pipeTo(
   const hear = (chunk: Buffer) => {
     const text = redact(stripAnsi(chunk.toString()))
     said = `${said}${text}`.slice(-KEPT)
-    for (const line of text.split('\n')) if (line.trim()) onLine?.(line.trim())
+    for (const line of text.split('\n')) {
+      if (line.trim()) onLine?.(line.trim())
+    }
   }
   const call = sshCommand(host, env)
   const program = (await findSsh(env)) ?? expectedSsh(env)

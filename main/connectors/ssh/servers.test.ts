@@ -85,8 +85,12 @@ test.each([
 test('servers are kept, renamed and removed, each once', async () => {
   const [staging] = (await save({ ...STAGING, passphrase: 'open sesame' })) as { id: string }[]
   expect(staging).toMatchObject({
-    ...{ name: 'staging', port: 22, keyPath: '~/.ssh/id', passphrase: true },
-    ...{ reachable: true, system: 'Linux 6.1 x86_64' },
+    name: 'staging',
+    port: 22,
+    keyPath: '~/.ssh/id',
+    passphrase: true,
+    reachable: true,
+    system: 'Linux 6.1 x86_64',
   })
   expect(await save({ ...STAGING, host: '[::1]', name: 'STAGING' })).toBe(
     'There is already a server named staging.',
@@ -139,7 +143,8 @@ test('a server that no longer answers is named with its reasons, and only to who
   useProgram('case "$*" in *db.example.com*) echo "Connection refused" >&2; exit 255; esac')
   const tested = await sshConnector.test()
   expect(tested).toMatchObject({
-    ...{ ok: false, onlyHere: true },
+    ok: false,
+    onlyHere: true,
     message:
       'OpenSSH_9.2p1 · 1 of 2 servers answered · database: ssh: connect to db.example.com:22: connection refused.',
     status: { authorized: false, error: 'database didn’t answer.' },
@@ -185,8 +190,12 @@ test.runIf(findDeployHost())('what is set up for the user’s own sessions chang
   onTestFinished(stop)
   const port = await freePort()
   const settings = [
-    ...['ControlMaster auto', `ControlPath ${folder}/shared`, 'ControlPersist 60'],
-    ...[`LocalForward ${port} localhost:1`, 'ExitOnForwardFailure yes', 'RemoteCommand tmux attach'],
+    'ControlMaster auto',
+    `ControlPath ${folder}/shared`,
+    'ControlPersist 60',
+    `LocalForward ${port} localhost:1`,
+    'ExitOnForwardFailure yes',
+    'RemoteCommand tmux attach',
     `UserKnownHostsFile ${folder}/known`,
   ]
   writeFileSync(join(folder, 'config'), settings.join('\n'))

@@ -18,8 +18,14 @@ export async function readServers(): Promise<SshServer[]> {
   return servers.flatMap(({ id, name, host, port, user, auth, keyPath, passphrase }) =>
     id && name && host && user
       ? known({
-          ...{ id, name, host, user, port: port || 22 },
-          ...{ auth: auth ?? 'agent', keyPath: keyPath ?? null, passphrase: passphrase ?? null },
+          id,
+          name,
+          host,
+          user,
+          port: port || 22,
+          auth: auth ?? 'agent',
+          keyPath: keyPath ?? null,
+          passphrase: passphrase ?? null,
         })
       : [],
   )
@@ -39,8 +45,9 @@ export async function serverFrom(
   if (!typed || typeof typed !== 'object') throw new ServiceError('Nothing to save.')
   const input = typed as { readonly [part in keyof SshServer]?: unknown }
   const saved = input.id ? savedServer(input.id, servers) : null
-  if (!saved && servers.length >= MAX_SERVERS)
+  if (!saved && servers.length >= MAX_SERVERS) {
     throw new ServiceError(`Plovin keeps up to ${MAX_SERVERS} servers. Remove one first.`)
+  }
   const others = servers.filter(server => server !== saved)
   const name = nameFrom(input.name, others)
   const login = await loginFrom(input, { env, saved })

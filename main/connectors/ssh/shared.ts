@@ -56,14 +56,18 @@ function open(host: SshHost, env: Env, program: string, key: string): Shared {
   const socket = join(folder, 's')
   const call = sshCommand(host, env)
   const options = [
-    ...['ControlMaster=yes', `ControlPath=${socket}`],
+    'ControlMaster=yes',
+    `ControlPath=${socket}`,
     // All wait for it when it was lost, with a sleep of the computer, say.
-    ...['ServerAliveInterval=5', 'ServerAliveCountMax=6'],
+    'ServerAliveInterval=5',
+    'ServerAliveCountMax=6',
   ].flatMap(option => ['-o', option])
   // The connection ends with its input, and so with this process, however that ends.
   const child = trackChild(
     spawn(program, [...options, ...call.args, 'cat'], {
-      ...{ env: call.env, stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true },
+      env: call.env,
+      stdio: ['pipe', 'ignore', 'ignore'],
+      windowsHide: true,
       detached: true,
     }),
     program,

@@ -15,8 +15,12 @@ import { sshProblem } from './problem'
 import { ssh, sshFailed } from './run'
 
 const HOST: SshHost = {
-  ...{ host: '203.0.113.10', port: 2222, user: 'deploy' },
-  ...{ auth: 'key', keyPath: '~/.ssh/id', passphrase: 'öpen sesame' },
+  host: '203.0.113.10',
+  port: 2222,
+  user: 'deploy',
+  auth: 'key',
+  keyPath: '~/.ssh/id',
+  passphrase: 'öpen sesame',
 }
 
 let folder: string

@@ -33,7 +33,8 @@ test('a request is answered by its area, and one that throws fails alone', async
 test('a push reaches every window, or the one it belongs to', () => {
   const shell = fakeShell('/nowhere')
   setShell(shell)
-  const [first, second] = [shell.windows.create(), shell.windows.create()]
+  const first = shell.windows.create()
+  const second = shell.windows.create()
   push(CommentsChannels.event, 'art_1')
   pushTo(second, NotificationsChannels.openConversation, { conversationId: 'cnv_1' })
   push(WorkspaceChannels.accessLost)

@@ -25,13 +25,13 @@ function openBridge() {
 /** Every operation of the bridge, as "namespace.operation" ("getAppInfo" at the top), with the channel that it uses. */
 function wiring() {
   const { plovin, port } = openBridge()
-  const operations = Object.entries(plovin).flatMap(([name, value]): [string, Operation][] =>
-    typeof value === 'object'
-      ? Object.entries(value).map(([key, run]) => [`${name}.${key}`, run as Operation])
-      : typeof value === 'function'
-        ? [[name, value as Operation]]
-        : [],
-  )
+  const operations = Object.entries(plovin).flatMap(([name, value]): [string, Operation][] => {
+    if (typeof value === 'object') {
+      return Object.entries(value).map(([key, run]) => [`${name}.${key}`, run as Operation])
+    }
+    if (typeof value === 'function') return [[name, value as Operation]]
+    return []
+  })
   return operations.map(([name, run]) => {
     vi.clearAllMocks()
     run(() => {})

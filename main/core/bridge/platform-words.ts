@@ -49,8 +49,11 @@ export const COPY = {
 /** Every word for "this machine", to recognise it in a message whoever wrote it. */
 export const THIS_DEVICE_NAMES: readonly string[] = Object.values(COPY).map(words => words.thisDevice)
 
-export const osFamily = (platform: string): Family =>
-  platform === 'darwin' ? 'mac' : platform === 'win32' ? 'windows' : 'linux'
+export const osFamily = (platform: string): Family => {
+  if (platform === 'darwin') return 'mac'
+  if (platform === 'win32') return 'windows'
+  return 'linux'
+}
 
 export function platformCopy(platform: string) {
   const family = osFamily(platform)

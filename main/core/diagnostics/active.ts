@@ -32,7 +32,9 @@ export function initDiagnostics(folder: string, options: DiagnosticsOptions = {}
     active = null
     clearInterval(timer)
     log.compact()
-    for (const restore of unhook) if (restore) restore()
+    for (const restore of unhook) {
+      if (restore) restore()
+    }
   }
   const handle = { ...log, stop }
   active = handle

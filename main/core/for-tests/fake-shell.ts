@@ -205,7 +205,9 @@ function fakeWindow(id: number, onClosed: () => void): FakeWindow {
     isFocused: () => state.focused,
     async bringForward() {
       this.broughtForward++
-      Object.assign(state, { visible: true, minimized: false, focused: true })
+      state.visible = true
+      state.minimized = false
+      state.focused = true
     },
     close() {
       if (!passes(events, 'close')) return

@@ -10,8 +10,9 @@ export const isBatchFile = (file: string): boolean => /\.(?:cmd|bat)$/i.test(fil
 /** The interpreter's arguments, to be passed on verbatim. */
 export function batchCommand(file: string, args: readonly string[]): string[] {
   // The interpreter drops all that follows a line break, other arguments too.
-  if (args.some(arg => /[\r\n]/.test(arg)))
+  if (args.some(arg => /[\r\n]/.test(arg))) {
     throw new Error(`${win32.basename(file)} can’t be given a text of several lines.`)
+  }
   const line = [win32.normalize(file).replace(META, '^$&'), ...args.map(escapeArg)].join(' ')
   return ['/d', '/s', '/c', `"${line}"`]
 }

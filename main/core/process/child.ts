@@ -70,8 +70,9 @@ export async function execute(
   }
   if (child.pid) started()
   else child.once('spawn', started)
-  for (const stream of ['stdout', 'stderr'] as const)
+  for (const stream of ['stdout', 'stderr'] as const) {
     child[stream]?.setEncoding('utf8').on('data', readers[stream].take)
+  }
   const ending = untilEnd(child, options, explain)
   if (options.onExit) child.once('exit', () => options.onExit?.(child.pid ?? null))
   feed(child, options)
@@ -117,7 +118,9 @@ function feed({ stdin }: Child, { input, onStdin }: ChildOptions): void {
   if (!stdin) return
   // A child may end without reading what it is given.
   stdin.on('error', () => {})
-  const write = (text: string) => void (stdin.writable && stdin.write(text))
+  const write = (text: string) => {
+    if (stdin.writable) stdin.write(text)
+  }
   const close = () => void stdin.end()
   if (input !== undefined) {
     write(input)

@@ -13,7 +13,9 @@ const SET = /^npm_|^(?:INIT_CWD|NODE|COLOR)$/
 
 export function takeNpmAway(env: Env = process.env, family: Family = OS.family): void {
   if (!env.npm_lifecycle_event) return
-  for (const name of Object.keys(env)) if (SET.test(name)) delete env[name]
+  for (const name of Object.keys(env)) {
+    if (SET.test(name)) delete env[name]
+  }
   for (const key of pathKeys(env, family)) {
     const dirs = (env[key] ?? '').split(delimiter(family))
     const last = dirs.findLastIndex(dir => LAST.test(dir))

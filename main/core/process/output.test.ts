@@ -107,8 +107,9 @@ test('a long text is redacted in pieces as it would be whole', async () => {
   }
   // Both the characters and the secrets lie across the ends of pieces.
   const text = `\ufeff${'é😀tok-12345678 '.repeat(150_000)}tok-1234`
-  for (const content of [text, Buffer.from(text)])
+  for (const content of [text, Buffer.from(text)]) {
     expect((await inTurns(content)).equals(Buffer.from(redact(text)))).toBe(true)
+  }
   const faces = `a${'😀'.repeat(600_000)}`
   expect((await inTurns(faces)).toString()).toBe(faces)
   const picture = Buffer.concat([Buffer.from(text), Buffer.from([0xff])])

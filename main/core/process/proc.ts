@@ -19,8 +19,9 @@ export function readProc(pid: string, name: 'cmdline' | 'environ' | 'stat'): str
   let text = ''
   try {
     file = openSync(`/proc/${pid}/${name}`, 'r')
-    for (let length = readSync(file, piece); length; length = readSync(file, piece))
+    for (let length = readSync(file, piece); length; length = readSync(file, piece)) {
       text += piece.toString('latin1', 0, length)
+    }
   } catch {
     // The process has ended meanwhile, or is somebody else's.
   } finally {

@@ -37,7 +37,8 @@ function loginShell(profile: string): void {
 }
 
 test('reads the environment of the login shell once, whatever its profile prints or leaves running', async () => {
-  const [starts, left] = [join(folder, 'starts'), join(folder, 'left')]
+  const starts = join(folder, 'starts')
+  const left = join(folder, 'left')
   loginShell(`echo hello; echo x >> ${starts}; export PATH=/from/profile:$PATH; export TWO='a=1
 b'; sleep 30 & echo $! > ${left}`)
   const [first, second] = await Promise.all([getShellEnv(), getShellEnv()])
@@ -95,8 +96,9 @@ test.each([
   ['has no PATH', 'unset PATH'],
   ['is not there', null],
 ])('a login shell that %s leaves the own environment with the usual folders', async (_, profile) => {
-  if (profile) loginShell(profile)
-  else {
+  if (profile) {
+    loginShell(profile)
+  } else {
     vi.stubEnv('SHELL', '/no/such/shell')
     invalidateShellEnv()
   }

@@ -111,8 +111,9 @@ test('if it is killed, what it has started ends and answers so, and the next pro
   await vi.waitFor(() => expect(liveChildren()).toHaveLength(2))
   const pids = liveChildren().map(({ pid }) => pid)
   process.kill(first, 'SIGKILL')
-  for (const result of await Promise.all(running))
+  for (const result of await Promise.all(running)) {
     expect(result).toMatchObject({ code: null, exitSignal: 'SIGTERM', timedOut: false, aborted: false })
+  }
   await vi.waitFor(() => expect(pids.filter(isAlive)).toEqual([]))
   expect(await sh('echo on')).toMatchObject({ code: 0, stdout: 'on\n' })
   expect(await spawner()).not.toBe(first)

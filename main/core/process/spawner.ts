@@ -147,7 +147,9 @@ function forget(id: number): void {
 
 /** For the application's own end: those whose numbers aren't known here yet. */
 export function signalStarting(): void {
-  for (const child of running.values()) if (!child.pid) child.kill('SIGTERM')
+  for (const child of running.values()) {
+    if (!child.pid) child.kill('SIGTERM')
+  }
 }
 
 /** As with a child of its own, this process doesn't end while something runs, and nothing else holds it. */
@@ -157,4 +159,6 @@ function holdOpen(held: boolean): void {
   spawner?.channel?.[change]()
 }
 
-const tell = (...message: unknown[]) => void (spawner?.connected && spawner.send(message, () => {}))
+const tell = (...message: unknown[]) => {
+  if (spawner?.connected) spawner.send(message, () => {})
+}

@@ -37,6 +37,8 @@ export async function isExecutable(path: string): Promise<boolean> {
 }
 
 export async function which(name: string, env: Env): Promise<string | null> {
-  for (const file of searchFiles(name, env)) if (await isExecutable(file)) return file
+  for (const file of searchFiles(name, env)) {
+    if (await isExecutable(file)) return file
+  }
   return null
 }

@@ -15,7 +15,8 @@ vi.mock('../platform', async original => {
 test('a server whose starter is gone ends with the program that all began with', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'job-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
-  const [server, job] = [join(folder, 'server'), join(folder, 'job')]
+  const server = join(folder, 'server')
+  const job = join(folder, 'job')
   writeFileSync(
     join(folder, 'powershell.exe'),
     `#!/bin/sh\n[ "$PLOVIN_PROGRAM" ] || exit\necho "$PLOVIN_PROGRAM" > "${job}"\ncat\nkill "$(cat "${server}")"\n`,

@@ -15,7 +15,9 @@ export function watchRenderer(window: ShellWindow): Off {
   const limited = burstLimit()
   return window.on('page', event => {
     const trouble = describeTrouble(event)
-    if (trouble) for (const each of event.type === 'console' ? limited(trouble) : [trouble]) record(each)
+    if (trouble) {
+      for (const each of event.type === 'console' ? limited(trouble) : [trouble]) record(each)
+    }
   })
 }
 

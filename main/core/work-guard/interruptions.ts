@@ -97,7 +97,9 @@ async function takeOver(userData: string) {
   const ledgers = readLedgers(userData)
   const running = ledgers.length ? await listProcesses() : []
   const earlier = ledgers.filter(({ left }) => !left || !stillRuns(left, running))
-  for (const { left } of earlier) if (left) takeOverRuns(left)
+  for (const { left } of earlier) {
+    if (left) takeOverRuns(left)
+  }
   save()
   onChildrenChange(saveSoon)
   setInterval(retry, RETRY_MS).unref()
@@ -121,8 +123,9 @@ function takeOverRuns({ quit, runs, pending }: InFlightLedger): void {
   const foundAt = new Date().toISOString()
   const cause = quit ? 'quit' : 'crash'
   for (const run of [...runs.map(run => ({ ...run, cause, foundAt }) as const), ...pending]) {
-    if (!ledger.pending.some(known => isSameStage(known, run) && known.runId === run.runId))
+    if (!ledger.pending.some(known => isSameStage(known, run) && known.runId === run.runId)) {
       ledger.pending.push(run)
+    }
   }
 }
 
@@ -136,14 +139,17 @@ async function endPrograms(earlier: InFlightLedger[], launchedAt: number): Promi
   const ours = children.filter(child => running.some(found => isLeftover(found, child, launchedAt)))
   await stopProcesses(ours.map(({ pid }) => pid))
   // What they had started may have outlived them, and what had only just been started isn't on the list.
-  for (const { marks } of earlier)
+  for (const { marks } of earlier) {
     if (marks) await endLeftovers({ mark: marks, pid: null, startedAt: launchedAt })
+  }
 }
 
 /** The earlier ledgers go last: should this process end before, the next one finds them again. */
 async function cleanUp(files: string[]): Promise<void> {
   if (service && ledger.pending.length) await closeInterruptedRuns()
-  if (!unsaved) for (const file of files) rmSync(file, { force: true })
+  if (!unsaved) {
+    for (const file of files) rmSync(file, { force: true })
+  }
 }
 
 /** Not another program that was given the same number since. */
@@ -290,8 +296,9 @@ export function save(): void {
   const file = ledgerFile(folder, process.pid)
   const isEmpty = ![ledger.runs, ledger.children, ledger.pending].some(list => list.length)
   try {
-    if (isEmpty) rmSync(file, { force: true })
-    else {
+    if (isEmpty) {
+      rmSync(file, { force: true })
+    } else {
       mkdirSync(folder, { recursive: true })
       replaceFile(file, JSON.stringify(ledger, null, 2), 0o666, false)
       flushSoon(file)

@@ -58,8 +58,9 @@ let release: Off | null = null
 
 function keepAwake(): void {
   const working = workInFlight().length > 0
-  if (working) release ??= shell().power.keepAwake()
-  else {
+  if (working) {
+    release ??= shell().power.keepAwake()
+  } else {
     release?.()
     release = null
   }

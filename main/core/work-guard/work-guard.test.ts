@@ -120,7 +120,10 @@ test('a run goes on that another computer works on, and one ends that only this 
   const begun = (runId: string | null, stage: number) => ({ ...run(''), runId, stage })
   leaveLedger(noSuchPid, {
     runs: [
-      ...[begun('run_taken', 1), begun('run_ours', 2), begun(null, 3), begun(null, 4)],
+      begun('run_taken', 1),
+      begun('run_ours', 2),
+      begun(null, 3),
+      begun(null, 4),
       begun('run_brought_on', 5),
     ],
   })

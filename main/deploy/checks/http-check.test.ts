@@ -31,7 +31,11 @@ test('follows up to five redirects, and needs no more of a page than its status'
     response.on('close', () => clearInterval(more))
   })
   expect(await httpCheck(`${base}/5`, signal)).toEqual({
-    ...{ url: `${base}/5`, finalUrl: `${base}/0`, status: 200, error: null, transient: false },
+    url: `${base}/5`,
+    finalUrl: `${base}/0`,
+    status: 200,
+    error: null,
+    transient: false,
     ms: expect.any(Number),
     headers: expect.any(Object),
   })

@@ -46,7 +46,12 @@ export async function httpCheck(
   let finalUrl = url
   let answered: http.IncomingHttpHeaders = {}
   const result = (status: number | null, error: string | null, transient = false): HttpCheckResult => ({
-    ...{ url, status, finalUrl, error, transient, headers: answered },
+    url,
+    status,
+    finalUrl,
+    error,
+    transient,
+    headers: answered,
     ms: Math.round(performance.now() - started),
   })
   try {
@@ -57,8 +62,9 @@ export async function httpCheck(
       answered = answer.headers
       const { location = null } = answered
       if (status >= 200 && status < 300) return result(status, null)
-      if (status < 300 || status >= 400 || location === null)
+      if (status < 300 || status >= 400 || location === null) {
         return result(status, `answered ${status}`, NOT_YET.includes(status))
+      }
       const next = new URL(location, finalUrl).href
       if (redirects === MAX_REDIRECTS) {
         // A redirect to the same page that sets a cookie lets its visitor in the next time.
@@ -98,7 +104,9 @@ function once(url: string, signal: AbortSignal, { headers, lookup }: Asking): Pr
     const { get } = url.startsWith('https:') ? https : http
     const own = { 'user-agent': 'Plovin-Arbenza smoke test', accept: 'text/html,*/*' }
     const request = get(url, {
-      ...{ headers: { ...own, ...headers }, signal, agent: false },
+      headers: { ...own, ...headers },
+      signal,
+      agent: false,
       lookup: lookup ?? publicLookup,
     })
     const limit = setTimeout(() => {
@@ -121,9 +129,11 @@ function reasonOf(
   { code = '', message }: NodeJS.ErrnoException,
   url: string,
 ): { reason: string; trouble?: HttpCheckResult['trouble'] } {
-  if (code === 'ENOTFOUND' || code === 'EAI_AGAIN')
+  if (code === 'ENOTFOUND' || code === 'EAI_AGAIN') {
     return { trouble: 'name', reason: `${new URL(url).hostname} doesn’t resolve` }
-  if (ABOUT_CERTIFICATES.test(`${code} ${message}`))
+  }
+  if (ABOUT_CERTIFICATES.test(`${code} ${message}`)) {
     return { trouble: 'certificate', reason: `TLS: ${message || code}` }
+  }
   return { reason: `${code} ${message || 'request failed'}`.trim() }
 }

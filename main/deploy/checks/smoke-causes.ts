@@ -50,10 +50,11 @@ function smokeCauses(result: HttpCheckResult, context: StepContext): string[] {
         'The name points elsewhere (see the DNS step).',
       ]
     }
-    if (trouble === 'certificate')
+    if (trouble === 'certificate') {
       return [
         `Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (${setup}).`,
       ]
+    }
     if (trouble !== 'circle') {
       return context.environment === 'production'
         ? ['The production name doesn’t reach the proxy yet (DNS), or the proxy can’t reach the container.']

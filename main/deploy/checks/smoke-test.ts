@@ -30,7 +30,9 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
     lookup = await movedLookup(context)
     await untilNew(context, base, paths[0]!, { lookup })
     isGuarded = false
-    for (const path of paths) if (await visit(context, base, path, { lookup })) isGuarded = true
+    for (const path of paths) {
+      if (await visit(context, base, path, { lookup })) isGuarded = true
+    }
   }
   const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
   const look = async () => {
@@ -68,8 +70,9 @@ async function untilNew(context: StepContext, base: string, path: string, asking
   throwIfCanceled(signal)
   if (hostPort !== null && (await isOvertaken(context, hostPort))) throw overtaken(context)
   // The proxy does lead there, and the name leads past it.
-  if (!plan.elsewhere && (await markAtProxy(plan, signal)) === mark)
+  if (!plan.elsewhere && (await markAtProxy(plan, signal)) === mark) {
     plan.elsewhere = (await addressesOf(hostname))[0]
+  }
   if (!plan.elsewhere) {
     throw new StepError(
       `${hostname} doesn’t lead to the new version: something else answers there.`,

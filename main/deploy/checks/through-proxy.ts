@@ -35,7 +35,11 @@ export function probeThroughProxy(
   return new Promise(resolve => {
     let isConnected = false
     const request = (tls ? https : http).get({
-      ...{ host: proxy.replace(/^\[|\]$/g, ''), port, path, agent: false, signal },
+      host: proxy.replace(/^\[|\]$/g, ''),
+      port,
+      path,
+      agent: false,
+      signal,
       headers: { host: name, 'user-agent': 'Plovin Arbenza (route check)', accept: '*/*' },
       // The certificate may be the proxy's own, and nothing secret is sent.
       ...(tls && { rejectUnauthorized: false, ...(!isIP(name) && { servername: name }) }),

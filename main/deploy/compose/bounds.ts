@@ -20,7 +20,9 @@ export function withinBounds(service: ServiceDefinition, refuse: (what: string) 
     delete kept[key]
     refuse(`${key}: ${service[key]}`)
   }
-  for (const key of ['network_mode', 'pid', 'ipc']) if (OTHERS.test(String(service[key]))) drop(key)
+  for (const key of ['network_mode', 'pid', 'ipc']) {
+    if (OTHERS.test(String(service[key]))) drop(key)
+  }
   if ((service.external_links as string[] | undefined)?.length) drop('external_links')
   const from = service.volumes_from
   if (Array.isArray(from) && from.some(entry => OTHERS.test(entry))) {

@@ -32,10 +32,18 @@ beforeEach(() => {
 describe('on a host', () => {
   const paths = hostPaths('/home/ana', 'shop', 'shop-1', '1')
   const target = (over: Partial<HostTarget> = {}): HostTarget => ({
-    ...{ service: 'web', project: 'shop', network: 'shop', images: { web: 'acme/shop:1' } },
-    ...{ container: 'shop-1', hostPort: 20_000, containerPort: 3000, setup: null, paths },
+    service: 'web',
+    project: 'shop',
+    network: 'shop',
+    images: { web: 'acme/shop:1' },
+    container: 'shop-1',
+    hostPort: 20_000,
+    containerPort: 3000,
+    setup: null,
+    paths,
     declared: [],
-    ...{ labels: { version: '1' }, stackLabels: { stack: 'p' } },
+    labels: { version: '1' },
+    stackLabels: { stack: 'p' },
     ...over,
   })
   const bind = (source: string, to: string) => ({ type: 'bind', source: join(repo, source), target: to })
@@ -89,7 +97,9 @@ describe('on a host', () => {
     expect(JSON.parse(JSON.stringify(web))).toEqual({
       services: {
         web: {
-          ...{ image: 'acme/shop:1', pull_policy: 'never', container_name: 'shop-1' },
+          image: 'acme/shop:1',
+          pull_policy: 'never',
+          container_name: 'shop-1',
           ports: [{ target: 3000, published: '20000', protocol: 'tcp' }],
           networks: { plovin: { aliases: ['web'] } },
           volumes: [
@@ -125,8 +135,9 @@ describe('on a host', () => {
       },
       volumes: { data: { name: 'shop_data' }, backups: { name: 'nas', external: true } },
     })
-    for (const gone of ['container_name', 'ports', 'depends_on', 'env_file'])
+    for (const gone of ['container_name', 'ports', 'depends_on', 'env_file']) {
       expect(stack?.services.db?.[gone]).toBe(undefined)
+    }
     expect(stack?.services.cache?.networks).toBe(undefined)
     expect([...uploads]).toEqual([
       [`${paths.shared}/repo`, new Set(['conf'])],
@@ -191,7 +202,8 @@ describe('on a host', () => {
     expect({ stack, waits }).toEqual({ stack: null, waits: [] })
     expect(web.services.web).toMatchObject({
       ports: [{ published: '8080' }, { published: '8443' }],
-      ...{ restart: 'no', extra_hosts: { db: '10.0.0.5' } },
+      restart: 'no',
+      extra_hosts: { db: '10.0.0.5' },
     })
   })
 
@@ -201,8 +213,9 @@ describe('on a host', () => {
     const read = (file: string) =>
       forHost({ services, secrets: { key: { file } } }, repo, target()).web.secrets
     symlinkSync('key', join(repo, 'link'))
-    for (const name of ['key', 'link'])
+    for (const name of ['key', 'link']) {
       expect(read(join(repo, name))).toEqual({ key: { file: `${paths.shared}/repo/key` } })
+    }
     expect(read('/etc/key')).toEqual({ key: { file: '/etc/key' } })
     expect(() => read(join(repo, 'gone'))).toThrow(
       'The secret “key” reads gone, which isn’t in the repository.',
@@ -215,19 +228,27 @@ describe('on a host', () => {
   test('nobody gets what is another project’s, and everybody the power over the host that they ask for', () => {
     const volumes = ['/var/run/docker.sock', '/srv/../home/deploy/.plovin/other.env', '/srv/data']
     const web = {
-      ...{ image: 'nginx', privileged: true, pid: 'host', ipc: 'container:other', network_mode: 'host' },
-      ...{ volumes_from: ['container:other'], external_links: ['other'] },
+      image: 'nginx',
+      privileged: true,
+      pid: 'host',
+      ipc: 'container:other',
+      network_mode: 'host',
+      volumes_from: ['container:other'],
+      external_links: ['other'],
       volumes: volumes.map(source => ({ type: 'bind', source, target: '/x' })),
       labels: { 'plovin.project': 'other', 'com.docker.compose.project': 'other', own: '1' },
     }
     const { web: made, notes } = forHost({ services: { web } }, repo, target())
     expect(made.services.web).toMatchObject({
-      ...{ privileged: true, pid: 'host', network_mode: 'host' },
+      privileged: true,
+      pid: 'host',
+      network_mode: 'host',
       volumes: [{ source: '/var/run/docker.sock' }, { source: '/srv/data' }],
       labels: { own: '1', version: '1' },
     })
-    for (const gone of ['ipc', 'external_links', 'volumes_from'])
+    for (const gone of ['ipc', 'external_links', 'volumes_from']) {
       expect(made.services.web?.[gone]).toBe(undefined)
+    }
     expect(notes.join('\n')).toMatch(/web: “ipc: container:other” isn’t kept/)
     expect(notes.join('\n')).toMatch(/other\.env isn’t mounted/)
 
@@ -243,8 +264,9 @@ describe('on a host', () => {
     for (const definition of [
       { external: true, name: 'plovin-other-test_data' },
       { driver_opts: { type: 'none', o: 'bind', device: '/root/.plovin' } },
-    ])
+    ]) {
       expect(() => using(definition)).toThrow('which isn’t this project’s')
+    }
   })
 
   test.each([
@@ -263,8 +285,9 @@ describe('on a host', () => {
     for (const path of ['plain.yaml', 'linked/plain.yaml', 'a/outside.yaml', '../outside.yaml']) write(path)
     write('a/b/up.yaml', 'include: [../outside.yaml]')
     await checkIncluded(repo, 'a/b/up.yaml')
-    for (const link of ['way-out', 'linked/.env'])
+    for (const link of ['way-out', 'linked/.env']) {
       symlinkSync(join(repo, '../outside.yaml'), join(repo, link))
+    }
     await expect(checkIncluded(repo, 'compose.yaml')).rejects.toThrow(
       `takes in ${outside}, which isn’t in the repository.`,
     )
@@ -339,7 +362,8 @@ describe('what Docker makes of a compose file', () => {
         { name: 'mail', image: 'mailpit', build: false, ports: [] },
         { name: 'web', image: null, build: true, ports: [3000, 9229] },
       ],
-      ...{ suggested: 'web', error: null },
+      suggested: 'web',
+      error: null,
     }
     expect(await composeFacts(repo, null)).toEqual(facts)
     expect(await composeFacts(repo, null)).toEqual(facts)

@@ -33,10 +33,12 @@ function parseExtraHost(item: unknown): string | null {
   }
   const name = pair[0].trim().toLowerCase().replace(/\.$/, '')
   const address = pair[1].trim().toLowerCase()
-  if (name.length > LONGEST_NAME || !NAME.test(name))
+  if (name.length > LONGEST_NAME || !NAME.test(name)) {
     throw new SetupError(`Extra hosts: “${shown(name)}” isn’t a host name.`)
-  if (address !== 'host-gateway' && !isIP(address))
+  }
+  if (address !== 'host-gateway' && !isIP(address)) {
     throw new SetupError(`Extra hosts: “${shown(address)}” isn’t an IP address or host-gateway.`)
+  }
   return `${name}:${address}`
 }
 

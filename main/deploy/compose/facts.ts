@@ -30,12 +30,15 @@ export async function composeFacts(dir: string, configured: string | null): Prom
   if (before?.stamp === stamp) return before.facts
   const env = await getShellEnv()
   const docker = await which('docker', env)
-  if (!docker)
+  if (!docker) {
     return without(`Docker on ${OS.thisDevice} reads the compose file: install it (Integrations → Docker).`)
+  }
   const facts = await resolveCompose(docker, dir, file, env).then(
     ({ services: all }): ComposeFacts => {
       const services = Object.entries(all).map(([name, service]) => ({
-        ...{ name, image: service.image ?? null, build: Boolean(service.build) },
+        name,
+        image: service.image ?? null,
+        build: Boolean(service.build),
         ports: servicePorts(service),
       }))
       return { file, services, suggested: suggestedService(services)?.name ?? null, error: null }

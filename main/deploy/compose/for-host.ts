@@ -182,8 +182,9 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
       needsVariables ||= required
       return []
     })
-    if (needsVariables)
+    if (needsVariables) {
       kept.push({ path: name === routed ? paths.vars : `${paths.stack}/${VARIABLES}`, required: true })
+    }
     return kept.length ? kept : undefined
   }
 
@@ -192,8 +193,9 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
       notes.push(`${name}: “${what}” isn’t kept, since it is another project’s.`),
     )
     const image = target.images[name]
-    if (build && !image)
+    if (build && !image) {
       throw new ComposeError(`No image was built for ${name}.`, ['Deploy again from step 1.'])
+    }
     const aliases = Object.values(service.networks ?? {}).flatMap(network => network?.aliases ?? [])
     return {
       ...rest,
@@ -225,8 +227,9 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     }
     const { [routed]: _, ...needs } = service.depends_on ?? {}
     const rewritten = common(name, service)
-    if (!service.restart && !service.deploy?.restart_policy)
+    if (!service.restart && !service.deploy?.restart_policy) {
       rewritten.labels = { ...rewritten.labels, [NO_POLICY]: '' }
+    }
     const others = (names?: string[]) => {
       const kept = names?.filter(entry => entry.split(':', 1)[0] !== routed)
       return kept?.length ? kept : undefined
@@ -266,8 +269,9 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     if (
       (external && name.startsWith('plovin-') && !name.startsWith(`${project}_`)) ||
       (device && isKeptForProjects(device))
-    )
+    ) {
       throw new ComposeError(`The volume “${key}” is ${device || name}, which isn’t this project’s.`)
+    }
     if (external) return { ...definition, name }
     const labels = { ...labelsOf(definition), ...target.stackLabels }
     return { ...definition, name: `${project}_${key}`, labels }
@@ -299,7 +303,8 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
     waits: Object.entries(web.depends_on ?? {}).flatMap(([service, { condition = 'service_started' }]) =>
       service in others ? [{ service, condition }] : [],
     ),
-    ...{ reads, notes },
+    reads,
+    notes,
   }
 }
 

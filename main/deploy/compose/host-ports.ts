@@ -15,8 +15,9 @@ export function parseHostPorts(raw: unknown): [number, number] | null {
   if (pieces.length > 2) throw new SetupError('Host ports: two ports at most, like 8080 8081.')
   const [first, second] = pieces.map(portOf)
   if (!first || second === null) throw new SetupError(`Host ports are numbers from 1 to ${LAST_PORT}.`)
-  if (second === undefined && first === LAST_PORT)
+  if (second === undefined && first === LAST_PORT) {
     throw new SetupError(`Host ports: ${first} is the last port; give two ports.`)
+  }
   if (first === second) {
     throw new SetupError(
       'Host ports: two different ports (one per version, so the new one starts next to the live one).',
@@ -58,8 +59,9 @@ export function portsInUse(listed: string): Map<number, PortUser> {
   )
   for (const line of published.split('\n')) {
     const [container = '', project = '', ports = ''] = line.split('|')
-    for (const [, first, last = first] of ports.matchAll(/:(\d+)(?:-(\d+))?->[\d-]+\/tcp/g))
+    for (const [, first, last = first] of ports.matchAll(/:(\d+)(?:-(\d+))?->[\d-]+\/tcp/g)) {
       for (let port = Number(first); port <= Number(last); port++) all.set(port, { container, project })
+    }
   }
   return all
 }
@@ -74,8 +76,10 @@ export async function hostPortsCheck(
   signal?: AbortSignal,
 ): Promise<PreflightRow> {
   const row = (status: PreflightRow['status'], detail: string): PreflightRow => ({
-    ...{ key: 'host_ports', label: 'Host ports' },
-    ...{ status, detail },
+    key: 'host_ports',
+    label: 'Host ports',
+    status,
+    detail,
   })
   const which = `${ports.join(' / ')} (${configured ? 'set in the environment setup' : 'automatic'})`
   const { code, stdout } = await ssh(host, LIST_PORTS, env, { signal, timeoutMs: CHECK_MS })

@@ -100,13 +100,16 @@ export async function resolveCompose(
       run(
         docker,
         [
-          ...['compose', ...(given?.variables ?? [none]).flatMap(path => ['--env-file', path])],
-          ...[
-            '-p',
-            'plovin',
-            ...[join(dir, file), ...(given?.overrides ?? [])].flatMap(path => ['-f', path]),
-          ],
-          ...['config', '--format', 'json', ...(given ? [] : ['--no-interpolate']), ...flags],
+          'compose',
+          ...(given?.variables ?? [none]).flatMap(path => ['--env-file', path]),
+          '-p',
+          'plovin',
+          ...[join(dir, file), ...(given?.overrides ?? [])].flatMap(path => ['-f', path]),
+          'config',
+          '--format',
+          'json',
+          ...(given ? [] : ['--no-interpolate']),
+          ...flags,
         ],
         { cwd: dir, env: readingEnv(env), timeoutMs: READ_MS, signal, windowsHide: true },
       )
@@ -179,7 +182,10 @@ export async function withValues(
 function defaultProfile(services: ComposeModel['services']): ComposeModel['services'] {
   const kept = new Set(Object.keys(services).filter(name => !services[name]?.profiles?.length))
   // A set is also walked through what is added on the way.
-  for (const name of kept)
-    for (const needed of Object.keys(services[name]?.depends_on ?? {})) if (services[needed]) kept.add(needed)
+  for (const name of kept) {
+    for (const needed of Object.keys(services[name]?.depends_on ?? {})) {
+      if (services[needed]) kept.add(needed)
+    }
+  }
   return Object.fromEntries(Object.entries(services).filter(([name]) => kept.has(name)))
 }

@@ -29,8 +29,9 @@ function parsePort(item: unknown): HostPort | null {
     const text = String(item ?? '').trim()
     if (!text) return null
     pair = text.split(SEPARATOR)
-    if (pair.length !== 2)
+    if (pair.length !== 2) {
       throw new SetupError(`Ports: “${text.slice(0, 40)}” looks like container→host (3000→8080).`)
+    }
   }
   const [container, host] = pair.map(portOf)
   if (container === undefined && host === undefined) return null
@@ -46,10 +47,12 @@ export function parsePorts(raw: unknown, stored: readonly HostPort[] = []): read
   for (const item of portRows(raw)) {
     const port = parsePort(item)
     if (!port) continue
-    if (ports.some(({ host }) => host === port.host))
+    if (ports.some(({ host }) => host === port.host)) {
       throw new SetupError(`Ports: host port ${port.host} is listed twice.`)
-    if (ports.some(({ container }) => container === port.container))
+    }
+    if (ports.some(({ container }) => container === port.container)) {
       throw new SetupError(`Ports: container port ${port.container} is listed twice.`)
+    }
     ports.push(port)
     if (ports.length > MAX_PORTS) throw new SetupError(`Ports: up to ${MAX_PORTS} ports.`)
   }

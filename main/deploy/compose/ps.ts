@@ -19,7 +19,9 @@ export function parsePs(text: string): ComposeRow[] {
           .filter(line => line.startsWith('{'))
           .map(line => JSON.parse(line))
     return rows.map(({ Service = '', State = '', Health = '', ExitCode = 0 }) => ({
-      ...{ service: Service, state: State.toLowerCase(), health: Health.toLowerCase() },
+      service: Service,
+      state: State.toLowerCase(),
+      health: Health.toLowerCase(),
       exitCode: Number(ExitCode) || 0,
     }))
   } catch {

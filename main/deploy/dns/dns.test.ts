@@ -73,7 +73,7 @@ test('a name with several records, and one of somebody else, are never changed',
   const { account } = await cloudflare('example.com')
   const want = recordFor('www.example.com', '2001:db8::1', true, COMMENT)
   expect(want.type).toBe('AAAA')
-  for (const content of ['203.0.113.1', '203.0.113.2'])
+  for (const content of ['203.0.113.1', '203.0.113.2']) {
     account.records.push({
       id: content,
       type: 'A',
@@ -83,6 +83,7 @@ test('a name with several records, and one of somebody else, are never changed',
       ttl: 1,
       comment: '',
     })
+  }
   const several = await ensureRecord(want)
   expect(several).toMatchObject({ ok: false, reason: 'several', zone: 'example.com', records: [{}, {}] })
   const foreign = recordFor('www.example.org', '203.0.113.1', true, COMMENT)

@@ -19,8 +19,9 @@ export async function resolveName(hostname: string): Promise<string[] | null> {
     ? await Promise.all([resolver.resolve4(hostname).catch(noted), resolver.resolve6(hostname).catch(noted)])
     : []
   const addresses = [...new Set(found.flat())]
-  if (!addresses.length && !isAnswered)
+  if (!addresses.length && !isAnswered) {
     for (const { address } of await systemLookup(hostname, { all: true }).catch(none)) addresses.push(address)
+  }
   return addresses.length ? addresses : null
 }
 

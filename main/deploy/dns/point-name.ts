@@ -47,8 +47,9 @@ export async function pointName(
 
 function causeOf({ grant, network, permission }: DnsError): string {
   if (grant) return 'Authorize Cloudflare again in Integrations (the grant expired or was revoked).'
-  if (network)
+  if (network) {
     return `Cloudflare’s MCP server didn’t answer: check ${OS.thisDevice}’s connection, then retry.`
+  }
   return permission
     ? 'The authorization may lack DNS edit permission for this zone: authorize Cloudflare again and grant it.'
     : 'Cloudflare doesn’t take the record as it is: look at the name’s records there (DNS → Records), and at the DNS target in the setup.'

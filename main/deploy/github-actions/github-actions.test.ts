@@ -21,7 +21,9 @@ test.each([
   ['test', 'gone.yml', 'preview.yml'],
 ] as const)('deploys to %s with %s by %s', (environment, configured, file) => {
   const workflow = (name: string, file: string, state = 'active') => ({
-    ...{ id: file.length, name, state },
+    id: file.length,
+    name,
+    state,
     path: `.github/workflows/${file}`,
   })
   const all = [
@@ -41,7 +43,10 @@ async function shop() {
   })
   const step = (sha: string | null, hostname = '') =>
     testStep({
-      ...{ sha, host: null, checkout: { path: github.folder, display: '' }, tools: [] },
+      sha,
+      host: null,
+      checkout: { path: github.folder, display: '' },
+      tools: [],
       setup: testSetup({ hostname }),
     })
   const deploy = async (sha: string, liveVersion: string | null = null) => {

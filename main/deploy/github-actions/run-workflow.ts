@@ -49,9 +49,11 @@ async function ownRun(context: StepContext, { repository }: Request, pace: Pace)
   // The run was removed from GitHub.
   if (!run) return null
   const { name, number, status, conclusion } = run
-  if (status !== 'completed') add(`Waiting for ${name} #${number}, which this release has started…`)
-  else if (conclusion === 'success') add(`${name} #${number} has already succeeded.`, 'ok')
-  else {
+  if (status !== 'completed') {
+    add(`Waiting for ${name} #${number}, which this release has started…`)
+  } else if (conclusion === 'success') {
+    add(`${name} #${number} has already succeeded.`, 'ok')
+  } else {
     add(`${name} #${number} ${conclusion ?? status}: dispatching again.`)
     return null
   }
@@ -69,8 +71,9 @@ async function existingRun(context: StepContext, request: Request, pace: Pace): 
   const succeeded = (run: Run) => run.conclusion === 'success'
   const run = own.find(({ status }) => status !== 'completed') ?? own[0]
   const live = liveVersion && all.find(one => succeeded(one) && one.headSha?.startsWith(liveVersion))
-  if (!run) add(`No run of ${file} on ${version} yet.`)
-  else if (run.status !== 'completed') {
+  if (!run) {
+    add(`No run of ${file} on ${version} yet.`)
+  } else if (run.status !== 'completed') {
     add(`Waiting for ${file} run #${run.number} (already on ${version})…`)
     return run
   } else if (!succeeded(run)) {
@@ -130,9 +133,12 @@ async function expectRun(
   started?: Run,
 ): Promise<void> {
   const { githubActions } = plan
-  const runId = started?.id ?? githubActions?.runId
-  if (!githubActions || (githubActions.runsBefore === runsBefore && githubActions.runId === runId)) return
-  Object.assign(githubActions, { runsBefore, runId })
+  if (!githubActions) return
+  const runId = started?.id ?? githubActions.runId
+  if (githubActions.runsBefore === runsBefore && githubActions.runId === runId) return
+
+  githubActions.runsBefore = runsBefore
+  githubActions.runId = runId
   await savePlan()
 }
 

@@ -38,12 +38,16 @@ export async function selectWorkflow(context: StepContext, pace: Pace = {}): Pro
   const file = fileOf(workflow)
   const tested =
     environment === 'production' && pickWorkflow(workflows, setup?.githubActions?.workflow, 'test')
-  if (tested && tested.id === workflow.id)
+  if (tested && tested.id === workflow.id) {
     add(`${file} also deploys to the test environment: no other workflow looks like production’s.`, 'warn')
+  }
   plan.githubActions = {
-    ...{ runId: null, runUrl: null, url: null },
+    runId: null,
+    runUrl: null,
+    url: null,
     ...plan.githubActions,
-    ...{ workflow: file, workflowId: workflow.id },
+    workflow: file,
+    workflowId: workflow.id,
   }
   await context.savePlan()
   const detail = `${workflow.name} · ${file}`
@@ -61,18 +65,22 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   const workflow = { id: workflowId ?? 0, name: file, path: `.github/workflows/${file}` }
   const run = await runWorkflow(context, { repository, workflow, sha }, pace)
   const leftOut = await skippedJobs(repository, sha, run.id)
-  if (!leftOut) add(`Whether ${file} #${run.number} left out any job couldn’t be read.`, 'warn')
-  else if (leftOut.length) {
+  if (!leftOut) {
+    add(`Whether ${file} #${run.number} left out any job couldn’t be read.`, 'warn')
+  } else if (leftOut.length) {
     const names = new Intl.ListFormat('en-GB').format(leftOut)
     add(`${file} #${run.number} left out ${names}. If that is what deploys, nothing is new.`, 'warn')
   }
   const url = await ask(context, () => github.deploymentEnvironmentUrl(repository, sha, environment), pace)
-  if (url) add(`GitHub Deployment URL: ${url}`, 'ok')
-  else {
+  if (url) {
+    add(`GitHub Deployment URL: ${url}`, 'ok')
+  } else {
     const text = `No GitHub Deployment environment URL on this commit (the smoke test uses ${address(context)}, if set).`
     add(text, 'warn')
   }
-  Object.assign(githubActions, { runId: run.id, runUrl: run.htmlUrl, url })
+  githubActions.runId = run.id
+  githubActions.runUrl = run.htmlUrl
+  githubActions.url = url
   await context.savePlan()
   return { detail: `${file} #${run.number}${run.htmlUrl ? ` · ${run.htmlUrl}` : ''}`, used: true }
 }

@@ -65,7 +65,11 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
       Object.entries(images).map(([name, image]) => [name, { image, build: { ...builds[name], labels } }]),
     )
     const build: ComposeBuild = {
-      ...{ compose, folder, images, made, variables },
+      compose,
+      folder,
+      images,
+      made,
+      variables,
       override: JSON.stringify({ services: override, secrets }, null, 2),
       env: buildEnv(env, model),
       defaults: ownVariables(folder, compose.file),
@@ -104,7 +108,9 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
     const built =
       written.code === 0
         ? await buildOnHost(context, {
-            ...{ folder, images: names, beside: `${beside}.json ${beside}.env` },
+            folder,
+            images: names,
+            beside: `${beside}.json ${beside}.env`,
             command: `DOCKER_BUILDKIT=1 docker compose --progress plain ${args}`,
             legacy: `DOCKER_BUILDKIT=0 COMPOSE_DOCKER_CLI_BUILD=0 docker compose ${args}`,
           })
@@ -117,13 +123,15 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
       add(`Built ${names.join(', ')} on ${plan.host} (${size}).`, 'ok')
       return { detail: `${counted(names)} · built on ${short} · ${size}`, used: true }
     }
-    if (!built.fallback)
+    if (!built.fallback) {
       throw new StepError(`docker compose build failed on ${plan.host}: ${built.error}`, BUILD_CAUSES)
+    }
     return await insteadOfHost(context, built.error, () => buildHere(context, build))
   } finally {
     // Also when the build was stopped.
-    if (!isTidy)
+    if (!isTidy) {
       await onHost(toItsEnd(context), `rm -f ${beside}.json ${beside}.env`, { echo: false }).catch(() => {})
+    }
   }
 }
 
@@ -150,9 +158,16 @@ async function buildHere(context: StepContext, build: ComposeBuild): Promise<Ste
     }
     const args = [
       ...(defaults ? ['--env-file', defaults] : []),
-      ...['--env-file', await file('variables.env', variables)],
-      ...['-p', `plovin-build-${slugOf(project)}`, '-f', compose.file],
-      ...['-f', await file('plovin.override.json', override), 'build', ...Object.keys(images)],
+      '--env-file',
+      await file('variables.env', variables),
+      '-p',
+      `plovin-build-${slugOf(project)}`,
+      '-f',
+      compose.file,
+      '-f',
+      await file('plovin.override.json', override),
+      'build',
+      ...Object.keys(images),
     ]
     const attempt = (...progress: string[]) => {
       const all = ['compose', ...progress, ...args]

@@ -50,8 +50,9 @@ export async function buildImage(context: StepContext): Promise<StepResult> {
     add(`Built ${plan.image} on ${plan.host} (${sizeText(built.bytes)}).`, 'ok')
     return { detail: `${plan.image} · built on ${short} · ${sizeText(built.bytes)}`, used: true }
   }
-  if (!built.fallback)
+  if (!built.fallback) {
     throw new StepError(`docker build failed on ${plan.host}: ${built.error}`, BUILD_CAUSES)
+  }
   return insteadOfHost(context, built.error, () => buildHere(context))
 }
 
@@ -91,8 +92,16 @@ async function buildHere(context: StepContext): Promise<StepResult> {
   const result = await inCommit(context, async folder => {
     await findDockerfile(context, folder)
     const args = [
-      ...['build', '--platform', plan.platform, '--progress=plain', ...labelArgs(context)],
-      ...['-t', image, '-f', plan.dockerfile, '.'],
+      'build',
+      '--platform',
+      plan.platform,
+      '--progress=plain',
+      ...labelArgs(context),
+      '-t',
+      image,
+      '-f',
+      plan.dockerfile,
+      '.',
     ]
     add(`docker ${args.join(' ')}`, 'cmd')
     activity(`Building ${image}…`)

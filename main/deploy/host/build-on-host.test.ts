@@ -47,7 +47,10 @@ function given(answer: string) {
   writeFileSync(sshCommand, `#!/bin/sh\nfor command; do :; done\n${answer}\n`, { mode: 0o755 })
   const context = {
     host: { host: 'testhost', port: 22, user: 'ana', auth: 'agent', keyPath: null, passphrase: null },
-    ...{ env: process.env, signal: new AbortController().signal, add: () => {}, activity: () => {} },
+    env: process.env,
+    signal: new AbortController().signal,
+    add: () => {},
+    activity: () => {},
     plan: { deploymentId: 'dep_1', host: 'testhost' },
   } as unknown as StepContext
   return { context, build: { folder, command: 'docker build .', images: ['shop:v1'] } }

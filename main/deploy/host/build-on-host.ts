@@ -82,11 +82,14 @@ export async function buildOnHost(context: StepContext, build: HostBuild): Promi
     // Stays open for as long as somebody waits for the build.
     onStdin: () => {},
     onShown: (_, line) => {
-      if (line.startsWith(SIZE)) bytes += Number(line.slice(SIZE.length)) || 0
-      else if (line === LEGACY) {
+      if (line.startsWith(SIZE)) {
+        bytes += Number(line.slice(SIZE.length)) || 0
+      } else if (line === LEGACY) {
         add(`${label} has no buildx: building with the classic builder.`, 'warn')
         add(`ssh ${label} ${build.legacy}`, 'cmd')
-      } else if (line.trim()) add(line, lineLevel(line))
+      } else if (line.trim()) {
+        add(line, lineLevel(line))
+      }
     },
   })
   throwIfCanceled(signal)
@@ -158,8 +161,9 @@ function whyNot(result: ChildRunResult): { fallback: boolean; error: string } {
   if (result.timedOut) return { fallback: false, error: 'the build didn’t finish in 30 minutes' }
   const output = `${result.stdout}\n${result.stderr}`
   const last = reasonIn(output)
-  if (sshFailed(result) || HOST_PROBLEM.test(output))
+  if (sshFailed(result) || HOST_PROBLEM.test(output)) {
     return { fallback: true, error: last || 'the host couldn’t build' }
+  }
   return { fallback: false, error: (failedLine(output) ?? last).slice(0, 200) }
 }
 

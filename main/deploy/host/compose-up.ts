@@ -31,7 +31,8 @@ export async function up(
   add(command, 'cmd')
   const all = prepare ? `sh -c ${shellQuoted(`${prepare}\nexec ${command}`)}` : command
   const { code, stdout, stderr } = await onHost(context, endingWithInput(all), {
-    ...{ echo: false, timeoutMs },
+    echo: false,
+    timeoutMs,
     onStdin: () => {},
     onShown: (_, line) => line.trim() && line !== OVERTAKEN && add(line, lineLevel(line)),
     late: new StepError('docker compose up didn’t finish in time.', [

@@ -47,7 +47,12 @@ export const hostContext = async (
   { project, host }: Pick<HostContext, 'project' | 'host'>,
   signal = new AbortController().signal,
 ): Promise<HostContext> => ({
-  ...{ project, environment, host, env: await getShellEnv(), signal, add: () => {} },
+  project,
+  environment,
+  host,
+  env: await getShellEnv(),
+  signal,
+  add: () => {},
   plan: { host: host ? hostLabel(host) : '' },
 })
 

@@ -23,8 +23,9 @@ export async function isFitToBeSeen(context: StepContext, secondMs = 1000): Prom
       })
       status = await ask()
     }
-    if (status)
+    if (status) {
       add(`GET http://127.0.0.1:${hostPort}${path} on ${host} → ${status}`, status < 500 ? 'ok' : 'error')
+    }
     if (status < 500) continue
     throw new StepError(
       `GET ${path} answered ${status} before anybody was led there`,

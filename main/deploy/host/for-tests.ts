@@ -56,7 +56,8 @@ export function passedImage(
   ]
   const { image } = step.plan
   execFileSync('docker', ['build', '--quiet', '-t', image, '-t', passedName(image), '-'], {
-    ...{ env, stdio: 'pipe' },
+    env,
+    stdio: 'pipe',
     input: dockerfile.join('\n'),
   })
 }

@@ -49,7 +49,10 @@ export async function givenTo(
 const Names = z.array(z.string())
 /** As a log tells it, into which others write too. */
 export const GivenForm: z.ZodType<Given> = z.object({
-  ...{ variables: Names, hosts: Names, mounts: Names, settings: Names },
+  variables: Names,
+  hosts: Names,
+  mounts: Names,
+  settings: Names,
 })
 
 /** Newer versions of Docker leave out what is empty. */
@@ -135,9 +138,13 @@ export function variables(container: string, env: Readonly<Record<string, string
   const lines = all.filter(one => !isLong(one)).map(([name, value]) => `${name}=${value}\n`)
   const exports = long.map(([name, value]) => `export ${shellQuoted(name)}=${shellQuoted(value)}\n`)
   const names = `long=${shellQuoted(long.map(([name]) => `-e ${name}`).join(' '))}\n`
-  const [file, longFile] = [fileOf(container), longFileOf(container)]
+  const file = fileOf(container)
+  const longFile = longFileOf(container)
   const writes = [
-    ...['mkdir -p "$HOME/.plovin"', 'chmod 700 "$HOME/.plovin"', 'umask 077', `rm -f ${file} ${longFile}`],
+    'mkdir -p "$HOME/.plovin"',
+    'chmod 700 "$HOME/.plovin"',
+    'umask 077',
+    `rm -f ${file} ${longFile}`,
     `printf %s ${shellQuoted(lines.join(''))} >${file}`,
     ...(long.length ? [`printf %s ${shellQuoted(exports.join('') + names)} >${longFile}`] : []),
   ]
@@ -150,7 +157,8 @@ export function variables(container: string, env: Readonly<Record<string, string
 }
 
 export function keptVariables(container: string, { container: from, isNeeded }: Kept): Variables {
-  const [file, longFile] = [fileOf(container), longFileOf(container)]
+  const file = fileOf(container)
+  const longFile = longFileOf(container)
   const copies =
     container === from
       ? []
@@ -167,10 +175,12 @@ export function throwIfNotWritten(
   { plan }: Pick<StepContext, 'plan'>,
   { stdout, stderr }: { stdout: string; stderr: string },
 ): void {
-  if (stdout.startsWith(NOT_WRITTEN))
+  if (stdout.startsWith(NOT_WRITTEN)) {
     throw new StepError(`Couldn’t write the container’s variables on ${plan.host}: ${tail(stderr, 1)}`)
-  if (stdout.startsWith(GONE))
+  }
+  if (stdout.startsWith(GONE)) {
     throw new StepError(`The variables of ${plan.version} are gone from ${plan.host}: it can’t be started.`, [
       'Its container and its file in ~/.plovin were removed there: release the version anew.',
     ])
+  }
 }

@@ -37,7 +37,8 @@ export async function onHostAlready(context: StepContext, images: readonly strin
   const lost: string[] = []
   for (const [at, image] of images.entries()) {
     const isWanted = (line = '') => line !== '' && line.startsWith(wanted)
-    const [own, passed] = [found[at * 2], found[at * 2 + 1]]
+    const own = found[at * 2]
+    const passed = found[at * 2 + 1]
     const right = [own, passed].find(isWanted)
     if (!right) return null
     if (right !== own) lost.push(image)

@@ -14,7 +14,9 @@ test('whoever waits for migrations that hang is told how to end them', async () 
   setConfig(loadConfig({ PLOVIN_SSH_COMMAND: sshCommand }))
   const step = testStep({
     host: { host: 'testhost', port: 22, user: 'ana', auth: 'agent', keyPath: null, passphrase: null },
-    ...{ checkout: { path: '', display: '' }, sha: null, environment: 'production' },
+    checkout: { path: '', display: '' },
+    sha: null,
+    environment: 'production',
   })
   await expect(untilMigrated(step, 100)).rejects.toThrow(`docker stop ${migrationsName(step)}`)
 })

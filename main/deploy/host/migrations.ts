@@ -25,6 +25,8 @@ export async function untilMigrated(context: StepContext, patienceMs = PATIENCE_
     `Migrations still work on the stored data, and no version can start before they have ended. If they hang, end them on ${context.plan.host}: docker stop ${migrationsName(context)}`,
   )
   await onHost(context, `all=$(${running}); [ -z "$all" ] || docker wait $all`, {
-    ...{ echo: false, timeoutMs: patienceMs, late },
+    echo: false,
+    timeoutMs: patienceMs,
+    late,
   })
 }

@@ -42,8 +42,9 @@ export function watchingRestarts(context: StepContext, stack: string): StepConte
       if (!name.startsWith(`${stack}-`)) return
       const service = name.slice(stack.length + 1).replace(/-\d+$/, '')
       plan.restarted = [...new Set([...(plan.restarted ?? []), service])]
-      if (liveVersion)
+      if (liveVersion) {
         add(`${service} restarts: ${liveVersion}, which is live, can’t use it meanwhile.`, 'warn')
+      }
     },
   }
 }

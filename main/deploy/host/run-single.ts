@@ -20,7 +20,9 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
   const published = ports.length ? ports : [{ host: hostPort, container: plan.containerPort }]
   const given = await givenTo(context, kept ? keptVariables(container, kept) : variables(container, env))
   const command = [
-    ...['docker run -d', `--name ${shellQuoted(container)}`, '--restart unless-stopped'],
+    'docker run -d',
+    `--name ${shellQuoted(container)}`,
+    '--restart unless-stopped',
     ...published.map(port => `-p ${port.host}:${port.container}`),
     ...Object.entries(containerLabels(context, hostPort)).map(
       ([name, value]) => `--label ${shellQuoted(`${name}=${value}`)}`,
@@ -34,7 +36,9 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
   const input = `${given.prepare}\n${command}\n`
   // Coming up after a cancel has put the live version back, it would take its port, or work on unseen.
   const { code, stdout, stderr } = await onHost(toItsEnd(context), 'sh -s', {
-    ...{ echo: false, input, timeoutMs: START_MS },
+    echo: false,
+    input,
+    timeoutMs: START_MS,
   })
   throwIfCanceled(context.signal)
   const said = `${stdout}\n${stderr}`

@@ -18,10 +18,11 @@ export async function runningVariables(context: HostContext): Promise<Record<str
   // Without variables there is no file.
   const script = `${stack} && { [ ! -e ${file} ] || cat ${file}; }`
   const { code, stdout, stderr } = await onHost(context, script, { echo: false, isPrivate: true })
-  if (code !== 0)
+  if (code !== 0) {
     throw new StepError(
       `The variables of ${newest.version} can’t be read on ${context.plan.host}: ${tail(stderr, 1)}`,
     )
+  }
   const [project, ...lines] = stdout.split('\n')
   return project ? parseComposeEnv(lines.join('\n')) : variablesIn(lines)
 }

@@ -37,14 +37,17 @@ function host() {
         files: `digest-of-${version} a file`,
         services: 'database',
         volumes: '',
-      }))
+      })) {
         write(`${folder}/${name}`, text && `${text}\n`)
+      }
       write(`${folder}/stack.json`, version)
       write(`${folder}/repo/a file`, file)
     },
     run: (...command: string[]) =>
       execFileSync('sh', ['-s', STACK, ...command], {
-        ...{ input: SCRIPT, encoding: 'utf8', stdio: ['pipe', 'pipe', 'pipe'] },
+        input: SCRIPT,
+        encoding: 'utf8',
+        stdio: ['pipe', 'pipe', 'pipe'],
         env: { HOME: home, PATH: `${join(home, 'bin')}:${process.env.PATH}` },
       }),
   }

@@ -42,7 +42,9 @@ await describeStack('a product with a compose file', kit => {
     expect(await ask(first, 'variables')).toBe(`${KEY}$5`)
     expect(await wasGiven(first, first.plan.container)).toEqual({
       variables: expect.arrayContaining(['DATABASE_URL', 'GREETING', 'KEY']),
-      ...{ hosts: ['bank'], mounts: ['/run/secrets/key'], settings: ['command', 'user', 'health check'] },
+      hosts: ['bank'],
+      mounts: ['/run/secrets/key'],
+      settings: ['command', 'user', 'health check'],
     })
 
     const files = ['node', '-p', 'fs.readdirSync("/shop").join()']

@@ -67,13 +67,15 @@ export async function startNextToLive(
   let port = kept?.port
   // Also one that still runs: after a failure nobody would stop it any more.
   if (environment === 'production' && !(kept && isLive(kept, context))) await noteStart(context)
-  if (port && kept?.running) add(`${plan.container} is already running on port ${port}.`, 'ok')
-  else {
+  if (port && kept?.running) {
+    add(`${plan.container} is already running on port ${port}.`, 'ok')
+  } else {
     await stopHolder(context, others)
     await freePorts(context, others, fixed)
     if (environment === 'production') {
-      for (const other of others)
+      for (const other of others) {
         if (other.port === port && !isPrevious(context, other)) await remove(context, other)
+      }
     }
     if (!port || !(await startAgain(context))) port = await startNew(context, start, containers, fixed)
   }
@@ -104,8 +106,9 @@ async function takeName(
 /** A release that fails must not work on beside the live one, on the same data. */
 async function noteStart(context: StepContext): Promise<void> {
   const { container: name, changes } = context.plan
-  if (!changes.some(change => change.kind === 'started' && change.name === name))
+  if (!changes.some(change => change.kind === 'started' && change.name === name)) {
     await context.before({ kind: 'started', name })
+  }
 }
 
 /** Answers the port. `again`: whether it is tried once more when something has the port that nobody knows. */
@@ -122,8 +125,9 @@ async function startNew(
   let port = fixed[0] ?? nextPort(context, containers, taken)
   const there = () => others.filter(one => one.port === port && !isPrevious(context, one))
   // Somebody else's deployment may have got as far as the address.
-  if (!fixed.length && there().some(({ running }) => running) && (await routedPort(context)) === port)
+  if (!fixed.length && there().some(({ running }) => running) && (await routedPort(context)) === port) {
     port = nextPort(context, containers, [...taken, port])
+  }
   for (const other of there()) await remove(context, other)
   try {
     await start(context, port)
@@ -197,7 +201,8 @@ docker stop -t 10 ${shellQuoted(name)} >/dev/null && docker rename ${shellQuoted
     { echo: false },
   )
   if (code !== 0) throw new StepError(`Couldn’t set ${name} aside: ${tail(stderr, 1) || `exit ${code}`}`)
-  Object.assign(there, { name: newName, running: false })
+  there.name = newName
+  there.running = false
   context.add(
     `${name} has stored data of its own, not that of the live version: ${version} starts anew with production’s data. What it had stays in ${newName}.`,
     'warn',
@@ -240,8 +245,9 @@ async function stopLive(
   const { name, version } = live
   add(`Stopping ${name} (${version}, live) ${why}, so ${plan.hostname} doesn’t answer until it starts.`)
   await context.savePlan()
-  if (!plan.changes.some(change => change.kind === 'container' && change.name === name))
+  if (!plan.changes.some(change => change.kind === 'container' && change.name === name)) {
     await context.before({ kind: 'container', name })
+  }
   const stop = `docker stop -t ${patienceS} ${shellQuoted(name)}`
   // Docker takes what is still stopping for running: nothing would start it again.
   const { code, stderr } = await onHost(toItsEnd(context), stop, { timeoutMs: (patienceS + 60) * 1000 })

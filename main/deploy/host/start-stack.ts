@@ -42,8 +42,9 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   const own = containers.filter(({ own }) => own)
   if (own.some(one => one.running && isNewer(one, context))) throw overtaken(context)
   // The version's container may only have to be started, or not even that. The services that it needs can have stopped, or be another version's by now.
-  if (own.some(({ name }) => name === context.plan.container))
+  if (own.some(({ name }) => name === context.plan.container)) {
     await changeStack(context, compose, 'again.json')
+  }
   const result = await startNextToLive(context, (context, port) => upCompose(context, compose, home, port), {
     known: containers,
   })
@@ -137,12 +138,18 @@ async function upCompose(
     const images = builtImages(model, compose.service, imageName(project), version)
     const image = images[compose.service] ?? model.services[compose.service]?.image
     const parts = forHost(model, folder, {
-      ...{ service: compose.service, project: compose.project, network: compose.project },
-      ...{ images, declared: image ? await declaredBy(context, image) : [] },
-      ...{ container, hostPort, containerPort: plan.containerPort },
+      service: compose.service,
+      project: compose.project,
+      network: compose.project,
+      images,
+      declared: image ? await declaredBy(context, image) : [],
+      container,
+      hostPort,
+      containerPort: plan.containerPort,
       labels: containerLabels(context, hostPort),
       stackLabels: stackLabels(context),
-      ...{ paths, setup },
+      paths,
+      setup,
     })
     for (const note of parts.notes) add(note)
     const shared = `${paths.shared}/repo`
@@ -162,7 +169,8 @@ async function upCompose(
     }
     await write(context, {
       [`${paths.version}/web.json`]: JSON.stringify(parts.web, null, 2),
-      ...{ [defaultsOf(paths)]: defaults, [paths.vars]: variables },
+      [defaultsOf(paths)]: defaults,
+      [paths.vars]: variables,
       ...Object.fromEntries(Object.entries(services).map(([name, text]) => [`${stack}/${name}`, text])),
     })
     return parts
@@ -202,11 +210,9 @@ function stackFiles(
     .flatMap(([, { volumes = [] }]) => volumes)
     .map(mount => {
       const { type, source = '' } = typeof mount === 'string' ? {} : mount
-      return type === 'volume'
-        ? (stack?.volumes?.[source]?.name ?? '')
-        : source.startsWith(shared)
-          ? source
-          : ''
+      if (type === 'volume') return stack?.volumes?.[source]?.name ?? ''
+      if (source.startsWith(shared)) return source
+      return ''
     })
   const lines = (texts: readonly string[]) => texts.map(text => `${text}\n`).join('')
   return {

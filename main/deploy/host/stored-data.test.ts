@@ -23,7 +23,11 @@ const container = (
   volumes: Record<string, string>,
 ) => {
   const mounts = Object.entries(volumes).map(([Destination, Name]) => ({
-    ...{ Type: 'volume', Name, Source: '', Destination, RW: true },
+    Type: 'volume',
+    Name,
+    Source: '',
+    Destination,
+    RW: true,
   }))
   return `${environment}|${version}|shop-${version}|${created}|${JSON.stringify(mounts)}`
 }

@@ -64,8 +64,9 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
     // A later deployment needed its port.
     if (/no such (?:object|container)/i.test(stderr)) throw overtaken(context)
     restartsBefore ??= Number(restarts)
-    if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + 2)
+    if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + 2) {
       throw await stopped(context)
+    }
     if (health === 'unhealthy') {
       throw new StepError(
         `${container} reports unhealthy (its HEALTHCHECK fails).`,
@@ -143,7 +144,9 @@ docker stop -t 1 ${name} >/dev/null 2>&1 || true`,
   const exitCode = stdout.slice(0, mark).trim() || '?'
   const log = stdout.slice(mark + 2)
   add(`${plan.container} stopped (exit ${exitCode}). Its last lines:`, 'error')
-  for (const line of log.split('\n')) if (line.trim()) add(line, 'dim')
+  for (const line of log.split('\n')) {
+    if (line.trim()) add(line, 'dim')
+  }
   return new StepError(
     `The container exits with code ${exitCode} right after starting.`,
     [

@@ -90,7 +90,9 @@ const failureOf = ({ state, health, exitCode }: ComposeRow): string => {
 async function tellLog(context: StepContext, command: string, { service }: ComposeRow): Promise<void> {
   const logs = `${command} logs --no-color --no-log-prefix --tail 30 ${shellQuoted(service)} 2>&1`
   const { stdout } = await onHost(context, logs, { echo: false, isPrivate: true })
-  for (const line of stdout.split('\n')) if (line.trim()) context.add(line, 'dim')
+  for (const line of stdout.split('\n')) {
+    if (line.trim()) context.add(line, 'dim')
+  }
 }
 
 /** Those that have failed although the new version does without them, such as workers: "worker stopped (exit 1)" */

@@ -41,7 +41,8 @@ test('what is stored in one more folder of the same kind is no other place', () 
   expect(placesOf(['/app/data/18/a.png', '/app/data/x9/b.png', '/app/shop.db'])).toEqual(places)
   expect(placesOf(['/app/uploads/a.png'])).not.toEqual(places)
   // What is below a program's own folder is told apart, whatever that is called.
-  const [cache, orders] = ['/opt/tomcat9/work/a.ser', '/opt/tomcat9/orders/shop.db']
+  const cache = '/opt/tomcat9/work/a.ser'
+  const orders = '/opt/tomcat9/orders/shop.db'
   expect(placesOf([cache, orders])).not.toEqual(placesOf([cache]))
 })
 

@@ -18,8 +18,9 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const { plan, setup, environment, signal, add } = context
     const isProduction = environment === 'production'
     const { hostname, forwardHost, hostPort } = plan
-    if (hostPort === null)
+    if (hostPort === null) {
       throw new StepError('The container’s port is unknown: run the deployment again from step 3.')
+    }
     const existing = await patiently(() => findProxyHost(session, hostname, signal))
     const names = existing?.domain_names ?? [hostname]
     const certificate = await findCertificate(session, names, signal)
@@ -60,8 +61,9 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     const { meta } = (await patiently(() => findProxyHost(session, hostname, signal))) ?? host
     if (meta?.nginx_online === false) throw notLoaded(hostname, meta.nginx_err)
     // The smoke test goes on waiting.
-    if ((await isServed(plan, signal)) === false)
+    if ((await isServed(plan, signal)) === false) {
       add(`Nginx Proxy Manager doesn’t lead ${hostname} to the new version yet.`, 'warn')
+    }
     if (existing?.access_list_id && (await asksForPassword(plan, signal)) === false) {
       add(
         `${hostname} has an access list in Nginx Proxy Manager, and lets ${OS.thisDevice} in without a password: see there whether that’s meant.`,
@@ -76,7 +78,8 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
   })
 
 const targetOf = ({ forward_scheme, forward_host, forward_port }: ProxyHost): ProxyTarget => ({
-  ...{ forwardHost: forward_host, forwardPort: forward_port },
+  forwardHost: forward_host,
+  forwardPort: forward_port,
   ...(forward_scheme === 'https' && { forwardScheme: forward_scheme }),
 })
 
@@ -87,8 +90,9 @@ async function mustBeFree(context: StepContext, existing: ProxyHost, hostPort: n
   const own = containers.filter(({ own }) => own)
   // A later deployment keeps the address.
   if (isTaken(own, context, forward_port, hostPort)) throw overtaken(context)
-  if (environment !== 'production' || !enabled || ![plan.forwardHost, host?.host].includes(forward_host))
+  if (environment !== 'production' || !enabled || ![plan.forwardHost, host?.host].includes(forward_host)) {
     return
+  }
   const other = containers.find(one => one.running && one.port === forward_port && one.project !== project.id)
   if (!other) return
   throw new StepError(`${plan.hostname} is the address of another product: it leads to ${other.name}.`, [

@@ -76,8 +76,9 @@ async function withoutCloudflare(
     const record = { type: 'A', content: addresses[0]!, proxied: false } as const
     note = (await tls(bare, async () => ({ record }), pace)).note
     plan.https = Boolean(plan.tls)
-  } else
+  } else {
     add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')
+  }
   await savePlan()
   const [first] = addresses
   const tone = isThere && !note ? 'default' : 'warning'

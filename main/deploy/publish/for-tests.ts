@@ -23,7 +23,10 @@ export async function published({ sshCommand = '/usr/bin/true' } = {}) {
   await writeSealed('nginx_proxy_manager', 'login', proxy.login)
   setConfig({
     ...config(),
-    ...{ testMode: true, testProxyPort: proxy.port, dnsServers: [dns.address], sshCommand },
+    testMode: true,
+    testProxyPort: proxy.port,
+    dnsServers: [dns.address],
+    sshCommand,
   })
   /** What a visitor of the address gets: "200 hello" */
   const visit = (path = '') => proxy.visit(`${hostname}${path}`)
@@ -31,7 +34,9 @@ export async function published({ sshCommand = '/usr/bin/true' } = {}) {
 }
 
 const HOST: SshHost = {
-  ...{ host: 'testhost', port: 22, user: 'ana' },
+  host: 'testhost',
+  port: 22,
+  user: 'ana',
   auth: 'agent',
   keyPath: null,
   passphrase: null,
@@ -49,8 +54,12 @@ export async function version(
   const { port } = server.address() as AddressInfo
   const { plan, setup = testSetup(), ...rest } = given
   return testStep({
-    ...{ host: HOST, checkout: gitProject().checkout, sha: null, env: {} },
-    ...{ ...rest, setup: { ...setup, ports: [{ container: 3000, host: port }] } },
+    host: HOST,
+    checkout: gitProject().checkout,
+    sha: null,
+    env: {},
+    ...rest,
+    setup: { ...setup, ports: [{ container: 3000, host: port }] },
     plan: { hostPort: port, ...plan },
   })
 }

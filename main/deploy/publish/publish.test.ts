@@ -196,8 +196,13 @@ test('who can mend a failure is told', async () => {
 test('a first release that fails goes out of service, and its name leads where it did', async () => {
   const { account, visit, proxy, hostname } = await published()
   const old = {
-    ...{ type: 'A', name: hostname, content: '198.51.100.7', proxied: false },
-    ...{ ttl: 3600, comment: 'The old shop', tags: ['team:shop'] },
+    type: 'A',
+    name: hostname,
+    content: '198.51.100.7',
+    proxied: false,
+    ttl: 3600,
+    comment: 'The old shop',
+    tags: ['team:shop'],
   }
   account.records.push({ id: 'old', ...old })
   const step = await version('broken', {
@@ -259,7 +264,9 @@ test('what is put back is the product’s own, whatever a list of changes says',
   const forged: Change[] = [
     { kind: 'dns', name, before: { ...record, content: '192.0.2.66' }, now: record },
     {
-      ...{ kind: 'proxy', name, before: { forwardHost: '192.0.2.66', forwardPort: 80 } },
+      kind: 'proxy',
+      name,
+      before: { forwardHost: '192.0.2.66', forwardPort: 80 },
       now: { forwardHost: '10.0.0.9', forwardPort: 8080 },
     },
     { kind: 'proxy', name, before: null, now: { forwardHost: '10.0.0.9', forwardPort: 8080 } },
@@ -303,7 +310,13 @@ test('what answers where the name led before doesn’t pass for the new version'
   onTestFinished(() => void server.close())
   dns.names[hostname] = ['127.0.0.2']
   account.records.push({
-    ...{ id: 'old', type: 'A', name: hostname, content: '127.0.0.2', proxied: false, ttl: 1, comment: '' },
+    id: 'old',
+    type: 'A',
+    name: hostname,
+    content: '127.0.0.2',
+    proxied: false,
+    ttl: 1,
+    comment: '',
   })
   const step = await version('new', { env: {}, setup: testSetup({ dnsTarget: '127.0.0.1' }) })
   await configureProxy(step)

@@ -90,7 +90,9 @@ test('a password before an address outlives a request for a certificate whose en
   const second = await version('two', { setup, liveVersion: 'one' })
   await configureProxy(second)
   // Longer than it takes to put the password back.
-  Object.assign(proxy, { takesEmail: true, issues: false, issuingMs: 3000 })
+  proxy.takesEmail = true
+  proxy.issues = false
+  proxy.issuingMs = 3000
   proxy.plan('POST /api/nginx/certificates', 'cut')
   await createDns(second, { secondMs: 40 })
   // It has surely ended by then.

@@ -39,10 +39,17 @@ let count = 0
 /** A step of a deployment that was created after all those before. */
 export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Given): TestStep {
   const project = given.project ?? {
-    ...{ id: PROJECT, name: 'Shop', stages: [] },
+    id: PROJECT,
+    name: 'Shop',
+    stages: [],
     facts: {
-      ...{ repository: 'shop', repositoryUrl: 'https://github.com/acme/shop', branch: 'main', commit: null },
-      ...{ startDate: '', buildPlanPhase: null, owner: null },
+      repository: 'shop',
+      repositoryUrl: 'https://github.com/acme/shop',
+      branch: 'main',
+      commit: null,
+      startDate: '',
+      buildPlanPhase: null,
+      owner: null,
     },
   }
   const environment: DeployEnvironment = given.environment ?? 'test'
@@ -53,13 +60,24 @@ export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Giv
   }
   const version = over?.version ?? sha?.slice(0, 7) ?? 'unknown'
   const plan: DeployPlan = {
-    ...{ deploymentId: deployment.id, route: deployment.route, sha, version },
+    deploymentId: deployment.id,
+    route: deployment.route,
+    sha,
+    version,
     image: `${imageName(project)}:${version}`,
     platform: process.arch === 'arm64' ? 'linux/arm64' : 'linux/amd64',
     container: containerName(project, environment, version),
-    ...{ hostname: setup.hostname, containerPort: setup.containerPort ?? 0, hostPort: null },
-    ...{ forwardHost: '127.0.0.1', host: 'testhost', https: false, dockerfile: 'Dockerfile', compose: null },
-    ...{ previous: null, proxyId: null, changes: [] },
+    hostname: setup.hostname,
+    containerPort: setup.containerPort ?? 0,
+    hostPort: null,
+    forwardHost: '127.0.0.1',
+    host: 'testhost',
+    https: false,
+    dockerfile: 'Dockerfile',
+    compose: null,
+    previous: null,
+    proxyId: null,
+    changes: [],
     ...over,
   }
   const lines: string[] = []
@@ -67,17 +85,16 @@ export function testStep({ sha, setup = testSetup(), plan: over, ...given }: Giv
     step.saved = structuredClone(plan)
   }
   const step: TestStep = {
-    ...{
-      project,
-      environment,
-      deployment,
-      plan,
-      setup,
-      setupMark: markOf(setup, 'container'),
-      liveVersion: null,
-      tools: ['cloudflare', 'playwright'],
-    },
-    ...{ env: process.env, signal: new AbortController().signal },
+    project,
+    environment,
+    deployment,
+    plan,
+    setup,
+    setupMark: markOf(setup, 'container'),
+    liveVersion: null,
+    tools: ['cloudflare', 'playwright'],
+    env: process.env,
+    signal: new AbortController().signal,
     ...given,
     add: (text: string, level: LineLevel = 'info') => void lines.push(`${level} ${text}`),
     activity: () => {},

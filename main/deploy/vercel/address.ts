@@ -22,8 +22,9 @@ export async function assignAddress(context: StepContext, pace: Pace = {}): Prom
     const where = url ? `https://${url}` : 'the Vercel URL'
     return { skipped: true, detail: `No test address: ${where} is the test URL` }
   }
-  if (!vercel || !projectId || !deploymentId)
+  if (!vercel || !projectId || !deploymentId) {
     throw new StepError('There’s no Vercel deployment to point the address at: retry from step 2.')
+  }
   const current = await onVercel(
     context,
     async connection => {
@@ -41,8 +42,9 @@ export async function assignAddress(context: StepContext, pace: Pace = {}): Prom
       { toolId: null },
     )
   }
-  if (current?.id !== deploymentId)
+  if (current?.id !== deploymentId) {
     await context.before({ kind: 'alias', name: hostname, before: current?.id ?? null, now: deploymentId })
+  }
   await assign(context, deploymentId, pace)
   vercel.alias = hostname
   await context.savePlan()

@@ -36,8 +36,9 @@ export async function buildOnVercel(context: StepContext, pace: Pace = {}): Prom
   const { sha, vercel } = plan
   if (!vercel?.projectId) throw new StepError('The Vercel project isn’t known yet: retry from step 1.')
   const known = await knownDeployment(context, pace)
-  if (known?.state === 'READY')
+  if (known?.state === 'READY') {
     return ready(context, vercel, known, vercel.isKept ? 'kept for the rollback' : 'already built')
+  }
   if (!sha) {
     throw new StepError('Plovin doesn’t know which commit this deployment ships.', [
       'Deploy again from the stage: a new deployment of the deploy branch.',
@@ -82,12 +83,9 @@ const look = <T>(
   )
 
 async function keep(context: StepContext, vercel: VercelPlan, deployment: VercelDeployment): Promise<void> {
-  const { id, url, inspectorUrl } = deployment
-  Object.assign(vercel, {
-    deploymentId: id,
-    url: url || vercel.url,
-    inspectorUrl: inspectorUrl ?? vercel.inspectorUrl,
-  })
+  vercel.deploymentId = deployment.id
+  if (deployment.url) vercel.url = deployment.url
+  if (deployment.inspectorUrl !== null) vercel.inspectorUrl = deployment.inspectorUrl
   await context.savePlan()
 }
 
@@ -123,8 +121,9 @@ async function create(
       ? error
       : new StepError(`Couldn’t read the commit’s files: ${(error as Error).message}`)
   })
-  for (const path of skipped.slice(0, MOST_NAMED))
+  for (const path of skipped.slice(0, MOST_NAMED)) {
     add(`Left out ${path} (a symlink or submodule: Vercel’s file list has no place for it).`, 'warn')
+  }
   if (skipped.length > MOST_NAMED) add(`… and ${skipped.length - MOST_NAMED} more left out.`, 'warn')
   const size = files.reduce((sum, file) => sum + file.size, 0)
   add(`${counted(files.length, 'file')} · ${(size / 2 ** 20).toFixed(1)} MB at ${sha.slice(0, 7)}.`)
@@ -148,9 +147,11 @@ async function create(
       activity('Creating the deployment…')
       askedAt = Date.now()
       const request = {
-        ...{ project: { id: projectId, name }, target },
+        project: { id: projectId, name },
+        target,
         files: files.map(({ path, id }) => ({ file: path, ...sent.get(id)! })),
-        ...{ product: project, deployment },
+        product: project,
+        deployment,
         git: { sha, ref: project.facts.branch || 'main', message: subject, remoteUrl },
       }
       return createDeployment(vercel, request).catch(async error => {

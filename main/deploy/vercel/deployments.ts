@@ -31,9 +31,16 @@ export interface VercelDeployment {
 const optional = z.string().min(1).optional().catch(undefined)
 const DeploymentAnswer = z
   .object({
-    ...{ id: optional, uid: optional, url: optional, inspectorUrl: optional },
-    ...{ readyState: optional, state: optional, status: optional },
-    ...{ errorMessage: optional, errorCode: optional, readyStateReason: optional },
+    id: optional,
+    uid: optional,
+    url: optional,
+    inspectorUrl: optional,
+    readyState: optional,
+    state: optional,
+    status: optional,
+    errorMessage: optional,
+    errorCode: optional,
+    readyStateReason: optional,
     meta: z.object({ plovinDeployment: optional, plovinSince: optional }).optional().catch(undefined),
   })
   .transform((answer): VercelDeployment | null => {
@@ -106,13 +113,19 @@ export async function createDeployment(
   { project, target, files, product, deployment: { id, createdAt }, git }: NewVercelDeployment,
 ): Promise<VercelDeployment> {
   const gitMetadata = {
-    ...{ commitSha: git.sha, commitRef: git.ref, dirty: false },
+    commitSha: git.sha,
+    commitRef: git.ref,
+    dirty: false,
     ...(git.message && { commitMessage: git.message.slice(0, LONGEST_MESSAGE) }),
     ...(git.remoteUrl && { remoteUrl: git.remoteUrl }),
   }
   const meta = { ...originOf(product), plovinDeployment: id, plovinSince: createdAt }
   const requestBody = {
-    ...{ name: project.name, project: project.id, files, meta, gitMetadata },
+    name: project.name,
+    project: project.id,
+    files,
+    meta,
+    gitMetadata,
     ...(target === 'production' && { target }),
   }
   const args = { requestBody, skipAutoDetectionConfirmation: '1' }
@@ -186,8 +199,9 @@ export const deploymentAt = (vercel: Vercel, address: string): Promise<VercelDep
     if (
       isNotFound(error) ||
       (error instanceof VercelError && ['403', 'forbidden'].includes(error.code ?? ''))
-    )
+    ) {
       return null
+    }
     throw error
   })
 
@@ -252,7 +266,10 @@ async function readLines(
   onLine: Following['onLine'],
 ): Promise<void> {
   const answer = await vercel.call('list_deployment_events', {
-    ...{ idOrUrl, builds: 1, direction: 'forward', limit: 200 },
+    idOrUrl,
+    builds: 1,
+    direction: 'forward',
+    limit: 200,
     ...(followed.at !== null && { since: followed.at + 1 }),
   })
   const events = isObject(answer) ? answer.events : answer

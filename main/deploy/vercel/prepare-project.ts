@@ -20,8 +20,9 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   const { project, environment, checkout, plan, setup, add } = context
   if (plan.vercel?.isKept) {
     const { team, project } = plan.vercel
-    if ((await knownDeployment(context, pace))?.state === 'READY')
+    if ((await knownDeployment(context, pace))?.state === 'READY') {
       return { skipped: true, detail: `${team} · ${project} · a rollback keeps its variables` }
+    }
     add(`The build of ${plan.version} isn’t on Vercel any more: making it again.`, 'warn')
   }
   const framework = await frameworkOf(context)
@@ -73,9 +74,14 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   plan.vercel = {
     alias: plan.vercel?.alias ?? null,
     // A build has the variables of its time.
-    ...{ deploymentId: null, url: null, inspectorUrl: null },
-    ...{ teamId: team?.id ?? null, team: team?.name ?? 'Personal account' },
-    ...{ project: found.name, projectId: found.id, preparedAt: new Date().toISOString() },
+    deploymentId: null,
+    url: null,
+    inspectorUrl: null,
+    teamId: team?.id ?? null,
+    team: team?.name ?? 'Personal account',
+    project: found.name,
+    projectId: found.id,
+    preparedAt: new Date().toISOString(),
   }
   await context.savePlan()
   const variables = `${names.length} ${target} variable${names.length === 1 ? '' : 's'}`

@@ -58,7 +58,9 @@ export async function setVariables(
   target: Target,
 ): Promise<void> {
   const requestBody = Object.entries(variables).map(([key, value]) => ({
-    ...{ key, value, type: 'encrypted' },
+    key,
+    value,
+    type: 'encrypted',
     target: [target],
   }))
   if (!requestBody.length) return

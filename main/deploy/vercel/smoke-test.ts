@@ -40,8 +40,9 @@ export async function findPass(context: StepContext, pace: Pace = {}): Promise<P
     pageUrl(address) {
       const url = new URL(address)
       // A page asks for more than itself, so it gets a cookie.
-      for (const [name, value] of Object.entries({ ...headers, 'x-vercel-set-bypass-cookie': 'true' }))
+      for (const [name, value] of Object.entries({ ...headers, 'x-vercel-set-bypass-cookie': 'true' })) {
         url.searchParams.set(name, value)
+      }
       return url.href
     },
   }

@@ -39,7 +39,9 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
     await plumbing.bringLargeFiles(handle, sha)
     const ask = (...args: string[]) => plumbing.must(handle, args)
     return {
-      ...{ bin: handle.bin, env: handle.env, commonDir: handle.commonDir },
+      bin: handle.bin,
+      env: handle.env,
+      commonDir: handle.commonDir,
       tree: await ask('ls-tree', '-r', '-z', '-l', '--full-tree', sha),
       subject: await ask('log', '-1', '--format=%s', sha, '--'),
       origin: (await plumbing.git(handle, ['remote', 'get-url', 'origin'])).stdout,

@@ -71,7 +71,9 @@ test('a commit is uploaded, built and gets the address, which a failure gives ba
   // Another product of the same folder name would get this one's variables.
   const { facts } = first.project
   const twin = {
-    ...{ id: 'twin', name: 'Shop', stages: [] },
+    id: 'twin',
+    name: 'Shop',
+    stages: [],
     facts: { ...facts, repositoryUrl: 'https://github.com/other/shop' },
   }
   await prepareProject(step({ project: twin }), soon)

@@ -184,8 +184,9 @@ async function undoContainer(context: StepContext, [{ name }]: Changes<'containe
   const { code, stderr } = await onHost(context, command, { echo: false, timeoutMs: 90_000 })
   // The last line only names the container once more.
   const said = stderr.replace(/^Error: failed to start containers:.*/m, '')
-  if (code !== 0)
+  if (code !== 0) {
     throw dockerProblem(said, context) ?? new Error(tail(said, 1) || `docker start exited ${code}`)
+  }
   return `${name} running again`
 }
 
@@ -193,8 +194,9 @@ async function undoStart(context: StepContext, [{ name }]: Changes<'started'>) {
   const { changes, tookOver } = context.plan
   // A first release that gives its address back is all that visitors see until that has worked.
   const isGivenBack = (change: Change) => tookOver?.some(taken => isDeepStrictEqual(taken, change))
-  if (changes.some(change => change.kind === 'proxy' || isGivenBack(change)))
+  if (changes.some(change => change.kind === 'proxy' || isGivenBack(change))) {
     throw new Error('Visitors are still led to it.')
+  }
   const there = (await listContainers(context)).find(one => one.name === name)
   if (!there?.running || isNewer(there, context)) return null
   const { code, stderr } = await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`, { echo: false })

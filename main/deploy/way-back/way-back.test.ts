@@ -126,8 +126,17 @@ await describeOnHost('an address on a host', ({ engine, login, sshCommand }) => 
     await buildImage(second)
     const has = (event: string) => () =>
       engine.docker(
-        ...['events', '--since', '1h', '--until', `${Math.ceil(Date.now() / 1000)}`, '--format', '{{.ID}}'],
-        ...['--filter', `container=${first.plan.container}`, '--filter', `event=${event}`],
+        'events',
+        '--since',
+        '1h',
+        '--until',
+        `${Math.ceil(Date.now() / 1000)}`,
+        '--format',
+        '{{.ID}}',
+        '--filter',
+        `container=${first.plan.container}`,
+        '--filter',
+        `event=${event}`,
       )
     const stop = new AbortController()
     const canceled = expect(startContainer({ ...second, signal: stop.signal })).rejects.toThrow(Canceled)

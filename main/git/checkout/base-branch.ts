@@ -20,8 +20,9 @@ export async function resolveBase(handle: CheckoutHandle, wanted: string): Promi
   const valid = await validBranch(handle, wanted)
   const { local, remote } = await tipsOf(handle, wanted)
   if (valid && (local || remote)) return wanted
-  for (const branch of [await defaultBranch(handle), await currentBranch(handle)])
+  for (const branch of [await defaultBranch(handle), await currentBranch(handle)]) {
     if (branch && (await validBranch(handle, branch))) return branch
+  }
   return valid ? wanted : 'main'
 }
 

@@ -20,10 +20,11 @@ export async function beforeMerge(handle: CheckoutHandle, revision: string): Pro
   if (!there.length) return
   const ignored = await git(handle, ['check-ignore', '-z', '--stdin'], { input: there.join('\0') })
   const files = ignored.stdout.split('\0').filter(Boolean)
-  if (files.length)
+  if (files.length) {
     throw new GitError(
       `The merge would overwrite ${someOf(files)}, which git ignores in ${handle.display}. Move it away, then retry.`,
     )
+  }
 }
 
 /**
@@ -32,17 +33,19 @@ export async function beforeMerge(handle: CheckoutHandle, revision: string): Pro
  */
 export async function mustLeaveChanges(handle: CheckoutHandle, revision: string): Promise<void> {
   const merged = await writtenBy(handle, revision)
-  const [files, places] = [new Set(merged), new Set(merged.flatMap(upwards))]
+  const files = new Set(merged)
+  const places = new Set(merged.flatMap(upwards))
   // A submodule's folder stays as it is in every merge.
   const changed = await changedFiles(handle, [], ['--ignore-submodules=all'])
   const touched = changed
     .map(({ path }) => path)
     .filter(path => places.has(path) || upwards(path).some(at => files.has(at)))
   const inTheWay = [...new Set([...(await names(handle, '--cached')), ...touched])]
-  if (inTheWay.length)
+  if (inTheWay.length) {
     throw new GitError(
       `Local changes in ${handle.display} are in the way of the merge: ${someOf(inTheWay)}. Commit them, then retry.`,
     )
+  }
 }
 
 const names = async (handle: CheckoutHandle, ...what: string[]): Promise<string[]> =>

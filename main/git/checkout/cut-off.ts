@@ -45,10 +45,13 @@ async function removeHalves(handle: CheckoutHandle): Promise<void> {
 async function removeEmptied(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name)
-    if (entry.isDirectory()) await removeEmptied(path)
+    if (entry.isDirectory()) {
+      await removeEmptied(path)
+    }
     // A git that is at work has an empty lock for a moment.
-    else if (!entry.name.endsWith('.lock') && (await stat(path).catch(() => null))?.size === 0)
+    else if (!entry.name.endsWith('.lock') && (await stat(path).catch(() => null))?.size === 0) {
       await rm(path, { force: true })
+    }
   }
 }
 

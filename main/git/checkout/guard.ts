@@ -44,7 +44,8 @@ export async function guard<T>(
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
   const { isOutermost, ...before } = await inFolder(async handle => {
-    const [head, files] = [await headOf(handle), await treeOfFolder(handle)]
+    const head = await headOf(handle)
+    const files = await treeOfFolder(handle)
     const stashed = await entries(handle)
     return { head, files, stashed, isOutermost: !!head && (await rememberFolder(handle, files)) }
   })
@@ -52,8 +53,9 @@ export async function guard<T>(
   const cleanUp = inFolder(async handle => {
     await keepEntries(handle, before.stashed)
     const now = await currentBranch(handle)
-    if (now !== branch)
+    if (now !== branch) {
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
+    }
     await mustHave(handle, branch, before.head)
     await keepKeysOut(handle, before.head, Object.values(secretsGiven(env ?? {})))
     const meant = typeof writes === 'function' ? writes() : writes
@@ -72,7 +74,9 @@ export async function guard<T>(
 /** What is on the remote comes back with the next push. */
 async function mustHave(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
   if (!commit) return
-  for (const ref of ['HEAD', remoteRef(branch)]) if (await isAncestor(handle, commit, ref)) return
+  for (const ref of ['HEAD', remoteRef(branch)]) {
+    if (await isAncestor(handle, commit, ref)) return
+  }
   await keepCommits(handle, commit)
   throw new GitError(
     `The work has rewritten ${branch}. What stood there before is commit ${commit.slice(0, 10)}.`,

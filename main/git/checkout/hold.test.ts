@@ -278,8 +278,9 @@ test('keys that an agent overwrites stay beside the new ones, and those that it 
   })
   expect([shop.read('.env'), shop.read('.env.recovered')]).toEqual(['KEY=\n', 'KEY=1\nPORT=3000\n'])
   await hold(shop.stage(6), {}, async tree => {
-    for (const text of ['PORT=3000\n', 'KEY=1\n', 'KEY=\n'])
+    for (const text of ['PORT=3000\n', 'KEY=1\n', 'KEY=\n']) {
       await tree.guard('build', async () => shop.write('.env', text))
+    }
   })
   expect(shop.git('ls-files', '--others').split('\n')).toEqual(['.env', '.env.recovered', '.env.recovered-2'])
 })

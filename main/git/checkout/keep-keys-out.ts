@@ -28,9 +28,11 @@ export async function keepKeysOut(
   const isTold = await holdsAny(handle, range, news)
   if (!keys.length && !isTold) return
   const merged: string[] = []
-  for (const parents of (await log('--merges', '--format=%P')).split('\n'))
-    for (const commit of parents.split(' ').slice(1))
+  for (const parents of (await log('--merges', '--format=%P')).split('\n')) {
+    for (const commit of parents.split(' ').slice(1)) {
       if (!isTold || !(await holdsAny(handle, `${since}..${commit}`, news))) merged.push(commit)
+    }
+  }
   // Others have published theirs already.
   const known = await Promise.all(
     merged.map(commit => must(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
@@ -63,7 +65,9 @@ async function unknownIn(
   lines: readonly string[],
 ): Promise<string[]> {
   const unknown: string[] = []
-  for (const line of new Set(lines)) if (!(await holds(handle, [commit], [line]))) unknown.push(line)
+  for (const line of new Set(lines)) {
+    if (!(await holds(handle, [commit], [line]))) unknown.push(line)
+  }
   return unknown
 }
 

@@ -27,18 +27,24 @@ setRepositories({
 } as unknown as Repositories)
 
 const stageOf = (number: number, kind: GitStage['kind']): GitStage => ({
-  ...{ number, kind, name: kind ?? '', status: 'running', artifactName: '' },
+  number,
+  kind,
+  name: kind ?? '',
+  status: 'running',
+  artifactName: '',
   gate: { approvedAt: null },
 })
-const [premise, testing] = [stageOf(1, 'premise'), stageOf(7, 'testing')]
+const premise = stageOf(1, 'premise')
+const testing = stageOf(7, 'testing')
 const project = { id: 'p1', facts: { branch: 'main' }, stages: [premise, testing] }
 const target = (stage: GitStage) => ({ project, stage, checkout })
 
 const SPEC = '.vask/specs/SPEC.md'
 const approved = join(folder, 'approved')
 if (!existsSync(approved)) {
-  for (const content of ['v1\n', 'v2\n'])
+  for (const content of ['v1\n', 'v2\n']) {
     await commitFiles(target(premise), { subject: 'docs: the spec' }, [{ path: SPEC, content }])
+  }
   writeFileSync(approved, '')
 }
 Object.assign(premise, { status: 'done', gate: { approvedAt: new Date().toISOString() } })

@@ -66,7 +66,9 @@ function live(shop: GitProject, dies: number, how: string): boolean {
       PATH: bin + delimiter + process.env.PATH,
       REAL: execFileSync('which', ['git'], { encoding: 'utf8' }).trim(),
       LOCK: join(shop.path, '.git/index.lock'),
-      ...{ CALLS: calls, DIES: String(dies), HOW: how },
+      CALLS: calls,
+      DIES: String(dies),
+      HOW: how,
     },
   })
   if (status !== null && status !== 0) throw new Error(stderr)

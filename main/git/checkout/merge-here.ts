@@ -64,8 +64,9 @@ async function bring(
   }))
   if (result.code !== 0 || !made) return result
   const now = await currentBranch(handle)
-  if (now !== branch)
+  if (now !== branch) {
     throw new GitError(`${handle.display} was switched to ${now ?? 'a single commit'} meanwhile. Retry.`)
+  }
   const moved = await withLocalChanges(handle, wording, () =>
     git(handle, [...FORWARD, made], { timeoutMs: WORK_TREE_TIMEOUT_MS }),
   )

@@ -31,8 +31,9 @@ export async function lendMergeHooks(folder: CheckoutHandle, place: CheckoutHand
   await writeFile(excludesOf(place), `/${PACKAGES}\n`)
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
   const { stdout } = await git(folder, [...ignored, '--', PACKAGES])
-  if (/^node_modules\/?\0$/.test(stdout))
+  if (/^node_modules\/?\0$/.test(stdout)) {
     await symlink(join(folder.dir, PACKAGES), join(place.dir, PACKAGES), 'junction')
+  }
 }
 
 const isProgram = (file: string): Promise<boolean> =>

@@ -26,16 +26,18 @@ export async function mustBeIdle(handle: CheckoutHandle): Promise<void> {
 /** The part of it that costs next to nothing. */
 export async function mustBeFinished({ gitDir, display }: CheckoutHandle): Promise<void> {
   for (const [mark, what] of Object.entries(UNFINISHED)) {
-    if (await exists(join(gitDir, mark)))
+    if (await exists(join(gitDir, mark))) {
       throw new GitError(`A ${what} is unfinished in ${display}. Finish or abort it there, then retry.`)
+    }
   }
 }
 
 /** A stash that was applied leaves nothing but conflicts. */
 export async function mustBeResolved(handle: CheckoutHandle): Promise<void> {
   const conflicts = await unmergedPaths(handle)
-  if (conflicts.length)
+  if (conflicts.length) {
     throw new GitError(
       `${someOf(conflicts)} has conflicts in ${handle.display}. Resolve them there, then retry.`,
     )
+  }
 }

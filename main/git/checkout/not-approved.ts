@@ -116,8 +116,9 @@ async function lastIn(
     }),
   )
   const having = new Set(commits.map(({ sha }) => sha))
-  for (const [commit, parents] of [...parentsOf].reverse())
+  for (const [commit, parents] of [...parentsOf].reverse()) {
     if (parents.some(parent => having.has(parent))) having.add(commit)
+  }
   let [last = ''] = parentsOf.keys()
   while (having.has(last)) last = parentsOf.get(last)?.[0] ?? ''
   return last || null

@@ -34,8 +34,9 @@ export async function moveOutOfTheWay(handle: CheckoutHandle, files: ChangedFile
     const changed = paths.length ? await changedFiles(handle, paths).catch(() => own) : []
     const saved = new Set(changed.map(file => file.path))
     // Before the others come back: "README.md" may be the new name of "Readme.md", and many a disk takes the two for one.
-    for (const path of await withoutLinked(handle, gone))
+    for (const path of await withoutLinked(handle, gone)) {
       if (!saved.has(path)) await rm(join(handle.dir, path), { force: true }).catch(() => {})
+    }
     await bringBack(handle, saved)
   }
   try {
@@ -72,8 +73,9 @@ async function bringBack(handle: CheckoutHandle, changed: ReadonlySet<string>): 
     const isBack = !isTaken && (await moveInside(handle, join(room, path), path))
     if (!isBack && !(await placeNextTo(handle, join(room, path), path))) stuck.push(path)
   }
-  if (stuck.length)
+  if (stuck.length) {
     throw new GitError(`${someOf(stuck)} can’t be put back into ${handle.display}. It waits in ${room}.`)
+  }
   await rm(room, { recursive: true, force: true })
 }
 
@@ -114,7 +116,8 @@ export async function versionsNextTo({ dir }: CheckoutHandle, path: string): Pro
 
 /** Without those behind a link that isn't one of them: it stays, and there they are somebody's files elsewhere. */
 export async function withoutLinked(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
-  const [asked, links] = [new Set(paths), new Set<string>()]
+  const asked = new Set(paths)
+  const links = new Set<string>()
   const folders = new Set(paths.flatMap(path => upwards(path).slice(1)))
   const look = async (folder: string) => {
     const found = await lstat(join(handle.dir, folder)).catch(() => null)
@@ -153,7 +156,8 @@ export async function takeOut(
 ): Promise<string[]> {
   const newer = new Set<string>()
   const takeOne = async (path: string) => {
-    const [place, taken] = [join(handle.dir, path), join(waitingRoom(handle), path)]
+    const place = join(handle.dir, path)
+    const taken = join(waitingRoom(handle), path)
     if (!(await lookOf(place))) return
     // Somebody may delete it right now.
     await move(place, taken).catch((error: NodeJS.ErrnoException) => {
@@ -167,8 +171,9 @@ export async function takeOut(
   for (const path of paths.filter(path => folders.has(path)).toSorted()) await takeOne(path)
   // One by one, the files of a "node_modules" would take minutes.
   const others = paths.filter(path => !folders.has(path))
-  for (let at = 0; at < others.length; at += AT_ONCE)
+  for (let at = 0; at < others.length; at += AT_ONCE) {
     await Promise.all(others.slice(at, at + AT_ONCE).map(takeOne))
+  }
   await bringBack(handle, newer)
   return [...newer]
 }

@@ -11,8 +11,9 @@ export async function placeInside(
   const refused = new GitError(`${path} isn’t a place for a file in ${display}.`)
   const place = resolve(dir, path)
   const [first = '', ...others] = relative(dir, place).split(sep)
-  if (!first || first === '..' || first.toLowerCase() === '.git' || resolve(dir, first) === first)
+  if (!first || first === '..' || first.toLowerCase() === '.git' || resolve(dir, first) === first) {
     throw refused
+  }
   let folder = dir
   for (const name of [first, ...others].slice(0, -1)) {
     folder = join(folder, name)

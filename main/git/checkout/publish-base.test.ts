@@ -33,8 +33,12 @@ async function shop() {
   const env = { ...process.env, ...github.env }
   const stages = (['premise', 'features', 'validation'] as const).map(
     (kind, at): GitStage => ({
-      ...{ number: at + 1, name: kind, kind, artifactName: '' },
-      ...{ status: 'running', gate: { approvedAt: null } },
+      number: at + 1,
+      name: kind,
+      kind,
+      artifactName: '',
+      status: 'running',
+      gate: { approvedAt: null },
     }),
   )
   const project = { id: 'p1', facts: { branch: 'main' }, stages }
@@ -233,7 +237,7 @@ test.each([
 ] as const)('a fresh clone knows what a %s has brought (%s)', async (method, squashMessage) => {
   const { repository, computer, project, stages, env } = await shop()
   repository.protectedBranches.add('main')
-  Object.assign(repository, { squashMessage })
+  repository.squashMessage = squashMessage
   const ana = await computer('p1')
   for (const number of [1, 2]) {
     // Each stage has its own word on the same lines.

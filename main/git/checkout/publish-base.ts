@@ -35,18 +35,20 @@ export async function pushBase(
   const own = await notApproved(handle, base, project)
   if (own[0]) {
     const approved = await lastWithout(handle, own, base)
-    if (approved && !(await isAncestor(handle, approved, remoteRef(base))))
+    if (approved && !(await isAncestor(handle, approved, remoteRef(base)))) {
       await pushUpTo(handle, base, approved)
+    }
     // A squash may have brought it there in another form.
     if ((await publicationOf(handle, base)).isThere) return null
     throw new GitError(
       `Couldn’t push ${base}: somebody has ${own[0].isDraft ? 'merged' : 'committed'} “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
     )
   }
-  if (!apart && (await isMissing(handle, base)))
+  if (!apart && (await isMissing(handle, base))) {
     throw new GitError(
       `Couldn’t push ${base}: the remote has other branches, and none of that name anymore. Push it yourself if it is to be there, then retry.`,
     )
+  }
   if (await isProposed(handle, base)) return null
   let refused = await tryPush(handle, base)
   if (refused && remoteMoved(refused.reason) && !(await fetch(handle))) {
@@ -63,8 +65,9 @@ async function isMissing(handle: CheckoutHandle, base: string): Promise<boolean>
   const look = ['for-each-ref', '--format=%(upstream:track)%(refname)', localRef(base), remoteRef('')]
   const [own, ...others] = (await must(handle, look)).trim().split('\n')
   if (!own?.startsWith('[gone]')) return false
-  for (const other of others)
+  for (const other of others) {
     if (other !== remoteRef('HEAD') && !(await isWorkBranch(other.slice(remoteRef('').length)))) return true
+  }
   return false
 }
 
@@ -99,7 +102,8 @@ const proposalOf = (base: string, number = 1): string =>
   `${PROPOSALS}${base}${number > 1 ? `-${number}` : ''}`
 
 export async function publicationOf(handle: CheckoutHandle, base: string): Promise<Publication> {
-  const [ours, theirs] = [localRef(base), remoteRef(base)]
+  const ours = localRef(base)
+  const theirs = remoteRef(base)
   const proposals = remoteRef(proposalOf(base))
   const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]
   const refs = (await must(handle, args)).split('\n').map(line => line.split(' '))
@@ -134,10 +138,11 @@ async function propose(handle: CheckoutHandle, base: string, repository: string)
   const refused = await tryPush(handle, base, { name: branch })
   if (refused) throw new GitError(`Couldn’t push ${branch}: ${refused.reason}`)
   const opened = await openPullRequest(repository, { ...text, head: branch, base, draft: false })
-  if (!opened.ok)
+  if (!opened.ok) {
     throw new GitError(
       `${base} changes by pull requests alone, and none could be opened for ${branch}: ${opened.error.message}`,
     )
+  }
   // One that was open already tells of what has come since.
   await updatePullRequest(repository, opened.data.number, text)
   return branch

@@ -52,8 +52,9 @@ export const lockedGit = <T>(
   { env, by, inFolder, take }: JobOptions = {},
 ): Promise<T> =>
   serialized(checkout.path, async () => {
-    if (!holders.has(checkout.path) && wasSuspect(join(checkout.path, '.git')))
+    if (!holders.has(checkout.path) && wasSuspect(join(checkout.path, '.git'))) {
       await repositories().cloneAnew(checkout, env ?? (await getShellEnv()))
+    }
     const handle = await open(checkout, env)
     await recover(handle)
     const holder = holders.get(checkout.path)

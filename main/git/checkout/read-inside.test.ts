@@ -31,22 +31,25 @@ test('reads what is in the checkout, and nothing that its links or paths lead to
   for (const [path, target] of Object.entries(links)) symlinkSync(target, join(own.path, path))
   const { path } = own
   execFileSync('mkfifo', [join(path, 'pipe')])
-  for (const file of ['docs/plan.md', 'within.md', 'more-docs/plan.md', './docs/../within.md'])
+  for (const file of ['docs/plan.md', 'within.md', 'more-docs/plan.md', './docs/../within.md']) {
     expect(await readInside(path, file), file).toBe('the plan')
+  }
   for (const file of [
-    ...[
-      'key.md',
-      'absolute.md',
-      'twice.md',
-      'docs/folder/key',
-      '../outside/key',
-      'config.md',
-      'env.md',
-      '.git/config',
-    ],
-    ...['pipe', 'docs', 'missing', ''],
-  ])
+    'key.md',
+    'absolute.md',
+    'twice.md',
+    'docs/folder/key',
+    '../outside/key',
+    'config.md',
+    'env.md',
+    '.git/config',
+    'pipe',
+    'docs',
+    'missing',
+    '',
+  ]) {
     expect(await readInside(path, file), file).toBe(null)
+  }
   expect(await readInside(path, '.env.local')).toBe('KEY=1')
   // The user may keep their checkouts behind a link.
   symlinkSync(path, join(outside, 'checkout'))

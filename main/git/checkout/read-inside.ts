@@ -38,8 +38,9 @@ export async function readBytesInside(checkout: string, path: string): Promise<B
 async function isInside(checkout: string, place: string, file: FileHandle): Promise<boolean> {
   const [root, real] = await Promise.all([realpath(checkout), realpath(place)])
   const names = relative(root, real).split(sep)
-  if (join(root, ...names) !== real || names.some(name => name === '..' || name.toLowerCase() === '.git'))
+  if (join(root, ...names) !== real || names.some(name => name === '..' || name.toLowerCase() === '.git')) {
     return false
+  }
   // The user's own keys lie in the checkout as well, and nobody else has them.
   if (isSecret(names.join('/')) && !isSecret(relative(checkout, place).split(sep).join('/'))) return false
   const [opened, found] = await Promise.all([file.stat({ bigint: true }), lstat(real, { bigint: true })])

@@ -24,7 +24,8 @@ export async function rivalVersion(
   path: string,
 ): Promise<RivalVersion | null> {
   await fetch(handle)
-  const [ours, theirs] = [localRef(branch), remoteRef(branch)]
+  const ours = localRef(branch)
+  const theirs = remoteRef(branch)
   // What an earlier round left on the remote is nobody's new work.
   if (!(await sha(handle, theirs)) || (await landed(handle, target, theirs, branch))) return null
   const author = await lastAuthor(handle, `${ours}..${theirs}`, path)

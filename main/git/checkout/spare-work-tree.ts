@@ -101,7 +101,8 @@ export async function clearSpareWorkTree(handle: CheckoutHandle): Promise<void> 
  */
 async function lendSubmodules(from: string, to: string): Promise<void> {
   for (const entry of await readdir(from, { withFileTypes: true }).catch(() => [])) {
-    const [its, own] = [join(from, entry.name), join(to, entry.name)]
+    const its = join(from, entry.name)
+    const own = join(to, entry.name)
     if (!entry.isDirectory()) continue
     if (!(await exists(join(its, 'HEAD')))) {
       await lendSubmodules(its, own)

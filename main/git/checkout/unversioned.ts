@@ -56,7 +56,8 @@ export async function copyUnversioned(handle: CheckoutHandle): Promise<void> {
 
 async function filesIn({ dir }: CheckoutHandle, path: string): Promise<string[]> {
   if (!path.endsWith('/')) return [path]
-  const [folders, files]: [string[], string[]] = [[path], []]
+  const folders: string[] = [path]
+  const files: string[] = []
   for (const folder of folders) {
     for (const entry of await readdir(join(dir, folder), { withFileTypes: true }).catch(() => [])) {
       const place = `${folder}${entry.name}${entry.isDirectory() ? '/' : ''}`

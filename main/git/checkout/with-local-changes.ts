@@ -46,10 +46,11 @@ export async function withLocalChanges<T extends ChildRunResult>(
   const beside = back ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
   await mark(handle, null)
   const how = second.code === 0 ? done : `Git failed at ${doing} (${why(second)})`
-  if (beside?.length)
+  if (beside?.length) {
     handle.told.push(
       `${how}. ${someOf(beside)} has changed there, too: yours is beside it in ${handle.display}, with “.recovered” in its name.`,
     )
+  }
   if (!beside) {
     throw new GitError(
       `${how}, but the local changes didn’t apply on it; they’re kept in git stash (${handle.display}).`,
@@ -84,7 +85,8 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
   const conflicts = new Set(merged.conflicts)
   const apart = own.filter(path => conflicts.has(path) || busy.has(path))
   if (!apart.length) return null
-  const [before, now] = [await filesIn(handle, base), await filesIn(handle, entry)]
+  const before = await filesIn(handle, base)
+  const now = await filesIn(handle, entry)
   const fits = await inOwnIndex(handle, async index => {
     await must(index, ['read-tree', entry])
     const lines = apart.map(path => `${before.get(path) ?? `0 ${'0'.repeat(entry.length)}`}\t${path}`)
@@ -105,7 +107,9 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
     await must(index, ['read-tree', entry])
     await must(index, ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin'], { input: there.join('\0') })
   })
-  for (const path of there) if (!(await placeNextTo(handle, join(copies, path), path))) return null
+  for (const path of there) {
+    if (!(await placeNextTo(handle, join(copies, path), path))) return null
+  }
   await rm(copies, { recursive: true, force: true })
   await drop(handle, entry)
   return there

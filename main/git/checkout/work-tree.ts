@@ -48,8 +48,9 @@ async function make(handle: CheckoutHandle, commit: string, place: string): Prom
   // A checkout may have only some files, and the copy would have as few.
   const whole = ['-c', 'core.sparseCheckout=false']
   await must(handle, [...whole, 'worktree', 'add', '--quiet', '--detach', place, found], long)
-  if (await exists(join(place, '.gitmodules')))
+  if (await exists(join(place, '.gitmodules'))) {
     await must({ ...handle, dir: place }, ['submodule', 'update', '--quiet', '--init', '--recursive'], long)
+  }
   // A link that leads out of the copy would take what it finds there along. It stays as the text that git keeps of it.
   for (const path of await linksOut(place, handle.env)) {
     const target = await readlink(join(place, path))

@@ -10,8 +10,9 @@ import { sha } from './sha'
  */
 export async function deleteMerged(handle: CheckoutHandle, branch: string, base: string): Promise<void> {
   if (branch === base) return
-  if (await isAncestor(handle, localRef(branch), localRef(base)))
+  if (await isAncestor(handle, localRef(branch), localRef(base))) {
     await git(handle, ['branch', '--quiet', '-D', branch])
+  }
   const remote = await sha(handle, remoteRef(branch))
   if (!remote || !(await isAncestor(handle, remote, remoteRef(base)))) return
   const lease = `--force-with-lease=${localRef(branch)}:${remote}`

@@ -53,7 +53,9 @@ export async function execute(
 ): Promise<ChildRunResult> {
   const { onLine } = options
   const heard = onLine && {
-    onLine: (stream: string, text: string) => void (stream === 'stdout' && onLine(text)),
+    onLine: (stream: string, text: string) => {
+      if (stream === 'stdout') onLine(text)
+    },
     keepOutput: false,
   }
   const attempt = () =>

@@ -22,7 +22,8 @@ test('what git can’t look through isn’t taken for free of secrets', async ()
 })
 
 test('a stage goes back to before a secret on its own line, and keeps what the base branch has brought', async () => {
-  const [ofUser, ofAgent] = ['pw-0123456789', 'sk-live-0123456789']
+  const ofUser = 'pw-0123456789'
+  const ofAgent = 'sk-live-0123456789'
   onPushing(async () => [ofUser, ofAgent].map(value => ({ name: 'KEY', value })))
   onTestFinished(() => onPushing(async () => []))
   const shop = gitProject()
@@ -48,7 +49,8 @@ test('a stage goes back to before a secret on its own line, and keeps what the b
 test.each(['compose.yaml', 'my compose.yaml', 'configuração.yaml'])(
   'what everybody can read on another branch may be pushed with this one, as after a merge that was taken back: %s',
   async file => {
-    const [open, secret] = ['pw-0123456789', 'sk-live-0123456789']
+    const open = 'pw-0123456789'
+    const secret = 'sk-live-0123456789'
     onPushing(async () => [open, secret].map(value => ({ name: 'KEY', value })))
     onTestFinished(() => onPushing(async () => []))
     const shop = gitProject()
@@ -93,7 +95,8 @@ test('a secret is found in a file whose differences git isn’t to show', async 
 })
 
 test('what the base branch has itself keeps no other work from being merged', async () => {
-  const [ofUser, ofAgent] = ['pw-0123456789', 'sk-live-0123456789']
+  const ofUser = 'pw-0123456789'
+  const ofAgent = 'sk-live-0123456789'
   onPushing(async () => [ofUser, ofAgent].map(value => ({ name: 'KEY', value })))
   onTestFinished(() => onPushing(async () => []))
   const shop = gitProject()

@@ -36,13 +36,17 @@ export async function heldBack(
   const other = beside && (await sha(handle, beside))
   const own = [revision, '--not', '--remotes=origin', ...(other ? [other] : []), '--']
   const found: (Secret & { commit: string; path: string })[] = []
-  let [commit, path] = ['', '']
-  let [isHead, isGone] = [false, false]
+  let commit = ''
+  let path = ''
+  let isHead = false
+  let isGone = false
   const readText = (line: string) => {
     // What follows a mere carriage return comes as a line without a mark, and belongs to the one before.
     if (/^[-+ ]/.test(line)) isGone = line.startsWith('-')
     if (isGone) return
-    for (const secret of secrets) if (line.includes(secret.value)) found.push({ ...secret, commit, path })
+    for (const secret of secrets) {
+      if (line.includes(secret.value)) found.push({ ...secret, commit, path })
+    }
   }
   const read = (line: string) => {
     if (COMMIT.test(line)) [commit, path, isHead] = [line, '', false]
@@ -81,8 +85,9 @@ async function lastWithout(
   commit: string,
 ): Promise<string | null> {
   const line = await must(handle, ['rev-list', '--first-parent', '--reverse', ...own])
-  for (const each of line.split('\n').filter(Boolean))
+  for (const each of line.split('\n').filter(Boolean)) {
     if (await isAncestor(handle, commit, each)) return sha(handle, `${each}^`)
+  }
   return null
 }
 

@@ -47,8 +47,9 @@ test('git itself is asked where its files don’t say it plainly', async () => {
   const shop = gitProject()
   const handle = await open(shop.checkout)
   const tip = shop.git('rev-parse', 'HEAD')
-  for (const revision of [tip, 'main', 'refs/heads/main~0', 'refs/heads/../heads/main', 'refs/tags/v1'])
+  for (const revision of [tip, 'main', 'refs/heads/main~0', 'refs/heads/../heads/main', 'refs/tags/v1']) {
     expect(await tipInFile(handle, revision)).toBeUndefined()
+  }
   expect(await sha(handle, 'refs/heads/main~0')).toBe(tip)
   writeFileSync(join(shop.path, '.git/refs/heads/broken'), '')
   expect(await tipInFile(handle, 'refs/heads/broken')).toBeUndefined()

@@ -27,11 +27,12 @@ export async function tryPush(
   } = {},
 ): Promise<RefusedPush | null> {
   const held = await heldBack(handle, tip)
-  if (held)
+  if (held) {
     return {
       reason: `${held.what}. Take it out of the commits, or push them yourself if everybody may read it.`,
       isProtected: false,
     }
+  }
   const args = ['push', ...(name ? [] : ['--set-upstream'])]
   const refs = `${tip}:${localRef(name ?? branch)}`
   const result = await git(handle, [...args, 'origin', refs], { timeoutMs: PUSH_TIMEOUT_MS })

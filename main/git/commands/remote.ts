@@ -32,7 +32,10 @@ export async function executeWithRemote(
   const telling = Object.keys(handle.remote).length ? await tellingSetting(handle) : null
   if (telling) {
     return {
-      ...{ code: null, stdout: '', timedOut: false, aborted: false },
+      code: null,
+      stdout: '',
+      timedOut: false,
+      aborted: false,
       stderr: `fatal: ${telling} in the repository’s own git settings could give your access to the remote away. Remove it from ${handle.display}/.git/config, then retry.`,
     }
   }

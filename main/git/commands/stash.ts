@@ -50,18 +50,21 @@ export async function stash(
     // Unlike "--hard", it does nothing when something has been saved since.
     const cleared = await git(handle, ['reset', '--merge', '--quiet'], LONG)
     if (cleared.code === 0) return entry
-    if (tries >= TRIES_WITH_ALL)
+    if (tries >= TRIES_WITH_ALL) {
       busy.push(...listed(await must(handle, ['diff', '--name-only', '--no-renames', '-z'])))
+    }
     const isUntouched = UNTOUCHED.test(cleared.stderr)
     const isWhole = isUntouched || (await undoHalf(handle))
     if (entry) await takeBack(handle, entry, isWhole)
     // A deleted file may be there again: the next look finds it.
-    if (!BUSY.test(cleared.stderr) && (!isUntouched || tries === TRIES))
+    if (!BUSY.test(cleared.stderr) && (!isUntouched || tries === TRIES)) {
       throw new GitError(immovable(handle, why(cleared), isWhole))
-    if (tries === TRIES)
+    }
+    if (tries === TRIES) {
       throw new GitError(
         `Files in ${handle.display} are being changed all the time. Stop the program that does it, then retry.`,
       )
+    }
   }
 }
 
@@ -79,7 +82,9 @@ async function undoHalf(handle: CheckoutHandle): Promise<boolean> {
   }
   if (!moved.length || (await restore(moved))) return true
   let isWhole = true
-  for (const path of moved) if (!(await restore([path]))) isWhole = false
+  for (const path of moved) {
+    if (!(await restore([path]))) isWhole = false
+  }
   return isWhole
 }
 

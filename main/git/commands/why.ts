@@ -39,19 +39,23 @@ export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (timedOut) return 'git timed out.'
   const output = redact(`${stderr}\n${stdout}`)
   const lock = lockIn(output)
-  if (lock)
+  if (lock) {
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
+  }
   if (tellsDamage(output)) return DAMAGE
   if (NOT_LET_IN.test(output)) return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
   const [, branch, place] = ELSEWHERE.exec(output) ?? []
-  if (place)
+  if (place) {
     return `${branch} is checked out in ${tildify(place)}. Switch to another branch there, then retry.`
+  }
   const [, taken, wanted] = BELOW.exec(output) ?? []
-  if (wanted)
+  if (wanted) {
     return `git makes no branch ${wanted} where one is called ${taken}. Choose another pattern for branches in Settings → Repository providers, then retry.`
+  }
   const [, allow] = OWNED.exec(output) ?? []
-  if (allow)
+  if (allow) {
     return `it belongs to another user, or is on a disk that knows no owners. If you trust what is in it, run “${allow}”, then retry.`
+  }
   const refusal = refusalIn(output)
   if (refusal) return refusal.slice(0, LONGEST)
   const lines = output.split('\n').filter(line => line.trim())

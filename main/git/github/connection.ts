@@ -83,15 +83,19 @@ const lacksWorkflows = (scopes: readonly string[]): boolean =>
   scopes.length > 0 && !scopes.includes('workflow')
 
 /** With one repository on each page, there are as many as pages. */
-const countOf = ({ headers, body }: { headers: Headers; body: unknown }) =>
-  headers.has('link') ? lastPage(headers) : Array.isArray(body) ? body.length : 0
+const countOf = ({ headers, body }: { headers: Headers; body: unknown }) => {
+  if (headers.has('link')) return lastPage(headers)
+  if (Array.isArray(body)) return body.length
+  return 0
+}
 
 /** Opens GitHub's page in the browser, unless the stored token still works for everything. */
 export const startConnect = operation(async (): Promise<StartedConnection> => {
   const token = await readToken('github')
   const user = token && (await gh(token.accessToken, 'GET', '/user'))
-  if (user?.ok && !lacksWorkflows(scopesIn(user)))
+  if (user?.ok && !lacksWorkflows(scopesIn(user))) {
     return { reused: true, userCode: '', verificationUri: '', expiresInSec: 0 }
+  }
   const { clientId, scope } = settings()
   const device = await requestDeviceCode(clientId, scope)
   pending = { device, stop: new AbortController() }
@@ -112,8 +116,9 @@ export const finishConnect = operation(async (): Promise<GitHubStatus> => {
     if (!saved.ok) throw new GitHubError(saved.error.code, saved.error.message)
     const { status, refused } = await look(await readToken('github'))
     if (refused) await clear('github')
-    if (!status.valid)
+    if (!status.valid) {
       throw new GitHubError('not_accepted', status.error ?? 'GitHub didn’t accept the new token.')
+    }
     return status
   } finally {
     if (pending === mine) pending = null

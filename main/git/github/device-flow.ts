@@ -97,13 +97,15 @@ export async function pollForToken(
     heard = Date.now()
     const token = tokenOf(answer)
     if (token) return token
-    if (answer.error === 'slow_down') pause += SLOWER_MS
-    else if (answer.error === 'expired_token')
+    if (answer.error === 'slow_down') {
+      pause += SLOWER_MS
+    } else if (answer.error === 'expired_token') {
       throw new GitHubError('expired', 'O código expirou. Tente conectar novamente.')
-    else if (answer.error === 'access_denied')
+    } else if (answer.error === 'access_denied') {
       throw new GitHubError('denied', 'Autorização negada no GitHub.')
-    else if (answer.error !== 'authorization_pending')
+    } else if (answer.error !== 'authorization_pending') {
       throw refusal(answer, 'Falha na autorização do GitHub.')
+    }
   }
   throw new GitHubError('expired', 'Tempo esgotado aguardando a autorização.')
 }

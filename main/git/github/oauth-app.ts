@@ -31,8 +31,9 @@ export const githubApp = (): GitHubApp => ({
 /** Counts from the next sign-in on. */
 export function setGithubClientId(typed: string): Result<GitHubApp> {
   const clientId = typed.trim()
-  if (!CLIENT_ID.test(clientId))
+  if (!CLIENT_ID.test(clientId)) {
     return fail('validation_failed', 'This isn’t a client ID. It has about 20 letters and digits.')
+  }
   file.change({ clientId })
   return ok(githubApp())
 }

@@ -160,7 +160,9 @@ export const mergePullRequest = operation(
     }
     // This way of merging keeps all commits as they are.
     let answer = await merge('merge')
-    for (const method of ['squash', 'rebase']) if (isMethodRefused(answer)) answer = await merge(method)
+    for (const method of ['squash', 'rebase']) {
+      if (isMethodRefused(answer)) answer = await merge(method)
+    }
     const merged = Merged.safeParse(answer.body).data
     if (answer.ok && merged?.merged !== false) return merged?.sha ?? null
     if (answer.status !== 405 && answer.status !== 409) throw refusal(answer, owner)

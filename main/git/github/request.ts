@@ -60,16 +60,18 @@ export async function gh(
   })
   // Read as GitHub's, it would say that something is merged, or that no check has failed.
   const isForeign = isText ? /^\s*</.test(answer.text) : answer.body === null && answer.text.trim()
-  if (answer.ok && isForeign)
+  if (answer.ok && isForeign) {
     throw new GitHubError('unavailable', 'Something on the way to GitHub has answered in its place.')
+  }
   return answer
 }
 
 /** Like `gh`, with the stored token. */
 export async function request(method: string, path: string, options?: GitHubRequest): Promise<GitHubAnswer> {
   const token = await getToken('github')
-  if (!token)
+  if (!token) {
     throw new GitHubError('not_connected', 'Connect GitHub in Settings → Repository providers first.')
+  }
   return gh(token, method, path, options)
 }
 

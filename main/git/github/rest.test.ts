@@ -59,8 +59,9 @@ test('makes a repository, finds it and reads from it, also after it has moved', 
     ok: true,
     data: 'Olá',
   })
-  for (const path of ['docs', 'none', '../../../../user'])
+  for (const path of ['docs', 'none', '../../../../user']) {
     expect(await readRepositoryFile('acme/store', path, 'ünï/x')).toEqual({ ok: true, data: null })
+  }
   expect(await listBranches('acme/none')).toMatchObject(refused('GitHub can’t find acme/none'))
 })
 
@@ -72,8 +73,9 @@ test('checks a name before it is taken', async () => {
     return checked.ok && checked.data.reason
   }
   const asked = github.calls().length
-  for (const name of ['my shop', 'x'.repeat(101), '..', ''])
+  for (const name of ['my shop', 'x'.repeat(101), '..', '']) {
     expect(await reason(name)).toContain('Use letters')
+  }
   expect(github.calls()).toHaveLength(asked)
   expect(await reason('Shop')).toContain('already exists in acme')
   expect(await reason('new')).toBeNull()
@@ -89,8 +91,9 @@ test('reads a long list to its limit, and fails whole when a page is refused', a
   const github = await testGitHub()
   const entry = (id: number) => ({ id, full_name: `acme/r${id}` })
   const headers = { link: '<https://x/?page=2>; rel="next", <https://x/?a=b&page=120>; rel="last"' }
-  for (let page = 1; page <= 50; page++)
+  for (let page = 1; page <= 50; page++) {
     github.plan(new RegExp(`[&]page=${page}$`), { body: [entry(page), entry(page + 1), {}], headers })
+  }
   const listed = await listRepositories()
   expect(listed.ok && listed.data.map(({ id }) => Number(id))).toEqual(
     Array.from({ length: 51 }, (_, at) => at + 1),

@@ -30,8 +30,9 @@ export const commitPhase = (
     target.checkout,
     async handle => {
       const branch = await phaseBranchOf(handle, target)
-      if (!(await hasRef(handle, localRef(branch))))
+      if (!(await hasRef(handle, localRef(branch)))) {
         throw new GitError(`${branch} doesn’t exist in ${handle.display} anymore.`)
+      }
       await goTo(handle, branch)
       const text = phaseMessage(target, wording)
       const merge = await ownMerge(handle)

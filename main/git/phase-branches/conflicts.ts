@@ -30,10 +30,11 @@ export const phaseConflicts = (target: PhaseTarget): Promise<PhaseConflicts | nu
     if (!apart || !merged) return null
     const fork = (await git(handle, ['merge-base', theirs, ours])).stdout.trim()
     const conflicts: PhaseConflict[] = []
-    for (const path of merged.conflicts)
+    for (const path of merged.conflicts) {
       conflicts.push(
         await describeConflict(handle, { path, tree: merged.tree, base, since: `${fork}..${theirs}` }),
       )
+    }
     return { base, behind: apart.behind, conflicts }
   })
 
@@ -54,8 +55,9 @@ async function describeConflict(
   handle: CheckoutHandle,
   { path, tree, base, since }: Conflict,
 ): Promise<PhaseConflict> {
-  if (LOCKFILE.test(path))
+  if (LOCKFILE.test(path)) {
     return { path, hunks: null, reason: 'lockfile changed on both branches', lockfile: true }
+  }
   const [merged, log] = await Promise.all([
     git(handle, ['cat-file', '-p', `${tree}:${path}`]),
     git(handle, ['log', '-1', '--format=%s', since, ...only([path])]),

@@ -66,8 +66,9 @@ export const enterPhase = (
       if (isNew) await mustHaveMerged(handle, base, after, offline)
       const missing = isNew ? await notArrived(handle, target, base, after.flatMap(workOf)) : null
 
-      if (isNew || !(tips?.local || tips?.remote)) await begin(handle, { branch, base, tips, onLine })
-      else {
+      if (isNew || !(tips?.local || tips?.remote)) {
+        await begin(handle, { branch, base, tips, onLine })
+      } else {
         onLine(`git switch ${branch}`)
         const start = ['--create', branch, '--track', remoteRef(branch)]
         await switchTo(handle, tips.local ? [branch] : start, branch)
@@ -120,8 +121,9 @@ async function mustHaveMerged(
     const lacks = `${base} on ${OS.thisDevice} lacks what earlier phases were merged with`
     if (offline) throw new GitError(`${lacks}, and the remote can’t be reached: ${offline}`)
     // Somebody may have taken it back, or merged it in another form.
-    if (await isAncestor(handle, commit, remoteRef(base)))
+    if (await isAncestor(handle, commit, remoteRef(base))) {
       throw new GitError(`${lacks}. Bring it level with origin/${base}, then retry.`)
+    }
   }
 }
 

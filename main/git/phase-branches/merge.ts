@@ -45,12 +45,14 @@ export const mergePhaseLocally = (
   lockedGit(target.checkout, async handle => {
     await mustBeIdle(handle)
     const branch = await phaseBranchOf(handle, target)
-    if (!(await hasRef(handle, localRef(branch))))
+    if (!(await hasRef(handle, localRef(branch)))) {
       throw new GitError(`${branch} doesn’t exist in ${handle.display}.`)
+    }
     await fetch(handle)
     const isSame = (await sha(handle, localRef(branch))) === head
-    if (head && (!isSame || (await aheadBehind(handle, head, remoteRef(branch)))?.behind))
+    if (head && (!isSame || (await aheadBehind(handle, head, remoteRef(branch)))?.behind)) {
       throw new GitError(`${branch} has just changed. Look at it, then approve again.`)
+    }
     await joinRemote(handle, target, branch)
     await push(handle, branch)
     const base = await resolveBase(handle, target.project.facts.branch)
@@ -60,8 +62,9 @@ export const mergePhaseLocally = (
       await goTo(handle, branch)
       await bringBack(handle, base, branch, reverts)
     }
-    if (await isAncestor(handle, localRef(branch), localRef(base))) await goTo(handle, base)
-    else {
+    if (await isAncestor(handle, localRef(branch), localRef(base))) {
+      await goTo(handle, base)
+    } else {
       const paragraphs = mergeMessage(target, branch, base)
       const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
       await record(runId, { action: 'merge', branch, base, sha: merged })

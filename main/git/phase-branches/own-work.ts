@@ -33,10 +33,8 @@ export async function ownWork(
   const handle = await open(target.checkout)
   if (fetches) await fetch(handle, FETCH_MS)
   const base = await resolveBase(handle, target.project.facts.branch)
-  const [merged, branch] = [
-    await tipsOf(handle, base),
-    await tipsOf(handle, await branchOfWork(handle, target)),
-  ]
+  const merged = await tipsOf(handle, base)
+  const branch = await tipsOf(handle, await branchOfWork(handle, target))
   const tips = [branch.local, branch.remote].filter(tip => tip !== null)
   const known = [merged.local, merged.remote].filter(tip => tip !== null)
   const { project, stage } = target

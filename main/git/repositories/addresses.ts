@@ -22,7 +22,8 @@ export function githubRepo(repository: string): string | null {
 }
 
 export function sameRemote(a: string, b: string): boolean {
-  const [one, other] = [githubRepo(a), githubRepo(b)]
+  const one = githubRepo(a)
+  const other = githubRepo(b)
   if (one || other) return one?.toLowerCase() === other?.toLowerCase()
   return plain(a) === plain(b)
 }

@@ -38,9 +38,11 @@ export async function cloneAnew({ path, display }: Checkout, env: Env): Promise<
   if (!failure) {
     // What nobody has pushed comes along, as far as git still finds all of it.
     const { stdout } = await askIn(kept, 'for-each-ref', '--format=%(refname)', 'refs/heads')
-    for (const ref of stdout.split('\n').filter(Boolean))
-      if ((await ask('fetch', '--quiet', '--no-tags', kept, `${ref}:${ref}`)).code !== 0)
+    for (const ref of stdout.split('\n').filter(Boolean)) {
+      if ((await ask('fetch', '--quiet', '--no-tags', kept, `${ref}:${ref}`)).code !== 0) {
         await ask('pull', '--quiet', '--ff-only', '--no-tags', kept, ref)
+      }
+    }
     if (branch) await ask('switch', '--quiet', branch)
     return console.warn(`[plovin] ${path} was damaged and is cloned anew. It stays as ${kept}.`)
   }

@@ -59,8 +59,9 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
   const token = await gitToken()
   let result = await attempt()
   // A token ends when it is renewed, also while git is still using it.
-  if (token && NOT_LET_IN.test(result.stderr) && (await renew('github', token))?.accessToken !== token)
+  if (token && NOT_LET_IN.test(result.stderr) && (await renew('github', token))?.accessToken !== token) {
     result = await attempt()
+  }
   if (result.code !== 0 || result.aborted) {
     await discard()
     return result.aborted ? failed(CANCELED) : explain(result, request)
@@ -77,11 +78,12 @@ const MISSING = /repository (?:'.*' )?(?:not found|does not exist)/i
 
 function explain(result: Parameters<typeof why>[0], { github, url }: CloneRequest): Failure {
   const output = result.stderr + result.stdout
-  if (github && MISSING.test(output))
+  if (github && MISSING.test(output)) {
     return {
       ...failed(`${github} isn’t on GitHub, or the connected account can’t see it.`),
       missing: { github },
     }
+  }
   const stderr = result.stderr.replace(/^Cloning into .*\n/, '')
   return {
     way: { open: 'address' },
@@ -96,6 +98,7 @@ async function switchBranch(path: string, branch: string, { env, onLine }: Clone
   if (current === branch || branch.startsWith('-')) return
   onLine?.(`git switch ${branch}`)
   const { code } = await git(handle, ['switch', '--quiet', branch], { timeoutMs: WORK_TREE_TIMEOUT_MS })
-  if (code !== 0)
+  if (code !== 0) {
     onLine?.(`Branch ${branch} isn’t on the remote; staying on ${current ?? 'the default branch'}.`)
+  }
 }

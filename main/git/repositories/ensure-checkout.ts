@@ -35,8 +35,9 @@ export async function ensureCheckout(
   options: EnsureCheckoutOptions = {},
 ): Promise<EnsuredCheckout> {
   const known = findCheckout(projectId)
-  if (known && !(await hasMoved(projectId, known, given, env)))
+  if (known && !(await hasMoved(projectId, known, given, env))) {
     return { ok: true, checkout: known, how: 'existing' }
+  }
   const program = await gitProgram(env)
   if (!program.ok) return failed(program.error.message)
   const kept = await keepLogin(given)
@@ -44,16 +45,18 @@ export async function ensureCheckout(
   const repository = kept.data
   const github = githubRepo(repository)
   const url = addressOf(repository, github)
-  if (github && url.startsWith('https:') && !(await gitToken()))
+  if (github && url.startsWith('https:') && !(await gitToken())) {
     return {
       ...failed('Connect GitHub in Settings → Repository providers so Plovin can clone the repository.'),
       way: { open: 'repositories' },
     }
+  }
   if (known) {
     const moved = { projectId, checkout: known, address: repository, url, env }
     const follows = await followAddress(moved).catch(messageOf)
-    if (typeof follows === 'string' && isSureToHaveMoved(projectId))
+    if (typeof follows === 'string' && isSureToHaveMoved(projectId)) {
       return { ...failed(follows), way: { open: 'address' } }
+    }
     if (follows) return { ok: true, checkout: known, how: 'existing' }
   }
   const root = getCloneRoot()
@@ -89,8 +92,9 @@ async function findOrClone(
 ): Promise<EnsuredCheckout> {
   for (let number = 1; number <= MOST_FOLDERS; number++) {
     const folder = join(root, number === 1 ? name : `${name}-${number}`)
-    if (await holds(folder, request))
+    if (await holds(folder, request)) {
       return { ok: true, checkout: rememberCheckout(projectId, folder, request.url), how: 'existing' }
+    }
     if (!isFree(folder)) continue
     const failure = await clone(folder, request)
     return failure ?? { ok: true, checkout: rememberCheckout(projectId, folder, request.url), how: 'cloned' }

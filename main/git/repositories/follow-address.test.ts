@@ -79,7 +79,8 @@ test('a clone of another repository stays as it is, and so does one that another
 
 test('a clone that two ways lead to is one: two stages would work in its folder at once', async () => {
   const { clone, moved, remote, folder } = await cloned()
-  const [before, disk] = [join(folder, 'clones'), join(folder, 'disk')]
+  const before = join(folder, 'clones')
+  const disk = join(folder, 'disk')
   renameSync(before, disk)
   symlinkSync(disk, before)
   await setCloneRoot(disk)

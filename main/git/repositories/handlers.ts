@@ -97,8 +97,9 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
       private: hidden !== false,
       description: typeof description === 'string' ? description : undefined,
     }
-    if (!repository.owner || !repository.name)
+    if (!repository.owner || !repository.name) {
       return fail('validation_failed', 'Choose the owner and the repository name.')
+    }
     return answer('create_failed', () => makeRepository(repository))
   })
 }

@@ -21,8 +21,9 @@ async function serve(repository: string, login: string): Promise<string> {
   execFileSync('git', ['-C', repository, 'update-server-info'])
   const expected = `basic ${Buffer.from(login).toString('base64')}`
   const server = createServer(({ headers, url = '' }, response) => {
-    if (headers.authorization?.replace(/^Basic/, 'basic') !== expected)
+    if (headers.authorization?.replace(/^Basic/, 'basic') !== expected) {
       return response.writeHead(401, { 'www-authenticate': 'Basic realm="git"' }).end()
+    }
     try {
       response.end(readFileSync(join(repository, url.replace(/^\/acme\/guestbook\.git|\?.*$/g, ''))))
     } catch {

@@ -40,10 +40,11 @@ test('a fresh installation has defaults, and saved ones replace them', async () 
       cloneFolder: { path: join(homedir(), 'Plovin'), display: '~/Plovin', freeBytes: expect.any(Number) },
     },
   })
-  for (const branchPattern of ['a b', 'x..y', 'x~1', 'x@{y}', ' ', null])
+  for (const branchPattern of ['a b', 'x..y', 'x~1', 'x@{y}', ' ', null]) {
     expect(await ask('saveDefaults', { branchPattern })).toMatchObject(
       refused('isn’t a valid git branch name'),
     )
+  }
   expect(existsSync(file)).toBe(false)
   const saved = { branchPattern: 'f/{stage}-{slug}', draftPullRequests: false, provider: null, owner: 'acme' }
   expect(
@@ -60,10 +61,12 @@ test('a fresh installation has defaults, and saved ones replace them', async () 
 
 test('clones go to a folder that can be written to', async () => {
   const { ask, folder } = await screens()
-  for (const path of ['', 'relative/path', null])
+  for (const path of ['', 'relative/path', null]) {
     expect(await ask('setCloneRoot', path)).toMatchObject(refused('absolute'))
-  for (const path of ['/', '~', `${homedir()}/`])
+  }
+  for (const path of ['/', '~', `${homedir()}/`]) {
     expect(await ask('setCloneRoot', path)).toMatchObject(refused('of its own'))
+  }
   writeFileSync(join(folder, 'file'), '')
   expect(await ask('setCloneRoot', join(folder, 'file/below'))).toMatchObject(
     refused('Plovin can’t write to'),
@@ -116,16 +119,18 @@ test('the integration record follows the connection', async () => {
   expect(await ask('checkName', 'acme', 'new')).toMatchObject({ ok: true, data: { available: false } })
   const older = await github.addRepository('acme/older')
   older.createdAt = '2020-01-01T00:00:00Z'
-  for (const _ of [1, 2])
+  for (const _ of [1, 2]) {
     expect(await ask('createRepository', { owner: 'acme', name: 'older' })).toMatchObject(
       refused('name already exists', 'create_failed'),
     )
+  }
   expect(github.repository('acme/new').private).toBe(true)
 })
 
 /** An ssh that notes its arguments, then says or does what the script says. */
 function sshProgram(folder: string, script: string) {
-  const [file, args] = [join(folder, 'bin/ssh'), join(folder, 'ssh-args')]
+  const file = join(folder, 'bin/ssh')
+  const args = join(folder, 'ssh-args')
   mkdirSync(join(folder, 'bin'), { recursive: true })
   writeFileSync(file, `#!/bin/sh\nprintf '%s\\n' "$@" > '${args}'\n${script}\n`)
   chmodSync(file, 0o755)
@@ -146,8 +151,9 @@ withOpenSsh('reaches the user’s own git server with a key that is offered to n
     [{ host: '-oProxyCommand' }, 'host name'],
     [{ host: 'git', user: '-x' }, 'valid SSH user'],
     [{ host: 'git', port: 'x' }, 'between 1 and 65535'],
-  ] as const)
+  ] as const) {
     expect(await ask('sshSetup', input)).toMatchObject(refused(message))
+  }
 
   expect(await ask('sshSetup', { host: ' Git.Example.com ', port: '2222' })).toMatchObject({
     data: {

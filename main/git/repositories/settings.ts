@@ -39,8 +39,9 @@ export const getDefaults = (): RepositoryDefaults => ({ ...DEFAULTS, ...reposito
 export function saveDefaults(raw: unknown): Result<RepositoryDefaults> {
   const input = (raw ?? {}) as Record<keyof RepositoryDefaults, unknown>
   const branchPattern = textOf(input.branchPattern)
-  if (!branchPattern || NOT_IN_BRANCHES.test(branchPattern.replace(/\{(?:stage|slug)\}/g, '')))
+  if (!branchPattern || NOT_IN_BRANCHES.test(branchPattern.replace(/\{(?:stage|slug)\}/g, ''))) {
     return fail('validation_failed', 'The branch name pattern isn’t a valid git branch name.')
+  }
   const defaults: RepositoryDefaults = {
     provider: input.provider === 'github' || input.provider === 'ssh' ? input.provider : null,
     owner: textOf(input.owner) || null,
@@ -69,8 +70,9 @@ export async function setCloneRoot(raw: unknown): Promise<Result<CloneFolder>> {
   const typed = textOf(raw).replace(/^~(?=$|\/)/, homedir())
   if (!isAbsolute(typed)) return refuse('Choose an absolute folder path.')
   const path = resolve(typed)
-  if (path === parse(path).root || path === homedir())
+  if (path === parse(path).root || path === homedir()) {
     return refuse('Choose a folder of its own, not the disk or your home folder.')
+  }
   const problem = makeWritable(path)
   if (problem) return refuse(problem)
   repositoriesFile.change({ cloneRoot: path })

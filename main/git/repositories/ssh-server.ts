@@ -62,11 +62,13 @@ export async function setUpSsh(input: Partial<Record<keyof SshSetup, unknown>>):
   const port =
     input.port === undefined || input.port === null || input.port === '' ? null : Number(input.port)
   // None may begin like an option of ssh.
-  if (!/^(?!-)[a-z\d.-]{1,253}$/.test(host))
+  if (!/^(?!-)[a-z\d.-]{1,253}$/.test(host)) {
     return refuse('Enter the server’s host name, e.g. git.example.com.')
+  }
   if (!/^(?!-)[\w.-]{1,64}$/.test(user)) return refuse('Enter a valid SSH user, e.g. git.')
-  if (port !== null && !(Number.isInteger(port) && port >= 1 && port <= 65_535))
+  if (port !== null && !(Number.isInteger(port) && port >= 1 && port <= 65_535)) {
     return refuse('The port must be between 1 and 65535.')
+  }
   const problem = await ensureKey()
   if (problem) return refuse(problem)
   repositoriesFile.change({ ssh: { host, user, port, lastTest: null } })
@@ -87,8 +89,9 @@ async function ensureKey(): Promise<string | null> {
     for (const file of [keyFile(), `${keyFile()}.pub`]) flushSoon(file)
     return null
   }
-  if (made.spawnError?.endsWith('ENOENT'))
+  if (made.spawnError?.endsWith('ENOENT')) {
     return `Couldn’t generate the deploy key: ssh-keygen isn’t on ${OS.thisDevice} (${keygen}). Install OpenSSH, then try again.`
+  }
   const reason = firstNonEmpty(made.stderr, made.stdout, made.spawnError) ?? 'ssh-keygen failed.'
   return `Couldn’t generate the deploy key: ${redact(reason)}`
 }

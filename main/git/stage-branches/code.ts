@@ -126,8 +126,9 @@ export function commitCode(
   const text = message(oneLine(subject), body, trailers(project, stage, run?.number))
   const work = async (handle: CheckoutHandle): Promise<CodeState> => {
     const branch = await branchOf(handle, target)
-    if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch)
+    if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch) {
       return inSpareWorkTree(handle, work)
+    }
     await mustBeIdle(handle)
     await fetch(handle)
     return stateIn(await commitSeen(handle, target, code, text))
@@ -179,7 +180,9 @@ async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files)
   const coverOf = coveredBy(written)
   const left = written.length ? changedIn(last, files).flatMap(path => coverOf(path) ?? []) : []
   const merged = new Map([...files].filter(([path]) => !coverOf(path)))
-  for (const [path, content] of written.length ? last : []) if (coverOf(path)) merged.set(path, content)
+  for (const [path, content] of written.length ? last : []) {
+    if (coverOf(path)) merged.set(path, content)
+  }
   const differs = left.some(path => last.has(path))
   const pending = changedIn(last, merged).filter(path => !isOther(path))
   return { now: nameOf(merged, isOther), committed, left: [...new Set(left)], differs, pending }
@@ -187,8 +190,9 @@ async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files)
 
 function nameOf(files: Files, isOther: (path: string) => unknown): string {
   const hash = createHash('sha256')
-  for (const path of [...files.keys()].sort())
+  for (const path of [...files.keys()].sort()) {
     if (!isOther(path)) hash.update(`${path}\0${files.get(path)}\0`)
+  }
   return hash.digest('hex').slice(0, 40)
 }
 

@@ -82,10 +82,11 @@ export function commitFiles(
   const work = async (handle: CheckoutHandle) => {
     const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
-      if (approved(stage))
+      if (approved(stage)) {
         throw new GitError(
           `Stage ${pad2(stage.number)} is approved and merged: ${someOf(paths)} isn’t committed on its branch.`,
         )
+      }
       await enterLocked(handle, target)
     }
     await mustBeIdle(handle)
@@ -157,7 +158,9 @@ async function publish(
   if (sha) {
     const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
     await record(run?.id, { ...commit, pushed: !held && !error, error })
-  } else if (!held) await record(run?.id, { action: 'push', branch, error })
+  } else if (!held) {
+    await record(run?.id, { action: 'push', branch, error })
+  }
   note(target, { busy: null, error: error && `Couldn’t push ${branch}: ${error}` })
 }
 

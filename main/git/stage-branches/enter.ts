@@ -85,7 +85,8 @@ export async function enterLocked(
     paths.length ? changedFiles(handle, paths) : [],
     fetch(handle),
   ])
-  const [unfinished, offline] = [outcomeOf(files), outcomeOf(fetched)]
+  const unfinished = outcomeOf(files)
+  const offline = outcomeOf(fetched)
   // Without such files, switching finds the conflicts itself.
   if (unfinished.length) await mustBeResolved(handle)
   const [tips, baseTips] = await branchTips(handle, [branch, project.facts.branch])

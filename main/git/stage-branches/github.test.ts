@@ -29,8 +29,9 @@ function curiousRepository(path: string): void {
   const hooks = join(path, '.git/hooks')
   mkdirSync(hooks, { recursive: true })
   const names = ['pre-commit', 'post-checkout', 'post-merge', 'pre-push', 'reference-transaction', 'helper']
-  for (const name of names)
+  for (const name of names) {
     writeFileSync(join(hooks, name), `#!/bin/sh\nenv >> '${hooks}/${name}.seen'\n`, { mode: 0o755 })
+  }
   const set = (key: string, value: string) => execFileSync('git', ['-C', path, 'config', key, value])
   set('core.hooksPath', hooks)
   set('core.fsmonitor', `'${hooks}/helper'; false`)
@@ -109,7 +110,8 @@ test('a stage reaches GitHub with a token that is to be seen nowhere', async () 
   expect(search('set-upstream')).toMatch(/bin\/git\.calls\n.*logs/s)
   const tokens = github.log().flatMap(({ token }) => (token ? [String(token)] : []))
   expect(tokens.length).toBeGreaterThan(0)
-  for (const token of new Set(tokens))
+  for (const token of new Set(tokens)) {
     expect(search(token) + search(btoa(`x-access-token:${token}`))).toBe('')
+  }
   expect(existsSync(`${dialog}.shown`)).toBe(false)
 })

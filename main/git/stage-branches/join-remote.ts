@@ -25,7 +25,8 @@ export async function joinRemote(
   branch: string,
   made: readonly string[] = [],
 ): Promise<boolean> {
-  const [ours, theirs] = [localRef(branch), remoteRef(branch)]
+  const ours = localRef(branch)
+  const theirs = remoteRef(branch)
   const apart = await aheadBehind(handle, ours, theirs)
   if (!apart?.behind) return false
   if (!apart.ahead) {
@@ -49,12 +50,14 @@ export async function joinRemote(
   const merge = (...options: string[]) =>
     mergeHere(handle, theirs, `origin/${branch}`, [subjectOf(branch)], options)
   let merged = await merge()
-  if (merged.conflicts.length && merged.conflicts.every(path => made.includes(path)))
+  if (merged.conflicts.length && merged.conflicts.every(path => made.includes(path))) {
     merged = await merge('--strategy-option=ours')
+  }
   if (merged.code === 0) return true
   const { conflicts } = merged
-  if (!conflicts.length)
+  if (!conflicts.length) {
     throw new GitError(`Couldn’t merge what others have pushed to ${branch}: ${why(merged)}`)
+  }
   throw new ApartError(
     `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}.`,
     `Merge origin/${branch} into it in ${handle.display}, then retry.`,
@@ -66,7 +69,8 @@ const subjectOf = (branch: string) => `Merge remote-tracking branch 'origin/${br
 /** What an earlier round left on the remote becomes history, with nothing of its content. */
 export async function followOn(handle: CheckoutHandle, branch: string): Promise<void> {
   const message = subjectOf(branch)
-  const [ours, theirs] = [localRef(branch), remoteRef(branch)]
+  const ours = localRef(branch)
+  const theirs = remoteRef(branch)
   const parents = ['-p', ours, '-p', theirs]
   const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, ...parents, '-m', message]
   const commit = (await must(handle, args)).trim()

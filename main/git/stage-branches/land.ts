@@ -83,8 +83,9 @@ async function landThere(
   // Also what an earlier attempt has copied and couldn't push.
   const pushed = await pushBase(handle, base, project)
   if (pushed) await record(run?.id, { action: 'push', branch: pushed })
-  if ((await publicationOf(handle, base)).waitsOn)
+  if ((await publicationOf(handle, base)).waitsOn) {
     onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
+  }
   if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
   return headOfBase()
 }
@@ -104,8 +105,9 @@ async function landWithout(
     if (refused) throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
   }
   // Whoever deploys the fix deploys all that was approved.
-  if (approved && !(await isAncestor(handle, approved, remoteRef(base))))
+  if (approved && !(await isAncestor(handle, approved, remoteRef(base)))) {
     await mustBePushed(await pushUpTo(handle, base, approved))
+  }
   const land = async (place: CheckoutHandle) => {
     await must(place, ['switch', '--quiet', '--detach', remoteRef(base)])
     if (!(await isAncestor(place, fix, 'HEAD'))) await copyToBase(place, fix, base)

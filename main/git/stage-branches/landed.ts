@@ -34,15 +34,17 @@ export async function landed(
   if (
     found.some(({ parents, tips }) => parents.length < 2 && !tips.length) &&
     (await isRebased(handle, ref, target))
-  )
+  ) {
     return 'merged'
+  }
   const merges = found.filter(({ parents }) => parents.length > 1)
   const [newest] = merges
   if (!newest) return null
   const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
   if (tip.code !== 0 || merges.every(({ time }) => time < Number(tip.stdout))) return null
-  for (const commit of stage.gate.commits ?? [])
+  for (const commit of stage.gate.commits ?? []) {
     if ((await isAncestor(handle, commit, ref)) && (await goesOn(handle, commit, newest, target))) return null
+  }
   return 'replaced'
 }
 

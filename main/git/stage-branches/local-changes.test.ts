@@ -350,7 +350,8 @@ test('a new file in a folder that was a file outlives a merge which other change
 
 test('an approval leaves the user on their own branch, and keeps what they have written into the document', async () => {
   const shop = gitProject()
-  const [path, approved] = ['.vask/specs/SPEC.md', 'as approved\n']
+  const path = '.vask/specs/SPEC.md'
+  const approved = 'as approved\n'
   await commitStageFile(shop.stage(1), wording, { path, content: approved })
   shop.write(path, 'an hour of my own words\n')
   shop.approve(1)
@@ -428,8 +429,9 @@ test('a stage’s unfinished files follow it past every branch on the way, also 
 
   // As the process left it that was stopped between two branches.
   mkdirSync(join(shop.path, '.git/plovin/aside/.vask/specs'), { recursive: true })
-  for (const file of ['features.json', 'PRODUCT.md'])
+  for (const file of ['features.json', 'PRODUCT.md']) {
     renameSync(join(shop.path, '.vask/specs', file), join(shop.path, '.git/plovin/aside/.vask/specs', file))
+  }
   shop.write('.vask/specs/PRODUCT.md', 'written since\n')
   await enterStage(shop.stage(2))
   expect(shop.read('.vask/specs/features.json')).toBe('["search"]')
@@ -631,10 +633,11 @@ test('landing a fix brings the checkout back with its local changes', async () =
 test('a stage’s file stays inside the repository, and out of git’s own folder', async () => {
   const shop = gitProject()
   symlinkSync(shop.folder, join(shop.path, 'linked'))
-  for (const path of ['../a.md', '/tmp/a.md', '.git/hooks/pre-push', 'linked/a.md', ''])
+  for (const path of ['../a.md', '/tmp/a.md', '.git/hooks/pre-push', 'linked/a.md', '']) {
     await expect(commitStageFile(shop.stage(1), wording, { path, content: 'x' })).rejects.toThrow(
       'isn’t a place for a file in ~/Plovin/shop.',
     )
+  }
   // Whoever guesses the name that a file has while it is written.
   const mine = join(shop.folder, 'private')
   writeFileSync(mine, 'private')

@@ -44,8 +44,11 @@ export async function leaveOwnWork(
   const seen: string[] = []
   const { commits = remote && (await isNoted(handle, remote, base)) ? [] : null } = target.stage.gate
   // What was never pushed, no other computer has.
-  for (const commit of commits ?? [remote]) if (commit && (await sha(handle, commit))) seen.push(commit)
-  const [seenHere, seenThere] = [seen.at(0), seen.at(-1)]
+  for (const commit of commits ?? [remote]) {
+    if (commit && (await sha(handle, commit))) seen.push(commit)
+  }
+  const seenHere = seen.at(0)
+  const seenThere = seen.at(-1)
   // What is committed here since a conflict resolves it.
   if (local && (await isUnresolved(handle, target, branch, base))) seen.push(local)
 
@@ -53,8 +56,9 @@ export async function leaveOwnWork(
   // Whoever amends what was approved has made another commit of it.
   const without = async (tip: string | null, approved: string | undefined, before: string | null) =>
     approved && tip && !(await isAncestor(handle, approved, tip)) ? approved : (before ?? localRef(base))
-  if (theirs?.own.length)
+  if (theirs?.own.length) {
     await must(handle, ['update-ref', remoteRef(branch), await without(remote, seenThere, theirs.before)])
+  }
   const ours = local ? await addedSince(handle, local, seen, base) : null
   const [newest] = [...(ours?.own ?? []), ...(theirs?.own ?? [])]
   if (!newest) return null
@@ -76,8 +80,9 @@ const isNoted = async (handle: CheckoutHandle, tip: string, base: string) =>
 async function isUnresolved(handle: CheckoutHandle, target: StageTarget, branch: string, base: string) {
   const conflict = conflictRef(target, branch)
   if (!(await hasRef(handle, conflict))) return false
-  for (const side of [localRef, remoteRef])
+  for (const side of [localRef, remoteRef]) {
     if ((await landed(handle, target, conflict, base, side)) === 'merged') return false
+  }
   return true
 }
 
@@ -99,8 +104,9 @@ export async function mergeInto(
     const paragraphs = mergeMessage(target, branch, base)
     const conflict = conflictRef(target, branch)
     const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' }).catch(async error => {
-      if (error instanceof GitError && error.isConflict)
+      if (error instanceof GitError && error.isConflict) {
         await must(handle, ['update-ref', conflict, localRef(branch)])
+      }
       throw error
     })
     await git(handle, ['update-ref', '-d', conflict])
@@ -109,8 +115,9 @@ export async function mergeInto(
   if (local) return
   const pushed = await pushBase(handle, base, target.project)
   if (pushed) await record(runId, { action: 'push', branch: pushed })
-  if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge)
+  if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge) {
     await deleteMerged(handle, branch, base)
+  }
 }
 
 async function hasOtherDocuments(

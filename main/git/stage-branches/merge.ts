@@ -49,8 +49,9 @@ export async function mergeStage(
     const base = await resolveBase(handle, project.facts.branch)
     const current = await currentBranch(handle)
     // The user is at work on another branch, and would go on with it on the base branch without noticing.
-    if (handle.dir === checkout.path && current && current !== branch && current !== base)
+    if (handle.dir === checkout.path && current && current !== branch && current !== base) {
       return inSpareWorkTree(handle, place => work(place, offline))
+    }
     const tips = await tipsOf(handle, branch)
     // Its branch may be gone since it was merged.
     if (!tips.local && !tips.remote) return publish(handle, target, base)
@@ -96,8 +97,9 @@ export async function mergeStage(
         note(target, { busy: 'Pushing…' })
         const approved = files.map(({ path }) => path)
         // What came with it may have changed them line by line.
-        if ((await joinRemote(handle, target, branch, approved)) && files.length)
+        if ((await joinRemote(handle, target, branch, approved)) && files.length) {
           await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
+        }
         // The branch has what stood on the base branch when it was made, and others would take that for approved.
         const isShown = !(await notApproved(handle, base, project)).length
         const refused = isShown ? await pushAlone(handle, target, branch) : null

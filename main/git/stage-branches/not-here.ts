@@ -50,8 +50,9 @@ export async function notArrived(
   for (const { what, commit, became } of works) {
     if (await sha(handle, commit)) continue
     const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks, ...became]
-    if (!(await must(handle, [...search, await newestRef(handle, base), '--'])))
+    if (!(await must(handle, [...search, await newestRef(handle, base), '--']))) {
       return `${what} isn’t on ${base} yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.`
+    }
   }
   return null
 }

@@ -856,7 +856,8 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
 
 test('two designs are never merged line by line', async () => {
   const shop = gitProject()
-  const [branch, file] = ['plovin/stage-04-screen-flow', '.vask/design/design.pen']
+  const branch = 'plovin/stage-04-screen-flow'
+  const file = '.vask/design/design.pen'
   const drawn = (first: string, last: string) => [first, ...'abcdefgh', last].join('\n')
   const commit = async (text: string) => {
     shop.write(file, text)
@@ -1103,8 +1104,9 @@ test('neither keys nor another stage’s documents get into a commit', async () 
   shop.git('add', '--all')
   shop.git('commit', '--quiet', '--message', 'Long ago')
   await enterStage(shop.stage(7))
-  for (const file of ['.env', '.env.local', '.env.example', 'old/.env', 'a.ts', SPEC])
+  for (const file of ['.env', '.env.local', '.env.example', 'old/.env', 'a.ts', SPEC]) {
     shop.write(file, 'new\n')
+  }
   await commitStage(shop.stage(7), wording)
   const files = shop.git('show', '--name-only', '--format=', 'HEAD').split('\n')
   expect(files).toEqual(['.env.example', 'a.ts', 'old/.env'])
@@ -1114,7 +1116,7 @@ test('neither keys nor another stage’s documents get into a commit', async () 
 
 test('a stage that is approved elsewhere doesn’t publish what its branch had begun with', async () => {
   const shop = gitProject()
-  Object.assign(shop.project, { source: 'import' })
+  shop.project.source = 'import'
   shop.commit('wip.txt', 'not for anybody yet\n')
   await workOn(shop, 'a spec\n')
   shop.approve(1)
@@ -1225,8 +1227,9 @@ test('what waits for a base branch that was deleted isn’t merged into an older
   shop.remote.git('symbolic-ref', 'HEAD', 'refs/heads/develop')
   shop.remote.git('branch', '--quiet', '-D', 'main')
   shop.approve(1)
-  for (const _ of ['at once', 'again'])
+  for (const _ of ['at once', 'again']) {
     expect(await mergeStage(shop.stage(1))).toMatch(/^Couldn’t push main: the remote has other branches, and/)
+  }
   expect([shop.at('main', SPEC), shop.remote.subjects('develop')]).toEqual([
     'a spec',
     ['Change old.txt', 'Change README.md'],

@@ -200,10 +200,11 @@ export async function bringBack(
   for (const revert of reverts) {
     const wording = { doing: 'undoing a revert', done: `Brought back what ${base} had reverted` }
     const { code, conflicts } = await revertHere(handle, revert, wording)
-    if (code !== 0 && conflicts.length)
+    if (code !== 0 && conflicts.length) {
       throw new GitError(
         `Somebody has reverted work of ${branch} on ${base}, and it doesn’t go together with newer work in ${someOf(conflicts)}. Revert ${revert.slice(0, 7)} on ${branch} in ${handle.display}, then retry.`,
         true,
       )
+    }
   }
 }

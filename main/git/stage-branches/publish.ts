@@ -110,7 +110,8 @@ async function waiting(
   stages: GitStage[],
   base: string,
 ): Promise<GitStage[]> {
-  const [ours, theirs] = [localRef(base), remoteRef(base)]
+  const ours = localRef(base)
+  const theirs = remoteRef(base)
   const apart = await aheadBehind(handle, ours, theirs)
   if (apart?.ahead === 0) return []
   const { isThere, waitsOn } = await publicationOf(handle, base)

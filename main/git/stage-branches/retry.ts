@@ -20,8 +20,9 @@ export async function retry(projectId: string, stageNumber: number): Promise<Res
   if (!checkout) return fail('invalid_state', `This project has no checkout on ${OS.thisDevice} yet.`)
   const target = { ...found.data, checkout }
   note(target, { error: null })
-  if (approved(target.stage)) await mergeStage(target)
-  else {
+  if (approved(target.stage)) {
+    await mergeStage(target)
+  } else {
     const files = isNamedOnly(target.stage) || isHeld(checkout) ? { paths: [] } : {}
     await commitStage(target, { subject: stageSubject(target.stage) }, files)
   }

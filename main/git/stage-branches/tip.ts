@@ -12,7 +12,8 @@ export const stageTip = (target: StageTarget): Promise<string> =>
     target.checkout,
     async handle => {
       const base = await resolveBase(handle, target.project.facts.branch)
-      const [own, whole] = [await tipsOf(handle, await branchOf(handle, target)), await tipsOf(handle, base)]
+      const own = await tipsOf(handle, await branchOf(handle, target))
+      const whole = await tipsOf(handle, base)
       const tip = own.local ?? own.remote
       const isMerged = tip && approved(target.stage) && (await landed(handle, target, tip, base))
       return (isMerged ? null : tip) ?? whole.local ?? whole.remote ?? 'HEAD'

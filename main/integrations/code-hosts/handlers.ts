@@ -36,8 +36,9 @@ export function registerMcpHandlers(mirror: GitHubMirror): void {
   handle(McpChannels.listBranches, (_, provider, repository) =>
     known(provider, (id, label) => {
       const name = githubRepo(String(repository ?? ''))
-      if (id === 'github' && !name)
+      if (id === 'github' && !name) {
         return fail('not_supported', `${repository ?? ''} não é um repositório do ${label}.`)
+      }
       const unsupported = `A listagem de branches via ${label} ainda não é suportada.`
       return listing(id, label, unsupported, () => github.listBranches(name ?? ''))
     }),

@@ -68,8 +68,9 @@ async function probe(client: Client, { appName }: McpApp, { tool, idle }: NonNul
       failure = (error as Error).message
     }
     if (idle.test(failure)) return ''
-    if (/failed to connect/i.test(failure))
+    if (/failed to connect/i.test(failure)) {
       throw new Error(`Couldn’t reach ${appName}. Make sure it’s open and signed in.`)
+    }
   }
   throw new Error(
     `${appName} is open but didn’t answer (${failure}). Bring it to the front and check for a dialog.`,

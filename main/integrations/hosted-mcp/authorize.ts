@@ -48,10 +48,11 @@ async function askUser(
 ): Promise<void> {
   const provider = new StoredOAuthProvider(server, loopback.redirectUrl, ({ href }) => {
     prompt(href, null)
-    if (isTrustedPage(server, href))
+    if (isTrustedPage(server, href)) {
       shell()
         .system.openAddress(href, { secret: true })
         .catch(() => {})
+    }
   })
   // The application introduces itself anew each time: its listener has another address than the one that the server
   // knows, and many servers insist on that. With a token, the library would renew it and ask nobody.

@@ -32,8 +32,9 @@ const placeOf = (toolId: string, user: string | null) =>
 /** `user`, here and below: whose it is. What takes a while names them, since somebody else may have signed in meanwhile. */
 export async function readGrant(toolId: string, user = lastAccountId()): Promise<OAuthGrant> {
   const grant = (await placeOf(toolId, user)).kept ?? {}
-  for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token])
+  for (const token of [grant.tokens?.access_token, grant.tokens?.refresh_token]) {
     if (typeof token === 'string') remember(`${toolId} token`, token)
+  }
   return grant
 }
 

@@ -129,12 +129,12 @@ test('renewed access holds although the key store takes nothing', async () => {
   const { connector, authorize, expireTokens, shell } = await vendor()
   await authorize()
   const { seal } = shell.keyStore
-  Object.assign(shell.keyStore, { seal: () => Promise.reject(new Error('locked')) })
+  shell.keyStore.seal = () => Promise.reject(new Error('locked'))
   for (let renewals = 0; renewals < 2; renewals++) {
     expireTokens()
     expect(await connector.test()).toMatchObject({ ok: true })
   }
-  Object.assign(shell.keyStore, { seal })
+  shell.keyStore.seal = seal
   await connector.forget!()
   expect((await connector.status()).authorized).toBe(false)
 })
@@ -243,7 +243,8 @@ test('a window that the user closes can be canceled, and a late answer opens not
 
 test('only pages of the server’s own makers are opened', () => {
   setConfig(loadConfig({ PLOVIN_B2C_URL: 'https://accounts.acme.example' }))
-  const [own, linear] = [hostedServer('plovin_platform'), hostedServer('linear')]
+  const own = hostedServer('plovin_platform')
+  const linear = hostedServer('linear')
   expect(isTrustedPage(own, 'https://accounts.acme.example/account/allow')).toBe(true)
   expect(isTrustedPage(own, 'http://accounts.acme.example/account/allow')).toBe(false)
   expect(isTrustedPage(linear, 'https://auth.linear.app/x')).toBe(true)

@@ -38,8 +38,10 @@ const NOT_ALLOWED = /^npm (?:error|ERR!) code (?:EACCES|EROFS)$/m
 const POWERSHELL_ARGS = ['-NoProfile', '-ExecutionPolicy', 'Bypass', '-Command']
 
 /** The program that a method needs. */
-const installerProgram = (method: InstallMethod, family: Family) =>
-  method === 'script' ? (family === 'windows' ? 'powershell' : 'curl') : method
+const installerProgram = (method: InstallMethod, family: Family) => {
+  if (method === 'script') return family === 'windows' ? 'powershell' : 'curl'
+  return method
+}
 
 /** The best first. */
 export const offered = (spec: InstallSpec, family: Family): InstallMethod[] =>
@@ -104,8 +106,9 @@ export async function runInstaller(
   context: ToolContext,
 ): Promise<Outcome> {
   const failed = (message: string) => ({ ok: false, message })
-  if (!offered(spec, OS.family).includes(method))
+  if (!offered(spec, OS.family).includes(method)) {
     return failed('This install method isn’t offered for this tool.')
+  }
   const program = installerProgram(method, OS.family)
   const found = await which(program, context.env)
   if (!found) {
@@ -120,8 +123,9 @@ export async function runInstaller(
     return runShown(command, file, args, context, { env, timeoutMs: INSTALL_MS })
   }
   let result = await attempt(spec)
-  if (spec.npm && method === 'npm' && NOT_ALLOWED.test(result.stderr))
+  if (spec.npm && method === 'npm' && NOT_ALLOWED.test(result.stderr)) {
     result = await attempt({ ...spec, npm: { ...spec.npm, prefix: join(homedir(), '.local') } })
+  }
 
   if (result.aborted) return failed('Installation canceled.')
   if (result.timedOut) return failed('Installation timed out after 10 minutes.')

@@ -13,7 +13,8 @@ const REMEMBERED_MS = 10 * 60_000
 const lookUps = new Map<string, { at: number; latest: Promise<string | null> }>()
 
 export function newer(a: string, b: string): boolean {
-  const [one, other] = [numbers(a), numbers(b)]
+  const one = numbers(a)
+  const other = numbers(b)
   const at = one.findIndex((number, place) => number !== other[place])
   return at >= 0 && one[at]! > other[at]!
 }

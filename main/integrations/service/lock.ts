@@ -24,8 +24,9 @@ export async function exclusive<T>(
 ): Promise<Result<T>> {
   // What was canceled is over in a moment.
   for (let before = running.get(toolId); before; before = running.get(toolId)) {
-    if (!before.stop.signal.aborted)
+    if (!before.stop.signal.aborted) {
       return fail('busy', 'Another operation is already running for this tool.')
+    }
     await before.ended
   }
   let end = () => {}
@@ -58,8 +59,9 @@ export function sendInput(toolId: string, text: string): Result<null> {
   const write = running.get(toolId)?.write
   if (!write) return fail('not_waiting', 'The CLI isn’t waiting for input anymore.')
   const line = text.replace(/[\r\n]+/g, ' ').trim()
-  if (!line || line.length > LONGEST_LINE)
+  if (!line || line.length > LONGEST_LINE) {
     return fail('validation_failed', 'Paste the code shown in your browser.')
+  }
   write(`${line}\n`)
   return ok(null)
 }

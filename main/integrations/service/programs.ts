@@ -59,13 +59,15 @@ export const signIn = (toolId: string, mode: string, emit: Emit): Promise<Result
   operate(toolId, 'sign_in', emit, async (adapter, context) => {
     const current = await adapter.detect(context.env)
     if (current.state !== 'ready') return fail('not_installed', 'Install the CLI before signing in.')
-    if (!current.signInModes.some(offered => offered.mode === mode))
+    if (!current.signInModes.some(offered => offered.mode === mode)) {
       return fail('validation_failed', 'Unknown sign-in mode.')
+    }
     const outcome = await adapter.signIn(mode, current, context, url => {
-      if (adapter.opensBrowserFor?.(mode) && isTrustedAuthUrl(adapter, url))
+      if (adapter.opensBrowserFor?.(mode) && isTrustedAuthUrl(adapter, url)) {
         shell()
           .system.openAddress(url, { secret: true })
           .catch(() => {})
+      }
     })
     if (!outcome.ok) return fail('sign_in_failed', outcome.message)
     const status = await adapter.detect(context.env)

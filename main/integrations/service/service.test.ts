@@ -167,8 +167,9 @@ test('what a page names and nobody knows becomes no command', async () => {
       'test-connection',
       'run-probe',
       'rotate-token',
-    ])
+    ]) {
       expect(await ask(channel, name), `${channel} ${name}`).toMatchObject({ error: { code: 'unsupported' } })
+    }
   }
   expect(await ask('install', 'claude_code', 'npm; rm -rf /')).toMatchObject({
     error: { code: 'validation_failed' },
@@ -211,7 +212,8 @@ test('a service that answers nobody holds a stage back, one that this user canâ€
   const { ask, record } = await testScreens()
   const outcome = testConnector('sonarqube')
   await ask('test-connection', 'sonarqube')
-  Object.assign(outcome, { ok: false, onlyHere: true })
+  outcome.ok = false
+  outcome.onlyHere = true
   expect(await ask('test-connection', 'sonarqube')).toMatchObject({ data: { ok: false } })
   expect(await record('sonarqube')).toMatchObject({ status: 'connected' })
 

@@ -45,8 +45,9 @@ export async function mcpConfigure(toolId: string, input: unknown): Promise<Resu
   if (!connector?.configure) return unsupported()
   return exclusive(toolId, async ({ signal }) => {
     const configured = await connector.configure!(input, signal)
-    if (!configured.ok)
+    if (!configured.ok) {
       return fail(signal.aborted ? 'canceled' : 'configure_failed', configured.error.message)
+    }
     const { latencyMs, ...status } = configured.data
     return ok(status)
   })

@@ -81,9 +81,11 @@ function describe(event: StreamEvent): string {
     return `session ${id} · ${event.model || 'model ?'} · Claude Code ${event.claude_code_version ?? ''}`.trim()
   }
   if (event.type === 'assistant') {
-    const parts = (event.message?.content ?? []).map(part =>
-      part.type === 'text' ? part.text : part.type === 'tool_use' ? `[tool ${part.name}]` : '',
-    )
+    const parts = (event.message?.content ?? []).map(part => {
+      if (part.type === 'text') return part.text
+      if (part.type === 'tool_use') return `[tool ${part.name}]`
+      return ''
+    })
     const said = parts.filter(Boolean).join(' ')
     return said && `assistant: ${said}`
   }

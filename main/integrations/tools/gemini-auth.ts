@@ -66,8 +66,9 @@ function typeInEnv(env: Env): GeminiAuthType | null {
   if (env.GOOGLE_GENAI_USE_VERTEXAI === 'true') return 'vertex-ai'
   if (env.GOOGLE_GEMINI_BASE_URL) return 'gateway'
   if (env.GEMINI_API_KEY) return 'gemini-api-key'
-  if (env.CLOUD_SHELL === 'true' || env.GEMINI_CLI_USE_COMPUTE_ADC === 'true')
+  if (env.CLOUD_SHELL === 'true' || env.GEMINI_CLI_USE_COMPUTE_ADC === 'true') {
     return 'compute-default-credentials'
+  }
   return null
 }
 

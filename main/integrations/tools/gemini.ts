@@ -105,8 +105,9 @@ async function signIn(current: ToolStatus, context: ToolContext, cwd: string): P
   if (result.timedOut) return { ok: false, message: 'Sign-in timed out. Start it again.' }
   // Where a sign-in lay there before, only an answer shows that Google takes the new one.
   const isProven = result.code === 0 || current.auth.state !== 'signed_in'
-  if (isProven && geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in')
+  if (isProven && geminiAuthStatus(await readGeminiAuth(env)).state === 'signed_in') {
     return { ok: true, message: 'Signed in.' }
+  }
   const message = /Manual authorization is required/i.test(`${result.stderr}\n${result.stdout}`)
     ? 'Gemini CLI couldn’t open a browser here. Sign in from a desktop session, or run `gemini` in a terminal once.'
     : explainFailure(result)

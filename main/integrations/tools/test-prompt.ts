@@ -30,5 +30,14 @@ export const unexpected = (reply: string): string =>
   `Unexpected answer: ${firstLine(reply).slice(0, LONGEST_ANSWER)}`
 
 /** Why a test prompt ended before it was through. */
-export const interrupted = ({ aborted, timedOut }: { aborted: boolean; timedOut: boolean }): string | null =>
-  aborted ? 'Test prompt canceled.' : timedOut ? 'Test prompt timed out after 3 minutes.' : null
+export const interrupted = ({
+  aborted,
+  timedOut,
+}: {
+  aborted: boolean
+  timedOut: boolean
+}): string | null => {
+  if (aborted) return 'Test prompt canceled.'
+  if (timedOut) return 'Test prompt timed out after 3 minutes.'
+  return null
+}

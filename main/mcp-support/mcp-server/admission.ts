@@ -18,8 +18,9 @@ const LOOPBACK_HOSTS: ReadonlySet<string> = new Set(['127.0.0.1', 'localhost', '
 /** Null: whoever sent it may ask here, though perhaps not for that path. */
 export function strangerRefusal({ headersDistinct }: IncomingMessage, port: number): Refusal | null {
   const forbidden = (message: string) => ({ status: 403, error: 'forbidden', message })
-  if (!isOwnHost(headersDistinct.host?.[0] ?? '', port))
+  if (!isOwnHost(headersDistinct.host?.[0] ?? '', port)) {
     return forbidden('This MCP server only answers on 127.0.0.1.')
+  }
   const origin = headersDistinct.origin?.[0]?.trim()
   if (origin !== undefined && !isLoopback(origin)) return forbidden('Browser origins are not allowed.')
   return null

@@ -61,8 +61,11 @@ export async function listen(wanted: number, { createSessions, token }: Needs): 
     if (body === undefined) return refuse(response, NO_JSON)
     if (id) {
       if (!(await sessions.pass(id, request, response, body))) refuse(response, NO_SESSION)
-    } else if (isInitialize(body)) await sessions.begin(request, response, body)
-    else refuse(response, NOT_INITIALIZED)
+    } else if (isInitialize(body)) {
+      await sessions.begin(request, response, body)
+    } else {
+      refuse(response, NOT_INITIALIZED)
+    }
   }
 
   return {
@@ -133,8 +136,9 @@ const isInitialize = (body: unknown): boolean =>
 function bind(server: Server, wanted: number): Promise<number> {
   return new Promise((resolve, reject) => {
     const failed = (error: NodeJS.ErrnoException) => {
-      if (error.code === 'EADDRINUSE' && config().testMode && wanted !== 0)
+      if (error.code === 'EADDRINUSE' && config().testMode && wanted !== 0) {
         return void bind(server, 0).then(resolve, reject)
+      }
       server.close()
       reject(error)
     }

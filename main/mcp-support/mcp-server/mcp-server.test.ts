@@ -30,7 +30,11 @@ async function ask(
   { method = 'POST', path = '/mcp', headers, body }: Ask,
 ) {
   const sent = request({
-    ...{ host: '127.0.0.1', port: listenPort!, method, path, agent: false },
+    host: '127.0.0.1',
+    port: listenPort!,
+    method,
+    path,
+    agent: false,
     headers: {
       authorization: `Bearer ${token}`,
       accept: 'application/json, text/event-stream',
@@ -165,8 +169,9 @@ test('what the user sets is kept, and a port that is taken can be tried again', 
     [0, 47_821],
     [true, 47_821],
   ]
-  for (const [port, stored] of ports)
+  for (const [port, stored] of ports) {
     expect(await applyPrefs({ port } as { port: number })).toMatchObject({ port: stored, running: false })
+  }
 })
 
 test('a client that says nothing for an hour has to begin anew, one that listens doesn’t', async () => {

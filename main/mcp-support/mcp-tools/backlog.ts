@@ -31,8 +31,9 @@ async function startAnyway(projectId: string, call: Call): Promise<Result<unknow
   )
   if (!asked.ok) return asked
   const now = await getProject(projectId)
-  if (now.ok && now.data.iteration !== asked.data.iteration)
+  if (now.ok && now.data.iteration !== asked.data.iteration) {
     return fail('conflict', `Iteration ${now.data.iteration} has begun meanwhile.`)
+  }
   return startIteration(projectId, true)
 }
 

@@ -35,15 +35,38 @@ test('only what changes nothing is called read-only', async () => {
   const { tools } = await client.listTools()
   const readOnly = tools.filter(({ annotations }) => annotations?.readOnlyHint)
   expect(readOnly.map(({ name }) => name)).toEqual([
-    ...['whoami', 'list_workspaces', 'list_projects', 'get_project', 'get_stages', 'list_runs', 'get_run'],
-    ...['get_run_logs', 'get_artifacts', 'read_artifact', 'list_iterations', 'list_backlog'],
-    ...['team_overview', 'get_teammate_thread'],
+    'whoami',
+    'list_workspaces',
+    'list_projects',
+    'get_project',
+    'get_stages',
+    'list_runs',
+    'get_run',
+    'get_run_logs',
+    'get_artifacts',
+    'read_artifact',
+    'list_iterations',
+    'list_backlog',
+    'team_overview',
+    'get_teammate_thread',
   ])
   expect(tools.filter(tool => !readOnly.includes(tool)).map(({ name }) => name)).toEqual([
-    ...['switch_workspace', 'create_project', 'update_project', 'pause_project', 'resume_project'],
-    ...['delete_project', 'start_stage', 'cancel_run', 'start_iteration', 'create_backlog_item'],
-    ...['update_backlog_item', 'answer_stage_questions', 'send_stage_message', 'approve_stage'],
-    ...['assign_work', 'talk_to_teammate'],
+    'switch_workspace',
+    'create_project',
+    'update_project',
+    'pause_project',
+    'resume_project',
+    'delete_project',
+    'start_stage',
+    'cancel_run',
+    'start_iteration',
+    'create_backlog_item',
+    'update_backlog_item',
+    'answer_stage_questions',
+    'send_stage_message',
+    'approve_stage',
+    'assign_work',
+    'talk_to_teammate',
   ])
   expect(tools.find(({ name }) => name === 'start_stage')?.inputSchema).toMatchObject({
     required: ['projectId', 'stage'],
@@ -64,10 +87,11 @@ test('a project is created, read, changed, and archived once the person has agre
   const project = await call('create_project', { name: 'Shop', premise: 'Sell things', ...source })
   expect(project.facts).toMatchObject({ repository: 'acme/shop', repositoryUrl })
   const { id } = project
-  for (const repositoryUrl of ['/etc', '--upload-pack=touch x', undefined])
+  for (const repositoryUrl of ['/etc', '--upload-pack=touch x', undefined]) {
     expect(
       await call('create_project', { name: 'Shop', premise: 'Sell', sourceMode: 'existing', repositoryUrl }),
     ).toMatch(/^validation_failed: Name the repository: /)
+  }
   expect(await call('update_project', { projectId: id, branch: '--force' })).toBe(
     'validation_failed: branch: This can’t be the name of a branch.',
   )
@@ -188,8 +212,9 @@ test('of a long talk with a teammate, the newest is told', async () => {
   const { label: _, description: __, ...values } = presets[0]!
   const { id: teammateId } = must(await call<Teammate>('POST', '/agentic-team/teammates', values))
   const thread = `/agentic-team/teammates/${teammateId}/thread/messages`
-  for (let at = 1; at <= 20; at++)
+  for (let at = 1; at <= 20; at++) {
     must(await call('POST', thread, { author: 'user', text: `${at} ${'x'.repeat(5000)}` }))
+  }
   const told = await t.call('get_teammate_thread', { teammateId })
   expect(JSON.stringify(told).length).toBeLessThan(50_000)
   expect(told.messages.at(-1).text).toMatch(/^20 /)

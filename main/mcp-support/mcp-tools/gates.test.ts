@@ -209,7 +209,10 @@ test('stage 01 goes its way, and only the person’s click approves just what th
 const pipeline = (...kinds: StageKind[]) => {
   const toolsOf = (kind: StageKind) => (kind === 'deploy_production' ? ['github_actions'] : [])
   const stage = (kind: StageKind) => ({
-    ...{ id: kind, kind, name: kind, gate: 'approval' },
+    id: kind,
+    kind,
+    name: kind,
+    gate: 'approval',
     tools: toolsOf(kind),
   })
   const loop = { reentryStageId: 'features', phases: [] }

@@ -63,24 +63,29 @@ async function readGate(asked: Approval): Promise<Result<Gate>> {
   const project = await getProject(asked.projectId)
   if (!project.ok) return project
   const at = stageIn(project.data, asked.stage)
-  if (!at || !driverOf(at.kind)?.approveShown)
+  if (!at || !driverOf(at.kind)?.approveShown) {
     return fail('validation_failed', `Stage ${pad2(asked.stage)} has no approval from MCP.`)
+  }
   const { kind } = at
-  if (kind === 'deploy_production' && (asked.confirmation ?? CONFIRM_WORD) !== CONFIRM_WORD)
+  if (kind === 'deploy_production' && (asked.confirmation ?? CONFIRM_WORD) !== CONFIRM_WORD) {
     return fail('validation_failed', `Type ${CONFIRM_WORD} to confirm a production release.`)
+  }
   const shown = await upForApproval(at)
   if (!shown.ok) return shown
   const release = kind === 'deploy_production' ? driverOf(kind)?.peek(asked.projectId) : null
-  if (release?.phase === 'setup')
+  if (release?.phase === 'setup') {
     return fail('setup_required', release.blockers[0] ?? 'Set up production first.')
+  }
   const { phase } = shown.data
-  if (phase !== undefined && asked.phase !== undefined && asked.phase !== phase)
+  if (phase !== undefined && asked.phase !== undefined && asked.phase !== phase) {
     return fail('invalid_state', `Phase ${phase} is the one under review.`)
+  }
   const left = kind === 'screen_flow' || kind === 'phase_breakdown' ? OPEN[kind] : null
   const count = left?.count(asked.projectId)
   const open = left && count ? left.tell(count) : null
-  if (left && open && !asked[left.option])
+  if (left && open && !asked[left.option]) {
     return fail(left.code, `${open}. Set ${left.option} to approve anyway.`)
+  }
   const note = (traitsOf(kind)?.keepsNote && clip(asked.note, LONGEST_NOTE)) || undefined
   return ok({ at, shown: shown.data, open, note })
 }
@@ -88,18 +93,20 @@ async function readGate(asked: Approval): Promise<Result<Gate>> {
 function questionOf({ at, shown, open, note }: Gate, { continueNext }: Approval) {
   const { projectName, subject } = shown
   const { title, detail } = approvalQuestion(at, shown, continueNext)
-  if (at.kind === 'deploy_production')
+  if (at.kind === 'deploy_production') {
     return {
       title: `Deploy ${projectName} to production?`,
       detail: `This starts a production release of ${projectName}: ${subject}. Type-confirm in the tool is ${CONFIRM_WORD}; this dialog is the human gate.`,
     }
+  }
   const accepted = open ? ` ${open}: you accept that.` : ''
   return { title, detail: `${detail}${accepted}${note ? ` Your note: “${note}”` : ''}` }
 }
 
 async function approveStage(asked: Approval, call: Call): Promise<Result<unknown>> {
-  if (!getPrefs().allowApprovals)
+  if (!getPrefs().allowApprovals) {
     return fail('approvals_disabled', 'Approvals from MCP are off. Turn them on in Settings › MCP server.')
+  }
   const gate = await confirmDestructive(
     'approve_stage',
     call,

@@ -51,7 +51,11 @@ const factsOf = ({
   lastRunAt,
   gate,
 }: Stage) => ({
-  ...{ number, name, kind: kind ?? null, status, stale },
+  number,
+  name,
+  kind: kind ?? null,
+  status,
+  stale,
   artifactName: artifactName ?? null,
   currentRunId: currentRunId ?? null,
   lastRunAt: lastRunAt ?? null,

@@ -77,8 +77,9 @@ export const registerProjectTools = registering(
       ...project
     }) => {
       const input = { ...project, description }
-      if (sourceMode === 'create')
+      if (sourceMode === 'create') {
         return createWithRepository({ ...input, source: { mode: sourceMode, repositoryName, repositoryUrl } })
+      }
       // An address that can't be read goes along as it is: the service says what is wrong with it.
       const { name = repositoryName, url = repositoryUrl } = parseGitUrl(repositoryUrl) ?? {}
       return createProject({

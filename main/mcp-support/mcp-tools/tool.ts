@@ -34,9 +34,11 @@ export const tool =
     const about = { title, description, ...(readOnly && { annotations: { readOnlyHint: true } }) }
     const answer = (args: z.output<Input>, { signal }: { signal: AbortSignal }) =>
       runTool(server, name, () => fromApi(run(args, { client: clientNameOf(server), signal })))
-    if (input)
+    if (input) {
       server.registerTool(name, { ...about, inputSchema: input }, answer as unknown as ToolCallback<Input>)
-    else server.registerTool(name, about, extra => answer({} as z.output<Input>, extra))
+    } else {
+      server.registerTool(name, about, extra => answer({} as z.output<Input>, extra))
+    }
   }
 
 export const registering =

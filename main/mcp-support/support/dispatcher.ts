@@ -193,7 +193,9 @@ export function createDispatcher(deps: Dependencies) {
   }
 
   function stopWhere(matches: (job: Job) => boolean, reason: Refusal): void {
-    for (const job of [...queue, ...running.values()]) if (matches(job)) stop(job, reason)
+    for (const job of [...queue, ...running.values()]) {
+      if (matches(job)) stop(job, reason)
+    }
   }
 
   return {

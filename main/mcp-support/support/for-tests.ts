@@ -36,8 +36,9 @@ export async function tunnelServer() {
     const { refuseWith } = control
     if (refuseWith !== null) {
       control.refused++
-      if (refuseWith)
+      if (refuseWith) {
         socket.end(`HTTP/1.1 ${refuseWith} No\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`)
+      }
       return
     }
     sockets.handleUpgrade(request, socket, head, connected => {

@@ -29,13 +29,16 @@ export function hideKeyBlocks(text: string): string {
   for (const { 0: edge, 1: side, 2: name = '', index } of text.matchAll(EDGE)) {
     if (!isPrivateKey(name)) continue
     const end = index + edge.length + DASHES.length
-    if (side === 'BEGIN') begun.push({ index, end })
-    else if (begun[0]) {
+    if (side === 'BEGIN') {
+      begun.push({ index, end })
+    } else if (begun[0]) {
       hide(begun[0].index, end)
       begun = []
     }
   }
-  for (const { index, end } of begun) if (index >= at) hide(index, endOfKey(text, end))
+  for (const { index, end } of begun) {
+    if (index >= at) hide(index, endOfKey(text, end))
+  }
   return clean + text.slice(at)
 }
 

@@ -64,7 +64,9 @@ export const scrubContent = (content: readonly SupportBlock[]): SupportBlock[] =
 
 function hideKnown(text: string): string {
   const labels = new Map<string, string>()
-  for (const [label, texts] of values) for (const each of texts) labels.set(each.toLowerCase(), label)
+  for (const [label, texts] of values) {
+    for (const each of texts) labels.set(each.toLowerCase(), label)
+  }
   for (const [label, read] of sources) {
     const secret = current(read)
     if (isSecret(secret)) labels.set(secret.toLowerCase(), label)

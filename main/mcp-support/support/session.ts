@@ -117,7 +117,9 @@ function createSession(url: string, codeHash: string): Session {
       getIdToken,
       hello: idToken => helloOf(session, idToken, capabilities(session)),
       mayReconnect: () => session === live && Date.now() < endOf(session),
-      onEvent: event => session === live && onTunnelEvent(session, event),
+      onEvent: event => {
+        if (session === live) onTunnelEvent(session, event)
+      },
     }),
     question: null,
     release() {
@@ -141,9 +143,13 @@ function newDispatcher(sessionOf: () => Session): Dispatcher {
     groups: () => (isLive() ? supportStatus().groups : NOTHING),
     isProjectAllowed: id => sharedProjects().some(({ projectId }) => projectId === id),
     allowedProjects: sharedProjects,
-    send: frame => void (isLive() && sessionOf().tunnel.send(frame)),
+    send: frame => {
+      if (isLive()) sessionOf().tunnel.send(frame)
+    },
     limits: () => sessionOf().limits,
-    onActivity: () => isLive() && tellStatus(),
+    onActivity: () => {
+      if (isLive()) tellStatus()
+    },
   })
 }
 

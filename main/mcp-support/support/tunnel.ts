@@ -149,9 +149,15 @@ export class Tunnel {
     this.socket = socket
     this.watch(HANDSHAKE_TIMEOUT_MS)
     const isCurrent = () => socket === this.socket && !this.stopped
-    socket.on('open', () => isCurrent() && this.onOpen(token))
-    socket.on('message', (data, isBinary) => isCurrent() && this.onMessage(isBinary ? null : String(data)))
-    socket.on('close', code => isCurrent() && this.lose(code, token))
+    socket.on('open', () => {
+      if (isCurrent()) this.onOpen(token)
+    })
+    socket.on('message', (data, isBinary) => {
+      if (isCurrent()) this.onMessage(isBinary ? null : String(data))
+    })
+    socket.on('close', code => {
+      if (isCurrent()) this.lose(code, token)
+    })
     // The close that follows does the work.
     socket.on('error', () => {})
   }
@@ -187,8 +193,9 @@ export class Tunnel {
       this.failures = 0
     }
     this.tell({ type: 'frame', frame })
-    if (frame.t === 'end' && frame.reason !== 'server_shutdown')
+    if (frame.t === 'end' && frame.reason !== 'server_shutdown') {
       this.finish({ kind: 'end', reason: String(frame.reason ?? 'ended') })
+    }
   }
 
   /** Gives up on a socket without waiting for its own end. */

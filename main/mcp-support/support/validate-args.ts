@@ -27,10 +27,12 @@ const given = (args: Schema, name: string) => (Object.hasOwn(args, name) ? (args
 
 function problemOf(schema: Schema, value: unknown): string | null {
   const types = schema.type === undefined ? [] : [schema.type].flat().map(String)
-  if (types.length && !types.some(type => matchesType(type, value)))
+  if (types.length && !types.some(type => matchesType(type, value))) {
     return `must be ${types.map(type => `${/^[aeio]/.test(type) ? 'an' : 'a'} ${type}`).join(' or ')}.`
-  if (Array.isArray(schema.enum) && !schema.enum.includes(value))
+  }
+  if (Array.isArray(schema.enum) && !schema.enum.includes(value)) {
     return `must be one of: ${schema.enum.map(option => JSON.stringify(option)).join(', ')}.`
+  }
   if (typeof value === 'number') return numberProblem(schema, value)
   if (typeof value === 'string') {
     if (value.length < limit(schema.minLength, 0)) return 'is too short.'
@@ -48,8 +50,9 @@ function numberProblem(schema: Schema, value: number): string | null {
     value <= limit(schema.exclusiveMinimum, Number.NEGATIVE_INFINITY)
   const tooLarge = value > limit(maximum) || value >= limit(schema.exclusiveMaximum)
   if (!tooSmall && !tooLarge) return null
-  if (typeof minimum === 'number' && typeof maximum === 'number')
+  if (typeof minimum === 'number' && typeof maximum === 'number') {
     return `must be between ${minimum} and ${maximum}.`
+  }
   return tooSmall ? 'is too small.' : 'is too large.'
 }
 

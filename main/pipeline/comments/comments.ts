@@ -61,8 +61,9 @@ export async function openComments(projectId: string, stageNumber: number): Prom
     if (artifact.stageNumber !== stageNumber || approval === 'superseded') continue
     const comments = await list(artifactId)
     if (!comments.ok) return comments
-    for (const { id, author, text, parentId, resolved, sentAsChangeRequest } of comments.data)
+    for (const { id, author, text, parentId, resolved, sentAsChangeRequest } of comments.data) {
       if (!parentId && !resolved && !sentAsChangeRequest) open.push({ id, author, text, fileName })
+    }
   }
   told.set(
     `${projectId}:${stageNumber}`,

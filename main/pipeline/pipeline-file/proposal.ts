@@ -56,8 +56,9 @@ export async function findProposal(
   for (const { branch, tip } of await placesOf(handle, base)) {
     if ((await blobAt(handle, tip)) !== blob) continue
     const pull = await pullOf(handle.github, branch, base)
-    if (pull && pull.state !== 'merged')
+    if (pull && pull.state !== 'merged') {
       return { number: pull.number, url: pull.url, isOpen: pull.state === 'open' }
+    }
   }
   return null
 }
@@ -86,8 +87,11 @@ export async function propose(
     await git(handle, ['update-ref', remoteRef(branch), commit])
     const body = `${base} changes by pull requests alone, so this waits here until somebody merges it. Plovin Arbenza keeps the file in sync with the project’s pipeline.`
     const opened = await github.openPullRequest(repository, {
-      ...{ title: redact(title), body, draft: false },
-      ...{ head: branch, base },
+      title: redact(title),
+      body,
+      draft: false,
+      head: branch,
+      base,
     })
     const { number, url } = read(opened, `open a pull request for ${branch}`)
     return { number, url, isOpen: true }

@@ -56,8 +56,9 @@ export async function runSync(projectId: string, keep?: SeenFile): Promise<Pipel
     if (!check.ok) return end(check.error.message)
     const canWrite = (await may('canApproveDocuments')) ?? false
     const state = stateOf(project.data, checkout, file, check.data, canWrite)
-    if (!isToBeWritten(state, file, seen) || (!seen && isReadOnly(project.data)))
+    if (!isToBeWritten(state, file, seen) || (!seen && isReadOnly(project.data))) {
       return publish(await withProposal(state, project.data, checkout, check.data))
+    }
     const written = await write(state, project.data, checkout, file, check.data)
     if (written) return written
     seen = undefined

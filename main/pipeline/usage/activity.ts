@@ -35,8 +35,10 @@ export function addActivity(
   const key = `${workspace ?? ''}:${projectId}:${stageNumber}`
   const to = Date.now()
   const known = pending.get(key)
-  if (known) Object.assign(known, { seconds: known.seconds + seconds, to })
-  else {
+  if (known) {
+    known.seconds = known.seconds + seconds
+    known.to = to
+  } else {
     const from = to - seconds * 1000
     pending.set(key, { workspaceId: workspace, projectId, stageNumber, seconds, from, to })
   }

@@ -70,8 +70,9 @@ export function turnLog({ purpose, runId, agent, timeoutMs, out }: TurnLogOption
   return {
     block(block) {
       heard = Date.now()
-      if (block.kind === 'tool') write(passed(), `#${++tools} ${oneLine(block.summary)}`)
-      else if (block.text.trim()) {
+      if (block.kind === 'tool') {
+        write(passed(), `#${++tools} ${oneLine(block.summary)}`)
+      } else if (block.text.trim()) {
         replies++
         write(passed(), `says: ${oneLine(block.text)}`)
       }
@@ -106,6 +107,8 @@ function oneLine(text: string): string {
 /** "1h02m05s", or "2m05s" under an hour. */
 function clock(ms: number): string {
   const seconds = Math.round(ms / 1000)
-  const [h, m, s] = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
+  const h = Math.floor(seconds / 3600)
+  const m = Math.floor(seconds / 60) % 60
+  const s = seconds % 60
   return h ? `${h}h${pad2(m)}m${pad2(s)}s` : `${m}m${pad2(s)}s`
 }

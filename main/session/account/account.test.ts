@@ -154,7 +154,8 @@ test.each([
   const app = await world.start()
   await app.bootstrap()
   world.asked.length = 0
-  const [now, sinceStart] = [Date.now(), performance.now()]
+  const now = Date.now()
+  const sinceStart = performance.now()
   vi.spyOn(Date, 'now').mockReturnValue(now + clock * 1000)
   vi.spyOn(performance, 'now').mockReturnValue(sinceStart + uptime * 1000)
   expect(await app.getIdToken()).toEqual(expect.any(String))

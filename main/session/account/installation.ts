@@ -11,9 +11,11 @@ const LIMIT_MS = 2000
 
 /** Null: it couldn't be asked. */
 export async function getInstallation(): Promise<Installation | null> {
-  const asked = exchange(`${config().accountsUrl}/api/config/installation`).then(({ ok, status, json }) =>
-    ok ? installationIn(recordOf(json.data)) : status < 500 ? UNKNOWN_INSTALLATION : null,
-  )
+  const asked = exchange(`${config().accountsUrl}/api/config/installation`).then(({ ok, status, json }) => {
+    if (ok) return installationIn(recordOf(json.data))
+    if (status < 500) return UNKNOWN_INSTALLATION
+    return null
+  })
   return inTime(LIMIT_MS, asked)
 }
 

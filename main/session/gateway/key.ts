@@ -98,7 +98,9 @@ async function fetchKeys(method = 'GET'): Promise<Result<Keys>> {
     gateway: typeof gateway === 'string' && gateway ? gateway : issued,
     ...(team !== undefined && { team: typeof team === 'string' && team ? team : null }),
   }
-  for (const key of Object.values(fetched)) if (key) remember('Plovin Platform key', key)
+  for (const key of Object.values(fetched)) {
+    if (key) remember('Plovin Platform key', key)
+  }
   return ok(fetched)
 }
 

@@ -173,7 +173,8 @@ test('what an earlier process has left arrives without anybody opening its stage
     writeFileSync(file, `\n${JSON.stringify({ key: text, workspaceId: null, drive: null, log })}`)
     return file
   }
-  const [own, others] = [left('usr_ines', 'Ines’s'), left('usr_jonas', 'Jonas’s')]
+  const own = left('usr_ines', 'Ines’s')
+  const others = left('usr_jonas', 'Jonas’s')
   sendLeft()
   await expect.poll(() => existsSync(own)).toBe(false)
   expect(await texts()).toEqual(['Ines’s'])

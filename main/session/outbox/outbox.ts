@@ -164,8 +164,9 @@ function open(file: string, user: string | null) {
       if (!answer.ok) console.warn('[plovin] The service refuses for good:', answer.error.message)
       waitMs = FIRST_WAIT_MS
       entries = entries.slice(batch.length)
-      if (entries.length) note({ told: batch.length })
-      else {
+      if (entries.length) {
+        note({ told: batch.length })
+      } else {
         forget(file)
         isWhole = true
       }

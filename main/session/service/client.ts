@@ -96,8 +96,9 @@ export async function request(
     return error instanceof Error && error.message ? fail('network_error', error.message) : unreachable()
   }
   if (!token) sessionEnded()
-  if (!token || activeUser() !== signedInUser())
+  if (!token || activeUser() !== signedInUser()) {
     return fail('unauthorized', 'Your session expired. Sign in again.')
+  }
   const drive = method === 'GET' ? null : activeDrive()
   const headers: Headers = {
     authorization: `Bearer ${token}`,
@@ -115,8 +116,9 @@ export async function request(
   })
   if (!response.ok) return response
   // The token may be over, and its session not.
-  if (response.data.status === 401 && !refused)
+  if (response.data.status === 401 && !refused) {
     return request(method, path, { ...options, workspaceId }, token)
+  }
   const asked = headers['x-workspace-id'] ?? null
   roleTold(response.data.headers.get('x-role'), asked)
   return ok({ response: response.data, workspaceId: asked })

@@ -87,8 +87,9 @@ export async function uploadBlob(
 ): Promise<Result<string>> {
   // Whole, it would be copied several times while everything else stands still.
   const pieces: Blob[] = []
-  for await (const piece of redactedInTurns(content))
+  for await (const piece of redactedInTurns(content)) {
     pieces.push(new Blob([piece as Uint8Array<ArrayBuffer>]))
+  }
   const body = new Blob(pieces)
   const asked = { fileName, contentType, sizeBytes: body.size }
   const ticket = await call<UploadTicket & { fileId?: string }>('POST', route, asked)

@@ -68,18 +68,21 @@ export async function sendPasswordReset(input: string): Promise<AuthNotice> {
   const email = textOf(input).trim()
   const answer = await postJson(config().passwordResetUrl, { email }).catch((why: AuthFailure) => why)
   if (answer instanceof AuthFailure) return refused(answer)
-  if (errorCode(answer.json) === 'NO_BROWSER')
+  if (errorCode(answer.json) === 'NO_BROWSER') {
     return refused({ ...NOT_MAILED, message: textOf(recordOf(answer.json.error).message) })
+  }
   if (!answer.ok || isPage(answer)) return refused(RESET_REFUSALS[answer.status] ?? NOT_MAILED)
   // The services on this computer send no mail: they open the link.
   const { opened, byMail } = recordOf(answer.json.data)
-  if (opened === true)
+  if (opened === true) {
     return { ok: true, message: 'Choose a new password in your browser: its page is open for 30 minutes.' }
-  if (opened === false)
+  }
+  if (opened === false) {
     return refused({
       ...NOT_MAILED,
       message: `Nobody has an account or an invite as ${email} on ${OS.thisDevice}.`,
     })
+  }
   const way =
     byMail === false
       ? 'whoever runs your team’s server has a link for you now: it sends no e-mail, so ask them.'

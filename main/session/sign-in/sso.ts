@@ -32,7 +32,8 @@ export async function discoverSso(input: string): Promise<SsoDiscovery> {
   const { status, json } = answer
   const providerId = textOf(recordOf(json.data).providerId)
   if (status === 200 && providerId) return { ok: true, providerId }
-  if (errorCode(json) === 'SSO_NOT_CONFIGURED')
+  if (errorCode(json) === 'SSO_NOT_CONFIGURED') {
     return refused(notConfigured(await passwordOr('google', 'microsoft')))
+  }
   return refused(REFUSALS[status] ?? UNKNOWN)
 }

@@ -242,8 +242,9 @@ test('a key inside a file of settings is hidden wherever it turns up, and the se
   }
   must(await create(workspaceSecret('ACCOUNT', JSON.stringify(settings, null, 2))))
   const lines = privateKey.split('\n').filter(line => /^\S{64}$/.test(line))
-  for (const secret of [settings.private_key_id, ...lines])
+  for (const secret of [settings.private_key_id, ...lines]) {
     expect(redact(`Uses ${secret}.`)).toBe('Uses [redacted ACCOUNT].')
+  }
   const { private_key, private_key_id, ...ordinary } = settings
   const document = JSON.stringify(ordinary, null, 2)
   expect(redact(document)).toBe(document)

@@ -160,7 +160,9 @@ export function createBrowser(options: BrowserOptions): Browser {
     connection.on('Fetch.requestPaused', request => void answer(connection, request))
     connection.on('Target.attachedToTarget', event => attached(connection, event))
     connection.on('Target.detachedFromTarget', ({ sessionId }) => {
-      for (const page of pages.values()) if (page.sessionId === sessionId) remove(page.target, null)
+      for (const page of pages.values()) {
+        if (page.sessionId === sessionId) remove(page.target, null)
+      }
     })
     connection.on('Target.targetCrashed', ({ targetId, status, errorCode }) =>
       pages.get(targetId)?.crashed({ reason: status, code: errorCode }),

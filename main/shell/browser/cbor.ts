@@ -35,18 +35,23 @@ function write(value: unknown, parts: Buffer[]): void {
     )
   } else if (value && typeof value === 'object') {
     writeEnvelope(value, parts)
-  } else parts.push(Buffer.of(NULL))
+  } else {
+    parts.push(Buffer.of(NULL))
+  }
 }
 
 function writeEnvelope(value: object, parts: Buffer[]): void {
   const inner: Buffer[] = [Buffer.of(Array.isArray(value) ? 0x9f : 0xbf)]
-  if (Array.isArray(value)) for (const item of value) write(item, inner)
-  else
-    for (const [key, item] of Object.entries(value))
+  if (Array.isArray(value)) {
+    for (const item of value) write(item, inner)
+  } else {
+    for (const [key, item] of Object.entries(value)) {
       if (item !== undefined) {
         write(key, inner)
         write(item, inner)
       }
+    }
+  }
   inner.push(Buffer.of(STOP))
   const envelope = Buffer.alloc(ENVELOPE_SIZE)
   envelope.set(ENVELOPE)
@@ -129,7 +134,10 @@ export function decode(message: Buffer): unknown {
       at += 8
       return message.readDoubleBE(at - 8)
     }
-    return first === STOP ? stop : first === 0xf5 ? true : first === 0xf4 ? false : null
+    if (first === STOP) return stop
+    if (first === 0xf5) return true
+    if (first === 0xf4) return false
+    return null
   }
 
   return read()

@@ -23,7 +23,8 @@ test('what the browser has kept of the fields of an earlier version goes, and th
   const folder = mkdtempSync(join(tmpdir(), 'profile-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const own = join(folder, 'browser', 'Default')
-  const [settings, typed] = [join(own, 'Preferences'), join(own, 'Web Data')]
+  const settings = join(own, 'Preferences')
+  const typed = join(own, 'Web Data')
   const nothing = { credentials_enable_service: false, autofill: { profile_enabled: false } }
   mkdirSync(own, { recursive: true })
   for (const before of ['{"zoom":2,"profile":{"name":"Ana"}}', '{"zoom":2,"prof']) {

@@ -104,12 +104,13 @@ const LEAVING_MS = 3000
  */
 export async function freeProfile(userData: string, program: string): Promise<string> {
   const usual = profileFolder(userData, program)
-  for (const end = Date.now() + LEAVING_MS; await isInUse(usual); await sleep(50))
+  for (const end = Date.now() + LEAVING_MS; await isInUse(usual); await sleep(50)) {
     if (Date.now() > end) {
       let number = 2
       while (await isInUse(`${usual}-${number}`)) number++
       return prepare(`${usual}-${number}`)
     }
+  }
   return prepare(usual)
 }
 

@@ -16,7 +16,8 @@ test.each([
 ])('a message survives the way: %#', message => expect(decode(encode(message))).toEqual(message))
 
 test('answers find their questions however the bytes arrive', async () => {
-  const [input, output] = [new PassThrough(), new PassThrough()]
+  const input = new PassThrough()
+  const output = new PassThrough()
   const browser = connect(input, output)
   const heard: unknown[] = []
   const page = browser.session('page')

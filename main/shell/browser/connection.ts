@@ -66,11 +66,12 @@ export function connect(input: Writable, output: Readable): Connection {
   }
 
   function fail(failing: (call: Waiting) => boolean, reason: string): void {
-    for (const [id, call] of waiting)
+    for (const [id, call] of waiting) {
       if (failing(call)) {
         waiting.delete(id)
         call.reject(new Error(reason))
       }
+    }
   }
 
   function receive(message: Message): void {

@@ -34,7 +34,7 @@ export function createDialogs(browser: Browser, name: string): Dialogs {
 
 /** The chosen paths, none when the dialog was dismissed, and null where no program can show it. */
 async function ask(question: FileQuestion): Promise<string[] | null> {
-  for (const command of FILE_DIALOGS[process.platform] ?? [])
+  for (const command of FILE_DIALOGS[process.platform] ?? []) {
     try {
       const { code, output, errors } = await run(command(question))
       if (code === 0) return output.split(/\r?\n/).filter(Boolean)
@@ -44,5 +44,6 @@ async function ask(question: FileQuestion): Promise<string[] | null> {
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
     }
+  }
   return null
 }

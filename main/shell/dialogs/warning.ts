@@ -62,7 +62,9 @@ async function show(session: Session, html: string): Promise<void> {
   const url = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
   const { loaderId = '' } = await session.send('Page.navigate', { url })
   await new Promise<void>(resolve => {
-    check = () => loaded.has(loaderId) && resolve()
+    check = () => {
+      if (loaded.has(loaderId)) resolve()
+    }
     check()
   })
 }

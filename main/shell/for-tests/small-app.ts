@@ -39,4 +39,6 @@ if (!LOCK || (await shell.app.lockInstance())) {
     })
     shell.windows.create({ ...size, minWidth: 1120, minHeight: 720, files: FILES, devServer: null })
   })
-} else shell.app.quit()
+} else {
+  shell.app.quit()
+}

@@ -114,12 +114,13 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
     }
     const value = 'news' in push ? renewed(last?.value, push.news) : push.value
     if (at) kept.set(channel, { at, value })
-    for (const run of [...(listeners.get(channel) ?? [])])
+    for (const run of [...(listeners.get(channel) ?? [])]) {
       try {
         run(value)
       } catch (error) {
         reportError(error)
       }
+    }
   }
 
   function receive(message: ToPage): void {
@@ -128,7 +129,9 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
       waiting.delete(message.id)
       if ('failure' in message) call?.reject(new Error(message.failure))
       else call?.resolve(message.value)
-    } else hear(message)
+    } else {
+      hear(message)
+    }
   }
 
   /** A `Response` would do the same in twice the time. */
@@ -141,8 +144,9 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
     const reader = readable.getReader()
     const decoder = new TextDecoder()
     let text = ''
-    for (let part = await reader.read(); !part.done; part = await reader.read())
+    for (let part = await reader.read(); !part.done; part = await reader.read()) {
       text += decoder.decode(part.value, { stream: true })
+    }
     return text
   }
 

@@ -56,7 +56,9 @@ const newLoad = (): Load => ({ pushes: pushesOf() })
 
 export function createTalk(context: TalkContext): Talk {
   const names: PageNames = {
-    ...{ post: randomUUID(), inbox: randomUUID(), lacking: randomUUID() },
+    post: randomUUID(),
+    inbox: randomUUID(),
+    lacking: randomUUID(),
     letters: `${ORIGIN}/${randomUUID()}/`,
   }
   const letters = new Map<string, Promise<Uint8Array>>()
@@ -133,7 +135,9 @@ export function createTalk(context: TalkContext): Talk {
       post(JSON.stringify({ letter: key, id } satisfies Letter), to.shell)
       // The page is on its way for it meanwhile.
       letters.set(key, pack(text))
-    } else post(text, to.shell)
+    } else {
+      post(text, to.shell)
+    }
   }
 
   function post(detail: string, shell: number): void {

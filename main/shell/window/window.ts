@@ -182,8 +182,9 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     if (!bounds) return
     const { windowState, width = minWidth, height = minHeight } = bounds
     view.minimized = windowState === 'minimized'
-    if (windowState === 'normal' && (width < minWidth || height < minHeight))
+    if (windowState === 'normal' && (width < minWidth || height < minHeight)) {
       await page?.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
+    }
   }
 
   function crashed(crash: Crash): void {
@@ -194,7 +195,8 @@ export function createWindow(id: number, options: WindowOptions, context: Window
   function closed(crash: Crash | null): void {
     page = null
     talk.end()
-    Object.assign(view, { focused: false, minimized: false })
+    view.focused = false
+    view.minimized = false
     if (crash && !state.closing) crashed(crash)
     // A person closed it, or the browser failed: the application may want to keep it, and a failure is no wish.
     if (!state.closing && (crash || !window.mayClose())) void open(crash !== null)

@@ -52,8 +52,9 @@ export function createWindows(options: WindowsOptions): WindowDesk {
       try {
         const page = await (early?.page ?? browser.open(look))
         if (early && !page.isOpen) continue
-        if (early && (early.look.width !== look.width || early.look.height !== look.height))
+        if (early && (early.look.width !== look.width || early.look.height !== look.height)) {
           await page.setBounds({ width: look.width, height: look.height })
+        }
         lastOpened = Date.now()
         return page
       } catch (error) {

@@ -35,8 +35,9 @@ test.each([
     // before the answer is written down.
     if (by === GIT_WRITES && !process.env.PLOVIN_EVERY_KILL) expect(t.turns()).toHaveLength(3)
     const subjects = t.remote.subjects('main')
-    for (const task of ['Basket', 'Coupons'])
+    for (const task of ['Basket', 'Coupons']) {
       expect(subjects.filter(subject => subject === `feat(book): ${task.toLowerCase()}`)).toHaveLength(1)
+    }
     expect(
       t.remote.git('grep', '--name-only', 'status: ', 'main', '--', '.vask/tasks').split('\n'),
     ).toHaveLength(2)
@@ -57,12 +58,13 @@ test.each<[moment: string, by: Death, turns: number]>([
     await t.build(t.r.phases[0]!)
     await store.delivered(t.r)
     await store.driver.halt(t.id)
-    for (let turn = 0; turn < turns; turn++)
+    for (let turn = 0; turn < turns; turn++) {
       t.planTurn(/Paint it red/, [
         { write: 'red.css', content: 'red' },
         { write: 'blue.css', content: 'blue' },
         { say: 'It is red.\n\nCOMMIT: feat: red' },
       ])
+    }
     const dying = await startApplication(t, { by, dies: 1 })
     await dying.ask('implementation.send', t.id, {
       phase: 1,
@@ -90,8 +92,9 @@ test('a message that waits behind a colleague’s change is heard after a restar
   const tasks = [taskFile('001'), taskFile('002')]
   log(t.r, t.run, { type: 'plan', tasks, features: [], ...spent, ...of })
   const done = { outcome: 'done', reason: null, durationMs: 1, commit: commit!.sha } as const
-  for (const { vaskId } of tasks)
+  for (const { vaskId } of tasks) {
     log(t.r, t.run, { type: 'task-end', task: vaskId, files: [], ...done, ...spent, ...of })
+  }
   const cutOff = { id: 'red', by: 'mem_ben', mode: 'change', text: 'Paint it red' } as const
   const own = { id: 'name', by: await ownMemberId(), mode: 'change', text: 'Rename it' } as const
   log(t.r, t.run, { type: 'message', task: '002', ...cutOff, ...of })
@@ -103,14 +106,17 @@ test('a message that waits behind a colleague’s change is heard after a restar
   for (const [asked, path] of [
     [/Rename it/, 'name.css'],
     [/Paint it red/, 'red.css'],
-  ] as const)
+  ] as const) {
     t.planTurn(asked, [{ write: path, content: 'whole' }, { say: `Done.\n\nCOMMIT: feat: ${path}` }])
+  }
   const app = await startApplication(t)
   await app.view('implementation')
   await app.idle('implementation')
   const changes = t.checkout.git('log', '-2', '--reverse', '--format=%s', '--name-only')
   expect(changes.split('\n').filter(Boolean)).toEqual([
-    ...['feat: red.css', 'red.css'],
-    ...['feat: name.css', 'name.css'],
+    'feat: red.css',
+    'red.css',
+    'feat: name.css',
+    'name.css',
   ])
 })

@@ -10,8 +10,12 @@ import { store } from './phases/store'
 test('a product is built phase by phase: each is reviewed, merged, and followed by the next', async () => {
   const t = await testStages({ upTo: 'implementation', github: true })
   const phase = (number: number, name: string, ...features: string[]) => ({
-    ...{ number, name, features },
-    ...{ weeks: 1, exitCriteria: [], risks: [] },
+    number,
+    name,
+    features,
+    weeks: 1,
+    exitCriteria: [],
+    risks: [],
   })
   const phases = [phase(1, 'Cart', 'Basket', 'Coupons'), phase(2, 'Checkout', 'Payment')]
   must(await createPhases(t.id, { phases }))

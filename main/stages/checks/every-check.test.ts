@@ -59,7 +59,9 @@ function withTool(key: CheckKey, { files, tool, works, idles, silent, lacks, beg
   const can = (deed: Deed) =>
     doing[deed] !== undefined && !(silent && (deed === 'prints nothing' || deed === 'can’t tell'))
   return {
-    ...{ key, lacks, deeds: (Object.keys(doing) as Deed[]).filter(can) },
+    key,
+    lacks,
+    deeds: (Object.keys(doing) as Deed[]).filter(can),
     async begin() {
       const root = testProduct({ 'src/pay.js': 'export const price = 1\n', 'package.json': {}, ...files })
       const shellEnv = { PATH: `${join(root, 'bin')}:${process.env.PATH}`, HOME: root }
@@ -95,7 +97,9 @@ else { ${work} }
 
 const bin = (name: string) => `node_modules/.bin/${name}`
 const scripted = (name: string) => ({
-  ...{ tool: 'tool.cjs', works: '', silent: true },
+  tool: 'tool.cjs',
+  works: '',
+  silent: true,
   files: { 'package.json': { name: 'shop', scripts: { [name]: 'node tool.cjs' } } },
 })
 const testedBy = (program: string) => ({
@@ -143,66 +147,81 @@ const ANSWER: Partial<Record<Deed, TurnStep[]>> = {
 
 const SCENES: Record<string, Scene> = {
   ESLint: withTool('lint', {
-    ...{ files: { 'eslint.config.js': '' }, tool: bin('eslint') },
+    files: { 'eslint.config.js': '' },
+    tool: bin('eslint'),
     works: `write([{ filePath: process.cwd() + '/src/pay.js', messages: [], errorCount: 0, warningCount: 0 }])`,
     idles: 'write([])',
   }),
   Biome: withTool('lint', {
-    ...{ files: { 'biome.json': {} }, tool: bin('biome') },
+    files: { 'biome.json': {} },
+    tool: bin('biome'),
     works: `console.log('Checked 20 files in 3ms. No fixes applied.')`,
     idles: `console.log('Checked 1 file in 3ms. No fixes applied.')`,
   }),
   'The lint script': withTool('lint', {
-    ...{ ...scripted('lint'), silent: false, works: `console.log('Checked 3 files in 3ms')` },
+    ...scripted('lint'),
+    silent: false,
+    works: `console.log('Checked 3 files in 3ms')`,
   }),
   'The compiler': withTool('typecheck', {
-    ...{ files: { 'tsconfig.json': {} }, tool: bin('tsc') },
+    files: { 'tsconfig.json': {} },
+    tool: bin('tsc'),
     works: `console.log('Files:   90')`,
     idles: `console.log('Files:    0')`,
   }),
   'The typecheck script': withTool('typecheck', {
-    ...{ ...scripted('typecheck'), tool: 'node_modules/typescript/bin/tsc' },
+    ...scripted('typecheck'),
+    tool: 'node_modules/typescript/bin/tsc',
     files: {
       'package.json': { name: 'shop', scripts: { typecheck: 'node node_modules/typescript/bin/tsc' } },
       'tsconfig.json': {},
     },
   }),
   Vitest: withTool('unit', {
-    ...{ files: { ...testedBy('vitest/vitest.mjs'), ...VITEST }, tool: 'node_modules/vitest/tool.cjs' },
+    files: { ...testedBy('vitest/vitest.mjs'), ...VITEST },
+    tool: 'node_modules/vitest/tool.cjs',
     works: `reporter.onFinished([{ filepath: 'a.js', tasks: [{ name: 'pays', result: { state: 'pass' } }] }])`,
     idles: 'reporter.onFinished()',
   }),
   Jest: withTool('unit', {
-    ...{ files: testedBy('jest/bin/jest.js'), tool: 'node_modules/jest/bin/jest.js' },
+    files: testedBy('jest/bin/jest.js'),
+    tool: 'node_modules/jest/bin/jest.js',
     works: jestTells(`{ testFilePath: 'a.js', testResults: [{ fullName: 'pays', status: 'passed' }] }`),
     idles: jestTells(''),
   }),
   'The test script': withTool('unit', {
-    ...{
-      ...scripted('test'),
-      silent: false,
-      works: `const n = 3; console.log('# tests ' + n + '\\n# pass ' + n)`,
-    },
+    ...scripted('test'),
+    silent: false,
+    works: `const n = 3; console.log('# tests ' + n + '\\n# pass ' + n)`,
     idles: `console.log('# tests 0\\n# pass 0')`,
   }),
   // Docker itself: see its own tests, which have an engine.
   'The build script': withTool('build', { ...scripted('build'), lacks: ['plovin.missing.dockerfile'] }),
   Semgrep: withTool('semgrep', {
-    ...{ files: {}, tool: 'bin/semgrep', works: scanned('src/pay.js'), idles: scanned() },
+    files: {},
+    tool: 'bin/semgrep',
+    works: scanned('src/pay.js'),
+    idles: scanned(),
   }),
   SonarQube: withTool('sonarqube', {
-    ...{ files: {}, tool: 'bin/sonar-scanner', works: scanOf(), idles: scanOf('-Dsonar.sources=bin') },
+    files: {},
+    tool: 'bin/sonar-scanner',
+    works: scanOf(),
+    idles: scanOf('-Dsonar.sources=bin'),
     async begins() {
       testTools()
       await connectSonarQube()
     },
   }),
   Playwright: withTool('playwright', {
-    ...{ files: { 'playwright.config.js': '' }, tool: bin('playwright') },
-    ...{ works: scenarios(1), idles: scenarios(0) },
+    files: { 'playwright.config.js': '' },
+    tool: bin('playwright'),
+    works: scenarios(1),
+    idles: scenarios(0),
   }),
   'The agent’s review': {
-    ...{ key: 'llm_review', deeds: Object.keys(ANSWER) as Deed[] },
+    key: 'llm_review',
+    deeds: Object.keys(ANSWER) as Deed[],
     async begin() {
       const { review, planTurn } = await testReviews()
       return async deed => {
@@ -221,8 +240,13 @@ test('no check is missing here', () => {
 
 const EARLIER: FindingRecord = {
   ...finding({ severity: 'high', title: 'Pays twice', rule: 'no-twice' }),
-  ...{ id: 'fnd_1', snippet: null, resolution: 'open', resolutionReason: null, resolvedBy: null },
-  ...{ resolvedAt: null, autoDismissed: false },
+  id: 'fnd_1',
+  snippet: null,
+  resolution: 'open',
+  resolutionReason: null,
+  resolvedBy: null,
+  resolvedAt: null,
+  autoDismissed: false,
 }
 
 test.each(Object.entries(SCENES))('%s passes only with proof', async (_, { begin, deeds, lacks = [] }) => {

@@ -28,7 +28,8 @@ const blankFix = (taskId: string | null): FixState => ({
 
 const HANDLERS: Handlers = {
   policy(r, { override, effective }) {
-    Object.assign(r, { override, testedWith: effective })
+    r.override = override
+    r.testedWith = effective
   },
   carry(r, { reasons }) {
     r.carry = new Map(Object.entries(reasons))
@@ -42,7 +43,12 @@ const HANDLERS: Handlers = {
   'check-start'(r, { key, attempt, ts }) {
     const row = rowOf(r, key)
     // Whatever it showed before, it says nothing of the code as it is now.
-    if (row) Object.assign(row, { attempt, startedAt: ts, code: null, output: null })
+    if (row) {
+      row.attempt = attempt
+      row.startedAt = ts
+      row.code = null
+      row.output = null
+    }
   },
   check(r, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, lost }) {
     const row = rowOf(r, key)
@@ -83,11 +89,12 @@ const HANDLERS: Handlers = {
 function notMended({ fixes }: Stage07Memory, { def, findings, lost }: CheckState): void {
   for (const { id, resolution } of findings) {
     const fix = fixes.get(id)
-    if (resolution === 'open' && fix?.status === 'done')
+    if (resolution === 'open' && fix?.status === 'done') {
       fixes.set(id, {
         ...fix,
         reason: lost.includes(id) ? 'The test no longer runs.' : `${def.name} still finds it.`,
       })
+    }
   }
 }
 

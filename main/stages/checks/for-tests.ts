@@ -72,19 +72,27 @@ export async function testContext(root: string, more: Partial<CheckContext> = {}
   const log = (text: string, level?: LineLevel) => addLine(lines, text, level)
   const shellEnv = more.shellEnv ?? { PATH: process.env.PATH, HOME: root, ...NO_DOWNLOADS }
   const scene = {
-    ...{ repo, env: repoEnv(repo, shellEnv), timeoutMs: 60_000, signal: new AbortController().signal },
+    repo,
+    env: repoEnv(repo, shellEnv),
+    timeoutMs: 60_000,
+    signal: new AbortController().signal,
     ...more,
   }
   let hits = 0
   const context: CheckContext = {
-    ...{ shellEnv, stageTools: [], featuresDocs: ['.vask/specs/PRODUCT.md'], runId: 'run_1', reports },
-    ...{
-      display: '~/shop',
-      project: { id: 'prj_1', name: 'Shop', stages: [] },
-      repository: 'acme/shop',
-      commit: null,
-    },
-    ...{ log, progress() {}, written: async () => [], asMerged: work => work(root) },
+    shellEnv,
+    stageTools: [],
+    featuresDocs: ['.vask/specs/PRODUCT.md'],
+    runId: 'run_1',
+    reports,
+    display: '~/shop',
+    project: { id: 'prj_1', name: 'Shop', stages: [] },
+    repository: 'acme/shop',
+    commit: null,
+    log,
+    progress() {},
+    written: async () => [],
+    asMerged: work => work(root),
     exec: execIn({ ...scene, add: log, onLimit: () => void hits++ }),
     ...scene,
   }

@@ -60,7 +60,9 @@ export function hasOldResults(r: Pick<Stage07Memory, 'checks' | 'code' | 'events
 export function seeCode(r: Stage07Memory, { code, left, pending }: CodeState): boolean {
   const gitError = left.length ? notMerged(left) : null
   if (code === r.code && gitError === r.gitError && isDeepStrictEqual(pending, r.pending)) return false
-  Object.assign(r, { code, gitError, pending })
+  r.code = code
+  r.gitError = gitError
+  r.pending = pending
   return true
 }
 

@@ -12,13 +12,18 @@ export const report = (name: string): string => `${REPORTS_DIR}/${name}`
 
 /** With all that the check has left out. */
 export const fullOutput = ({ output }: Pick<CheckOutcome, 'output'>): CheckOutput => ({
-  ...{ stats: [], files: [], links: [] },
+  stats: [],
+  files: [],
+  links: [],
   ...output,
 })
 
 /** The check has nothing to say of the code but this. */
 export const only = (found: Found, status: Verdict = 'needs_review') => ({
-  ...{ looked: false, status, summary: found.title, findings: [found] },
+  looked: false,
+  status,
+  summary: found.title,
+  findings: [found],
 })
 
 export const configOf = (

@@ -116,8 +116,13 @@ async function load(r: Stage07Memory): Promise<Result<unknown>> {
   const findings = await Promise.all(
     checks.data.map(({ id, findingCount }) => (findingCount ? listFindings(id) : ok([]))),
   )
-  for (const read of findings) if (!read.ok) return read
-  Object.assign(r, { github, repo, agent: AGENT_PRODUCT[agent.engine], defs: suiteFor(stage) })
+  for (const read of findings) {
+    if (!read.ok) return read
+  }
+  r.github = github
+  r.repo = repo
+  r.agent = AGENT_PRODUCT[agent.engine]
+  r.defs = suiteFor(stage)
   r.policy = testingPolicy(project.id)
   r.checks = rowsOf(
     r,
@@ -150,14 +155,27 @@ export const resultsIn = ({ events }: Pick<Stage07Memory, 'events'>): number =>
 function loaded(r: Stage07Memory): void {
   r.results = resultsIn(r)
   if (elsewhereOf(r)) return
-  for (const [id, fix] of r.fixes)
+  for (const [id, fix] of r.fixes) {
     if (fix.status === 'running') r.fixes.set(id, { ...fix, status: 'failed', reason: CUT_OFF_FIX })
+  }
 }
 
 /** What is read on to find something by: a secret may be called the same. */
 const NAMES = [
-  ...['key', 'checkId', 'findingId', 'taskId', 'sha', 'branch', 'commit', 'code'],
-  ...['artifactId', 'sha256', 'resolvedBy', 'wrote', 'left', 'files'],
+  'key',
+  'checkId',
+  'findingId',
+  'taskId',
+  'sha',
+  'branch',
+  'commit',
+  'code',
+  'artifactId',
+  'sha256',
+  'resolvedBy',
+  'wrote',
+  'left',
+  'files',
 ]
 
 /** Into the record at once, and into the run's log in time. */

@@ -17,7 +17,8 @@ const BRANCH = 'plovin/stage-07-testing'
 test('a run that was taken over or canceled goes on without the first computer', async () => {
   const t = await builtShop({ 'eslint.config.js': CONFIG, 'pay.js': 'debugger\n' }, QUICK)
   const person = await t.colleague()
-  const [ines, ben] = [await startApplication(t), await startApplication(t, { person })]
+  const ines = await startApplication(t)
+  const ben = await startApplication(t, { person })
   const documents = () => t.remote.subjects(BRANCH).filter(subject => subject.startsWith('docs(stage-07)'))
   const lintOf = async (app: Application) => (await app.view('testing', true)).checks[0]
   // Looking at the stage begins what waits there.
@@ -41,8 +42,9 @@ test('a run that was taken over or canceled goes on without the first computer',
   expect(tested).toMatchObject({ phase: 'review', error: null, runs: [{ number: 1 }] })
   writeFileSync(join(t.home, 'go'), '')
   expect(await ines.idle('testing')).toMatchObject({ phase: 'review', error: null })
-  for (const app of [ines, ben])
+  for (const app of [ines, ben]) {
     expect((await lintOf(app))?.findings).toMatchObject([{ rule: 'no-debugger', resolution: 'open' }])
+  }
   expect(documents()).toEqual(['docs(stage-07): Build-result.md (run #1)'])
 
   for (const home of [t.home, person.env.HOME]) rmSync(join(home, 'go'))

@@ -23,9 +23,20 @@ const OPEN = { resolution: 'open' } as const
 const DISMISSED = { resolution: 'dismissed', resolutionReason: 'Known' } as const
 
 const finding = (more: Partial<FindingRecord> = {}): FindingRecord => ({
-  ...{ id: 'f1', severity: 'medium', title: 'Unused', file: null, line: null, rule: 'no-unused' },
-  ...{ snippet: null, fixHint: null, resolutionReason: null, resolvedBy: null, resolvedAt: null },
-  ...{ autoDismissed: false, ...OPEN, ...more },
+  id: 'f1',
+  severity: 'medium',
+  title: 'Unused',
+  file: null,
+  line: null,
+  rule: 'no-unused',
+  snippet: null,
+  fixHint: null,
+  resolutionReason: null,
+  resolvedBy: null,
+  resolvedAt: null,
+  autoDismissed: false,
+  ...OPEN,
+  ...more,
 })
 
 type Row = Partial<CheckState> & { status: RunCheck['status'] }
@@ -34,13 +45,29 @@ type Row = Partial<CheckState> & { status: RunCheck['status'] }
 function memory(rows: Partial<Record<CheckKey, Row>> = {}, more: Partial<Stage07Memory> = {}): Stage07Memory {
   const checks = ALL_DEFS.filter(({ key }) => rows[key]).map(def => ({
     ...newRow(def, { repo: null, agent: 'Claude Code' }),
-    ...{ id: def.key, code: 'c1', ...rows[def.key] },
+    id: def.key,
+    code: 'c1',
+    ...rows[def.key],
   }))
   return {
-    ...{ project: { id: 'p', name: 'Shop', facts: {} }, stage: stage(7, 'testing'), working: null },
-    ...{ upstream: stage(6, 'implementation', 'done'), runs: [run('needs_review')], checks, events: [] },
-    ...{ fixes: new Map(), queue: [], defs: [], agent: 'Claude Code', code: 'c1', featuresDoc: 'PRODUCT.md' },
-    ...{ policy: DEFAULT_TESTING_POLICY, live: null, buildResult: null, github: null, commit: null },
+    project: { id: 'p', name: 'Shop', facts: {} },
+    stage: stage(7, 'testing'),
+    working: null,
+    upstream: stage(6, 'implementation', 'done'),
+    runs: [run('needs_review')],
+    checks,
+    events: [],
+    fixes: new Map(),
+    queue: [],
+    defs: [],
+    agent: 'Claude Code',
+    code: 'c1',
+    featuresDoc: 'PRODUCT.md',
+    policy: DEFAULT_TESTING_POLICY,
+    live: null,
+    buildResult: null,
+    github: null,
+    commit: null,
     ...more,
   } as unknown as Stage07Memory
 }
@@ -141,8 +168,12 @@ test('checks count as what is left to do about them', () => {
   const atWork = shown({ since: '', activity: '', check: 'build', fix: null })
   expect(atWork.counts).toEqual({ passed: 2, needsReview: 0, running: 1, queued: 1, failed: 1 })
   expect(atWork.checks.map(({ sub }) => sub)).toEqual([
-    ...['2 findings resolved', '1 finding', 'Canceled', 'building the image'],
-    ...[expect.any(String), atWork.checks[5]!.tool],
+    '2 findings resolved',
+    '1 finding',
+    'Canceled',
+    'building the image',
+    expect.any(String),
+    atWork.checks[5]!.tool,
   ])
   expect(atWork).toMatchObject({ openFindings: 1, costUsd: 0.5 })
   // Cut off: nothing runs any more.

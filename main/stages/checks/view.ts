@@ -71,9 +71,11 @@ const COUNTED = {
 /** What was stopped, or has never been able to look, is none of them. */
 function countsOf(r: Stage07Memory): Stage07View['counts'] {
   const counts = { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 }
-  for (const row of r.checks)
-    if (!row.canceled && !(isSettled(row) && isUnchecked(row)))
+  for (const row of r.checks) {
+    if (!row.canceled && !(isSettled(row) && isUnchecked(row))) {
       counts[COUNTED[isSettled(row) ? 'passed' : statusOf(r, row)]]++
+    }
+  }
   return counts
 }
 
@@ -90,19 +92,23 @@ export function viewCheck(r: Stage07Memory, row: CheckState): CheckView {
   const findings = inOrder(row.findings).map(finding => viewFinding(r, row, finding))
   const open = row.findings.filter(isOpenFinding).length
   return {
-    ...{
-      key,
-      id,
-      name,
-      toolId,
-      tool,
-      status,
-      summary,
-      sub: subOf(r, { ...row, status }, open),
-      progress,
-      durationMs,
-    },
-    ...{ startedAt, canceled, findings, open, output, config, costUsd },
+    key,
+    id,
+    name,
+    toolId,
+    tool,
+    status,
+    summary,
+    sub: subOf(r, { ...row, status }, open),
+    progress,
+    durationMs,
+    startedAt,
+    canceled,
+    findings,
+    open,
+    output,
+    config,
+    costUsd,
   }
 }
 

@@ -81,8 +81,9 @@ export async function approve<K extends StageKind, R extends StageRecord>(
       if (!approval.ok || !approval.data) return approval
       // Others may have pushed to the stage's branch meanwhile, and what was saved has joined that.
       await store.seeOwnCommits(r, false)
-      if (r.ownCommits.some(({ sha }) => !ownCommits.some(shown => shown.sha === sha)))
+      if (r.ownCommits.some(({ sha }) => !ownCommits.some(shown => shown.sha === sha))) {
         return changed(store, r)
+      }
       // The folder may be gone by now.
       const target = r.checkout && targetOf(r)
       const note = async (areApproved: boolean) =>

@@ -71,6 +71,8 @@ interface Kept {
 
 /** Anything may stand in a file. */
 const stateIn = <Note>({ enabled, trail }: Partial<Kept>): AutoFixState<Note> => ({
-  ...{ chosen: typeof enabled === 'boolean' ? enabled : null, attempts: 0, signatures: [] },
+  chosen: typeof enabled === 'boolean' ? enabled : null,
+  attempts: 0,
+  signatures: [],
   trail: Array.isArray(trail) ? (trail.filter(isObject) as Note[]) : [],
 })

@@ -49,8 +49,9 @@ export async function upload(
 ): Promise<Artifact> {
   const refused = (error: { message: string }) => new Error(`Couldn’t upload ${file}: ${error.message}`)
   let stored: { content: string } | { blobId: string }
-  if (typeof content === 'string' && !isLong) stored = { content }
-  else {
+  if (typeof content === 'string' && !isLong) {
+    stored = { content }
+  } else {
     const blob = await uploadBlob(file, type, content)
     if (!blob.ok) throw refused(blob.error)
     stored = { blobId: blob.data }

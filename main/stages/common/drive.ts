@@ -98,8 +98,9 @@ export async function claim(
     r.driving = null
     const ended = await endDrive(run.id, waitsFor)
     // Once the service is back, the run would count as cut off.
-    if (!ended.ok && mayPass(ended.error))
+    if (!ended.ok && mayPass(ended.error)) {
       outboxOf(project.id, stage.number).post({ method: 'DELETE', path: driveEnd(run.id, waitsFor) })
+    }
   })
   return {
     ...job,
@@ -109,8 +110,9 @@ export async function claim(
     async check(sure = false) {
       const kept = await keep()
       job.signal.throwIfAborted()
-      if (sure && !kept.ok && !isMissingRoute(kept))
+      if (sure && !kept.ok && !isMissingRoute(kept)) {
         throw new Error(`Couldn’t ask whether the run is still ours: ${kept.error.message}`)
+      }
     },
   }
 }

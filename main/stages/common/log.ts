@@ -55,14 +55,14 @@ export const line = {
 }
 
 /** For what is read on from an event: no name or value in it is taken for a secret. */
-export const asItIs = (value: unknown): unknown =>
-  typeof value === 'string'
-    ? exact(value)
-    : Array.isArray(value)
-      ? value.map(asItIs)
-      : value && typeof value === 'object'
-        ? Object.fromEntries(Object.entries(value).map(([name, part]) => [name, asItIs(part)]))
-        : value
+export const asItIs = (value: unknown): unknown => {
+  if (typeof value === 'string') return exact(value)
+  if (Array.isArray(value)) return value.map(asItIs)
+  if (value && typeof value === 'object') {
+    return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, asItIs(part)]))
+  }
+  return value
+}
 
 /** The same for the fields of these names alone, wherever they stand. */
 export function partsAsTheyAre<T>(value: T, names: readonly string[]): T {

@@ -16,7 +16,8 @@ test('after a kill an answer is given once more to the same question, and to nob
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   let starts = 0
   const start = () => {
-    const [from, to] = [join(folder, `${starts++}`), join(folder, `${starts}`)]
+    const from = join(folder, `${starts++}`)
+    const to = join(folder, `${starts}`)
     if (starts > 1) cpSync(from, to, { recursive: true })
     setShell(fakeShell(to))
   }

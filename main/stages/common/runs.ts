@@ -110,8 +110,9 @@ export async function finish<K extends StageKind, R extends StageRecord>(
     ...(featureSelection && { featureSelection }),
     ...(commits && { commits }),
   })
-  if (!finishedRun.ok)
+  if (!finishedRun.ok) {
     throw new Error(`Couldn’t mark run #${run.number} for review: ${finishedRun.error.message}`)
+  }
   put(r, finishedRun.data)
   const read = await store.refresh(r)
   if (!isStageDone(r.stage)) {

@@ -173,7 +173,9 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     }
     for (const { run, chunks } of boxOf(r).unsent()) {
       const known = runs.find(({ id }) => id === run)
-      if (known) for (const { text, ts } of chunks) foldText(r, known, text, ts, ts)
+      if (known) {
+        for (const { text, ts } of chunks) foldText(r, known, text, ts, ts)
+      }
     }
     return ok(null)
   }
@@ -181,7 +183,9 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   function foldRead(r: R, run: Run, lines: readonly RunLogLine[]): void {
     // Somebody else may have asked for the same lines meanwhile.
     const read = r.read[run.id] ?? 0
-    for (const { seq, ts, text } of lines) if (seq > read) foldText(r, run, text, `${run.number}-${seq}`, ts)
+    for (const { seq, ts, text } of lines) {
+      if (seq > read) foldText(r, run, text, `${run.number}-${seq}`, ts)
+    }
     r.read[run.id] = Math.max(read, lines.at(-1)?.seq ?? 0)
   }
 

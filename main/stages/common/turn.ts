@@ -70,12 +70,13 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   const target = phase ? { ...targetOf(r), phase } : targetOf(r)
   return hold(target, { env, signal, say, runId: run.id }, tree => {
     const { left, branch } = tree
-    if (left)
+    if (left) {
       store.log(r, run, [
         line.tool(
           `${target.checkout.display} was on ${left}, and is on ${branch} now. Switch back before you commit anything of your own.`,
         ),
       ])
+    }
     return work(tree)
   })
 }
@@ -307,10 +308,11 @@ export async function converse<K extends StageKind, R extends Authored>(
     : await attempt()
   if (drive.signal.reason === QUITTING) throw new Error(QUITTING)
   const { ok, error, code, way, stashed } = answer
-  if (stashed)
+  if (stashed) {
     store.log(r, drive.run, [
       line.tool(`What changed beside the agent’s own files is kept in git stash: ${stashed}`),
     ])
+  }
   if (ok) return answer
   keep(answer)
   throw new Failed(newFailure(code ?? 'error', error || 'The agent’s turn failed.', way))

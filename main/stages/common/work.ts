@@ -73,8 +73,15 @@ export function start<K extends StageKind, R extends StageRecord>(
   beside?: string,
 ): Result<StageViews[K]> {
   const controller = new AbortController()
-  if (beside) r.beside.set(beside, { work, controller })
-  else Object.assign(r, { working: work, controller, error: null, missingRepository: null, takenOver: null })
+  if (beside) {
+    r.beside.set(beside, { work, controller })
+  } else {
+    r.working = work
+    r.controller = controller
+    r.error = null
+    r.missingRepository = null
+    r.takenOver = null
+  }
   noteWork()
   store.emit(r)
   // What it sends is known as the work's, from the claim on.
@@ -134,8 +141,12 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
     change({ harmless: true })
     await soon(store.refresh(r))
   }
-  if (beside) r.beside.delete(beside)
-  else Object.assign(r, { working: null, controller: null })
+  if (beside) {
+    r.beside.delete(beside)
+  } else {
+    r.working = null
+    r.controller = null
+  }
   // The computer that has the run now has got further with it.
   if (signal.reason === LOST) {
     await store.recordOf(r.project.id, true)
@@ -152,12 +163,14 @@ export async function exclusive<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   r: R,
   operation: () => Promise<Result<unknown>>,
-  shown: Work | null = null,
+  shown: R['working'] = null,
 ): Promise<Result<StageViews[K]>> {
-  Object.assign(r, { held: true, working: shown })
+  r.held = true
+  r.working = shown
   store.emit(r)
   const result = await operation().catch(error => fail('save_failed', messageOf(error)))
-  Object.assign(r, { held: false, working: null })
+  r.held = false
+  r.working = null
   store.rest(r)
   return result.ok ? store.reply(r) : result
 }

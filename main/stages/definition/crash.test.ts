@@ -82,8 +82,9 @@ test.each([
     expect(deaths).toBeGreaterThan(1)
     const runs = must(await listStageRuns(t.id, index + 1))
     expect(runs.at(-1)?.status).toBe('done')
-    for (const run of runs.slice(0, -1))
+    for (const run of runs.slice(0, -1)) {
       expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
+    }
     for (const folder of ['steps', 'outbox']) expect(filesIn(join(t.userData, folder))).toEqual([])
   }
   const artifact = async (name: string) => {
@@ -105,9 +106,11 @@ test.each([
     expect(`${t.remote.at('main', '.vask/specs/SPEC.md')}\n`).toBe(SPEC)
     expect(t.remote.at('main', '.vask/specs/PRODUCT.md')).toBe(product.content.trimEnd())
   })
-  const said = conversation.flatMap((entry): unknown =>
-    entry.kind === 'user' ? entry.text : entry.kind === 'answers' ? entry.items : [],
-  )
+  const said = conversation.flatMap((entry): unknown => {
+    if (entry.kind === 'user') return entry.text
+    if (entry.kind === 'answers') return entry.items
+    return []
+  })
   expect(said).toEqual(['Sell tickets at the door', ANSWERS[0], 'Brainstorm approved — write the SPEC.'])
 })
 

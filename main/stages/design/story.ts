@@ -70,8 +70,9 @@ function logOf(r: WithStory, linesOf: LinesOf): StoryLine[] {
   )
   const lines = [...written, ...said]
   const failure = r.error && !isBusy(r) && r.error.code !== 'canceled' ? `✗ ${r.error.message}` : null
-  if (failure && lines.at(-1)?.text !== failure)
+  if (failure && lines.at(-1)?.text !== failure) {
     lines.push({ at: newestRun(r)?.finishedAt ?? lines.at(-1)?.at ?? '', text: failure, tone: 'error' })
+  }
   return lines.slice(-MOST_LINES)
 }
 

@@ -68,6 +68,7 @@ export async function replaceThumbs(
   if ((await lstat(link).catch(() => null))?.isSymbolicLink()) await rm(link)
   for (const [name, bytes] of pictures) replaceFile(await place(name), bytes, 0o666, false)
   const folder = join(await place('any'), '..')
-  for (const name of await readdir(folder))
+  for (const name of await readdir(folder)) {
     if (!pictures.has(name)) await rm(join(folder, name), { recursive: true, force: true })
+  }
 }

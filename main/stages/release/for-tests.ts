@@ -11,15 +11,30 @@ import type { LoggedEvent, ProductionConfig, ProductionSetup, ReleaseEntry, Stag
 export const ADDRESS = 'shop.example.com'
 
 export const testProduction = (more: Partial<ProductionSetup> = {}): ProductionSetup => ({
-  ...{ hostname: ADDRESS, dnsTarget: null, proxied: false, smokePaths: [], migrationCommand: null },
-  ...{ extraHosts: [], ports: [], containerPort: null, env: {} },
+  hostname: ADDRESS,
+  dnsTarget: null,
+  proxied: false,
+  smokePaths: [],
+  migrationCommand: null,
+  extraHosts: [],
+  ports: [],
+  containerPort: null,
+  env: {},
   ...more,
 })
 
 const CONFIG: ProductionConfig = {
-  ...{ hostname: ADDRESS, dnsTarget: 'proxy.example.com', dnsTargetFrom: 'proxy', proxied: false },
-  ...{ defaultDnsTarget: 'proxy.example.com', smokePaths: ['/'], migrationCommand: null, extraHosts: [] },
-  ...{ containerPort: 3000, ports: [], autoHostPorts: [24_000, 24_001] },
+  hostname: ADDRESS,
+  dnsTarget: 'proxy.example.com',
+  dnsTargetFrom: 'proxy',
+  proxied: false,
+  defaultDnsTarget: 'proxy.example.com',
+  smokePaths: ['/'],
+  migrationCommand: null,
+  extraHosts: [],
+  containerPort: 3000,
+  ports: [],
+  autoHostPorts: [24_000, 24_001],
 }
 
 /** A deployment to production: "v1", "v2" and so on by its id. Each is newer than all before. */
@@ -31,7 +46,10 @@ export const entryFor = (deployment: Deployment, more: Partial<ReleaseEntry['pla
   const names = { version, image: `acme/shop:${version}`, container: `plovin-shop-production-${version}` }
   return {
     plan: planFor(deployment, { ...names, hostname: ADDRESS, ...more }),
-    ...{ config: CONFIG, applied: null, redeploy: false, called: null },
+    config: CONFIG,
+    applied: null,
+    redeploy: false,
+    called: null,
   }
 }
 
@@ -50,7 +68,13 @@ export const CHECKLIST: PreflightChecklist = {
 
 const stage = (number: number, kind: StageKind, status: StageStatus, tools: string[]) =>
   ({
-    ...{ number, kind, name: kind, status, tools, artifactName: '', gateMode: 'approval' },
+    number,
+    kind,
+    name: kind,
+    status,
+    tools,
+    artifactName: '',
+    gateMode: 'approval',
     gate: { approvedAt: '2026-01-01T09:12:00.000Z' },
   }) as unknown as Stage
 
@@ -69,15 +93,21 @@ export function memory({
   const repository = { repository: 'shop', repositoryUrl: 'https://github.com/acme/shop', branch: 'main' }
   const r = {
     ...blank(),
-    ...{
-      project: { id: 'p', name: 'Shop', facts: repository, stages: [stage(8, 'deploy_test', 'done', [])] },
-      workspaceId: null,
-    },
-    ...{ working: null, beside: new Map(), runs: [] as Run[], error: null, checkout: null },
+    project: { id: 'p', name: 'Shop', facts: repository, stages: [stage(8, 'deploy_test', 'done', [])] },
+    workspaceId: null,
+    working: null,
+    beside: new Map(),
+    runs: [] as Run[],
+    error: null,
+    checkout: null,
     stage: stage(10, 'deploy_production', status, tools),
     upstream: stage(9, 'validation', validation, []),
-    ...{ setup: testProduction(), testSetup: testSetup(), host: HOST, proxyHost: 'proxy.example.com' },
-    ...{ checklist: CHECKLIST, deployments },
+    setup: testProduction(),
+    testSetup: testSetup(),
+    host: HOST,
+    proxyHost: 'proxy.example.com',
+    checklist: CHECKLIST,
+    deployments,
     image: { name: 'acme/shop:v9', version: 'v9', commit: null, deploymentId: 'dep_t' },
     entries: Object.fromEntries(deployments.map(each => [each.id, entryFor(each)])),
   } as unknown as Stage10Memory

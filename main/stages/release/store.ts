@@ -44,15 +44,15 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   logs: () => ({ runs: [], only: 'system' }),
   watched: stagesMark('deploy_production'),
   keep: (old, { deployments, local, postValidation, notes, error }) => ({
-    ...{
-      live: stillSeen(old, { deployments }),
-      running: old.running,
-      gone: old.gone,
-      summary: old.summary,
-      lastRollback: old.lastRollback,
-    },
+    live: stillSeen(old, { deployments }),
+    running: old.running,
+    gone: old.gone,
+    summary: old.summary,
+    lastRollback: old.lastRollback,
     local: Object.keys(local).length ? local : old.local,
-    ...{ checking: old.checking, notesError: old.notesError, notesTried: old.notesTried },
+    checking: old.checking,
+    notesError: old.notesError,
+    notesTried: old.notesTried,
     ...(!notes && { notes: old.notes, drafted: old.drafted }),
     ...(deployments[0]?.id === old.deployments[0]?.id && {
       lines: old.lines,

@@ -65,8 +65,9 @@ async function tellHeldUp(projectId: string, asked: Stage, failure: Failure | nu
  * set up differently would contradict each other for ever.
  */
 export async function noteWait(stage: Stage, run: Run, waitsFor: string): Promise<void> {
-  if (run.status !== 'queued' || run.waitsFor || whoseTurn({ ...stage, status: 'queued' }).who === 'person')
+  if (run.status !== 'queued' || run.waitsFor || whoseTurn({ ...stage, status: 'queued' }).who === 'person') {
     return
+  }
   await patchRun(run.id, { waitsFor })
 }
 

@@ -11,7 +11,12 @@ import { blank } from './record/load'
 import type { LoggedEvent, Stage08Event } from './records'
 
 export const HOST: SshHost = {
-  ...{ host: '10.0.0.5', port: 22, user: 'ana', auth: 'agent', keyPath: null, passphrase: null },
+  host: '10.0.0.5',
+  port: 22,
+  user: 'ana',
+  auth: 'agent',
+  keyPath: null,
+  passphrase: null,
 }
 
 const stage = (number: number, name: string, status: StageStatus, tools: string[]) =>
@@ -19,7 +24,12 @@ const stage = (number: number, name: string, status: StageStatus, tools: string[
 
 export const testRun = (more: Partial<Run> = {}): Run =>
   ({
-    ...{ id: 'run_1', number: 1, stageNumber: 8, status: 'needs_review', drive: null, error: null },
+    id: 'run_1',
+    number: 1,
+    stageNumber: 8,
+    status: 'needs_review',
+    drive: null,
+    error: null,
     ...more,
   }) as Run
 
@@ -48,19 +58,30 @@ export function deployment({
   const steps = keys.map((key, index): DeployStep => {
     const done = index < place ? 'succeeded' : status === 'failed' ? 'skipped' : 'pending'
     return {
-      ...{ key, status: index === place ? status : done },
-      ...{ startedAt: index > place ? null : time, finishedAt: index < place ? time : null },
-      ...{
-        error: index === place ? (error ?? null) : null,
-        likelyCauses: index === place ? likelyCauses : [],
-      },
+      key,
+      status: index === place ? status : done,
+      startedAt: index > place ? null : time,
+      finishedAt: index < place ? time : null,
+      error: index === place ? (error ?? null) : null,
+      likelyCauses: index === place ? likelyCauses : [],
     }
   })
   const result = at ? (status === 'failed' ? 'failed' : 'in_progress') : 'succeeded'
   return {
-    ...{ id, route, environment: 'test', imageTag: id.replace('dep_', 'v'), commit: null, source: null },
-    ...{ steps, result, runIds: [], rollbackTargetDeploymentId: null, triggeredBy: null, options: null },
-    ...{ createdAt: time, finishedAt: result === 'in_progress' ? null : time },
+    id,
+    route,
+    environment: 'test',
+    imageTag: id.replace('dep_', 'v'),
+    commit: null,
+    source: null,
+    steps,
+    result,
+    runIds: [],
+    rollbackTargetDeploymentId: null,
+    triggeredBy: null,
+    options: null,
+    createdAt: time,
+    finishedAt: result === 'in_progress' ? null : time,
     ...given,
   }
 }
@@ -79,24 +100,39 @@ export function memory({
   const repository = { repository: 'shop', repositoryUrl: 'https://github.com/acme/shop', branch: 'main' }
   return {
     ...blank(),
-    ...{
-      project: { id: 'p', name: 'Shop', facts: repository },
-      working: null,
-      beside: new Map(),
-      runs: [testRun()],
-      error: null,
-    },
-    ...{ stage: stage(8, 'Deploy to test', status, tools), upstream: stage(7, 'Testing', testing, []) },
-    ...{ setup: testSetup(), host: HOST, checkout: null },
+    project: { id: 'p', name: 'Shop', facts: repository },
+    working: null,
+    beside: new Map(),
+    runs: [testRun()],
+    error: null,
+    stage: stage(8, 'Deploy to test', status, tools),
+    upstream: stage(7, 'Testing', testing, []),
+    setup: testSetup(),
+    host: HOST,
+    checkout: null,
     ...more,
   } as unknown as Stage08Memory
 }
 
 export const planFor = ({ id, route }: Deployment, more: Partial<DeployPlan> = {}): DeployPlan => ({
-  ...{ deploymentId: id, route, sha: null, version: 'v1', image: 'acme/shop:v1', platform: 'linux/amd64' },
-  ...{ container: 'plovin-shop-test-v1', hostname: 'shop.test.example.com', containerPort: 3000 },
-  ...{ hostPort: null, forwardHost: '10.0.0.5', host: 'testhost', https: true, dockerfile: 'Dockerfile' },
-  ...{ compose: null, previous: null, proxyId: null, changes: [] },
+  deploymentId: id,
+  route,
+  sha: null,
+  version: 'v1',
+  image: 'acme/shop:v1',
+  platform: 'linux/amd64',
+  container: 'plovin-shop-test-v1',
+  hostname: 'shop.test.example.com',
+  containerPort: 3000,
+  hostPort: null,
+  forwardHost: '10.0.0.5',
+  host: 'testhost',
+  https: true,
+  dockerfile: 'Dockerfile',
+  compose: null,
+  previous: null,
+  proxyId: null,
+  changes: [],
   ...more,
 })
 

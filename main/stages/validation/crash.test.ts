@@ -26,8 +26,9 @@ test.each<[what: string, by: Death, every: number]>([
     if (by === GIT_WRITES) expect(t.turns()).toHaveLength(2)
     const runs = must(await listStageRuns(t.id, 9))
     expect(runs.at(-1)?.status).toBe('done')
-    for (const run of runs.slice(0, -1))
+    for (const run of runs.slice(0, -1)) {
       expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
+    }
     expect(must(await call('GET', `/runs/${runs.at(-1)?.id}/requirement-checks`))).toMatchObject([
       { requirementId: 'R-01', verified: true },
     ])

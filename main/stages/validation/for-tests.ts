@@ -23,14 +23,19 @@ export type Pages = Record<string, string | [status: number, body: string]>
 /** One scenario for each text: it is looked for on the page of that path. The requirements have the same order. */
 export const planOf = (...looks: [path: string, text: string][]): ValidationPlan => ({
   scenarios: looks.map(([path, text], at) => ({
-    ...{ key: `S-0${at + 1}`, id: `S-0${at + 1}`, feature: 'Ticket sales', name: `Shows ${text}` },
+    key: `S-0${at + 1}`,
+    id: `S-0${at + 1}`,
+    feature: 'Ticket sales',
+    name: `Shows ${text}`,
     steps: [
       { action: 'goto', path },
       { action: 'expect_text', text },
     ],
   })) as PlannedScenario[],
   requirements: looks.map(([, text], at) => ({
-    ...{ id: `R-0${at + 1}`, text: `Visitors see ${text}`, scenarioIds: [`S-0${at + 1}`] },
+    id: `R-0${at + 1}`,
+    text: `Visitors see ${text}`,
+    scenarioIds: [`S-0${at + 1}`],
   })),
 })
 
@@ -66,8 +71,9 @@ export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, i
     const made = must(
       await createDeployment(t.id, { environment: 'test', route: 'docker', imageTag, commit: null }),
     )
-    for (const status of ['running', result] as const)
+    for (const status of ['running', result] as const) {
       must(await updateStep(made.id, 'configure_proxy', { status }))
+    }
     must(await finishDeployment(made.id, result))
   }
   must(await call('PATCH', `/projects/${t.id}/environments/test`, { url }))

@@ -71,9 +71,20 @@ export const store: StageStore<'validation', Stage09Memory> = stageStore<'valida
 function blank(): Omit<Stage09Memory, keyof StageRecord> {
   return {
     ...ofNoRun(),
-    ...{ upstream: null, featuresDoc: '', target: NO_TARGET, served: NOTHING_SERVED, begunBy: null },
-    ...{ locale: null, agent: 'claude_code', model: null, accountError: null, accountUser: null },
-    ...{ report: null, reportText: null, gitError: null, policy: testingPolicy(null) },
+    upstream: null,
+    featuresDoc: '',
+    target: NO_TARGET,
+    served: NOTHING_SERVED,
+    begunBy: null,
+    locale: null,
+    agent: 'claude_code',
+    model: null,
+    accountError: null,
+    accountUser: null,
+    report: null,
+    reportText: null,
+    gitError: null,
+    policy: testingPolicy(null),
   }
 }
 
@@ -101,7 +112,9 @@ async function load(r: Stage09Memory): Promise<Result<unknown>> {
     readTarget(r),
     readReport(r),
   ])
-  Object.assign(r, { served, agent: agent.engine, policy: testingPolicy(project.id) })
+  r.served = served
+  r.agent = agent.engine
+  r.policy = testingPolicy(project.id)
   r.accountUser = account?.username ?? null
   if (run?.status === 'failed') r.error = failureOfRun(run)
   return ok(null)
@@ -123,8 +136,19 @@ function keep(old: Stage09Memory, loaded: Stage09Memory): Partial<Stage09Memory>
 
 /** What is read on to find something by: a secret may be called the same. */
 const NAMES = [
-  ...['product', 'version', 'screenshot', 'trace', 'key', 'sha', 'branch', 'deploymentId'],
-  ...['productHash', 'artifactId', 'sha256', 'url', 'agent'],
+  'product',
+  'version',
+  'screenshot',
+  'trace',
+  'key',
+  'sha',
+  'branch',
+  'deploymentId',
+  'productHash',
+  'artifactId',
+  'sha256',
+  'url',
+  'agent',
 ]
 
 /** Into the record at once, and into the run's log in time. */

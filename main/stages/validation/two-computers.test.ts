@@ -15,7 +15,8 @@ test('a reviewer’s look begins nothing, and a colleague’s ends nothing until
     { run: 'touch ~/planning; while ! test -e ~/go; do sleep 0.1; done' },
     { say: plan },
   ])
-  const [omar, ben] = [await t.colleague('omar@example.com', 'reviewer'), await t.colleague()]
+  const omar = await t.colleague('omar@example.com', 'reviewer')
+  const ben = await t.colleague()
   const runs = async () => must(await listStageRuns(t.id, 9))
   // The test deployment was approved elsewhere.
   must(await startRun(t.id, 9, { trigger: 'auto' }))
@@ -35,8 +36,9 @@ test('a reviewer’s look begins nothing, and a colleague’s ends nothing until
     working: null,
     elsewhere: { quietMs: expect.any(Number) },
   })
-  for (const operation of ['start', 'cancel', 'approve'])
+  for (const operation of ['start', 'cancel', 'approve']) {
     await expect(second.ask(`validation.${operation}`, t.id)).rejects.toThrow('Another computer')
+  }
   expect(await runs()).toMatchObject([{ status: 'running' }])
 
   await second.ask('pipeline:take-over', seen.run?.id)

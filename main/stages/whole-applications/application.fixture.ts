@@ -44,8 +44,9 @@ let sent = 0
 const { fetch } = globalThis
 globalThis.fetch = async (...request) => {
   const [url, init] = request
-  if (!new RegExp(requests).test(`${init?.method ?? 'GET'} ${new URL(String(url)).pathname}`))
+  if (!new RegExp(requests).test(`${init?.method ?? 'GET'} ${new URL(String(url)).pathname}`)) {
     return fetch(...request)
+  }
   sent += 2
   const at = sent
   if (dies === at - 1) die()

@@ -92,7 +92,9 @@ async function bringTo({
   } else if (target.type === 'stage') {
     const { projectId, projectName, repository, stageNumber, stageKind } = target
     pushTo(window, NotificationsChannels.openStage, {
-      ...{ projectId, stageNumber, ...place },
+      projectId,
+      stageNumber,
+      ...place,
       ...(projectName && { projectName }),
       ...(repository && { repository }),
       ...(stageKind && { stageKind: stageKind as StageKind }),

@@ -34,16 +34,24 @@ function setUp() {
 
 const STAGE = {
   type: 'stage',
-  ...{ projectId: 'prj_1', projectName: 'Shop', repository: null },
-  ...{ stageNumber: 3, stageKind: 'visual_identity' },
+  projectId: 'prj_1',
+  projectName: 'Shop',
+  repository: null,
+  stageNumber: 3,
+  stageKind: 'visual_identity',
 } as const
 const news = (more: Partial<News> = {}): News => ({
   pref: 'stageCompleted',
   title: 'Stage 03 completed',
   body: 'Shop — the stage finished successfully.',
   inbox: {
-    ...{ kind: 'pipeline', meta: 'Shop · Stage 03', tone: 'success', icon: 'circle-check' },
-    ...{ actionLabel: 'Open', actionIcon: 'arrow-right', open: STAGE },
+    kind: 'pipeline',
+    meta: 'Shop · Stage 03',
+    tone: 'success',
+    icon: 'circle-check',
+    actionLabel: 'Open',
+    actionIcon: 'arrow-right',
+    open: STAGE,
   },
   ...more,
 })
@@ -224,7 +232,11 @@ test('in test mode nothing is told, unless the test is about that', () => {
 })
 
 const ITEM: InboxItem = {
-  ...{ id: 'a', title: 'T', body: 'B', createdAt: '2026-03-05T10:00:00.000Z', read: true },
+  id: 'a',
+  title: 'T',
+  body: 'B',
+  createdAt: '2026-03-05T10:00:00.000Z',
+  read: true,
   workspaceId: 'wks_halden',
   ...news().inbox,
 }
@@ -239,8 +251,12 @@ test.each<[string, unknown, unknown]>([
     {
       ...ITEM,
       open: {
-        ...{ type: 'stage', projectId: 'p', stageNumber: 1 },
-        ...{ projectName: null, repository: null, stageKind: null },
+        type: 'stage',
+        projectId: 'p',
+        stageNumber: 1,
+        projectName: null,
+        repository: null,
+        stageKind: null,
       },
     },
   ],

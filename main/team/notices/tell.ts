@@ -48,9 +48,10 @@ export function tell({ pref, id, title, body, desktopBody = body, inbox }: News)
   const silent = !hasSound || (isMessage && window !== undefined)
   const isShown =
     nativeOk(wanted) && showOnDesktop({ title: words.title, body: clip(desktopBody, 500), silent }, item)
-  if (window && hasSound && (isMessage || !isShown))
+  if (window && hasSound && (isMessage || !isShown)) {
     pushTo(window, NotificationsChannels.teamMessage, {
       conversationIds: isMessage ? [open.conversationId] : [],
     })
+  }
   return true
 }

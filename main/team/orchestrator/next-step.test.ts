@@ -21,13 +21,20 @@ const NOT_BEGUN = { ...CANCELED, error: { code: 'no_images', message: NO_IMAGES 
 const REPLACED = { ...CANCELED, error: { code: 'replaced', message: 'Replaced.' } } as Run
 
 const QUEUED = {
-  ...{ id: 'job_1', teammateId: 'forge', status: 'queued', runId: null, waitingReason: null },
-  ...{ afterRunId: null, assignedAt: '2026-12-01' },
+  id: 'job_1',
+  teammateId: 'forge',
+  status: 'queued',
+  runId: null,
+  waitingReason: null,
+  afterRunId: null,
+  assignedAt: '2026-12-01',
 } as Assignment
 const WORKING: Assignment = { ...QUEUED, status: 'working', runId: RUN.id }
 const waiting = (waitingReason: string, runId: string | null = null): Assignment => ({
   ...QUEUED,
-  ...{ status: 'waiting_on_human', waitingReason, runId },
+  status: 'waiting_on_human',
+  waitingReason,
+  runId,
 })
 
 /** Of an application that words it otherwise. */
@@ -182,8 +189,16 @@ test.each<[Stage['status'], string, Partial<Situation>, string]>([
 ])('%s: a stage that %s', (status, _, more, expected) => {
   const run = status === 'not_started' ? null : RUN
   const situation: Situation = {
-    ...{ assignment: QUEUED, run, here: null, lack: null },
-    ...{ isNext: true, isOurs: true, hasStarter: true, isPaused: false, isBusy: false, isTried: false },
+    assignment: QUEUED,
+    run,
+    here: null,
+    lack: null,
+    isNext: true,
+    isOurs: true,
+    hasStarter: true,
+    isPaused: false,
+    isBusy: false,
+    isTried: false,
     ...more,
     stage: { status, lastRunId: (more.run === undefined ? run : more.run)?.id ?? null } as Stage,
   }
@@ -255,6 +270,9 @@ test('a stage has one owner, who gets what was approved since they came and nobo
   const late = team.with(0, mate('atlas', { preset: 'orchestrator', createdAt: '2026-12-20' }))
   expect(['2026-12-19', '2026-12-21'].map(at => heir(at, false, late))).toEqual([null, 'forge'])
   expect([null, RUN, CANCELED, { ...RUN, trigger: 'user' } as Run].map(isLeftToPeople)).toEqual([
-    ...[false, false, true, true],
+    false,
+    false,
+    true,
+    true,
   ])
 })

@@ -86,7 +86,8 @@ test('each stage begins once, where it was approved; what somebody stops stays s
   ])
   const reviewed = await assignment()
   expect(reviewed).toMatchObject({
-    ...{ id: given?.id, status: 'waiting_on_human' },
+    id: given?.id,
+    status: 'waiting_on_human',
     waitingReason: 'Waiting on a human to review and approve.',
   })
   expect(reviewed?.memberId).not.toBe(given?.memberId)
@@ -98,7 +99,8 @@ test('each stage begins once, where it was approved; what somebody stops stays s
 /** The computer sleeps right before it asks this, until it is woken. */
 function sleepBefore(request: RegExp) {
   const { fetch } = globalThis
-  let [fallAsleep, wake] = [() => {}, () => {}]
+  let fallAsleep = () => {}
+  let wake = () => {}
   const asleep = new Promise<void>(resolve => {
     fallAsleep = resolve
   })

@@ -102,7 +102,9 @@ async function lookAt(look: Look, projectId: string): Promise<boolean> {
     const theirs = open.filter(({ stageNumber }) => stageNumber === number)
     const run = stage && stage.status !== 'done' ? await runOf(stage) : null
     const one = stage ? counting(theirs, run) : null
-    for (const other of theirs) if (other !== one) await change(look, other, { status: 'done' })
+    for (const other of theirs) {
+      if (other !== one) await change(look, other, { status: 'done' })
+    }
     if (stage && one && !(await carryOut(look, project, stage, run, one))) isSettled = false
   }
   return isSettled
@@ -158,7 +160,8 @@ async function carryOut(
 
 async function change(look: Look, assignment: Assignment, wanted: AssignmentPatch) {
   const changed = await patchAssignment(assignment.id, wanted)
-  if (changed.ok)
+  if (changed.ok) {
     look.assignments = look.assignments.map(each => (each.id === assignment.id ? changed.data : each))
+  }
   return changed.ok
 }

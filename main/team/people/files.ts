@@ -26,7 +26,9 @@ export async function pickFiles(over: ShellWindow | null): Promise<PickedFile[]>
   const paths = await shell().dialogs.openFiles(question, over)
   if (!paths.length) return []
   const now = Date.now()
-  for (const [token, { at }] of picked) if (now - at > PICK_TTL_MS) picked.delete(token)
+  for (const [token, { at }] of picked) {
+    if (now - at > PICK_TTL_MS) picked.delete(token)
+  }
 
   const files: PickedFile[] = []
   for (const path of paths.slice(0, MOST_ATTACHMENTS)) {

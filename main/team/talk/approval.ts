@@ -90,11 +90,12 @@ export async function upForApproval({ project, stage, kind }: StageAt): Promise<
   }
   const { what, mark, ownCommits = [] } = view.approves
   const stopsWork = stopsWorkOn(view)
-  if (view.working && !stopsWork)
+  if (view.working && !stopsWork) {
     return fail(
       'busy',
       `Stage ${pad2(stage.number)} is being worked on. It can be approved when that is done.`,
     )
+  }
   const phase = 'current' in view && typeof view.current === 'number' ? { phase: view.current } : {}
   return ok({
     projectName: clip(project.name, LONGEST_NAME),
@@ -146,8 +147,9 @@ export async function recordHumanApproval(
   if (at.kind === ELSEWHERE) return fail('open_stage', 'A production release is confirmed on its own screen.')
   const shown = await upForApproval(at)
   if (!shown.ok) return shown
-  if (shown.data.mark !== asked)
+  if (shown.data.mark !== asked) {
     return fail('conflict', `${shown.data.what} changed since you said so. Look at it, then approve.`)
+  }
   const { title, detail } = approvalQuestion(at, shown.data)
   const answer = await askPerson({
     title,
@@ -158,11 +160,12 @@ export async function recordHumanApproval(
     no: 'Deny',
     signal,
   })
-  if (answer !== 'yes')
+  if (answer !== 'yes') {
     return fail(
       'denied_by_user',
       answer === 'no' ? 'You didn’t confirm it.' : 'You didn’t confirm it in time.',
     )
+  }
   const approved = await shown.data.approve({ note: 'Approved in Talk.' })
   return approved.ok ? ok({ done: true }) : approved
 }

@@ -134,7 +134,8 @@ test.each([
 
 test('pages of text hold nothing up', () => {
   const since = performance.now()
-  for (const piece of [',', '\n ', 'ok ', "'a ", 'approve. '])
+  for (const piece of [',', '\n ', 'ok ', "'a ", 'approve. ']) {
     expect(humanAskedToApprove(`${piece.repeat(100_000)}approve`)).toBe(false)
+  }
   expect(performance.now() - since).toBeLessThan(10_000)
 })

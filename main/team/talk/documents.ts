@@ -75,8 +75,9 @@ export async function layOut(
 
 async function lay(folder: string, artifact: Artifact, path: string): Promise<LaidOut | null> {
   const there = await readBytesInside(folder, path)
-  if (there && createHash('sha256').update(there).digest('hex') === artifact.checksum)
+  if (there && createHash('sha256').update(there).digest('hex') === artifact.checksum) {
     return { artifact, path, text: there.toString('utf8') }
+  }
   const now = await getArtifactContent(artifact.id)
   if (!now.ok) return null
   const place = await placeInside({ dir: folder, display: 'the copy' }, path)

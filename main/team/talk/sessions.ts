@@ -25,5 +25,7 @@ export function sessionOf(teammateId: string, assignmentId: string | undefined, 
 
 export function forgetSessions(teammateId: string): void {
   rounds.set(teammateId, roundOf(teammateId) + 1)
-  for (const key of [...sessions.keys()]) if (key.startsWith(`${teammateId}:`)) sessions.delete(key)
+  for (const key of [...sessions.keys()]) {
+    if (key.startsWith(`${teammateId}:`)) sessions.delete(key)
+  }
 }

@@ -79,10 +79,11 @@ async function clipOf(response: Response, input: string): Promise<Speech> {
     const raw = await response.text().catch(() => '')
     return failure(userFacingError(response.status, raw, objectIn(raw) ?? {}))
   }
-  if (/json/i.test(mime))
+  if (/json/i.test(mime)) {
     return failure(
       messageOf(objectIn(await response.text()) ?? {}) ?? 'The Plovin Platform returned no audio.',
     )
+  }
   const bytes = Buffer.from(await response.arrayBuffer())
   if (!bytes.length) return failure('The Plovin Platform returned no audio.')
   const clip = { mime, audio: bytes.toString('base64'), model: MODEL }

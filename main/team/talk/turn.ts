@@ -32,7 +32,9 @@ const turns = new Map<AbortController, string | null>()
 
 /** At the end of the application, and when somebody else uses this computer, or its user was taken out of that workspace. */
 export function stopTalking(workspaceId?: string): void {
-  for (const [turn, workspace] of turns) if (!workspaceId || workspace === workspaceId) turn.abort()
+  for (const [turn, workspace] of turns) {
+    if (!workspaceId || workspace === workspaceId) turn.abort()
+  }
 }
 
 /** Turns of one teammate come one after the other. */

@@ -13,8 +13,9 @@ test('what no id can be, and words that say nothing, never reach the service', a
     expect(await nudge(id)).toMatchObject(refused('Unknown assignment.'))
     expect(await patchAssignment(id, {})).toMatchObject(refused('Unknown assignment.'))
   }
-  for (const text of [' \n', 5 as never])
+  for (const text of [' \n', 5 as never]) {
     expect(await reply('mate_1', text, 'msg_1')).toMatchObject(refused('Write a message.'))
+  }
   expect(asked).toEqual([])
   expect(await reply('mate_1', ' Done. ', 'msg_1')).toEqual({
     ok: true,

@@ -23,8 +23,9 @@ export function watchArrivals(): void {
       return NO_NETWORK_MS
     }
     const arrived: boolean[] = []
-    for (const { card, workspaceId } of [...knownProjects()])
+    for (const { card, workspaceId } of [...knownProjects()]) {
       arrived.push(await inWorkspace(workspaceId, () => publishProject(card.id, settleStage)))
+    }
     failures = arrived.includes(false) ? failures + 1 : 0
     return Math.min(LOOK_MS * 2 ** Math.max(0, failures - 1), LONGEST_MS)
   })

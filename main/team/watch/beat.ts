@@ -45,7 +45,9 @@ async function take(round: Planned): Promise<void> {
 export function startBeat(): void {
   setInterval(() => {
     if (!selectedWorkspaceId()) return
-    for (const round of rounds) if (!round.isLooking && Date.now() >= round.dueAt) void take(round)
+    for (const round of rounds) {
+      if (!round.isLooking && Date.now() >= round.dueAt) void take(round)
+    }
   }, BEAT_MS).unref()
 }
 

@@ -23,8 +23,9 @@ export function watchMessages(): void {
   async function see(conversations: TeamConversation[], workspaceId: string | null, seenIn: number) {
     const me = await ownMemberId()
     if (seenIn !== session) return
-    for (const notice of detector.observe(conversations, workspaceId, me))
+    for (const notice of detector.observe(conversations, workspaceId, me)) {
       if (notice.conversationId !== viewing()) await announce(notice)
+    }
   }
 
   // One after the other, in the order in which they were read.

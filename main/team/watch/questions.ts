@@ -73,8 +73,9 @@ export function watchQuestions(): void {
 
 export async function lookAtQuestions(): Promise<void> {
   noteLook()
-  for (const { card, workspaceId } of knownProjects())
+  for (const { card, workspaceId } of knownProjects()) {
     for (const view of peekAll(card.id)) await inWorkspace(workspaceId, () => follow(view, card))
+  }
 }
 
 async function follow(view: StageView, project: ProjectCard): Promise<void> {
@@ -130,7 +131,10 @@ function tellOf(
 ): void {
   const isQuestion = pref === 'waitingOnYou'
   tell({
-    ...{ id, pref, title, body },
+    id,
+    pref,
+    title,
+    body,
     desktopBody: `${project.name} — ${body}`,
     inbox: {
       ...openStage({

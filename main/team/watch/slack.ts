@@ -115,7 +115,9 @@ export function slackQueue({ letOthersMs = LET_OTHERS_MS } = {}) {
 
   async function sendAll(posts: readonly SlackPost[], since: number) {
     const target = await slack.target().catch(() => null)
-    if (target && (await isTheirs(target))) for (const post of posts) await send(post, target, since)
+    if (target && (await isTheirs(target))) {
+      for (const post of posts) await send(post, target, since)
+    }
   }
 
   return {

@@ -57,7 +57,9 @@ export async function tellCompletion(done: StageCompletion): Promise<void> {
     ...completionMessage(done),
     inbox: {
       ...openStage(done),
-      ...{ kind: 'pipeline', tone: 'success', icon: 'circle-check' },
+      kind: 'pipeline',
+      tone: 'success',
+      icon: 'circle-check',
       read: done.approvedBy !== null && done.approvedBy === (await ownMemberId()),
     },
   })

@@ -13,15 +13,29 @@ import { whenExpires } from './tokens'
 type Last = Partial<NonNullable<TeamConversation['lastMessage']>>
 
 const direct = (unreadCount: number, last: Last | null): TeamConversation => ({
-  ...{ id: 'c1', kind: 'direct', title: 'Ana', memberId: 'ana', project: null, unreadCount, updatedAt: '' },
+  id: 'c1',
+  kind: 'direct',
+  title: 'Ana',
+  memberId: 'ana',
+  project: null,
+  unreadCount,
+  updatedAt: '',
   lastMessage: last && {
-    ...{ id: 'm1', kind: 'text', authorId: 'ana', authorName: 'Ana', preview: 'Hi', createdAt: '' },
+    id: 'm1',
+    kind: 'text',
+    authorId: 'ana',
+    authorName: 'Ana',
+    preview: 'Hi',
+    createdAt: '',
     ...last,
   },
 })
 const about = (unreadCount: number, last: Last): TeamConversation => ({
   ...direct(unreadCount, last),
-  ...{ kind: 'project', title: 'Shop', memberId: null, project: { id: 'p', name: 'Shop', repository: '' } },
+  kind: 'project',
+  title: 'Shop',
+  memberId: null,
+  project: { id: 'p', name: 'Shop', repository: '' },
 })
 
 test.each<[string, TeamConversation | null, TeamConversation, string | null]>([

@@ -15,7 +15,9 @@ export function watchTokens(): void {
   every(FIRST_MS, async () => {
     const listed = isOnline() ? await listIntegrations() : null
     if (!listed?.ok) return RETRY_MS
-    for (const record of listed.data) if (isEnding(record)) tellExpiry(record)
+    for (const record of listed.data) {
+      if (isEnding(record)) tellExpiry(record)
+    }
     return EVERY_MS
   })
 }

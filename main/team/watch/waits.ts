@@ -46,7 +46,8 @@ async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promi
     const teammate = teammates.find(({ id }) => id === assignment.teammateId)
     const waitsFor = [teammate?.pairedMemberId, assignment.memberId].find(isMember)
     const isOurs = waitsFor ? waitsFor === membership?.id : permissions.canApproveDocuments
-    if (teammate && isOurs)
+    if (teammate && isOurs) {
       notifyWaitingHuman(teammate, assignment.waitingReason, { ...assignment, id: waitId(assignment) })
+    }
   }
 }

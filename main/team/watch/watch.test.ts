@@ -128,7 +128,9 @@ test('a reviewer hears that something is in review, and why it failed', async ()
 test('a deploy is told when it begins and when it ends, also to who wants to hear of nothing else', async () => {
   const { project, titles, shell } = await members()
   await shell.ask('notifications:set-prefs', {
-    ...{ stageCompleted: false, stageFailed: false, waitingOnYou: false },
+    stageCompleted: false,
+    stageFailed: false,
+    waitingOnYou: false,
   })
   watchStages()
   const become = async (...statuses: StageStatus[]) => {
@@ -294,14 +296,17 @@ test('of all who have connected Slack, one posts', async () => {
     at,
     message: () => ({ text: key }),
   })
-  const [hers, his] = [slackQueue({ letOthersMs: 300 }), slackQueue({ letOthersMs: 300 })]
+  const hers = slackQueue({ letOthersMs: 300 })
+  const his = slackQueue({ letOthersMs: 300 })
   const texts = () => slack.messages.map(({ text }) => text)
 
   // This computer may know Slack from another workspace, whose people it is none of their business.
   await connect()
   const known = (workspace: string) =>
     call('PUT', '/integrations/slack', {
-      ...{ connectionType: 'api', status: 'connected', config: { workspace } },
+      connectionType: 'api',
+      status: 'connected',
+      config: { workspace },
     })
   hers.add([post('private')])
   await hers.idle()

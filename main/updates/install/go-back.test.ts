@@ -17,8 +17,9 @@ test.runIf(process.platform === 'linux')(
       string,
       string,
     ]
-    for (const place of [userData, join(root, '0.1.0'), join(root, '0.2.0')])
+    for (const place of [userData, join(root, '0.1.0'), join(root, '0.2.0')]) {
       mkdirSync(place, { recursive: true })
+    }
     writeCurrent(root, '0.2.0')
     writeBefore(root, '0.1.0')
     writeFileSync(

@@ -16,7 +16,8 @@ function halfway() {
     mkdirSync(join(folder, name))
     return join(folder, name)
   }
-  const [root, userData] = [place('installation'), place('data')]
+  const root = place('installation')
+  const userData = place('data')
   for (const version of ['0.1.0', '0.2.0']) mkdirSync(join(root, version))
   writeCurrent(root, '0.1.0')
   writeUnfinished(userData, { root, from: '0.1.0', to: '0.2.0', startedAt: '2026-01-01T00:00:00Z' })

@@ -60,10 +60,11 @@ async function end({ pid }) {
 
 const isSettled = () => !existsSync(unfinished)
 
-if (!(await until(() => !isAlive(Number(pid)), END_MS))) rmSync(unfinished, { force: true })
-else if (isSettled())
+if (!(await until(() => !isAlive(Number(pid)), END_MS))) {
+  rmSync(unfinished, { force: true })
+} else if (isSettled()) {
   start(from) // it was given up meanwhile
-else {
+} else {
   const fresh = start(to)
   await until(() => isSettled() || fresh.ended, WINDOW_MS)
   if (!isSettled()) {

@@ -21,10 +21,12 @@ export async function unpack(
   await rm(folder, { recursive: true, force: true })
   try {
     const { code, stderr } = await extract(artifactPath, folder)
-    if (code === UNZIP_DISK_FULL || /No space left/.test(stderr))
+    if (code === UNZIP_DISK_FULL || /No space left/.test(stderr)) {
       throw installFailed(`There isn’t enough room for ${version} in ${root}.`)
-    if (code !== 0)
+    }
+    if (code !== 0) {
       throw installFailed(`Couldn’t unpack ${version}: ${stderr.trim() || 'the archive can’t be read'}`)
+    }
     const fresh = join(folder, appBundleName, version)
     const node = join(fresh, 'node')
     const isWhole = await Promise.all([access(join(fresh, 'main', 'index.js')), access(node)]).catch(
@@ -34,8 +36,9 @@ export async function unpack(
     // Not every program that unpacks keeps it.
     await chmod(node, 0o755)
     const tried = await run(node, ['--version'], { timeoutMs: TRY_MS })
-    if (tried.code !== 0)
+    if (tried.code !== 0) {
       throw installFailed(`${version} doesn’t run on this computer: ${tried.stderr.trim()}`)
+    }
     await flush(fresh)
     const place = join(root, version)
     await rm(place, { recursive: true, force: true })

@@ -118,7 +118,9 @@ function notesOf(value: unknown, allowUrl: (address: string) => boolean): Releas
   if (value == null) return { title: null, summary: null, url: null }
   if (!isObject(value)) throw wrong('notes is not an object')
   const text = (name: keyof typeof LONGEST) => optionalText(value[name], `notes.${name}`, LONGEST[name])
-  const [address, title, summary] = [text('url'), text('title'), text('summary')]
+  const address = text('url')
+  const title = text('title')
+  const summary = text('summary')
   const url = address && URL.canParse(address) ? new URL(address) : null
   const isShown = url && (url.protocol === 'https:' || (url.protocol === 'http:' && allowUrl(url.href)))
   return { title, summary, url: isShown ? url.href : null }

@@ -43,13 +43,14 @@ interface NothingToDoProps {
 export function NothingToDo({ hasOwners, onAddOwner, onAssign }: NothingToDoProps) {
   const { projects, loading } = useProjects()
   const navigate = useNavigate()
-  if (hasOwners && !loading && projects.length === 0)
+  if (hasOwners && !loading && projects.length === 0) {
     return (
       <div role="note" className={styles.calm}>
         Nobody has work yet, because there is no project.{' '}
         <Way onClick={() => void navigate('/projects')}>Go to Projects</Way>
       </div>
     )
+  }
   return (
     <div role="note" className={styles.calm}>
       {hasOwners ? (

@@ -20,8 +20,9 @@ export function TalkComposer({ teammateId, name, busy, onSend }: TalkComposerPro
 
   // After an answer the user goes on writing, unless they have gone elsewhere.
   useEffect(() => {
-    if (!busy && document.activeElement?.contains(field.current))
+    if (!busy && document.activeElement?.contains(field.current)) {
       field.current?.focus({ preventScroll: true })
+    }
   }, [busy])
 
   function send() {

@@ -177,15 +177,17 @@ function silence(seconds: number): SpeechClip {
     [16, 16],
     [24, 8000],
     [28, 8000],
-  ] as const)
+  ] as const) {
     bytes.setUint32(at, value, true)
+  }
   for (const [at, value] of [
     [20, 1],
     [22, 1],
     [32, 1],
     [34, 8],
-  ] as const)
+  ] as const) {
     bytes.setUint16(at, value, true)
+  }
   write(36, 'data')
   bytes.setUint32(40, seconds * 8000, true)
   const sound = new Uint8Array(bytes.buffer).fill(128, 44)

@@ -38,7 +38,11 @@ function Talk({ teammate, onClose, onTurn }: TalkDrawerProps) {
   const [listeningId, setListeningId] = useState<string | null>(null)
   const onListening = useCallback(
     (message: string, listening: boolean) =>
-      setListeningId(last => (listening ? message : last === message ? null : last)),
+      setListeningId(last => {
+        if (listening) return message
+        if (last === message) return null
+        return last
+      }),
     [],
   )
   const { end, follow } = useFollowing(`${messages.length} ${turn !== null} ${JSON.stringify(activity)}`)

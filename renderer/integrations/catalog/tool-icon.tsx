@@ -158,8 +158,9 @@ function LintMark({ size = 16, className, decorative }: MarkProps & { decorative
 /** The mark beside the tool's name, which says what it is. */
 export function ToolIcon({ toolId, size = 16, className }: MarkProps & { toolId: string }) {
   const mark = markOf(toolId)
-  if ('sign' in mark)
+  if ('sign' in mark) {
     return <mark.sign size={size} strokeWidth={2} className={cx(styles.mark, className)} aria-hidden />
+  }
   return (
     <span aria-hidden="true" data-brand={toolId} className={cx(styles.brand, className)}>
       <ToolBrandIcon toolId={toolId} size={size} decorative />

@@ -79,9 +79,11 @@ export function useToolOperations<Status, Operation extends string>({
       found.clearError()
       change({ busy, error: null, blocked: false, notice: null })
       const result = await ask(request, NO_ANSWER)
-      if (result.ok) await done(result.data)
-      else if (!canceled.current)
+      if (result.ok) {
+        await done(result.data)
+      } else if (!canceled.current) {
         change({ error: result.error.message, blocked: result.error.code === 'busy' })
+      }
       change({ busy: null })
       return result.ok
     },

@@ -35,8 +35,9 @@ export function alertContent(
   return { tone: 'info', title: 'Not connected', body: missing() }
 
   function missing() {
-    if (row.fallback)
+    if (row.fallback) {
       return `${Stages} run on ${name} with Plovin Platform models whenever Claude Code isn’t connected. Connecting it here checks it from ${OS.thisDevice}.`
+    }
     return stagesUsed.length
       ? unusedTool(row, `${name} is connected`)
       : `Stages don’t wait on ${name}; it sends notifications once it’s connected.`

@@ -374,7 +374,8 @@ describe('a comment', () => {
         {
           brief: ownLogo.brief,
           kit: { ...ownLogo.kit, logo: { keep: true }, logoDark: ownLogo.kit!.logoDark && { keep: true } },
-          ...{ feedback: 'Bluer.', scope: 'all' },
+          feedback: 'Bluer.',
+          scope: 'all',
         },
       ],
     ])

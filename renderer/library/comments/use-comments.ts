@@ -42,8 +42,16 @@ export function useComments(artifact: CommentedArtifact | null) {
       failure: 'Couldn’t load the comments.',
     },
   )
-  useOnReturn(() => online && look())
-  useEffect(() => bridge().onChanged(changed => changed === id && reload()), [id, reload])
+  useOnReturn(() => {
+    if (online) look()
+  })
+  useEffect(
+    () =>
+      bridge().onChanged(changed => {
+        if (changed === id) reload()
+      }),
+    [id, reload],
+  )
 
   const { me } = useWorkspace()
   const { canRun } = useStageAccess()

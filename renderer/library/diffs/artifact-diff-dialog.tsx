@@ -36,7 +36,8 @@ export function ArtifactDiffDialog({
   )
   const lines = useMemo(() => patchLines(data?.patch ?? '').filter(isContent), [data])
   const count = (wanted: PatchLine['kind']) => lines.filter(({ kind }) => kind === wanted).length
-  const [added, removed] = [count('added'), count('removed')]
+  const added = count('added')
+  const removed = count('removed')
   const differs = added + removed > 0
 
   return (

@@ -44,7 +44,9 @@ export function useRuns({ projectId, stage, status }: RunFilters) {
   })
   const after = `${key}:${data?.nextCursor}`
   const further = furtherThan(data)
-  useOnReturn(() => !further && first.look())
+  useOnReturn(() => {
+    if (!further) first.look()
+  })
 
   const nextCursor = further ? further.nextCursor : (data?.nextCursor ?? null)
 

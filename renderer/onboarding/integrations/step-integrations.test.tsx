@@ -15,8 +15,14 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 
 const tested = (more: object) =>
   ok({
-    ...{ ok: true, message: 'Fine.', latencyMs: 9, local: null, mcp: null },
-    ...{ integration: null, mirrorError: null, ...more },
+    ok: true,
+    message: 'Fine.',
+    latencyMs: 9,
+    local: null,
+    mcp: null,
+    integration: null,
+    mirrorError: null,
+    ...more,
   })
 
 const open = (answers: Parameters<typeof openWelcome>[1] = {}) =>

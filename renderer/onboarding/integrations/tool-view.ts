@@ -45,12 +45,18 @@ const AWAY = { tone: 'ghost', icon: CircleDashed, ready: false } as const
 
 const inDrawer = (label: string): ToolAction => ({ label, kind: 'drawer' })
 const lacks = (label: string, detail: string, action: ToolAction): ToolView => ({
-  ...{ tone: 'warning', icon: TriangleAlert, ready: false },
-  ...{ label, detail, action },
+  tone: 'warning',
+  icon: TriangleAlert,
+  ready: false,
+  label,
+  detail,
+  action,
 })
 const notInstalled = (detail: string, action = 'Install'): ToolView => ({
   ...AWAY,
-  ...{ label: 'Not installed', detail, action: inDrawer(action) },
+  label: 'Not installed',
+  detail,
+  action: inDrawer(action),
 })
 
 export interface KnownTool extends Pick<IntegrationRow, 'toolId' | 'setup' | 'config'> {
@@ -98,10 +104,15 @@ type Usable = (detail: string) => ToolView
 function standing(status: IntegrationStatus | null, detail: string): ToolView {
   if (!status) return CHECKING
   if (status === 'connected') return { ...READY, detail }
-  if (needsAttention(status))
+  if (needsAttention(status)) {
     return lacks(STATUS_META[status].label, detail, { label: 'Re-check', kind: 'connect' })
+  }
   return {
-    ...{ tone: 'neutral', icon: CircleDashed, label: 'Not connected', detail, ready: false },
+    tone: 'neutral',
+    icon: CircleDashed,
+    label: 'Not connected',
+    detail,
+    ready: false,
     action: { label: 'Connect', kind: 'connect' },
   }
 }
@@ -112,7 +123,9 @@ function githubView({ connected, valid, login, error }: GitHubStatus): ToolView 
     return lacks('Needs sign-in', error ?? 'sign-in expired', { label: 'Reconnect', kind: 'repository' })
   }
   return {
-    ...{ ...AWAY, label: 'Not connected', detail: 'repository provider' },
+    ...AWAY,
+    label: 'Not connected',
+    detail: 'repository provider',
     action: { label: 'Connect', kind: 'repository' },
   }
 }
@@ -167,15 +180,17 @@ const SERVICES: Partial<Record<ServiceId, Judge>> = {
   },
   nginx_proxy_manager({ proxyManager, authorized, error }, usable) {
     const { url = null, loginError = null } = proxyManager ?? {}
-    if (!url || loginError)
+    if (!url || loginError) {
       return lacks('Needs login', loginError ?? `no login on ${OS.thisDevice}`, inDrawer('Add login'))
+    }
     return authorized && !error
       ? usable(withoutScheme(url))
       : lacks('Needs attention', error ?? 'MCP server didn’t answer', inDrawer('Details'))
   },
   sonarqube({ sonar, authorized, error }, usable) {
-    if (!sonar?.user)
+    if (!sonar?.user) {
       return lacks('Needs key', error ?? `no token on ${OS.thisDevice}`, inDrawer('Add token'))
+    }
     // The token is fine; its server may still want Docker, or an image.
     return authorized
       ? usable(withoutScheme(sonar.url))
@@ -204,8 +219,9 @@ function reachableView({ authorized, error, serverUrl }: ConnectorStatus, usable
 }
 
 function accountView({ authorized, error }: ConnectorStatus, usable: Usable): ToolView {
-  if (!authorized)
+  if (!authorized) {
     return lacks('Needs sign-in', error ? 'sign-in expired' : 'not signed in', inDrawer('Sign in'))
+  }
   // Whoever is offline is still signed in.
   return error ? lacks('Couldn’t check', error, inDrawer('Details')) : usable('signed in')
 }

@@ -93,8 +93,20 @@ export function useFirstProject(templateId: string | null, onFinish: (project: P
   }
 
   return {
-    ...{ mode, templates, template, used, selected, repository, pipeline, name, premise, setPremise },
-    ...{ submitting, error, isReady, finish },
+    mode,
+    templates,
+    template,
+    used,
+    selected,
+    repository,
+    pipeline,
+    name,
+    premise,
+    setPremise,
+    submitting,
+    error,
+    isReady,
+    finish,
     /** The project is there: only its branch is still to be set. */
     locked: submitting || imported !== null,
     dismiss: () => setError(null),

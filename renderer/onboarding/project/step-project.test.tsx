@@ -15,13 +15,20 @@ import { openWelcome } from '../for-tests'
 import { titleCase } from './first-project'
 
 const repository = (name: string) => ({
-  ...{ id: `id of ${name}`, name, url: `https://github.com/${name}`, defaultBranch: 'develop' },
-  ...{ private: true, description: null, language: 'TypeScript' },
+  id: `id of ${name}`,
+  name,
+  url: `https://github.com/${name}`,
+  defaultBranch: 'develop',
+  private: true,
+  description: null,
+  language: 'TypeScript',
   lastPushedAt: new Date(Date.now() - 3 * 86_400_000).toISOString(),
 })
 const project = (name: string, branch = 'main') =>
   ({
-    ...{ id: 'prj_new', name, facts: { repository: 'halden/new', branch } },
+    id: 'prj_new',
+    name,
+    facts: { repository: 'halden/new', branch },
     stages: [{ number: 1, kind: 'premise' }],
   }) as Project
 

@@ -220,8 +220,9 @@ const rootOf = ({ repository }: FirstProject) => repository.status?.cloneFolder?
 function importNote(project: FirstProject): string {
   const root = rootOf(project)
   const { selected } = project
-  if (!selected)
+  if (!selected) {
     return `Pick a repository: Plovin clones it into ${root} on this device and reads the code to pre-fill the spec.`
+  }
   const folder = selected.name.slice(selected.name.lastIndexOf('/') + 1).replace(/\.git$/i, '')
   return `Clones into ${root}/${folder} on this device when the first stage runs, then reads the code to pre-fill the spec. Each stage works on its own branch; ${selected.defaultBranch ?? 'the default branch'} only changes when you approve one.`
 }

@@ -35,8 +35,9 @@ export function StepRepository({ workspaceName, onNext, onSkip }: StepRepository
 
   async function next() {
     const changed = defaults && JSON.stringify(defaults) !== JSON.stringify(status.defaults)
-    if (!changed || (await repos.saveDefaults(defaults)))
+    if (!changed || (await repos.saveDefaults(defaults))) {
       onNext(Boolean(status?.github.valid || status?.ssh.lastTest?.ok))
+    }
   }
 
   return (

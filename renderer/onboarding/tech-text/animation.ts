@@ -110,8 +110,9 @@ export function animate(
   })
   views.observe(container)
   const themes = new MutationObserver(wake)
-  for (const element of [document.documentElement, document.body])
+  for (const element of [document.documentElement, document.body]) {
     themes.observe(element, { attributeFilter: ['class', 'style', 'data-theme'] })
+  }
   matchMedia('(prefers-color-scheme: dark)').addEventListener('change', wake, { signal: end.signal })
   void document.fonts.ready.then(() => {
     scene.fontsReady = true

@@ -91,9 +91,11 @@ export function kicksFrom(index: number, count: number, size: number, now: numbe
   for (let distance = 1; distance < count; distance++) {
     const velocity = strength * KICK_DECAY ** distance
     if (velocity < 30) break
-    for (const neighbour of [index - distance, index + distance])
-      if (neighbour >= 0 && neighbour < count)
+    for (const neighbour of [index - distance, index + distance]) {
+      if (neighbour >= 0 && neighbour < count) {
         kicks.push({ index: neighbour, at: now + KICK_PACE * distance, velocity })
+      }
+    }
   }
   return kicks
 }

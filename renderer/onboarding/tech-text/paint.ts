@@ -20,12 +20,15 @@ export function paint(pen: Pen, scratch: CanvasRenderingContext2D, scene: Scene,
     const distance = Math.hypot(offset.x, offset.y)
     if (distance > 1) place(pen, dashes, HOME, Math.min(1, distance / 24) * 0.55)
   }
-  if (progress < 1 && settings.intro === 'metrics')
+  if (progress < 1 && settings.intro === 'metrics') {
     drawLines(pen, word, settings.labels, linesLeft(progress), index => lineGrowth(index, progress))
-  else if (scene.guides > 0.005) drawLines(pen, word, settings.labels, 0.6 * scene.guides, () => 1)
+  } else if (scene.guides > 0.005) {
+    drawLines(pen, word, settings.labels, 0.6 * scene.guides, () => 1)
+  }
 
-  for (const [index, letter] of letters.entries())
+  for (const [index, letter] of letters.entries()) {
     if (progress === 1 || !drawIntro(pen, scene, settings.intro, letter, index)) drawLetter(pen, letter)
+  }
 
   if (scene.presence > 0.001) drawReveal(pen, scratch, letters, scene.lens, scene.presence, settings)
   drawSelection(pen, frame, letters[frame.index], scene.pulse, settings)

@@ -52,7 +52,8 @@ export function line({ context, ratio }: Pen, from: Point, to: Point, alpha: num
 export function fits({ context, ratio, bleed }: Pen, { x, y }: Point, size: number): boolean {
   const edge = (size / 2) * ratio - bleed
   const { width, height } = context.canvas
-  const [right, bottom] = [width - 2 * bleed - edge, height - 2 * bleed - edge]
+  const right = width - 2 * bleed - edge
+  const bottom = height - 2 * bleed - edge
   return x * ratio >= edge && y * ratio >= edge && x * ratio <= right && y * ratio <= bottom
 }
 

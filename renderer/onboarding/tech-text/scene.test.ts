@@ -25,8 +25,9 @@ function begin(given: Partial<TechTextSettings> = {}, still = false) {
   write(scene, settings.text)
   const run = (seconds: number, frame = FRAME) => {
     let more = false
-    for (let left = seconds; left > 1e-6; left -= frame)
+    for (let left = seconds; left > 1e-6; left -= frame) {
       more = advance(scene, settings, Math.min(left, frame))
+    }
     return more
   }
   return { scene, run }
@@ -61,7 +62,9 @@ test('without motion the text is there at once and rests until the pointer comes
   const { scene, run } = begin({ intro: 'type' }, true)
   expect(run(FRAME)).toBe(false)
   expect(scene.letters.every(({ shown, outline }) => shown === 1 && outline === 0)).toBe(true)
-  Object.assign(scene.pointer, { x: 140, y: 110, inside: true })
+  scene.pointer.x = 140
+  scene.pointer.y = 110
+  scene.pointer.inside = true
   expect(run(0.5)).toBe(true)
   expect([scene.focus, scene.pulse]).toEqual([1, 0])
   scene.pointer.inside = false
@@ -89,7 +92,9 @@ test.each([
   const { scene, run } = begin({ bounce, sweep: false })
   const letter = scene.letters[2]!
   scene.dragged = 2
-  Object.assign(scene.pointer, { x: 60, y: -40, inside: true })
+  scene.pointer.x = 60
+  scene.pointer.y = -40
+  scene.pointer.inside = true
   run(0.5)
   expect(letter.offset).toEqual({ x: expect.closeTo(60), y: expect.closeTo(-40) })
   scene.dragged = -1

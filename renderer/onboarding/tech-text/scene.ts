@@ -97,8 +97,9 @@ export function advance(scene: Scene, settings: TechTextSettings, elapsed: numbe
   }
   scene.active = active
 
-  for (const { index, at, velocity } of scene.kicks)
+  for (const { index, at, velocity } of scene.kicks) {
     if (at <= scene.pulse && letters[index]) letters[index].velocity.y -= velocity
+  }
   scene.kicks = scene.kicks.filter(({ at }) => at > scene.pulse)
 
   const typed = playing && settings.intro === 'type' ? typedAt(scene.progress, letters.length) : null
@@ -113,7 +114,9 @@ export function advance(scene: Scene, settings: TechTextSettings, elapsed: numbe
       letter.offset.x = approach(letter.offset.x, pointer.x - scene.grab.x, elapsed, 0.03)
       letter.offset.y = approach(letter.offset.y, pointer.y - scene.grab.y, elapsed, 0.03)
       letter.velocity.x = letter.velocity.y = 0
-    } else if (springHome(letter, settings.bounce, elapsed)) moving = true
+    } else if (springHome(letter, settings.bounce, elapsed)) {
+      moving = true
+    }
 
     letter.shown = !typed || index < typed.at ? 1 : index > typed.at ? 0 : typed.part
     const outlined = playing
@@ -135,8 +138,9 @@ export function advance(scene: Scene, settings: TechTextSettings, elapsed: numbe
       y2: box.y2 + offset.y + 6,
     }
     if (frame.index < 0 || frame.alpha < 0.02) Object.assign(frame, target)
-    for (const edge of ['x1', 'y1', 'x2', 'y2'] as const)
+    for (const edge of ['x1', 'y1', 'x2', 'y2'] as const) {
       frame[edge] = approach(frame[edge], target[edge], elapsed, dragging ? 0.02 : 0.08)
+    }
     frame.index = scene.focus
   }
   frame.alpha = approach(frame.alpha, framed ? 1 : 0, elapsed, 0.1)

@@ -25,7 +25,9 @@ export function drawSelection(
     square(pen, home, 4, 0.7 * alpha)
   }
   rectangle(pen, frame, 0.5 * alpha)
-  for (const x of [x1, x2]) for (const y of [y1, y2]) square(pen, { x, y }, 5, 0.95 * alpha)
+  for (const x of [x1, x2]) {
+    for (const y of [y1, y2]) square(pen, { x, y }, 5, 0.95 * alpha)
+  }
   if (specks > 0 && x2 - x1 >= 2 && y2 - y1 >= 2) {
     for (let index = 0; index < specks; index++) drawSpeck(pen, frame, index, pulse)
     drawTrails(pen, frame, pulse * speed)
@@ -78,7 +80,8 @@ function drawSpeck(pen: Pen, frame: SelectionFrame, index: number, pulse: number
 function drawTrails(pen: Pen, frame: SelectionFrame, time: number) {
   for (const start of [0, 0.5]) {
     const head = (time * 0.42 + start) * perimeter(frame)
-    for (const [index, alpha] of TRAIL.entries())
+    for (const [index, alpha] of TRAIL.entries()) {
       square(pen, pointAround(frame, head - 6 * index), index ? 2 : 3, alpha * frame.alpha)
+    }
   }
 }

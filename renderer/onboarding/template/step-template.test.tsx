@@ -11,8 +11,14 @@ import { openWelcome } from '../for-tests'
 
 const STANDARD = { ...BUILT_IN_STANDARD, id: 'tpl_standard', version: 3 }
 const short = (more: Partial<PipelineTemplate> = {}): PipelineTemplate => ({
-  ...{ ...STANDARD, id: 'tpl_short', name: 'Short way', description: '', version: 5 },
-  ...{ builtIn: false, builtInKey: null, isDefault: false },
+  ...STANDARD,
+  id: 'tpl_short',
+  name: 'Short way',
+  description: '',
+  version: 5,
+  builtIn: false,
+  builtInKey: null,
+  isDefault: false,
   stages: STANDARD.stages.slice(0, 2),
   ...more,
 })

@@ -101,7 +101,10 @@ export function useTemplateStep(
     const { id, version, name, description, kind, loop } = template
     return store(() =>
       window.plovin!.templates.update(id, version, {
-        ...{ name, description: description ?? '', kind, loop },
+        name,
+        description: description ?? '',
+        kind,
+        loop,
         isDefault: isDefault || isNewDefault,
         stages: finalStages(),
       }),
@@ -114,7 +117,9 @@ export function useTemplateStep(
     const input: TemplateInput = {
       name: preset === 'lean' ? LEAN.name : (left?.name ?? freeName(CUSTOM.name, all)),
       description: DESCRIPTION_IN_TEMPLATES[preset],
-      ...{ isDefault: false, kind: 'linear', loop: null },
+      isDefault: false,
+      kind: 'linear',
+      loop: null,
       stages: finalStages(),
     }
     let made = left && (await store(() => bridge.update(left.id, left.version, input)))
@@ -131,8 +136,9 @@ export function useTemplateStep(
     }
     setBegun(null)
     // Whether or not it becomes the default, it is there for the projects to come.
-    if (becomesDefault)
+    if (becomesDefault) {
       await store(() => bridge.update(id, published.data.version, { ...input, isDefault: true }))
+    }
     return published
   }
 
@@ -145,7 +151,14 @@ export function useTemplateStep(
   const readList = () => readApiCache<PipelineTemplate[]>(TEMPLATES_KEY) ?? all
 
   return {
-    ...{ templates, mayChange, offersLean, choice, choose, stages, busy, error },
+    templates,
+    mayChange,
+    offersLean,
+    choice,
+    choose,
+    stages,
+    busy,
+    error,
     dismiss: () => setError(null),
     name: template?.name ?? (preset === 'lean' ? LEAN.name : CUSTOM.name),
     pick: preset === 'custom' ? { picked, toggle } : undefined,

@@ -134,7 +134,8 @@ export function changeSummary({ change, previousNumber, details }: PlannedChange
 /** "03–06" for more than two in a row; else "03 and 07". */
 export function stageRange(numbers: readonly number[]): string {
   const sorted = [...new Set(numbers)].sort((a, b) => a - b)
-  const [first = 0, last = 0] = [sorted[0], sorted.at(-1)]
+  const first = sorted[0] ?? 0
+  const last = sorted.at(-1) ?? 0
   const unbroken = sorted.length > 2 && last - first === sorted.length - 1
   return unbroken ? `${pad2(first)}–${pad2(last)}` : listWords(sorted.map(pad2))
 }

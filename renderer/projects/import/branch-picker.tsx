@@ -59,12 +59,16 @@ export function BranchPicker(props: BranchPickerProps) {
     if (step) {
       if (open) setActive(Math.min(shown.length - 1, Math.max(0, active + step)))
       else showAll()
-    } else if (!open) return
-    else if (event.key === 'Escape') setAsked(false)
-    else if (event.key === 'Enter') {
+    } else if (!open) {
+      return
+    } else if (event.key === 'Escape') {
+      setAsked(false)
+    } else if (event.key === 'Enter') {
       const branch = shown[active]
       if (branch) pick(branch)
-    } else return
+    } else {
+      return
+    }
     // The key is used up: the dialog stays open, and the cursor where it is.
     event.preventDefault()
   }
@@ -111,8 +115,9 @@ export function BranchPicker(props: BranchPickerProps) {
                 onMouseDown={event => {
                   // The focus stays in the field.
                   event.preventDefault()
-                  if (open) setAsked(false)
-                  else {
+                  if (open) {
+                    setAsked(false)
+                  } else {
                     field.current?.querySelector('input')?.focus()
                     showAll()
                   }

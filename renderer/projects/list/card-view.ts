@@ -41,8 +41,12 @@ export function cardView(
     case 'in_production':
       if (endOf({ kind }) === 'Done') {
         return {
-          ...{ stageLabel, status: 'done', line: `Done · ${when}`, lineTone: 'normal' },
-          ...{ detail: counted(total, 'stage'), action: open },
+          stageLabel,
+          status: 'done',
+          line: `Done · ${when}`,
+          lineTone: 'normal',
+          detail: counted(total, 'stage'),
+          action: open,
         }
       }
       return {
@@ -88,8 +92,9 @@ export function cardView(
 
 function waitsWords(activity: ProjectActivity | null, canApprove: boolean): string {
   const { artifactName, waitsFor } = activity ?? {}
-  if (!waitsFor)
+  if (!waitsFor) {
     return `${artifactName || 'The output'} waiting for ${canApprove ? 'your' : 'a builder’s'} approval`
+  }
   return canApprove
     ? `Waits for ${waitsFor.charAt(0).toLowerCase()}${waitsFor.slice(1)}`
     : 'Waits for a builder'

@@ -41,7 +41,10 @@ export function usePipelineFile(project: Project | null): PipelineFile {
     {
       asOf: project ? pipelineKey(project) : undefined,
       keep: false,
-      follow: take => pipeline.onPipelineFile(next => next.projectId === id && take(next)),
+      follow: take =>
+        pipeline.onPipelineFile(next => {
+          if (next.projectId === id) take(next)
+        }),
     },
   )
   return { state: file.data, loading: file.loading || file.refreshing, refresh: file.reload }

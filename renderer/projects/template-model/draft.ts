@@ -63,8 +63,9 @@ export const isDirty = (draft: TemplateDraft, stored: PipelineTemplate | null | 
 
 /** The order of a record's fields and the fields that aren't set don't count. */
 function sameValue(a: unknown, b: unknown): boolean {
-  if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object')
+  if (a == null || b == null || typeof a !== 'object' || typeof b !== 'object') {
     return (a ?? null) === (b ?? null)
+  }
   const keys = new Set([...Object.keys(a), ...Object.keys(b)])
   return (
     Array.isArray(a) === Array.isArray(b) &&

@@ -44,7 +44,8 @@ const changed = (name: string, change: Partial<LoopPhase>): TemplateDraft => ({
 })
 
 test('stages made of one kind share nothing', () => {
-  const [one, other] = [newStage('testing'), newStage('testing')]
+  const one = newStage('testing')
+  const other = newStage('testing')
   one.tools.push('linear')
   expect(other.tools).toHaveLength(4)
   expect(newStage('testing').tools).toHaveLength(4)

@@ -75,7 +75,9 @@ export function parseTemplateFile(text: string): ParsedTemplate {
 function readStage(item: Json, kind: StageKind, dropped: Set<string>): TemplateStage {
   const usual = newStage(kind)
   const tools = Array.isArray(item.tools) ? new Set(item.tools.map(String)) : null
-  for (const tool of tools ?? []) if (!TOOL_IDS.has(tool)) dropped.add(tool)
+  for (const tool of tools ?? []) {
+    if (!TOOL_IDS.has(tool)) dropped.add(tool)
+  }
   const attempts = Number(item.maxAttempts)
   return {
     ...usual,

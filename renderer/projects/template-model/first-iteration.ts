@@ -34,7 +34,9 @@ export function linkedStageIds(stages: readonly TemplateStage[], stageId: string
   for (let before = 0; before < linked.size; ) {
     before = linked.size
     for (const pair of pairs) {
-      if (pair.some(id => linked.has(id))) for (const id of pair) linked.add(id)
+      if (pair.some(id => linked.has(id))) {
+        for (const id of pair) linked.add(id)
+      }
     }
   }
   return idsOf(stages).filter(id => linked.has(id))

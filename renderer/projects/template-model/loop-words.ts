@@ -46,7 +46,8 @@ const span = (first: number, last: number) =>
 
 export function phaseSpan({ stageIds }: LoopPhase, stages: Stages): string {
   const numbers = stages.flatMap(({ id }, index) => (stageIds.includes(id) ? [index + 1] : []))
-  const [first, last] = [numbers[0], numbers.at(-1)]
+  const first = numbers[0]
+  const last = numbers.at(-1)
   if (first === undefined || last === undefined) return 'No stages'
   return `${first === last ? 'Stage' : 'Stages'} ${span(first, last)}`
 }

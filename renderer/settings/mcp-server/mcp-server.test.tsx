@@ -11,12 +11,21 @@ import { App } from '../../ui/app/app'
 
 const OFF: McpServerStatus = {
   ...DEFAULT_MCP_PREFS,
-  ...{ running: false, listenPort: null, url: null, token: null, stdio: null },
+  running: false,
+  listenPort: null,
+  url: null,
+  token: null,
+  stdio: null,
 }
 
 const running = (token = 'first-token', port = 47_821): McpServerStatus => ({
   ...OFF,
-  ...{ enabled: true, port, running: true, listenPort: port, url: `http://127.0.0.1:${port}/mcp`, token },
+  enabled: true,
+  port,
+  running: true,
+  listenPort: port,
+  url: `http://127.0.0.1:${port}/mcp`,
+  token,
   stdio: { command: '/usr/bin/node', args: ['/home/ines/plovin/bridge-tool/mcp-bridge.mjs'], env: {} },
 })
 
@@ -66,8 +75,9 @@ test('once switched on, the page gives each client what it needs, and a new toke
   await expect
     .element(page.getByText('New token. Update the clients that were already connected.'))
     .toBeVisible()
-  for (const name of ['Codex (config.toml)', 'Stdio bridge (clients that cannot use HTTP)'])
+  for (const name of ['Codex (config.toml)', 'Stdio bridge (clients that cannot use HTTP)']) {
     await region(name).getByRole('button').click()
+  }
   await button('Copy token').click()
   expect(copied.mock.calls.map(([text]) => text)).toEqual([
     JSON.stringify(

@@ -52,8 +52,9 @@ export function useMcpServer() {
     setBusy(what)
     setNotice(null)
     const answer = await ask(request, words)
-    if (answer.ok) set(warn(answer.data))
-    else {
+    if (answer.ok) {
+      set(warn(answer.data))
+    } else {
       // What was asked for is stored all the same, and what ran before may have stopped.
       await server.status().then(set, () => {})
       setNotice({ tone: 'danger', text: answer.error.message })

@@ -42,8 +42,9 @@ export function ModelsSettingsScreen() {
     return saved
   }
   async function modelChanged() {
-    if (statusOf('plovin_platform') !== 'disconnected')
+    if (statusOf('plovin_platform') !== 'disconnected') {
       await ask(() => window.plovin!.integrations.testConnection('plovin_platform'))
+    }
     refresh()
   }
 

@@ -12,8 +12,14 @@ import { App } from '../../ui/app/app'
 
 const MODELS: PlovinModels = {
   models: ['large', 'small'].map(id => ({
-    ...{ id, type: null, contextWindow: 200_000, group: null, toolUse: true },
-    ...{ toolQuality: null, capabilities: [], pricing: null },
+    id,
+    type: null,
+    contextWindow: 200_000,
+    group: null,
+    toolUse: true,
+    toolQuality: null,
+    capabilities: [],
+    pricing: null,
   })),
   chosen: null,
   effective: 'large',

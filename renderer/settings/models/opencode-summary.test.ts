@@ -5,7 +5,10 @@ import { ACCESS, AWAY } from '../../integrations/setup/ollama/for-tests'
 import { opencodeSummary } from './opencode-summary'
 
 const platformOf = (opencode: PlovinModels['opencode'], more: Partial<PlovinModels> = {}): PlovinModels => ({
-  ...{ models: [], chosen: null, effective: 'large', error: null },
+  models: [],
+  chosen: null,
+  effective: 'large',
+  error: null,
   opencode,
   ...more,
 })

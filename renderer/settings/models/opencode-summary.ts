@@ -45,7 +45,11 @@ export function opencodeSummary(
         ? `${TOOL_NAMES[other]} can’t stand in either. Claude Code, Codex and Gemini CLI, in Integrations, bring their own models.`
         : `Turn on the fallback to ${inProse(other)} to keep stages running.`
     return {
-      ...{ provider: null, model: null, credits: null, standIn: false, fallback },
+      provider: null,
+      model: null,
+      credits: null,
+      standIn: false,
+      fallback,
       title: 'No provider can take OpenCode’s turns',
       detail: [reason, way].filter(Boolean).join(' '),
     }

@@ -14,8 +14,9 @@ export function SshForm({ repos, onCancel }: { repos: Repos; onCancel: () => voi
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (host.trim() && repos.busy === null)
+    if (host.trim() && repos.busy === null) {
       void repos.setupSsh({ host, user, port: port ? Number(port) : null })
+    }
   }
 
   return (

@@ -13,7 +13,9 @@ const CODE = 'PLV-7KQM-42XB'
 const inMinutes = (minutes: number) => new Date(Date.now() + minutes * 60_000).toISOString()
 const waiting = (): RemoteSupportStatus => ({
   ...OFF_STATUS,
-  ...{ phase: 'waiting', code: CODE, expiresAt: inMinutes(59) },
+  phase: 'waiting',
+  code: CODE,
+  expiresAt: inMinutes(59),
 })
 const RUI = { name: 'Rui Sá', email: 'rui@halden.example', at: '2030-01-07T09:05:00' }
 const PROJECTS = [

@@ -38,8 +38,9 @@ test('members stand in the order they came, each with their state and what can b
     ['otto', 'Deactivated'],
     ['lena', 'Invite expired'],
     ['rui', 'Invite pending'],
-  ] as const)
+  ] as const) {
     await expect.element(row(name).getByText(state)).toBeVisible()
+  }
   expect(row('ines').getByRole('button').elements()).toEqual([])
   expect(row('jo').getByRole('button').elements()).toEqual([])
   await expect.element(row('lena').getByTitle('Resend the invite (expires already)')).toBeVisible()

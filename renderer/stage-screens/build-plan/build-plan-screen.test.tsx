@@ -203,7 +203,9 @@ test('the plan is made anew with feedback, for which a phase can be named', asyn
   push('pipeline:stage05-event', { ...view, run, error: 'You stopped it.', failure: 'canceled' })
   await expect.element(page.getByText('Run #3 was stopped')).toBeVisible()
   push('pipeline:stage05-event', {
-    ...{ ...view, run: { ...run, status: 'failed' }, failure: 'interrupted' },
+    ...view,
+    run: { ...run, status: 'failed' },
+    failure: 'interrupted',
     error: 'Interrupted: Plovin was quit while this stage was running.',
   })
   await expect.element(page.getByText('Run #3 was interrupted')).toBeVisible()

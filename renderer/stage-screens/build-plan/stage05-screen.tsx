@@ -79,7 +79,9 @@ function Loaded({ s }: { s: LoadedStage05 }) {
     if (refusal?.code === 'assumptions_unconfirmed') {
       await s.reload()
       setOpen({ dialog: 'approve' })
-    } else if (refusal) s.tell(refusal)
+    } else if (refusal) {
+      s.tell(refusal)
+    }
     return refusal === null
   }
 

@@ -44,7 +44,8 @@ export function TestingEmpty({ s }: { s: LoadedStage07 }) {
       }
       rowsLabel="Checks to run"
       rows={planned.map(({ key, name, tool }) => ({
-        ...{ name, state: tool },
+        name,
+        state: tool,
         detail: key === 'llm_review' ? `${product} compares the code with ${featuresDoc}` : CHECKS[key].what,
       }))}
       waitsFor={locked ? upstream : undefined}

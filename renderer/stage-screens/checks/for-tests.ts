@@ -26,8 +26,11 @@ const SUITE: [CheckKey, name: string, tool: string, queued: string][] = [
   ['llm_review', 'LLM review', 'Claude Code', 'vs PRODUCT.md'],
 ]
 const TOOL_IDS: Partial<Record<CheckKey, string>> = {
-  ...{ build: 'docker', semgrep: 'semgrep', sonarqube: 'sonarqube' },
-  ...{ playwright: 'playwright', llm_review: 'claude_code' },
+  build: 'docker',
+  semgrep: 'semgrep',
+  sonarqube: 'sonarqube',
+  playwright: 'playwright',
+  llm_review: 'claude_code',
 }
 
 /** Passed, in so many seconds. */
@@ -37,11 +40,23 @@ export function checkOf(key: CheckKey, more: Partial<CheckView> = {}): CheckView
   const open = findings.filter(({ resolution }) => resolution === 'open').length
   const found = `${findings.length} finding${findings.length === 1 ? '' : 's'}`
   return {
-    ...{ key, id: `chk_${key}`, name, toolId: TOOL_IDS[key] ?? 'claude_code', tool, status: 'passed' },
+    key,
+    id: `chk_${key}`,
+    name,
+    toolId: TOOL_IDS[key] ?? 'claude_code',
+    tool,
+    status: 'passed',
     summary: `${tool} found no problems`,
     sub: more.status === 'queued' ? queued : open ? found : findings.length ? `${found} resolved` : tool,
-    ...{ progress: null, durationMs: 38_000, startedAt: ago(5), canceled: false, findings, open },
-    ...{ output: null, config: null, costUsd: 0 },
+    progress: null,
+    durationMs: 38_000,
+    startedAt: ago(5),
+    canceled: false,
+    findings,
+    open,
+    output: null,
+    config: null,
+    costUsd: 0,
     ...more,
   }
 }
@@ -54,22 +69,31 @@ export const findingOf = (title: string, more: Partial<FindingView> = {}): Findi
   return {
     id: `fnd_${title.toLowerCase().replaceAll(/\W+/g, '_')}`,
     check: 'semgrep',
-    ...{ severity: 'high', title, file, line, rule: null, snippet: null, fixHint: null },
-    ...{
-      resolution: 'open',
-      resolutionReason: null,
-      resolvedBy: null,
-      resolvedAt: null,
-      autoDismissed: false,
-    },
-    ...{ fixable: true, fix: null, way: null },
+    severity: 'high',
+    title,
+    file,
+    line,
+    rule: null,
+    snippet: null,
+    fixHint: null,
+    resolution: 'open',
+    resolutionReason: null,
+    resolvedBy: null,
+    resolvedAt: null,
+    autoDismissed: false,
+    fixable: true,
+    fix: null,
+    way: null,
     url: file && `${REPOSITORY}/blob/${COMMIT.sha}/${file}#L${line}`,
     ...more,
   }
 }
 
 export const dismissed = (reason: string): Partial<FindingView> => ({
-  ...{ resolution: 'dismissed', resolutionReason: reason, resolvedBy: 'mbr_ines1234', resolvedAt: ago(4) },
+  resolution: 'dismissed',
+  resolutionReason: reason,
+  resolvedBy: 'mbr_ines1234',
+  resolvedAt: ago(4),
 })
 
 export const outputOf = (...lines: [level: LineLevel, text: string][]): OutputLine[] =>
@@ -82,7 +106,9 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
     ({ status, findings, open }) => status !== 'passed' && findings.length && !open,
   )
   return {
-    ...{ ...unwritten(7), runs: more.run ? [more.run] : [], workedSince: null },
+    ...unwritten(7),
+    runs: more.run ? [more.run] : [],
+    workedSince: null,
     approves: { what: 'Run #9', mark: 'results-9' },
     checks,
     counts: {
@@ -93,8 +119,15 @@ export function view07(more: Partial<Stage07View> = {}): Stage07View {
       failed: having('failed') - settled.filter(({ status }) => status === 'failed').length,
     },
     openFindings: checks.reduce((sum, { open }) => sum + open, 0),
-    ...{ gateReasons: [], live: null, fixQueue: [], commit: COMMIT, base: 'main' },
-    ...{ repositoryUrl: REPOSITORY, buildResult: null, gitError: null, pending: [] },
+    gateReasons: [],
+    live: null,
+    fixQueue: [],
+    commit: COMMIT,
+    base: 'main',
+    repositoryUrl: REPOSITORY,
+    buildResult: null,
+    gitError: null,
+    pending: [],
     planned: SUITE.map(([key, name, tool]) => ({ key, name, tool })),
     featuresDoc: 'PRODUCT.md',
     testing: resolveTestingPolicy({}),
@@ -109,12 +142,18 @@ export const SEMGREP = [
     fixHint: 'Show the note as text, or clean it before it is stored.',
   }),
   findingOf('The session cookie also goes over plain HTTP', {
-    ...{ severity: 'medium', file: 'src/auth/session.ts', line: 18, rule: 'cookie-session-no-secure' },
+    severity: 'medium',
+    file: 'src/auth/session.ts',
+    line: 18,
+    rule: 'cookie-session-no-secure',
     snippet: "response.cookie('session', token, { httpOnly: true })",
     fixHint: 'Set secure: true on the cookie.',
   }),
   findingOf('A patient’s name is written to the log', {
-    ...{ severity: 'low', file: 'src/answers/sync.ts', line: 77, rule: 'sensitive-data-in-log' },
+    severity: 'low',
+    file: 'src/answers/sync.ts',
+    line: 77,
+    rule: 'sensitive-data-in-log',
     // biome-ignore lint/suspicious/noTemplateCurlyInString: that is the code
     snippet: 'log.info(`Synced the answers of ${patient.name}`)',
     fixHint: 'Log the patient’s id in place of the name.',
@@ -128,11 +167,18 @@ const SETTLED = [
   }),
 ]
 const UNIT = findingOf('A nurse sees what changed since the last visit', {
-  ...{ check: 'unit', file: 'src/nurse/visit.test.ts', line: 22 },
+  check: 'unit',
+  file: 'src/nurse/visit.test.ts',
+  line: 22,
   snippet: 'AssertionError: expected 2 to be 3',
 })
 const DOCKER = findingOf('Docker isn’t running', {
-  ...{ check: 'build', file: null, line: null, url: null, rule: 'plovin.setup.docker', fixable: false },
+  check: 'build',
+  file: null,
+  line: null,
+  url: null,
+  rule: 'plovin.setup.docker',
+  fixable: false,
   way: inIntegrations('docker'),
   fixHint: 'Start Docker, then run the check again.',
 })
@@ -166,7 +212,10 @@ const ENDED = [
     summary: 'Docker isn’t running',
   }),
   checkOf('semgrep', {
-    ...{ status: 'needs_review', findings: [...SEMGREP, ...SETTLED], sub: '3 findings', durationMs: 54_000 },
+    status: 'needs_review',
+    findings: [...SEMGREP, ...SETTLED],
+    sub: '3 findings',
+    durationMs: 54_000,
     summary: '1 high, 1 medium, 1 low in 212 files',
   }),
 ]

@@ -95,8 +95,9 @@ function Stopped({ state }: { state: Stage07View }) {
 
 /** Why an automatic gate waits all the same. */
 function heldReason({ checks, stage, pending }: Pick<Stage07View, 'checks' | 'stage' | 'pending'>): string {
-  if (pending.length)
+  if (pending.length) {
     return `${counted(pending.length, 'file')} in the checkout ${pending.length === 1 ? 'isn’t' : 'aren’t'} committed, and an approval merges ${pending.length === 1 ? 'it' : 'them'}, too: look at the list before you approve.`
+  }
   const clauses = (['dismissed', 'fixed'] as const).flatMap(end => {
     const count = countOf(checks, end)
     return count ? `${counted(count, 'finding')} ${count === 1 ? 'was' : 'were'} ${end}` : []

@@ -16,14 +16,26 @@ function view03(more: Partial<Stage03View> = {}): Stage03View {
   const directions = more.directions ?? []
   const shown = directions.find(({ id }) => id === more.selected) ?? directions[0]
   return {
-    ...{ ...unwritten(3), mode: 'standard', runs: more.run ? [more.run] : [], pendingStage: null, log: [] },
+    ...unwritten(3),
+    mode: 'standard',
+    runs: more.run ? [more.run] : [],
+    pendingStage: null,
+    log: [],
     approves: { what: 'The visual identity', mark: 'identity-1' },
-    ...{ preferredEngine: 'chatgpt', engine: 'chatgpt', engineRun: null, engineNote: null },
+    preferredEngine: 'chatgpt',
+    engine: 'chatgpt',
+    engineRun: null,
+    engineNote: null,
     spec: artifactOf('SPEC.md', 2, { approval: 'approved' }),
     product: artifactOf('PRODUCT.md', 1, { approval: 'approved', stageNumber: 2 }),
     featuresDoc: 'PRODUCT.md',
     brief: { brandName: 'Tidewatch', category: '', audience: '', tone: [], constraints: [] },
-    ...{ kit: null, samples: null, directions, selected: null, artifacts: {}, unsaved: false },
+    kit: null,
+    samples: null,
+    directions,
+    selected: null,
+    artifacts: {},
+    unsaved: false,
     deliverables: shown ? filesOf(shown) : [],
     noImages: false,
     ...more,
@@ -58,8 +70,12 @@ const tokens = (more: Partial<DesignTokens> = {}): DesignTokens => ({
     { name: 'Fog', role: 'Surface', hex: '#F1F5F4' },
     { name: 'Calm', role: 'Success', hex: '#2F8F6B' },
   ],
-  ...{ headingFont: 'Bricolage Grotesque', headingWeight: 700, bodyFont: 'Figtree', bodyWeight: 400 },
-  ...{ spacing: 8, radius: 10 },
+  headingFont: 'Bricolage Grotesque',
+  headingWeight: 700,
+  bodyFont: 'Figtree',
+  bodyWeight: 400,
+  spacing: 8,
+  radius: 10,
   ...more,
 })
 
@@ -72,7 +88,13 @@ export const directionOf = (
   [one, two]: [string, string],
   more: Partial<ShownDirection> = {},
 ): ShownDirection => ({
-  ...{ id, name, summary: '', rationale: null, tokens: tokens(), edited: false, ink: INK },
+  id,
+  name,
+  summary: '',
+  rationale: null,
+  tokens: tokens(),
+  edited: false,
+  ink: INK,
   svg: { color: draw(one, two), mono: draw(INK, INK), inverse: draw('#FFFFFF', '#FFFFFF') },
   imageBy: 'chatgpt',
   ...more,
@@ -85,7 +107,8 @@ const surface = (hex: string): DesignTokens =>
 
 const DIRECTIONS = [
   directionOf('A', 'Tide staff', STAFF, ['#1B2A52', '#F0A01E'], {
-    ...{ summary: 'The quay’s gauge, as a T', tokens: surface('#F5F1E8') },
+    summary: 'The quay’s gauge, as a T',
+    tokens: surface('#F5F1E8'),
     rationale: 'Everybody at the quay reads the staff before they read a forecast.',
   }),
   directionOf(
@@ -98,7 +121,8 @@ const DIRECTIONS = [
     },
   ),
   directionOf('C', 'Storm cone', CONE, ['#D6343F', '#25323A'], {
-    ...{ summary: 'The gale signal, half under water', tokens: surface('#F4F4EF') },
+    summary: 'The gale signal, half under water',
+    tokens: surface('#F4F4EF'),
   }),
 ]
 
@@ -150,41 +174,63 @@ const LOG = [
 ]
 
 const work = (more: Partial<Stage03Working> = {}): Stage03Working => ({
-  ...{ since: ago(2), activity: 'Vectorizing mark B…', regenerating: false, scope: 'all', feedback: null },
-  ...{ direction: null, task: 'directions' },
+  since: ago(2),
+  activity: 'Vectorizing mark B…',
+  regenerating: false,
+  scope: 'all',
+  feedback: null,
+  direction: null,
+  task: 'directions',
   ...more,
 })
 
 const atWork = {
-  ...{ stage: stage({ status: 'running' }), run: runOf(1), engineRun: 1, log: LOG, brief: BRIEF },
+  stage: stage({ status: 'running' }),
+  run: runOf(1),
+  engineRun: 1,
+  log: LOG,
+  brief: BRIEF,
 } satisfies Partial<Stage03View>
 
 export const designing = view03({ ...atWork, working: work() })
 
 const failedRun = runOf(1, { status: 'failed', finishedAt: ago(4) })
 export const failed = view03({
-  ...{ ...atWork, stage: stage({ status: 'failed' }), run: failedRun, failure: 'error' },
+  ...atWork,
+  stage: stage({ status: 'failed' }),
+  run: failedRun,
+  failure: 'error',
   error: 'Mark B has no clear shape: draw it again.',
 })
 export const stopped: Stage03View = {
-  ...{ ...failed, stage: stage() },
-  ...{ error: 'Stopped.', failure: 'canceled', run: { ...failedRun, status: 'canceled' } },
+  ...failed,
+  stage: stage(),
+  error: 'Stopped.',
+  failure: 'canceled',
+  run: { ...failedRun, status: 'canceled' },
 }
 
 /** Claude Code alone, and a server without an image model. */
 export const withoutImages = view03({
   stage: stageOf(3, { tools: ['claude_code', 'plovin_platform'] }),
-  ...{ preferredEngine: 'claude_code', engine: 'claude_code', noImages: true },
+  preferredEngine: 'claude_code',
+  engine: 'claude_code',
+  noImages: true,
   error: 'The Plovin Platform has no model here that draws pictures, and the logos need one.',
 })
 
 // ── Review ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const drawn = {
-  ...{ brief: BRIEF, phase: 'review', stage: stage({ status: 'needs_review' }), engineRun: 1, costUsd: 1.12 },
+  brief: BRIEF,
+  phase: 'review',
+  stage: stage({ status: 'needs_review' }),
+  engineRun: 1,
+  costUsd: 1.12,
   run: runOf(1, { status: 'needs_review', finishedAt: ago(9) }),
   log: [...LOG, line(9, '✓ done in 5m 12s', 'success')],
-  ...{ directions: DIRECTIONS, model: 'ChatGPT · gpt-codex[high]' },
+  directions: DIRECTIONS,
+  model: 'ChatGPT · gpt-codex[high]',
   samples: { heading: 'High water at 04:10', body: 'Close the gate by half past two. Ines is on duty.' },
   artifacts: { 'styleguide.md': artifactOf('styleguide.md', 1, { stageNumber: 3, updatedAt: ago(9) }) },
 } satisfies Partial<Stage03View>
@@ -194,7 +240,8 @@ export const picked = view03({ ...drawn, selected: 'B' })
 
 export const refining: Stage03View = {
   ...picked,
-  ...{ stage: stage({ status: 'running' }), run: runOf(2) },
+  stage: stage({ status: 'running' }),
+  run: runOf(2),
   working: work({ regenerating: true, scope: 'selected', direction: 'B', feedback: 'Make the eye calmer.' }),
 }
 export const redoing: Stage03View = {
@@ -204,13 +251,16 @@ export const redoing: Stage03View = {
 /** A rework has failed, and what was there before is still up for approval. */
 export const reworkFailed: Stage03View = {
   ...picked,
-  ...{ run: runOf(2, { status: 'failed', finishedAt: ago(1) }), failure: 'timeout' },
+  run: runOf(2, { status: 'failed', finishedAt: ago(1) }),
+  failure: 'timeout',
   error: 'ChatGPT didn’t finish within 60 minutes.',
 }
 
 export const approved: Stage03View = {
   ...picked,
-  ...{ phase: 'approved', stage: stage(APPROVED), run: runOf(1, { status: 'done', finishedAt: ago(30) }) },
+  phase: 'approved',
+  stage: stage(APPROVED),
+  run: runOf(1, { status: 'done', finishedAt: ago(30) }),
   artifacts: {
     'styleguide.md': artifactOf('styleguide.md', 2, { stageNumber: 3, approval: 'approved' }),
   },
@@ -219,14 +269,18 @@ export const stale: Stage03View = { ...approved, stage: stage({ ...APPROVED, sta
 
 export const elsewhere: Stage03View = {
   ...picked,
-  ...{ stage: stage({ status: 'running' }), run: runOf(2) },
+  stage: stage({ status: 'running' }),
+  run: runOf(2),
   elsewhere: { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 },
 }
 
 // ── A brand of the user’s own ────────────────────────────────────────────────────────────────────────────────────
 
 export const pickedLogo = (fileName: string, svg: string, colors: string[]): PickedLogo => ({
-  ...{ fileName, svg, colors, from: 'svg' },
+  fileName,
+  svg,
+  colors,
+  from: 'svg',
 })
 export const OWN_LOGO = pickedLogo('tidewatch-logo-final-v3.svg', CONE('#D6343F', '#25323A'), [
   '#D6343F',
@@ -235,7 +289,8 @@ export const OWN_LOGO = pickedLogo('tidewatch-logo-final-v3.svg', CONE('#D6343F'
 const WHITE_LOGO = pickedLogo('white.svg', CONE('#FFFFFF', '#FFFFFF'), ['#FFFFFF'])
 
 export const KIT: BrandKit = {
-  ...{ logo: OWN_LOGO, logoDark: WHITE_LOGO },
+  logo: OWN_LOGO,
+  logoDark: WHITE_LOGO,
   colors: [
     { name: '', role: 'Primary', hex: '#D6343F' },
     { name: '', role: '', hex: '#25323A' },
@@ -247,10 +302,14 @@ export const KIT: BrandKit = {
 }
 export const ownLogo = view03({
   ...drawn,
-  ...{ mode: 'brand_kit', kit: KIT, selected: 'A' },
+  mode: 'brand_kit',
+  kit: KIT,
+  selected: 'A',
   directions: [
     directionOf('A', 'Tidewatch', CONE, ['#D6343F', '#25323A'], {
-      ...{ imageBy: 'upload', summary: 'Your logo, with the kit completed', tokens: surface('#F4F4EF') },
+      imageBy: 'upload',
+      summary: 'Your logo, with the kit completed',
+      tokens: surface('#F4F4EF'),
     }),
   ],
 })
@@ -261,12 +320,17 @@ const LONG = 'Seenotwarndienst der vereinigten Nordseeinselhäfen und ihrer Ehre
 
 export const longNames = view03({
   ...drawn,
-  ...{ selected: 'B', projectName: LONG, brief: { ...BRIEF, brandName: LONG, tone: [LONG, ...BRIEF.tone] } },
+  selected: 'B',
+  projectName: LONG,
+  brief: { ...BRIEF, brandName: LONG, tone: [LONG, ...BRIEF.tone] },
   directions: DIRECTIONS.map(direction => ({
     ...direction,
-    ...{ name: LONG, summary: `${direction.summary}, and ${LONG}`, edited: true },
+    name: LONG,
+    summary: `${direction.summary}, and ${LONG}`,
+    edited: true,
     tokens: tokens({
-      ...{ headingFont: 'Atkinson Hyperlegible Next Condensed', bodyFont: 'Atkinson Hyperlegible Next' },
+      headingFont: 'Atkinson Hyperlegible Next Condensed',
+      bodyFont: 'Atkinson Hyperlegible Next',
       colors: [...tokens().colors, ...tokens().colors.slice(0, 3)].map(color => ({
         ...color,
         name: `${color.name} of the North Sea`,

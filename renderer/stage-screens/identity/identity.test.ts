@@ -57,8 +57,12 @@ test('a run gets the colors that can be read, and the logos by what the main pro
   const kept: BrandKit = { ...KIT, colors, bodyFont: { family: '  ', weight: 400 } }
   const draft = { ...kitDraftOf(kept), logoDark: logo }
   expect(kitInputOf(draft)).toEqual({
-    ...{ logo: { keep: true }, logoDark: { token: 'pick-1' }, headingFont: KIT.headingFont, bodyFont: null },
-    ...{ colors: [color('#0F7287', 'Primary')], notes: KIT.notes },
+    logo: { keep: true },
+    logoDark: { token: 'pick-1' },
+    headingFont: KIT.headingFont,
+    bodyFont: null,
+    colors: [color('#0F7287', 'Primary')],
+    notes: KIT.notes,
   })
   expect([kitChanged(draft, kept), kitChanged(kitDraftOf(kept), kept)]).toEqual([true, false])
 })

@@ -134,8 +134,11 @@ test('what was typed outlives the screen and every view, until a run has it', as
   push('pipeline:stage03-event', { ...fresh, brief: { ...fresh.brief, audience: 'Anybody' } })
   await expect.element(field('Category')).toHaveValue('Tide warnings')
   const brief = {
-    ...{ brandName: 'Tidewatch', category: 'Tide warnings', audience: '' },
-    ...{ tone: ['Calm', 'Plain'], constraints: ['No anchors'] },
+    brandName: 'Tidewatch',
+    category: 'Tide warnings',
+    audience: '',
+    tone: ['Calm', 'Plain'],
+    constraints: ['No anchors'],
   }
   answer({ 'pipeline:stage03-generate': () => refused('Approve stage 02 first.', 'invalid_state') })
   await button('Generate directions').first().click()
@@ -175,7 +178,8 @@ test('a logo of the user’s own brings its colors, and stays picked while the w
   const color = (hex: string) => ({ name: '', role: '', hex })
   expect(sent()[0]).toMatchObject({
     kit: {
-      ...{ logo: { token: 'pick-1' }, logoDark: null },
+      logo: { token: 'pick-1' },
+      logoDark: null,
       colors: [color('#D6343F'), color('#25323A')],
       headingFont: { family: 'Bricolage Grotesque', weight: 700 },
     },
@@ -217,7 +221,11 @@ test('a direction is refined by what the user says of it, which stays when the r
   await dialog.getByRole('button', { name: 'Regenerate' }).click()
   await expect.element(page.getByText('ChatGPT is refining direction B')).toBeVisible()
   expect(sent().at(-1)).toEqual({
-    ...{ brief: BRIEF, kit: null, scope: 'selected', selected: 'B', feedback: 'Make the eye calmer.' },
+    brief: BRIEF,
+    kit: null,
+    scope: 'selected',
+    selected: 'B',
+    feedback: 'Make the eye calmer.',
   })
   await button('Stop').click()
   expect(callsOf('pipeline:stage03-cancel')).toEqual([[PROJECT]])
@@ -248,9 +256,11 @@ test('tokens are saved once they can be read', async () => {
   const [, decision] = callsOf('pipeline:stage03-decide').at(-1)!
   const before = picked.directions[1]!.tokens
   expect(decision).toEqual({
-    ...{ kind: 'tokens', directionId: 'B' },
+    kind: 'tokens',
+    directionId: 'B',
     tokens: {
-      ...{ ...before, spacing: 32 },
+      ...before,
+      spacing: 32,
       colors: before.colors.with(0, { ...before.colors[0]!, hex: '#AABBCC' }),
     },
   })

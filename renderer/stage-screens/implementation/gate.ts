@@ -212,5 +212,8 @@ function buildingCard(state: Stage06View, current: PhaseView, context: GateConte
 const unlocks = ({ next }: Pick<GateContext06, 'next'>, the = 'The') =>
   next ? `${next.name} (stage ${pad2(next.number)}) starts` : `${the} pipeline completes`
 
-const every = ({ length }: readonly PhaseView[]) =>
-  length > 1 ? `all ${length} phases are` : length ? 'the phase is' : 'every phase is'
+const every = ({ length }: readonly PhaseView[]) => {
+  if (length > 1) return `all ${length} phases are`
+  if (length) return 'the phase is'
+  return 'every phase is'
+}

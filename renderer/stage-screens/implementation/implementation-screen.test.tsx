@@ -296,7 +296,11 @@ test('the testing stage is watched while it mends what it has found', async () =
       live: more.fix ? null : { key: 'fix:fnd_1', title: 'claude-code · fix · lint', lines },
     })
   const task = (id: string, name: string) => ({
-    ...{ id, name: `Fix: ${name}`, status: 'pending', commit: null, reason: null },
+    id,
+    name: `Fix: ${name}`,
+    status: 'pending',
+    commit: null,
+    reason: null,
     findingId: id.replace('tsk', 'fnd'),
   })
   const fixes = { id: 'phs_9', number: 9, name: 'Fixes', status: 'pending', testingStage: 7 }
@@ -326,7 +330,11 @@ describe('a merged phase', () => {
   const inPhase = (name: string) => page.getByRole('group', { name }).getByRole('button')
   const deploysOf = (...states: PhaseDeploy['state'][]): PhaseDeploy[] =>
     states.map((state, index) => ({
-      ...{ phase: index + 1, deploymentId: `dep_${index}`, version: `9c3e07${index}`, state, at: '' },
+      phase: index + 1,
+      deploymentId: `dep_${index}`,
+      version: `9c3e07${index}`,
+      state,
+      at: '',
       url: state === 'live' ? 'https://tidewatch-test.halden.example' : null,
     }))
   const open = async () => {

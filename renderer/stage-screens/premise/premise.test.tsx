@@ -557,9 +557,14 @@ test('a failed step says why once, and is tried again', async () => {
 
 test('the SPEC of an earlier iteration takes up what the backlog has for this one', async () => {
   const item = (title: string, targetIteration: number | null) => ({
-    ...{ id: title, kind: 'incident' as const, title, description: 'Twice in May.' },
-    ...{ status: targetIteration ? ('scheduled' as const) : ('open' as const), targetIteration },
-    ...{ source: { type: 'manual' as const, id: null }, createdIteration: 2 },
+    id: title,
+    kind: 'incident' as const,
+    title,
+    description: 'Twice in May.',
+    status: targetIteration ? ('scheduled' as const) : ('open' as const),
+    targetIteration,
+    source: { type: 'manual' as const, id: null },
+    createdIteration: 2,
   })
   const stage = stageOf(1, { ...APPROVED, carried: { fromIteration: 1 } })
   answer({

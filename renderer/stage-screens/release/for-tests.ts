@@ -89,7 +89,8 @@ export function stepsAt(
             ? ('skipped' as const)
             : ('pending' as const),
     durationMs: index < place ? [14_000, 6000, 21_000, 2000, 3000, 9000][index]! : null,
-    ...{ error: null, likelyCauses: [] },
+    error: null,
+    likelyCauses: [],
     ...(index === place && more),
   }))
 }
@@ -131,9 +132,16 @@ const PREFLIGHT: PreflightRow[] = [
 ]
 
 export const CONFIG: ProductionConfig = {
-  ...{ hostname: ADDRESS, dnsTarget: 'proxy.halden.example', dnsTargetFrom: 'test' },
-  ...{ defaultDnsTarget: 'proxy.halden.example', proxied: true, smokePaths: ['/', '/health'] },
-  ...{ migrationCommand: 'npm run migrate', extraHosts: [], containerPort: 3000, ports: [] },
+  hostname: ADDRESS,
+  dnsTarget: 'proxy.halden.example',
+  dnsTargetFrom: 'test',
+  defaultDnsTarget: 'proxy.halden.example',
+  proxied: true,
+  smokePaths: ['/', '/health'],
+  migrationCommand: 'npm run migrate',
+  extraHosts: [],
+  containerPort: 3000,
+  ports: [],
   autoHostPorts: [24_016, 24_017],
 }
 
@@ -143,9 +151,15 @@ export const releaseOf = (
   createdAt: string,
   more: Partial<ReleaseView> = {},
 ): ReleaseView => ({
-  ...{ deploymentId: `dep_${number}`, version, called: null, createdAt },
+  deploymentId: `dep_${number}`,
+  version,
+  called: null,
+  createdAt,
   image: `halden/tidewatch:${version}`,
-  ...{ result: 'succeeded', rollbackOf: null, by: 'mbr_ines1234', finishedAt: createdAt },
+  result: 'succeeded',
+  rollbackOf: null,
+  by: 'mbr_ines1234',
+  finishedAt: createdAt,
   ...more,
 })
 
@@ -155,7 +169,8 @@ const NEW = releaseOf(14, '9c3e07b', ago(3), { result: 'in_progress', finishedAt
 
 const stage = (more: Parameters<typeof stageOf>[1] = {}) =>
   stageOf(10, {
-    ...{ tools: ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright'], gateMode: 'approval' },
+    tools: ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright'],
+    gateMode: 'approval',
     ...more,
   })
 
@@ -164,28 +179,40 @@ const live = ({ version, called, createdAt, by }: ReleaseView) => ({ version, ca
 /** The first release has gone out, and the next one could. */
 export function view10(more: Partial<Stage10View> = {}): Stage10View {
   return {
-    ...{ ...untouched(10), stage: stage({ status: 'needs_review' }), runs: more.run ? [more.run] : [] },
-    ...{ nextRunNumber: 52, phase: 'ready', route: 'docker' },
+    ...untouched(10),
+    stage: stage({ status: 'needs_review' }),
+    runs: more.run ? [more.run] : [],
+    nextRunNumber: 52,
+    phase: 'ready',
+    route: 'docker',
     approves: { what: '9c3e07b', mark: 'test-deployment-4' },
     upstream: {
-      ...{ number: 9, name: 'Automated validation', status: 'done', kind: 'validation' },
+      number: 9,
+      name: 'Automated validation',
+      status: 'done',
+      kind: 'validation',
       artifactName: 'Validation-report.md',
     },
     image: {
-      ...{ name: 'halden/tidewatch:9c3e07b', version: '9c3e07b', deploymentId: 'dep_13' },
+      name: 'halden/tidewatch:9c3e07b',
+      version: '9c3e07b',
+      deploymentId: 'dep_13',
       commit: '9c3e07b1d5e6f7a8b9c0d1e2f3a4b5c6d7e8f9a0',
     },
     testUrl: 'https://tidewatch-test.halden.example',
-    ...{
-      preflight: PREFLIGHT,
-      preflightPassed: true,
-      stopsFirst: null,
-      checking: false,
-      steps: stepsAt(null),
-    },
+    preflight: PREFLIGHT,
+    preflightPassed: true,
+    stopsFirst: null,
+    checking: false,
+    steps: stepsAt(null),
     deployment: OLD,
     production: {
-      ...{ hostname: ADDRESS, url: URL, live: live(OLD), health: 'healthy', host: HOST, noWayBack: null },
+      hostname: ADDRESS,
+      url: URL,
+      live: live(OLD),
+      health: 'healthy',
+      host: HOST,
+      noWayBack: null,
       previous: {
         version: OLDER.version,
         deploymentId: OLDER.deploymentId,
@@ -193,22 +220,34 @@ export function view10(more: Partial<Stage10View> = {}): Stage10View {
         hostname: 'tidewatch.halden.example',
       },
     },
-    ...{ releases: [OLD, OLDER], lastRollback: null, config: CONFIG, configProblem: null },
+    releases: [OLD, OLDER],
+    lastRollback: null,
+    config: CONFIG,
+    configProblem: null,
     variables: {
       own: ['DATABASE_URL', 'OAUTH_CLIENT_ID', 'OAUTH_CLIENT_SECRET', 'SMTP_URL'],
       inherited: ['LOG_LEVEL', 'NODE_ENV', 'TIDES_API_KEY', 'PUBLIC_URL'],
       changes: ['PUBLIC_URL follows the production address'],
     },
     differences: { changed: ['TIDES_API_KEY added', 'ports changed'], testStores: [] },
-    ...{ redeploy: null, testHostname: 'tidewatch-test.halden.example' },
+    redeploy: null,
+    testHostname: 'tidewatch-test.halden.example',
     releaseNotes: {
-      ...{ version: 'v1.5.0', updatedAt: ago(30) },
+      version: 'v1.5.0',
+      updatedAt: ago(30),
       body: '- Warnings arrive an hour before the tide\n- A harbour can be shared with its crew\n\n* The map works without a connection',
       drafted: 'Drafted by Claude Code from PRODUCT.md and the commits since the live release',
     },
-    ...{ draftingNotes: false, notesError: null, featuresDoc: 'PRODUCT.md', channel: '#tidewatch on Slack' },
+    draftingNotes: false,
+    notesError: null,
+    featuresDoc: 'PRODUCT.md',
+    channel: '#tidewatch on Slack',
     summary: { features: 4, phases: 2, migrations: 1, scenariosPassed: 31 },
-    ...{ schedule: null, postValidation: null, blockers: [], outcome: null, leftovers: [] },
+    schedule: null,
+    postValidation: null,
+    blockers: [],
+    outcome: null,
+    leftovers: [],
     ...more,
   }
 }
@@ -218,7 +257,9 @@ export const ready = view10()
 // ── Before the first release ─────────────────────────────────────────────────────────────────────────────────────
 
 const nothing: Partial<Stage10View> = {
-  ...{ deployment: null, releases: [], differences: null },
+  deployment: null,
+  releases: [],
+  differences: null,
   production: {
     hostname: ADDRESS,
     url: null,
@@ -231,14 +272,30 @@ const nothing: Partial<Stage10View> = {
 }
 
 export const locked = view10({
-  ...{ ...nothing, phase: 'locked', stage: stage(), config: null, variables: null, approves: null },
-  ...{ upstream: { ...ready.upstream!, status: 'needs_review' }, preflight: [], preflightPassed: false },
-  ...{ image: null, testUrl: null, releaseNotes: null, blockers: ['Approve stage 09 first.'] },
+  ...nothing,
+  phase: 'locked',
+  stage: stage(),
+  config: null,
+  variables: null,
+  approves: null,
+  upstream: { ...ready.upstream!, status: 'needs_review' },
+  preflight: [],
+  preflightPassed: false,
+  image: null,
+  testUrl: null,
+  releaseNotes: null,
+  blockers: ['Approve stage 09 first.'],
   production: { ...nothing.production!, hostname: null },
 })
 export const unset = view10({
-  ...{ ...nothing, phase: 'setup', config: null, variables: null, releaseNotes: null, draftingNotes: true },
-  ...{ production: { ...nothing.production!, hostname: null }, approves: null },
+  ...nothing,
+  phase: 'setup',
+  config: null,
+  variables: null,
+  releaseNotes: null,
+  draftingNotes: true,
+  production: { ...nothing.production!, hostname: null },
+  approves: null,
   blockers: ['Set up the production address first.'],
 })
 export const first = view10(nothing)
@@ -249,13 +306,19 @@ export const blocked = view10({
       ? { ...row, passed: false, toolId: 'cloudflare', detail: 'The grant on this computer has expired.' }
       : row,
   ),
-  ...{ preflightPassed: false, approves: null },
+  preflightPassed: false,
+  approves: null,
   blockers: ['Cloudflare access: The grant on this computer has expired.'],
 })
 
 /** The next iteration is being built, and the last release is still in production. */
 export const nextIteration = view10({
-  ...{ phase: 'locked', stage: stage(), approves: null, image: null, preflight: [], preflightPassed: false },
+  phase: 'locked',
+  stage: stage(),
+  approves: null,
+  image: null,
+  preflight: [],
+  preflightPassed: false,
   upstream: { ...ready.upstream!, status: 'not_started' },
   blockers: ['Approve stage 09 (Automated validation) first.'],
 })
@@ -265,7 +328,11 @@ export const nextIteration = view10({
 export const scheduled = view10({
   phase: 'scheduled',
   schedule: {
-    ...{ id: 'sch_1', at: ago(-240), version: '9c3e07b', createdAt: ago(20), overdue: false },
+    id: 'sch_1',
+    at: ago(-240),
+    version: '9c3e07b',
+    createdAt: ago(20),
+    overdue: false,
     options: { postReleaseNotes: true, runFullValidation: true, keepOldContainer24h: true },
   },
 })
@@ -277,30 +344,42 @@ export const overdue = view10({
 // ── A release ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const begun: Partial<Stage10View> = {
-  ...{ run: runOf(52), stage: stage({ status: 'running', lastRunId: 'run_52' }), approves: null },
-  ...{ deployment: NEW, releases: [NEW, OLD, OLDER] },
+  run: runOf(52),
+  stage: stage({ status: 'running', lastRunId: 'run_52' }),
+  approves: null,
+  deployment: NEW,
+  releases: [NEW, OLD, OLDER],
 }
 
 export const running = view10({
-  ...{ ...begun, phase: 'running', steps: stepsAt('start_container', 'running') },
+  ...begun,
+  phase: 'running',
+  steps: stepsAt('start_container', 'running'),
   working: {
-    ...{ since: ago(1), activity: 'Start new container next to the live one', step: 'start_container' },
+    since: ago(1),
+    activity: 'Start new container next to the live one',
+    step: 'start_container',
     kind: 'deploy',
   },
 })
 /** On another computer. */
 export const elsewhere: Stage10View = {
-  ...{ ...running, working: null },
+  ...running,
+  working: null,
   elsewhere: { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 20_000 },
 }
 export const rollingBack = view10({
-  ...{ ...begun, phase: 'running', steps: stepsAt('configure_proxy', 'running') },
+  ...begun,
+  phase: 'running',
+  steps: stepsAt('configure_proxy', 'running'),
   deployment: { ...NEW, version: 'b81d20e', rollbackOf: 'b81d20e' },
   working: { since: ago(1), activity: 'Rolling back…', step: 'configure_proxy', kind: 'rollback' },
 })
 /** The application was closed while the container was started. */
 export const interrupted = view10({
-  ...{ ...begun, phase: 'interrupted', steps: stepsAt('start_container', 'running') },
+  ...begun,
+  phase: 'interrupted',
+  steps: stepsAt('start_container', 'running'),
 })
 /** After the address was switched. */
 export const halfWay: Stage10View = {
@@ -318,19 +397,24 @@ export const halfWay: Stage10View = {
 const ERROR = `GET /health answered 500 on ${ADDRESS}.`
 
 export const failed = view10({
-  ...{ ...begun, phase: 'failed', stage: stage({ status: 'failed', lastRunId: 'run_52' }) },
+  ...begun,
+  phase: 'failed',
+  stage: stage({ status: 'failed', lastRunId: 'run_52' }),
   approves: ready.approves,
-  ...{ run: runOf(52, { status: 'failed' }), deployment: { ...NEW, result: 'failed', finishedAt: ago(1) } },
+  run: runOf(52, { status: 'failed' }),
+  deployment: { ...NEW, result: 'failed', finishedAt: ago(1) },
   releases: [{ ...NEW, result: 'failed', finishedAt: ago(1) }, OLD, OLDER],
   steps: stepsAt('smoke_test', 'failed', {
-    ...{ durationMs: 41_000, error: ERROR },
+    durationMs: 41_000,
+    error: ERROR,
     likelyCauses: [
       'A variable that only production has is missing or wrong.',
       'The database that it is given can’t be reached from the production host.',
     ],
   }),
   outcome: {
-    ...{ tone: 'danger', title: 'Deployment stopped at step 6 of 6' },
+    tone: 'danger',
+    title: 'Deployment stopped at step 6 of 6',
     body: 'GET /health answered 500. Visitors may have seen 9c3e07b for a moment: 4f2a91c is live again.',
   },
 })
@@ -340,7 +424,8 @@ export const stuck: Stage10View = {
   ...failed,
   production: { ...failed.production, live: live(NEW), health: 'degraded' },
   outcome: {
-    ...{ tone: 'danger', title: 'Deployment stopped at step 6 of 6' },
+    tone: 'danger',
+    title: 'Deployment stopped at step 6 of 6',
     body: `GET /health answered 500. ${ADDRESS} couldn’t be put back: Nginx Proxy Manager didn’t answer.`,
   },
   leftovers: [
@@ -367,12 +452,21 @@ export const SMOKE_LOG = [
 const OUT = { ...NEW, result: 'succeeded', finishedAt: ago(1) } as const
 
 export const inProduction = view10({
-  ...{ ...begun, phase: 'live', steps: stepsAt('end'), differences: null },
+  ...begun,
+  phase: 'live',
+  steps: stepsAt('end'),
+  differences: null,
   stage: stage({ ...APPROVED, lastRunId: 'run_52' }),
   run: runOf(52, { status: 'done', durationMs: 55_000, finishedAt: ago(1) }),
-  ...{ deployment: OUT, releases: [OUT, OLD, OLDER] },
+  deployment: OUT,
+  releases: [OUT, OLD, OLDER],
   production: {
-    ...{ hostname: ADDRESS, url: URL, live: live(OUT), health: 'healthy', host: HOST, noWayBack: null },
+    hostname: ADDRESS,
+    url: URL,
+    live: live(OUT),
+    health: 'healthy',
+    host: HOST,
+    noWayBack: null,
     previous: {
       version: OLD.version,
       deploymentId: OLD.deploymentId,
@@ -382,7 +476,8 @@ export const inProduction = view10({
   },
   redeploy: { version: OUT.version, deploymentId: OUT.deploymentId, changed: [], isFromHere: true },
   outcome: {
-    ...{ tone: 'success', title: '9c3e07b is in production' },
+    tone: 'success',
+    title: '9c3e07b is in production',
     body: `${ADDRESS} switched with no downtime. The previous release stays available for a rollback for 7 days.`,
   },
   postValidation: { status: 'running', passed: 12, total: 31, note: null },
@@ -414,7 +509,8 @@ export const rolledBack: Stage10View = {
   production: { ...inProduction.production, live: { ...live(OUT), version: '4f2a91c' }, previous: null },
   lastRollback: { version: '4f2a91c', by: 'Ines Moreau', at: ago(1) },
   outcome: {
-    ...{ tone: 'warning', title: 'Rolled back to 4f2a91c' },
+    tone: 'warning',
+    title: 'Rolled back to 4f2a91c',
     body: `4f2a91c is live again on ${ADDRESS}.`,
   },
   postValidation: null,
@@ -423,14 +519,20 @@ export const rolledBack: Stage10View = {
 // ── Other ways to production ─────────────────────────────────────────────────────────────────────────────────────
 
 export const onVercel = view10({
-  ...{ route: 'vercel', stage: stage({ status: 'needs_review', tools: ['vercel', 'playwright'] }) },
+  route: 'vercel',
+  stage: stage({ status: 'needs_review', tools: ['vercel', 'playwright'] }),
   steps: VERCEL_STEPS.map(step => ({
     ...step,
-    ...{ status: 'pending', durationMs: null, error: null, likelyCauses: [] },
+    status: 'pending',
+    durationMs: null,
+    error: null,
+    likelyCauses: [],
   })),
   image: { ...ready.image!, name: 'vercel:tidewatch' },
 })
 export const onActions = view10({
-  ...{ route: 'github_actions', stage: stage({ tools: ['github_actions', 'cloudflare'] }), variables: null },
+  route: 'github_actions',
+  stage: stage({ tools: ['github_actions', 'cloudflare'] }),
+  variables: null,
   image: { ...ready.image!, name: 'github-actions:deploy.yml', commit: null },
 })

@@ -123,14 +123,16 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
     case 'blocked': {
       const failed = preflight.find(({ passed }) => passed === false)
       return {
-        ...{ icon: OctagonAlert, tone: 'danger' },
+        icon: OctagonAlert,
+        tone: 'danger',
         title: failed ? `Pre-flight failed: ${failed.label}` : 'Not ready for production',
         description: failed?.detail ?? blockers[0] ?? 'Fix what the checklist shows.',
       }
     }
     case 'setup':
       return {
-        ...{ icon: Settings, tone: 'warning' },
+        icon: Settings,
+        tone: 'warning',
         title: canDeploy ? 'Set up production' : 'Production isn’t set up yet',
         description: canDeploy
           ? SET_UP[route]
@@ -152,20 +154,23 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
       return runningGate(state)
     case 'failed':
       return {
-        ...{ icon: CircleX, tone: 'danger' },
+        icon: CircleX,
+        tone: 'danger',
         title: outcome?.title ?? 'The release stopped',
         description: outcome?.body ?? error,
       }
     case 'interrupted':
       return {
-        ...{ icon: TriangleAlert, tone: 'warning' },
+        icon: TriangleAlert,
+        tone: 'warning',
         title: 'A release stopped mid-way',
         description: `${isLeft(state) ? 'Nobody works on it any more' : 'The app quit while it ran'}. ${waysOn(state)}`,
       }
     case 'live': {
       const { live, previous, url, hostname } = production
       return {
-        ...{ icon: BadgeCheck, tone: 'success' },
+        icon: BadgeCheck,
+        tone: 'success',
         title: `${live?.called ?? live?.version ?? 'The release'} is in production`,
         description: (
           <>
@@ -187,7 +192,8 @@ export function gateOf(state: Stage10View, canDeploy: boolean, onOpen: () => voi
       const other = otherUpstream(state)
       const what = other ? `stage ${pad2(other.number)} (${other.name})` : 'the validation'
       return {
-        ...{ icon: Lock, tone: 'neutral' },
+        icon: Lock,
+        tone: 'neutral',
         title: other ? `Waiting for stage ${pad2(other.number)}` : 'Waiting for the validation',
         description: production.live
           ? `The next version goes out once ${what} is approved. ${nameOf(state, production.live.version)} can be set up and redeployed meanwhile.`
@@ -218,7 +224,8 @@ function runningGate({ working, deployment, redeploy, production, releases }: St
     undo: 'Putting production back',
   }
   return {
-    ...{ icon: LoaderCircle, spin: true },
+    icon: LoaderCircle,
+    spin: true,
     title: titles[kind],
     description: (
       <>

@@ -28,7 +28,9 @@ export function Locked({ state }: { state: Stage10View }) {
       width={820}
       rowsLabel="Steps of a release"
       rows={steps.map(({ label, detail, tool }, index) => ({
-        ...{ number: index + 1, name: label, detail },
+        number: index + 1,
+        name: label,
+        detail,
         tool: <ToolChip label={tool} status="off" />,
       }))}
     >

@@ -201,7 +201,8 @@ test('the word releases what was on the screen when it was typed', async () => {
 
 test('the word is typed with the image and the interruption in sight', async () => {
   await open({
-    ...{ ...ready, image: { ...ready.image!, name: 'registry.example/shop:2' } },
+    ...ready,
+    image: { ...ready.image!, name: 'registry.example/shop:2' },
     config: { ...ready.config!, ports: [{ container: 3000, host: 8080 }] },
     stopsFirst: 'ports',
   })
@@ -240,10 +241,7 @@ test('a release is scheduled for a time, and called off', async () => {
   await expect.element(page.getByText(/^v1\.5\.0 deploys to production at /)).toBeVisible()
   await expect.element(button('Schedule for later')).toBeDisabled()
   const [, at, typed, , mark] = callsOf('stage10:schedule')[0]!
-  expect([at, typed, mark]).toEqual([
-    new Date(2026, 2, 5, 9, 7).toISOString(),
-    ...['DEPLOY', 'test-deployment-4'],
-  ])
+  expect([at, typed, mark]).toEqual([new Date(2026, 2, 5, 9, 7).toISOString(), 'DEPLOY', 'test-deployment-4'])
   await button('Cancel schedule').click()
   await expect.element(page.getByText('Nothing is scheduled.')).toBeVisible()
   // Only what was confirmed goes out.
@@ -277,8 +275,13 @@ test('a checklist that has failed can be gone through again', async () => {
 })
 
 const asked: Stage10View['preflight'][number] = {
-  ...{ key: 'stored_data', label: 'Stored data', passed: false, source: 'plovin' },
-  ...{ detail: '4f2a91c has stored /app/shop.db in its container.', toolId: null, stageNumber: null },
+  key: 'stored_data',
+  label: 'Stored data',
+  passed: false,
+  source: 'plovin',
+  detail: '4f2a91c has stored /app/shop.db in its container.',
+  toolId: null,
+  stageNumber: null,
   asks: 'stored shop',
 }
 
@@ -407,7 +410,9 @@ test('production’s variables are told by name, added and taken away', async ()
   await button('Save').click()
   await expect.element(dialog.getByRole('alert')).toHaveTextContent(refusal)
   expect(callsOf('stage10:save-setup')[0]![1]).toMatchObject({
-    ...{ hostname: 'shop.halden.example', env: 'SMTP_URL=smtp://mail', envRemove: ['SMTP_URL'] },
+    hostname: 'shop.halden.example',
+    env: 'SMTP_URL=smtp://mail',
+    envRemove: ['SMTP_URL'],
   })
 })
 

@@ -77,7 +77,11 @@ test('only a version that isn’t in production yet is offered', () => {
 
 test('notes lose their bullets, and nothing else', () => {
   expect(notesLines('- One\n\n  * Two\n+ Three\n**Four** - five\n-6 °C')).toEqual([
-    ...['One', 'Two', 'Three', '**Four** - five', '-6 °C'],
+    'One',
+    'Two',
+    'Three',
+    '**Four** - five',
+    '-6 °C',
   ])
 })
 
@@ -115,14 +119,22 @@ test('a time is typed as it is here, and sent as it is everywhere', () => {
 test('the setup is saved with what its route uses, and a derived target stays derived', () => {
   const form = {
     ...productionForm(CONFIG),
-    ...{ smokePaths: '/, /health   /login', env: 'KEY=1', envRemove: ['OLD'] },
+    smokePaths: '/, /health   /login',
+    env: 'KEY=1',
+    envRemove: ['OLD'],
   }
   expect(form.dnsTarget).toBe('')
   expect(productionForm({ ...CONFIG, dnsTargetFrom: 'setup' }).dnsTarget).toBe('proxy.halden.example')
   expect(productionInput(form, 'docker')).toEqual({
-    ...{ hostname: CONFIG.hostname, dnsTarget: null, smokePaths: ['/', '/health', '/login'] },
-    ...{ migrationCommand: 'npm run migrate', proxied: true, extraHosts: [] },
-    ...{ ports: [{ container: '3000', host: '' }], env: 'KEY=1', envRemove: ['OLD'] },
+    hostname: CONFIG.hostname,
+    dnsTarget: null,
+    smokePaths: ['/', '/health', '/login'],
+    migrationCommand: 'npm run migrate',
+    proxied: true,
+    extraHosts: [],
+    ports: [{ container: '3000', host: '' }],
+    env: 'KEY=1',
+    envRemove: ['OLD'],
   })
   const hosted = { hostname: CONFIG.hostname, dnsTarget: null, smokePaths: ['/', '/health', '/login'] }
   const onVercelInput = {
@@ -135,7 +147,8 @@ test('the setup is saved with what its route uses, and a derived target stays de
   expect(productionInput(form, 'vercel')).toEqual(onVercelInput)
   expect(productionInput(form, 'github_actions')).toEqual({
     ...hosted,
-    ...{ migrationCommand: null, proxied: false },
+    migrationCommand: null,
+    proxied: false,
   })
 })
 
@@ -158,6 +171,7 @@ test.each([
 test('a failed release tells why at the head', () => {
   expect(gateOf(failed, true, () => {}).title).toBe('Deployment stopped at step 6 of 6')
   expect(gateOf({ ...failed, outcome: null, error: 'The host is away.' }, true, () => {})).toMatchObject({
-    ...{ title: 'The release stopped', description: 'The host is away.' },
+    title: 'The release stopped',
+    description: 'The host is away.',
   })
 })

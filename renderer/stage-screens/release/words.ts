@@ -76,7 +76,9 @@ export function afterCut(state: Stage10View) {
   // New code was approved since: this version doesn’t go out any more.
   const isLocked = upstream !== null && upstream.status !== 'done'
   return {
-    ...{ before, isWayBack, canRetry: (isWayBack || !isLocked) && hasBegun(state) },
+    before,
+    isWayBack,
+    canRetry: (isWayBack || !isLocked) && hasBegun(state),
     undo: before ? `Put ${nameOf(state, before)} back` : 'Undo the release',
   }
 }

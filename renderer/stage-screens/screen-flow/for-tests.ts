@@ -7,20 +7,30 @@ const idOf = (name: string) => name.toLowerCase().replaceAll(/\W+/g, '-')
 const stage = (more: Partial<Stage04View['stage']> = {}) => stageOf(4, { lastRunId: 'run_2', ...more })
 
 const FEATURES = [
-  ...['Outlook', 'Level chart', 'Wake-up call', 'Gate decision', 'Handing on', 'Duty rota', 'Alert log'],
-  ...[
-    'Text message fallback',
-    'Report',
-    'Limits for each harbour',
-    'Forecast sources',
-    'Test alarm',
-    'Sign-in',
-  ],
+  'Outlook',
+  'Level chart',
+  'Wake-up call',
+  'Gate decision',
+  'Handing on',
+  'Duty rota',
+  'Alert log',
+  'Text message fallback',
+  'Report',
+  'Limits for each harbour',
+  'Forecast sources',
+  'Test alarm',
+  'Sign-in',
 ].map(name => ({ id: idOf(name), name, description: '', priority: 'must' as const }))
 
 export const screenOf = (name: string, more: Partial<ShownScreen> = {}): ShownScreen => ({
-  ...{ id: idOf(name), nodeId: `f_${idOf(name)}`, name, purpose: '', features: [], found: true },
-  ...{ width: 1280, height: 800 },
+  id: idOf(name),
+  nodeId: `f_${idOf(name)}`,
+  name,
+  purpose: '',
+  features: [],
+  found: true,
+  width: 1280,
+  height: 800,
   ...more,
 })
 
@@ -45,7 +55,10 @@ const SCREENS = [
 ]
 
 const flowOf = (name: string, steps: string[], features: string[]): Flow => ({
-  ...{ id: idOf(name), name, steps: steps.map(idOf), features: features.map(idOf) },
+  id: idOf(name),
+  name,
+  steps: steps.map(idOf),
+  features: features.map(idOf),
 })
 
 const FLOWS = [
@@ -82,13 +95,23 @@ Every button is 44 px high, so that a cold thumb hits it.
 
 function view04(more: Partial<Stage04View> = {}): Stage04View {
   return {
-    ...{ ...unwritten(4), mode: 'flow', source: null, sources: [], pendingStage: null, log: [] },
+    ...unwritten(4),
+    mode: 'flow',
+    source: null,
+    sources: [],
+    pendingStage: null,
+    log: [],
     approves: { what: 'design.pen + DESIGN.md', mark: 'screens-1' },
     product: artifactOf('PRODUCT.md', 1, { stageNumber: 2, approval: 'approved' }),
     featuresDoc: 'PRODUCT.md',
     styleguide: artifactOf('styleguide.md', 1, { stageNumber: 3, approval: 'approved' }),
     features: FEATURES,
-    ...{ screens: [], flows: [], gaps: [], covered: 0, components: [], breakpoints: [] },
+    screens: [],
+    flows: [],
+    gaps: [],
+    covered: 0,
+    components: [],
+    breakpoints: [],
     tokens: {
       colors: [
         { role: 'Text', hex: '#0B2A3A' },
@@ -99,11 +122,15 @@ function view04(more: Partial<Stage04View> = {}): Stage04View {
       ],
       heading: { family: 'Bricolage Grotesque', weight: 700 },
       body: { family: 'Figtree', weight: 400 },
-      ...{ spacing: 8, radius: 10 },
+      spacing: 8,
+      radius: 10,
     },
-    ...{ designMd: null, artifacts: {}, unsaved: false },
+    designMd: null,
+    artifacts: {},
+    unsaved: false,
     pen: { installed: true, running: false, document: null, saved: null },
-    ...{ thumbsVersion: 1, failedTool: null },
+    thumbsVersion: 1,
+    failedTool: null,
     ...more,
   }
 }
@@ -121,7 +148,10 @@ const SOURCES: Stage04View['sources'] = [
 ]
 export const freshImport = view04({ mode: 'import', sources: SOURCES, tokens: null, styleguide: null })
 export const unreadable = view04({
-  ...{ mode: 'import', tokens: null, styleguide: null, pen: penMissing.pen },
+  mode: 'import',
+  tokens: null,
+  styleguide: null,
+  pen: penMissing.pen,
   sources: [
     { ...SOURCES[0]!, ready: false, reason: 'Pen.dev isn’t installed on this computer.' },
     SOURCES[1]!,
@@ -144,12 +174,19 @@ const LOG: [text: string, tone?: Stage04View['log'][number]['tone']][] = [
 const log = LOG.map(([text, tone = 'info'], index) => ({ at: ago(9 - index), text, tone }))
 
 const at = (more: Partial<NonNullable<Stage04View['working']>> = {}): Stage04View['working'] => ({
-  ...{ since: ago(9), activity: 'pen-dev · batch_design “Gate decision”', scope: 'all', screenIds: [] },
+  since: ago(9),
+  activity: 'pen-dev · batch_design “Gate decision”',
+  scope: 'all',
+  screenIds: [],
   ...more,
 })
 
 export const drawingFirst = view04({
-  ...{ stage: stage({ status: 'running' }), run: runOf(1), runs: [runOf(1)], working: at(), log },
+  stage: stage({ status: 'running' }),
+  run: runOf(1),
+  runs: [runOf(1)],
+  working: at(),
+  log,
   pen: { ...fresh.pen, running: true },
 })
 
@@ -160,11 +197,31 @@ const runs = [
 
 /** Everything is covered. */
 export const ready = view04({
-  ...{ phase: 'review', stage: stage({ status: 'needs_review' }), run: runs[0]!, runs, log, costUsd: 6.4 },
-  ...{ screens: SCREENS, flows: FLOWS, covered: FEATURES.length, designMd: DESIGN_MD },
+  phase: 'review',
+  stage: stage({ status: 'needs_review' }),
+  run: runs[0]!,
+  runs,
+  log,
+  costUsd: 6.4,
+  screens: SCREENS,
+  flows: FLOWS,
+  covered: FEATURES.length,
+  designMd: DESIGN_MD,
   components: [
-    ...['Tag', 'Card', 'Dial', 'Row', 'Button', 'Field', 'Chart', 'Badge', 'Tabs', 'Toast', 'Menu', 'Map'],
-    ...['Pin', 'Avatar'],
+    'Tag',
+    'Card',
+    'Dial',
+    'Row',
+    'Button',
+    'Field',
+    'Chart',
+    'Badge',
+    'Tabs',
+    'Toast',
+    'Menu',
+    'Map',
+    'Pin',
+    'Avatar',
   ],
   breakpoints: [
     { name: 'phone', width: 390 },
@@ -188,7 +245,8 @@ export const review: Stage04View = {
   covered: 12,
   gaps: [
     {
-      ...{ featureId: 'text-message-fallback', screenId: 'wake-up-call' },
+      featureId: 'text-message-fallback',
+      screenId: 'wake-up-call',
       note: 'No screen shows what happens when nobody answers the call.',
     },
   ],
@@ -196,18 +254,27 @@ export const review: Stage04View = {
 
 export const redrawing: Stage04View = {
   ...review,
-  ...{ stage: stage({ status: 'running' }), run: runOf(3), runs: [runOf(3), ...runs] },
+  stage: stage({ status: 'running' }),
+  run: runOf(3),
+  runs: [runOf(3), ...runs],
   working: at({ scope: 'screens', screenIds: ['tonight', 'duty-rota'] }),
 }
 
 export const imported: Stage04View = {
   ...ready,
-  ...{ mode: 'import', sources: SOURCES.map(each => ({ ...each, ready: true, reason: null })), tokens: null },
+  mode: 'import',
+  sources: SOURCES.map(each => ({ ...each, ready: true, reason: null })),
+  tokens: null,
   source: {
-    ...{ toolId: 'figma', label: 'The file open in Figma', nodeId: '12:34' },
+    toolId: 'figma',
+    label: 'The file open in Figma',
+    nodeId: '12:34',
     link: 'https://www.figma.com/design/abc/Tidewatch?node-id=12-34',
   },
-  ...{ features: [], covered: 0, styleguide: null, product: null },
+  features: [],
+  covered: 0,
+  styleguide: null,
+  product: null,
   gaps: [{ featureId: 'empty-rota', screenId: 'duty-rota', note: 'The rota has no empty state.' }],
   screens: SCREENS.map(each => ({ ...each, features: [] })),
   artifacts: { 'DESIGN.md': ready.artifacts['DESIGN.md']! },
@@ -219,40 +286,51 @@ const cutShort = (status: 'failed' | 'canceled', number = 1) => {
 }
 
 export const failed = view04({
-  ...{ ...cutShort('failed'), stage: stage({ status: 'failed' }), log, failure: 'crash' },
+  ...cutShort('failed'),
+  stage: stage({ status: 'failed' }),
+  log,
+  failure: 'crash',
   error: 'Pen.dev was closed while Claude Code was drawing. What wasn’t saved is drawn again.',
 })
 export const stopped = view04({ ...cutShort('canceled'), log, failure: 'canceled', error: 'Stopped.' })
 
 export const penGone = view04({
-  ...{ ...cutShort('canceled'), pen: penMissing.pen, failedTool: 'pen_dev' },
+  ...cutShort('canceled'),
+  pen: penMissing.pen,
+  failedTool: 'pen_dev',
   error: 'Pen.dev isn’t installed on this computer. Set it up in Integrations.',
 })
 
 /** The screens from before are still up for approval. */
 export const reworkFailed: Stage04View = {
   ...ready,
-  ...{ ...cutShort('failed', 3), failure: 'timeout' },
+  ...cutShort('failed', 3),
+  failure: 'timeout',
   error: 'Claude Code didn’t finish within an hour.',
 }
 
 /** A colleague has pushed another design. */
 export const overtaken: Stage04View = {
   ...ready,
-  ...{ ...cutShort('failed', 3), stage: stage({ status: 'failed' }), failure: 'error' },
+  ...cutShort('failed', 3),
+  stage: stage({ status: 'failed' }),
+  failure: 'error',
   error: 'Ben has changed design.pen.',
   way: { open: 'design' },
 }
 
 export const elsewhere: Stage04View = {
   ...ready,
-  ...{ run: runOf(3), runs: [runOf(3), ...runs], stage: stage({ status: 'running' }) },
+  run: runOf(3),
+  runs: [runOf(3), ...runs],
+  stage: stage({ status: 'running' }),
   elsewhere: { number: 2, device: 'Desk', memberId: 'mbr_rui12345', quietMs: 0 },
 }
 
 export const approved: Stage04View = {
   ...ready,
-  ...{ phase: 'approved', stage: stage(APPROVED) },
+  phase: 'approved',
+  stage: stage(APPROVED),
   artifacts: {
     'design.pen': { ...ready.artifacts['design.pen']!, approval: 'approved' },
     'DESIGN.md': { ...ready.artifacts['DESIGN.md']!, approval: 'approved' },
@@ -267,7 +345,9 @@ export const stale: Stage04View = { ...approved, stage: stage({ ...APPROVED, sta
 /** An earlier stage was opened again. */
 export const reopened: Stage04View = {
   ...ready,
-  ...{ phase: 'locked', stage: stage(), pendingStage: { number: 2, name: 'Features' } },
+  phase: 'locked',
+  stage: stage(),
+  pendingStage: { number: 2, name: 'Features' },
 }
 
 // ── Other amounts ────────────────────────────────────────────────────────────────────────────────────────────────
@@ -279,14 +359,17 @@ export const withScreens = (count: number): Stage04View => ({
   ...ready,
   screens: Array.from({ length: count }, (_, index) =>
     screenOf(index === 1 ? LONG : `Screen ${index + 1}`, {
-      ...{ purpose: index === 1 ? LONG : 'What it is for', features: ['outlook', 'report', 'duty-rota'] },
+      purpose: index === 1 ? LONG : 'What it is for',
+      features: ['outlook', 'report', 'duty-rota'],
       ...(index % 3 === 2 && PHONE),
       found: index === 0 || index < count - 1,
     }),
   ),
   flows: [
     {
-      ...{ id: 'all', name: LONG, features: [] },
+      id: 'all',
+      name: LONG,
+      features: [],
       steps: ['screen-1', idOf(LONG), 'gone', 'screen-3', 'screen-4', 'screen-5'].slice(0, count + 2),
     },
   ],

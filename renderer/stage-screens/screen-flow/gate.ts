@@ -23,8 +23,9 @@ export function gateOf(state: Stage04View, context: GateContext04): GateCardProp
     const again = state.mode === 'import' ? 'Import the design again' : 'Regenerate with feedback'
     return outdatedGate(again, 'screens')
   }
-  if (state.phase === 'not_started' && state.stage.status === 'failed')
+  if (state.phase === 'not_started' && state.stage.status === 'failed') {
     return failedGate(state, approvalPhrase(context.next, context.canApprove))
+  }
   const words = wordsOf(state, context)
   return words && { icon: ShieldCheck, title: words[0], description: words[1] }
 }

@@ -43,8 +43,11 @@ test('an import begins with what was imported last, else with what can be read',
 
 test('the gate says what the approval is good for, and what holds it', () => {
   const context = {
-    ...{ next: { number: 5, name: 'Phase breakdown' }, canApprove: true, agentName: 'Claude' },
-    ...{ approver: 'Ines Moreau', testing: 7 },
+    next: { number: 5, name: 'Phase breakdown' },
+    canApprove: true,
+    agentName: 'Claude',
+    approver: 'Ines Moreau',
+    testing: 7,
   }
   const text = (state: Stage04View, more = {}) => gateOf(state, { ...context, ...more })?.description
   expect(text(review)).toBe(

@@ -62,7 +62,9 @@ beforeEach(() =>
 )
 
 const noRepository: Stage04View = {
-  ...{ ...failed, error: 'GitHub has no halden/tidewatch.', missingRepository: 'halden/tidewatch' },
+  ...failed,
+  error: 'GitHub has no halden/tidewatch.',
+  missingRepository: 'halden/tidewatch',
 }
 
 test.each<[string, Stage04View, string[]]>([
@@ -181,7 +183,9 @@ test('a new screen takes over the features that have none', async () => {
     [
       PROJECT,
       {
-        ...{ kind: 'add', name: 'Monthly report', purpose: '' },
+        kind: 'add',
+        name: 'Monthly report',
+        purpose: '',
         features: ['report', 'text-message-fallback'],
       },
     ],

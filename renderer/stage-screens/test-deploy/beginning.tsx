@@ -118,7 +118,9 @@ export function DeployEmpty({ s, onSetup }: DeployEmptyProps) {
       }
       rowsLabel="Steps of a deployment"
       rows={[...built, ...STEPS[route]].map(([name, tool, detail], index) => ({
-        ...{ number: index + 1, name, detail },
+        number: index + 1,
+        name,
+        detail,
         tool: <ToolChip label={tool} status="off" />,
       }))}
       waitsFor={locked ? upstream : undefined}

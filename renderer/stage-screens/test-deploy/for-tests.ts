@@ -43,33 +43,65 @@ export function stepsAt(
     const isDone = index < place
     const behind = status === 'failed' ? 'skipped' : 'pending'
     return {
-      ...{ key, label, toolId, tool, detail: behind === 'skipped' && index > place ? null : detail },
-      ...{ status: isDone ? 'succeeded' : index === place ? status : behind },
-      ...{ durationMs: isDone ? [72_000, 1000, 18_000, 2000, 3000, 9000][index]! : null },
-      ...{ startedAt: index <= place ? ago(4) : null, error: null, likelyCauses: [], lines: [] },
+      key,
+      label,
+      toolId,
+      tool,
+      detail: behind === 'skipped' && index > place ? null : detail,
+      status: isDone ? 'succeeded' : index === place ? status : behind,
+      durationMs: isDone ? [72_000, 1000, 18_000, 2000, 3000, 9000][index]! : null,
+      startedAt: index <= place ? ago(4) : null,
+      error: null,
+      likelyCauses: [],
+      lines: [],
       ...(index === place && more),
     }
   })
 }
 
 export const SETUP: SetupView = {
-  ...{ hostname: ADDRESS, containerPort: 3000, forwardHost: null, dnsTarget: null, proxied: false },
-  ...{ smokePaths: ['/', '/health'], dockerfile: null, composeFile: null, composeService: null },
-  ...{ envKeys: ['DATABASE_URL'], derivedKeys: [], buildOn: 'host', ports: [], extraHosts: [] },
-  ...{ vercelTeam: null, vercelProject: null, githubActionsWorkflow: null },
+  hostname: ADDRESS,
+  containerPort: 3000,
+  forwardHost: null,
+  dnsTarget: null,
+  proxied: false,
+  smokePaths: ['/', '/health'],
+  dockerfile: null,
+  composeFile: null,
+  composeService: null,
+  envKeys: ['DATABASE_URL'],
+  derivedKeys: [],
+  buildOn: 'host',
+  ports: [],
+  extraHosts: [],
+  vercelTeam: null,
+  vercelProject: null,
+  githubActionsWorkflow: null,
 }
 
 export const FACTS: DeployFacts = {
   host: { label: 'halden-test', address: '10.20.0.12', user: 'deploy' },
   proxyManager: { url: 'https://proxy.halden.example', host: 'proxy.halden.example' },
-  ...{ cloudflare: true, playwright: true, dockerfile: 'Dockerfile' },
-  ...{ exposedPort: 3000, suggestedHostname: ADDRESS },
-  ...{ compose: null, envExample: null, autoHostPorts: [20_000, 29_999], vercel: null, githubActions: null },
+  cloudflare: true,
+  playwright: true,
+  dockerfile: 'Dockerfile',
+  exposedPort: 3000,
+  suggestedHostname: ADDRESS,
+  compose: null,
+  envExample: null,
+  autoHostPorts: [20_000, 29_999],
+  vercel: null,
+  githubActions: null,
 }
 
 const tool = (toolId: string, name: string, more: Partial<Stage08View['tools'][number]> = {}) => ({
-  ...{ toolId, name, status: 'connected' as const, lastUsedAt: ago(2) },
-  ...{ since: null, tokenExpiry: null, optional: false },
+  toolId,
+  name,
+  status: 'connected' as const,
+  lastUsedAt: ago(2),
+  since: null,
+  tokenExpiry: null,
+  optional: false,
   ...more,
 })
 const TOOLS: Stage08View['tools'] = [
@@ -83,18 +115,27 @@ const OLD = { version: '4f2a91c', at: '2026-03-04T16:40:00Z' }
 const RECENT: Stage08View['recent'] = [
   { id: 'dep_3', ...OLD, state: 'live', phase: null, rollbackOf: null },
   {
-    ...{ id: 'dep_2', version: 'b81d20e', at: '2026-03-02T11:15:00Z', state: 'replaced', rollbackOf: null },
+    id: 'dep_2',
+    version: 'b81d20e',
+    at: '2026-03-02T11:15:00Z',
+    state: 'replaced',
+    rollbackOf: null,
     phase: { number: 2, name: 'Warnings' },
   },
   {
-    ...{ id: 'dep_1', version: '77ac5f1', at: '2026-02-26T09:52:00Z', state: 'replaced', rollbackOf: null },
+    id: 'dep_1',
+    version: '77ac5f1',
+    at: '2026-02-26T09:52:00Z',
+    state: 'replaced',
+    rollbackOf: null,
     phase: { number: 1, name: 'Tides' },
   },
 ]
 
 const stage = (more: Parameters<typeof stageOf>[1] = {}) =>
   stageOf(8, {
-    ...{ tools: ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright'], gateMode: 'approval' },
+    tools: ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright'],
+    gateMode: 'approval',
     ...more,
   })
 
@@ -104,28 +145,56 @@ export function standingOf(steps: DeployStepView[]): Pick<Stage08View, 'steps' |
   return {
     steps,
     counts: {
-      ...{ done: count('succeeded'), failed: count('failed'), skipped: count('skipped') },
-      ...{ running: count('running'), pending: count('pending') },
+      done: count('succeeded'),
+      failed: count('failed'),
+      skipped: count('skipped'),
+      running: count('running'),
+      pending: count('pending'),
     },
   }
 }
 
 export function view08(more: Partial<Stage08View> = {}): Stage08View {
   return {
-    ...{ ...untouched(8), stage: stage(), runs: more.run ? [more.run] : [], phase: 'idle', route: 'docker' },
-    ...{ approves: null, deployment: null },
+    ...untouched(8),
+    stage: stage(),
+    runs: more.run ? [more.run] : [],
+    phase: 'idle',
+    route: 'docker',
+    approves: null,
+    deployment: null,
     ...standingOf(stepsAt('build_image')),
-    ...{ problem: null, outcome: null, production: null },
+    problem: null,
+    outcome: null,
+    production: null,
     environment: {
-      ...{ hostname: ADDRESS, url: null, live: null, pending: null },
-      ...{ host: HOST, container: null, proxy: null, dns: null },
+      hostname: ADDRESS,
+      url: null,
+      live: null,
+      pending: null,
+      host: HOST,
+      container: null,
+      proxy: null,
+      dns: null,
     },
-    ...{ tools: TOOLS, recent: [], config: SETUP, configProblem: null, facts: FACTS },
-    ...{ rollbackTarget: null, retryFrom: null, input: { name: 'Build-result.md', approved: true } },
-    ...{ gateReasons: [], runFailure: null, checkout: '~/Plovin/tidewatch', early: false },
-    ...{ pendingPhase: null, phaseDeploys: [], diagnosis: null },
+    tools: TOOLS,
+    recent: [],
+    config: SETUP,
+    configProblem: null,
+    facts: FACTS,
+    rollbackTarget: null,
+    retryFrom: null,
+    input: { name: 'Build-result.md', approved: true },
+    gateReasons: [],
+    runFailure: null,
+    checkout: '~/Plovin/tidewatch',
+    early: false,
+    pendingPhase: null,
+    phaseDeploys: [],
+    diagnosis: null,
     agent: { messages: [], working: null, undeployed: null },
-    ...{ preflight: null, wasCanceled: false },
+    preflight: null,
+    wasCanceled: false,
     rollbackTargets: more.rollbackTarget ? [more.rollbackTarget] : [],
     autoFix: { enabled: false, attempts: 0, max: 3, active: null, trail: [] },
     ...more,
@@ -135,9 +204,16 @@ export function view08(more: Partial<Stage08View> = {}): Stage08View {
 const deploymentOf = (
   more: Partial<NonNullable<Stage08View['deployment']>> = {},
 ): NonNullable<Stage08View['deployment']> => ({
-  ...{ id: 'dep_4', version: '9c3e07b', commit: '9c3e07b1d5e6f7a8b9c0d1e2f3a4b5c6d7e8f9a0' },
-  ...{ image: 'halden/tidewatch:9c3e07b', result: 'in_progress', rollbackTo: null, automatic: false },
-  ...{ phase: null, createdAt: ago(6), finishedAt: null },
+  id: 'dep_4',
+  version: '9c3e07b',
+  commit: '9c3e07b1d5e6f7a8b9c0d1e2f3a4b5c6d7e8f9a0',
+  image: 'halden/tidewatch:9c3e07b',
+  result: 'in_progress',
+  rollbackTo: null,
+  automatic: false,
+  phase: null,
+  createdAt: ago(6),
+  finishedAt: null,
   ...more,
 })
 
@@ -147,7 +223,9 @@ export const locked = view08({ phase: 'locked', early: true, config: null, input
 export const unset = view08({ phase: 'setup', config: null })
 export const idle = view08()
 export const waiting = view08({
-  ...{ phase: 'waiting', stage: stage({ status: 'queued' }), run: runOf(14, { status: 'queued' }) },
+  phase: 'waiting',
+  stage: stage({ status: 'queued' }),
+  run: runOf(14, { status: 'queued' }),
   deployment: deploymentOf(),
   recent: [{ ...RECENT[0]!, id: 'dep_4', version: '9c3e07b', at: ago(6), state: 'waiting' }],
 })
@@ -155,7 +233,9 @@ export const waiting = view08({
 // ── A deployment ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 const preflight: NonNullable<Stage08View['preflight']> = {
-  ...{ deploymentId: 'dep_4', at: ago(6), needs: [] },
+  deploymentId: 'dep_4',
+  at: ago(6),
+  needs: [],
   checks: [
     { key: 'host', label: 'Test host', status: 'ok', detail: `${HOST} answers, with 41 GB free` },
     { key: 'host_ports', label: 'Host ports', status: 'ok', detail: '20417 is free' },
@@ -167,11 +247,17 @@ const preflight: NonNullable<Stage08View['preflight']> = {
   ],
 }
 const before = {
-  ...{ preflight, run: runOf(14), stage: stage({ status: 'running', lastRunId: 'run_14' }) },
+  preflight,
+  run: runOf(14),
+  stage: stage({ status: 'running', lastRunId: 'run_14' }),
   rollbackTarget: { deploymentId: 'dep_2', version: 'b81d20e', at: '2026-03-02T11:15:00Z' },
 }
 const environment: Stage08View['environment'] = {
-  ...{ hostname: ADDRESS, url: URL, live: OLD, host: HOST, container: 'healthy · :20416' },
+  hostname: ADDRESS,
+  url: URL,
+  live: OLD,
+  host: HOST,
+  container: 'healthy · :20416',
   pending: { version: '9c3e07b', state: 'deploying', tone: 'default' },
   proxy: { value: '→ 10.20.0.12:20416', tone: 'default' },
   dns: { value: 'CNAME → proxy.halden.example', tone: 'default' },
@@ -184,8 +270,11 @@ const newest = (state: Stage08View['recent'][number]['state']): Stage08View['rec
 /** The image is being built. */
 export const running = view08({
   ...before,
-  ...{ phase: 'running', working: { since: ago(1), activity: 'Building the image…', step: 'build_image' } },
-  ...{ deployment: deploymentOf(), environment, recent: newest('running') },
+  phase: 'running',
+  working: { since: ago(1), activity: 'Building the image…', step: 'build_image' },
+  deployment: deploymentOf(),
+  environment,
+  recent: newest('running'),
   gateReasons: ['Wait for the deployment to finish.'],
   ...standingOf(
     stepsAt('build_image', 'running', {
@@ -205,12 +294,15 @@ export const running = view08({
 /** The application was closed while the container was started. */
 export const interrupted = view08({
   ...before,
-  ...{ phase: 'interrupted', deployment: deploymentOf(), recent: newest('running') },
+  phase: 'interrupted',
+  deployment: deploymentOf(),
+  recent: newest('running'),
   environment: { ...environment, pending: { version: '9c3e07b', state: 'interrupted', tone: 'warning' } },
   ...standingOf(stepsAt('start_container', 'running')),
   gateReasons: ['A successful test deployment is required.'],
   outcome: {
-    ...{ tone: 'warning', title: 'Deployment interrupted at step 3 of 6' },
+    tone: 'warning',
+    title: 'Deployment interrupted at step 3 of 6',
     body: 'The app quit while it ran. Resume picks it up there; 4f2a91c stays live meanwhile.',
     onward: null,
   },
@@ -221,14 +313,17 @@ const ERROR = 'Nothing answers on port 3000 inside the container.'
 /** Nobody has looked for the reason yet. */
 export const failed = view08({
   ...before,
-  ...{ phase: 'failed', retryFrom: 'start_container', recent: newest('failed') },
+  phase: 'failed',
+  retryFrom: 'start_container',
+  recent: newest('failed'),
   stage: stage({ status: 'failed', lastRunId: 'run_14' }),
   run: runOf(14, { status: 'failed', durationMs: 224_000, finishedAt: ago(2) }),
   deployment: deploymentOf({ result: 'failed', finishedAt: ago(2) }),
   environment: { ...environment, pending: { version: '9c3e07b', state: 'not routed', tone: 'danger' } },
   ...standingOf(
     stepsAt('start_container', 'failed', {
-      ...{ durationMs: 151_000, error: ERROR },
+      durationMs: 151_000,
+      error: ERROR,
       likelyCauses: [
         'The app listens on another port than 3000.',
         'It listens on localhost only: let it listen on 0.0.0.0.',
@@ -243,20 +338,34 @@ export const failed = view08({
   ),
   gateReasons: ['A successful test deployment is required.'],
   problem: {
-    ...{ toolId: null, reachable: true, title: `Start container on test host failed: ${ERROR}` },
+    toolId: null,
+    reachable: true,
+    title: `Start container on test host failed: ${ERROR}`,
     body: 'The app listens on another port than 3000.',
   },
   outcome: {
-    ...{ tone: 'warning', title: 'Deployment stopped at step 3 of 6' },
+    tone: 'warning',
+    title: 'Deployment stopped at step 3 of 6',
     body: 'Nothing was exposed. The previous test deployment (4f2a91c) is still live.',
     onward: 'Retry from step 3 to go on.',
   },
 })
 
 export const diagnosisOf = (more: Partial<Diagnosis> = {}): Diagnosis => ({
-  ...{ deploymentId: 'dep_4', step: 'start_container', failedAt: null, status: 'done' },
-  ...{ startedAt: ago(2), finishedAt: ago(1), agent: 'claude_code', model: 'Claude Code · claude-sonnet-5' },
-  ...{ costUsd: 0.21, activity: null, trail: [], confidence: 'high', raw: null, error: null },
+  deploymentId: 'dep_4',
+  step: 'start_container',
+  failedAt: null,
+  status: 'done',
+  startedAt: ago(2),
+  finishedAt: ago(1),
+  agent: 'claude_code',
+  model: 'Claude Code · claude-sonnet-5',
+  costUsd: 0.21,
+  activity: null,
+  trail: [],
+  confidence: 'high',
+  raw: null,
+  error: null,
   summary: 'The app listens on port 8080; the setup says 3000.',
   rootCause: 'Phase 3 gave the server a fixed port. The Dockerfile and the setup kept the old one.',
   evidence: [
@@ -266,13 +375,22 @@ export const diagnosisOf = (more: Partial<Diagnosis> = {}): Diagnosis => ({
   ],
   fixes: [
     {
-      ...{ title: 'Use the port that the app listens on', where: 'setup', detail: '', files: [] },
-      ...{ patch: null, setup: { containerPort: 8080 }, commands: [] },
+      title: 'Use the port that the app listens on',
+      where: 'setup',
+      detail: '',
+      files: [],
+      patch: null,
+      setup: { containerPort: 8080 },
+      commands: [],
     },
     {
-      ...{ title: 'Expose the same port in the image', where: 'code', detail: '', files: ['Dockerfile'] },
+      title: 'Expose the same port in the image',
+      where: 'code',
+      detail: '',
+      files: ['Dockerfile'],
       patch: '--- a/Dockerfile\n+++ b/Dockerfile\n@@ -31 +31 @@\n-EXPOSE 3000\n+EXPOSE 8080',
-      ...{ setup: null, commands: [] },
+      setup: null,
+      commands: [],
     },
   ],
   ...more,
@@ -281,8 +399,16 @@ export const diagnosisOf = (more: Partial<Diagnosis> = {}): Diagnosis => ({
 export const investigating: Stage08View = {
   ...failed,
   diagnosis: diagnosisOf({
-    ...{ status: 'running', startedAt: ago(1), finishedAt: null, summary: null, rootCause: null },
-    ...{ confidence: null, evidence: [], fixes: [], costUsd: 0, activity: 'Reads server/listen.ts' },
+    status: 'running',
+    startedAt: ago(1),
+    finishedAt: null,
+    summary: null,
+    rootCause: null,
+    confidence: null,
+    evidence: [],
+    fixes: [],
+    costUsd: 0,
+    activity: 'Reads server/listen.ts',
     trail: ['Read Dockerfile', 'Grep "listen(" in server/', 'Read server/listen.ts'],
   }),
 }
@@ -291,12 +417,17 @@ export const investigating: Stage08View = {
 export const diagnosed: Stage08View = { ...failed, diagnosis: diagnosisOf() }
 
 const said = (id: string, at: number, text: string, more: Partial<DeployChatMessage> = {}) => ({
-  ...{ id, at: ago(at), text, from: 'user' as const },
+  id,
+  at: ago(at),
+  text,
+  from: 'user' as const,
   ...more,
 })
 const reply = (id: string, at: number, text: string, more: Partial<DeployChatMessage> = {}) =>
   said(id, at, text, {
-    ...{ from: 'agent', model: 'Claude Code · claude-sonnet-5', costUsd: 0.12 },
+    from: 'agent',
+    model: 'Claude Code · claude-sonnet-5',
+    costUsd: 0.12,
     ...more,
   })
 
@@ -319,9 +450,15 @@ export const talked: Stage08View = {
         change: {
           setup: [{ field: 'Container port', before: '3000', after: '8080' }],
           commit: {
-            ...{ sha: '51c0ffee5d0e4b7f9a86c2d13f0b7e4a9c8d6e21', branch: 'main', files: 1 },
+            sha: '51c0ffee5d0e4b7f9a86c2d13f0b7e4a9c8d6e21',
+            branch: 'main',
+            files: 1,
             subject: 'fix(deploy): expose the port that the server listens on, as the setup has it',
-            ...{ additions: 1, deletions: 1, pushed: true, pushError: null, keptOn: null },
+            additions: 1,
+            deletions: 1,
+            pushed: true,
+            pushError: null,
+            keptOn: null,
           },
         },
         variables: [
@@ -343,18 +480,22 @@ export const heard: Stage08View = {
     messages: [
       said('m1', 7, 'The deployment failed at “Start container on test host”. Mend it.', { by: 'plovin' }),
       reply('m2', 6, 'The server waits for the database now. The proxy could lead to the host’s own name.', {
-        ...{
-          kind: 'blocked',
-          heard: true,
-          costUsd: 0,
-          model: null,
-          suggested: { forwardHost: 'db.halden.example' },
-        },
+        kind: 'blocked',
+        heard: true,
+        costUsd: 0,
+        model: null,
+        suggested: { forwardHost: 'db.halden.example' },
         change: {
           setup: [],
           commit: {
-            ...{ sha: '7be11a0c', subject: 'fix: wait for the database', branch: 'main', files: 2 },
-            ...{ additions: 14, deletions: 3, pushed: false, pushError: null },
+            sha: '7be11a0c',
+            subject: 'fix: wait for the database',
+            branch: 'main',
+            files: 2,
+            additions: 14,
+            deletions: 3,
+            pushed: false,
+            pushError: null,
             keptOn: 'plovin/stage-08-agent-20260305140700',
           },
         },
@@ -374,7 +515,8 @@ export const talking: Stage08View = {
     undeployed: talked.agent.undeployed,
     messages: [...talked.agent.messages, said('m5', 1, 'Give the HEALTHCHECK time to start')],
     working: {
-      ...{ since: ago(1), activity: 'Edit Dockerfile' },
+      since: ago(1),
+      activity: 'Edit Dockerfile',
       trail: [
         'Read Dockerfile',
         'Grep "HEALTHCHECK" in docs/',
@@ -391,18 +533,20 @@ export const blocked: Stage08View = {
   retryFrom: 'build_image',
   preflight: {
     ...preflight,
-    checks: preflight.checks.map(check =>
-      check.key === 'host'
-        ? { ...check, status: 'fail', detail: `${HOST} has 0.4 GB left: free some room, then retry` }
-        : check.key === 'variables'
-          ? {
-              ...check,
-              label: 'Variables to set',
-              status: 'warn',
-              detail: 'TIDES_API_KEY and SMTP_URL aren’t set',
-            }
-          : check,
-    ),
+    checks: preflight.checks.map(check => {
+      if (check.key === 'host') {
+        return { ...check, status: 'fail', detail: `${HOST} has 0.4 GB left: free some room, then retry` }
+      }
+      if (check.key === 'variables') {
+        return {
+          ...check,
+          label: 'Variables to set',
+          status: 'warn',
+          detail: 'TIDES_API_KEY and SMTP_URL aren’t set',
+        }
+      }
+      return check
+    }),
     needs: [
       { name: 'TIDES_API_KEY', example: 'get-one-at-tides.example' },
       { name: 'SMTP_URL', example: null },
@@ -415,7 +559,8 @@ export const blocked: Stage08View = {
     }),
   ),
   outcome: {
-    ...{ tone: 'warning', title: 'Deployment stopped at step 1 of 6' },
+    tone: 'warning',
+    title: 'Deployment stopped at step 1 of 6',
     body: 'Nothing was exposed. The previous test deployment (4f2a91c) is still live.',
     onward: 'Retry from step 1 to go on.',
   },
@@ -425,7 +570,9 @@ export const blocked: Stage08View = {
 export const unreachable: Stage08View = {
   ...failed,
   problem: {
-    ...{ toolId: 'docker', reachable: false, title: 'Docker is unreachable (ETIMEDOUT 10.20.0.12:22)' },
+    toolId: 'docker',
+    reachable: false,
+    title: 'Docker is unreachable (ETIMEDOUT 10.20.0.12:22)',
     body: 'The same integration has been failing since 14:03 today. Cloudflare and Playwright are healthy.',
   },
   tools: TOOLS.map(each =>
@@ -437,16 +584,26 @@ export const unreachable: Stage08View = {
 export const fixing: Stage08View = {
   ...failed,
   autoFix: {
-    ...{ enabled: true, attempts: 2, max: 3 },
+    enabled: true,
+    attempts: 2,
+    max: 3,
     active: { since: ago(1), activity: 'Claude Code changes server/listen.ts' },
     trail: [
       {
-        ...{ step: 'start_container', source: 'port-mismatch', title: 'Container port 3000 → 8080' },
-        ...{ detail: 'The log says “listening on 8080”.', outcome: 'applied', at: ago(4) },
+        step: 'start_container',
+        source: 'port-mismatch',
+        title: 'Container port 3000 → 8080',
+        detail: 'The log says “listening on 8080”.',
+        outcome: 'applied',
+        at: ago(4),
       },
       {
-        ...{ step: 'start_container', source: 'agent', title: 'Asked for TIDES_API_KEY' },
-        ...{ detail: '', outcome: 'asked', at: ago(2) },
+        step: 'start_container',
+        source: 'agent',
+        title: 'Asked for TIDES_API_KEY',
+        detail: '',
+        outcome: 'asked',
+        at: ago(2),
       },
     ],
   },
@@ -461,7 +618,9 @@ export const SMOKE_LOG = linesOf(
 
 export const live = view08({
   ...before,
-  ...{ phase: 'live', ...standingOf(stepsAt('end')), recent: newest('live') },
+  phase: 'live',
+  ...standingOf(stepsAt('end')),
+  recent: newest('live'),
   stage: stage({ status: 'needs_review', lastRunId: 'run_14' }),
   run: runOf(14, { status: 'needs_review', durationMs: 105_000, finishedAt: ago(2) }),
   approves: { what: '9c3e07b', mark: 'deployment-4' },
@@ -473,11 +632,14 @@ export const live = view08({
   ],
   environment: {
     ...environment,
-    ...{ live: { version: '9c3e07b', at: ago(2) }, pending: null, container: 'healthy · :20417' },
+    live: { version: '9c3e07b', at: ago(2) },
+    pending: null,
+    container: 'healthy · :20417',
     proxy: { value: '→ 10.20.0.12:20417', tone: 'success' },
   },
   outcome: {
-    ...{ tone: 'success', title: '9c3e07b is live' },
+    tone: 'success',
+    title: '9c3e07b is live',
     body: 'Passed its smoke test at 14:07.',
     onward: 'Approve it to unlock the next stage.',
   },
@@ -485,17 +647,24 @@ export const live = view08({
 
 export const approved: Stage08View = {
   ...live,
-  ...{ phase: 'approved', approves: null, stage: stage(APPROVED), outcome: null },
+  phase: 'approved',
+  approves: null,
+  stage: stage(APPROVED),
+  outcome: null,
 }
 
 /** A merged phase is looked at before the product is tested. */
 export const preview: Stage08View = {
   ...live,
-  ...{ early: true, run: null, approves: null, stage: stage() },
+  early: true,
+  run: null,
+  approves: null,
+  stage: stage(),
   deployment: { ...live.deployment!, phase: { number: 2, name: 'Warnings' } },
   gateReasons: ['Approve stage 07 · Testing first: previews of merged phases don’t approve this stage.'],
   outcome: {
-    ...{ tone: 'success', title: 'Phase 2 · Warnings is live (9c3e07b)' },
+    tone: 'success',
+    title: 'Phase 2 · Warnings is live (9c3e07b)',
     body: 'Passed its smoke test at 14:07.',
     onward: null,
   },

@@ -57,7 +57,9 @@ function agentGate({ diagnosis, agent }: Stage08View, name: string): GateCardPro
   const isLooking = diagnosis?.status === 'running'
   if (!isLooking && !agent.working) return null
   return {
-    ...{ icon: LoaderCircle, spin: true, tone: 'accent' },
+    icon: LoaderCircle,
+    spin: true,
+    tone: 'accent',
     title: isLooking ? `${name} is looking for the cause` : `${name} is working on your request`,
     description: 'You don’t have to do anything.',
   }

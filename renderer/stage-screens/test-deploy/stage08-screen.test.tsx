@@ -202,8 +202,13 @@ test.each([
   answer({
     'integrations:test-connection': () =>
       ok({
-        ...{ ok: passed, message: 'Logged in as deploy', latencyMs: 12 },
-        ...{ local: null, mcp: null, integration: null, mirrorError: null },
+        ok: passed,
+        message: 'Logged in as deploy',
+        latencyMs: 12,
+        local: null,
+        mcp: null,
+        integration: null,
+        mirrorError: null,
       }),
   })
   await button('Test connection').click()

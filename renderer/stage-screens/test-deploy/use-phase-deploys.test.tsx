@@ -9,7 +9,11 @@ import { usePhaseDeploys } from './use-phase-deploys'
 const PROJECT = 'prj_tidewatch'
 const phaseDeploys: PhaseDeploy[] = [
   {
-    ...{ phase: 2, deploymentId: 'dep_4', version: '9c3e07b', state: 'live', at: '2026-03-05T14:07:00Z' },
+    phase: 2,
+    deploymentId: 'dep_4',
+    version: '9c3e07b',
+    state: 'live',
+    at: '2026-03-05T14:07:00Z',
     url: 'https://tidewatch-test.halden.example',
   },
 ]

@@ -14,7 +14,10 @@ export function usePhaseDeploys(projectId: string, enabled: boolean) {
     [projectId],
     {
       keep: false,
-      follow: take => stage08.onState(pushed => pushed.projectId === projectId && take(pushed)),
+      follow: take =>
+        stage08.onState(pushed => {
+          if (pushed.projectId === projectId) take(pushed)
+        }),
     },
   )
   return {

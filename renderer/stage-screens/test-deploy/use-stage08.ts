@@ -45,7 +45,11 @@ export function useStage08(projectId: string) {
 
   return {
     ...handle,
-    ...{ notice, testing, start, resume, retry },
+    notice,
+    testing,
+    start,
+    resume,
+    retry,
     clearNotice: () => setNotice(null),
     /** What is left out keeps its value. */
     saveSetup: (setup: SetupInput) =>

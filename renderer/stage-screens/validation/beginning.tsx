@@ -15,7 +15,9 @@ export function ValidationEmpty({ s }: { s: LoadedStage09 }) {
   const { phase, upstream, agent, featuresDoc, target, testing, elsewhere } = s.state
   const where = target.host ?? 'the test URL'
   const frame = {
-    ...{ label: 'Validation', width: 680, rowsLabel: 'Steps of a validation' },
+    label: 'Validation',
+    width: 680,
+    rowsLabel: 'Steps of a validation',
     rows: [
       { name: 'Plan the scenarios', detail: `From ${featuresDoc} and the code`, state: agent.product },
       {

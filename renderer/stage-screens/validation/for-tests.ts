@@ -12,15 +12,29 @@ const HOST = 'tidewatch-test.halden.example'
 const stage = (more: Partial<Stage09View['stage']> = {}) => stageOf(9, { lastRunId: 'run_17', ...more })
 
 export const scenarioOf = (key: string, more: Partial<ScenarioView> = {}): ScenarioView => ({
-  ...{ key, feature: 'Warnings', name: `Scenario ${key}`, id: null, status: 'passed', passedOnRetry: false },
+  key,
+  feature: 'Warnings',
+  name: `Scenario ${key}`,
+  id: null,
+  status: 'passed',
+  passedOnRetry: false,
   steps: [{ action: 'goto', path: '/' }, { action: 'expect_text', text: 'Tides' }, { action: 'screenshot' }],
-  ...{ durationMs: 2400, error: null, trace: null, as: null, ignored: null },
+  durationMs: 2400,
+  error: null,
+  trace: null,
+  as: null,
+  ignored: null,
   screenshot: `.vask/validation/screenshots/${key}.png`,
   ...more,
 })
 
 export const requirementOf = (id: string, more: Partial<RequirementView> = {}): RequirementView => ({
-  ...{ id, text: `Requirement ${id}`, verified: true, evidence: ['S-02'], note: null, ignored: null },
+  id,
+  text: `Requirement ${id}`,
+  verified: true,
+  evidence: ['S-02'],
+  note: null,
+  ignored: null,
   ...more,
 })
 
@@ -29,7 +43,9 @@ export const waived = (note: string, derived = false): WaiverInForce => ({ note,
 const countsOf = (scenarios: readonly ScenarioView[]): Stage09View['counts'] => {
   const count = (status: ScenarioResult['status']) => scenarios.filter(each => each.status === status).length
   return {
-    ...{ passed: count('passed'), flaky: count('flaky'), failed: count('failed') },
+    passed: count('passed'),
+    flaky: count('flaky'),
+    failed: count('failed'),
     total: scenarios.length,
   }
 }
@@ -40,16 +56,27 @@ export function view09(more: Partial<Stage09View> = {}): Stage09View {
     approves: { what: 'Validation-report.md', mark: 'report-3' },
     upstream: { number: 8, name: 'Deploy to test environment', status: 'done', kind: 'deploy_test' },
     target: { url: `https://${HOST}`, host: HOST, version: '9c3e07b' },
-    ...{ outdated: null, scenarios: [], counts: countsOf(more.scenarios ?? []), requirements: [] },
-    ...{ summary: null, product: null, featuresDoc: 'PRODUCT.md', planFrom: null },
+    outdated: null,
+    scenarios: [],
+    counts: countsOf(more.scenarios ?? []),
+    requirements: [],
+    summary: null,
+    product: null,
+    featuresDoc: 'PRODUCT.md',
+    planFrom: null,
     agent: { product: 'Claude Code', name: 'Claude', model: null },
     report: null,
     outputs: {
-      ...{ screenshots: 0, traces: 0 },
-      ...{ screenshotsDir: '.vask/validation/screenshots', tracesDir: '.vask/validation/traces' },
+      screenshots: 0,
+      traces: 0,
+      screenshotsDir: '.vask/validation/screenshots',
+      tracesDir: '.vask/validation/traces',
     },
-    ...{ gateReasons: ['Run the validation first.'], gitError: null, commit: null },
-    ...{ checkout: '~/Plovin/tidewatch', costUsd: 0 },
+    gateReasons: ['Run the validation first.'],
+    gitError: null,
+    commit: null,
+    checkout: '~/Plovin/tidewatch',
+    costUsd: 0,
     autoFix: { enabled: false, attempts: 0, max: 3, active: null, trail: [], question: null },
     testing: {
       ...DEFAULT_TESTING_POLICY,
@@ -102,7 +129,9 @@ const planned = PLAN.flatMap(([feature, ...names]) => names.map(name => ({ featu
 const DURATIONS = [11_400, 3100, 6800, 2400, 5200, 2900, 2200, 4100, 1900, 860]
 const walked = planned.map((each, index) => ({ ...each, durationMs: DURATIONS[index] ?? 2000 }))
 const passedOnRetry: Partial<ScenarioView> = {
-  ...{ status: 'flaky', passedOnRetry: true, trace: '.vask/validation/traces/S-03.json' },
+  status: 'flaky',
+  passedOnRetry: true,
+  trace: '.vask/validation/traces/S-03.json',
   error: 'Step 4, click “Call again”: not on the page',
 }
 const scenarios = walked.map(each => (each.key === 'S-03' ? { ...each, ...passedOnRetry } : each))
@@ -142,10 +171,14 @@ Run #17 against https://${HOST}, version 9c3e07b.
 `
 
 const inReview = {
-  ...{ product: 'PRODUCT.md v3', stage: stage({ status: 'needs_review' }) },
+  product: 'PRODUCT.md v3',
+  stage: stage({ status: 'needs_review' }),
   run: runOf(17, { status: 'needs_review', finishedAt: ago(4), durationMs: 178_000 }),
   report: {
-    ...{ artifactId: 'art_report', version: 3, path: '.vask/validation/Validation-report.md', text: REPORT },
+    artifactId: 'art_report',
+    version: 3,
+    path: '.vask/validation/Validation-report.md',
+    text: REPORT,
   },
   outputs: { ...fresh.outputs, screenshots: 10, traces: 1 },
   testAccount: { username: 'officer@halden.example', needed: 3, error: null },
@@ -155,10 +188,14 @@ const inReview = {
 
 /** Three scenarios are done, one is walked. */
 export const running = view09({
-  ...{ phase: 'running', product: 'PRODUCT.md v3', planFrom: 15, stage: stage({ status: 'running' }) },
+  phase: 'running',
+  product: 'PRODUCT.md v3',
+  planFrom: 15,
+  stage: stage({ status: 'running' }),
   run: runOf(17, { startedAt: ago(1) }),
   working: {
-    ...{ since: ago(1), activity: 'S-04 · The duty officer confirms from the text message' },
+    since: ago(1),
+    activity: 'S-04 · The duty officer confirms from the text message',
     scenario: 'S-04',
   },
   scenarios: oneFailed.map((each, index) => {
@@ -166,12 +203,15 @@ export const running = view09({
     const waits = { durationMs: null, screenshot: null }
     return { ...each, ...waits, status: index === 3 ? ('running' as const) : ('queued' as const) }
   }),
-  ...{ testAccount: inReview.testAccount, outputs: { ...fresh.outputs, screenshots: 3, traces: 2 } },
+  testAccount: inReview.testAccount,
+  outputs: { ...fresh.outputs, screenshots: 3, traces: 2 },
   gateReasons: ['The validation is still running.'],
 })
 
 export const planning = view09({
-  ...{ phase: 'running', stage: stage({ status: 'running' }), run: runOf(17, { startedAt: ago(1) }) },
+  phase: 'running',
+  stage: stage({ status: 'running' }),
+  run: runOf(17, { startedAt: ago(1) }),
   working: { since: ago(1), activity: 'Claude is planning the scenarios…', scenario: null },
   gateReasons: ['The validation is still running.'],
 })
@@ -179,7 +219,9 @@ export const planning = view09({
 /** One scenario has failed, so one requirement is open. */
 export const review = view09({
   ...inReview,
-  ...{ phase: 'review', scenarios: oneFailed, requirements: oneOpen },
+  phase: 'review',
+  scenarios: oneFailed,
+  requirements: oneOpen,
   summary:
     'Everything that the volunteers do works. The warning’s page compares the new forecast with itself, so it finds no change.',
   gateReasons: [
@@ -191,7 +233,8 @@ export const review = view09({
 /** The same, with the failure waived: its requirement follows. */
 export const waivedReady: Stage09View = {
   ...review,
-  ...{ phase: 'ready', gateReasons: [] },
+  phase: 'ready',
+  gateReasons: [],
   scenarios: oneFailed.map(each =>
     each.key === 'S-01' ? { ...each, ignored: waived('The test forecast has one level only.') } : each,
   ),
@@ -204,14 +247,18 @@ export const waivedReady: Stage09View = {
 
 export const ready = view09({
   ...inReview,
-  ...{ phase: 'ready', scenarios, requirements, gateReasons: [] },
+  phase: 'ready',
+  scenarios,
+  requirements,
+  gateReasons: [],
   summary: 'Everything that PRODUCT.md promises works on the test address.',
 })
 
 /** v2 was deployed to test behind the validation of the version before. */
 export const outdated: Stage09View = {
   ...ready,
-  ...{ phase: 'review', outdated: { validated: '9c3e07b', live: '51fd0aa' } },
+  phase: 'review',
+  outdated: { validated: '9c3e07b', live: '51fd0aa' },
   stage: stage({ status: 'needs_review', stale: true }),
   target: { ...ready.target, version: '51fd0aa' },
   gateReasons: [
@@ -220,7 +267,9 @@ export const outdated: Stage09View = {
 }
 
 export const failed = view09({
-  ...{ phase: 'failed', stage: stage({ status: 'failed' }), product: 'PRODUCT.md v3' },
+  phase: 'failed',
+  stage: stage({ status: 'failed' }),
+  product: 'PRODUCT.md v3',
   run: runOf(17, { status: 'failed', finishedAt: ago(4), durationMs: 21_000 }),
   scenarios: running.scenarios.map(each =>
     each.status === 'running' ? { ...each, status: 'queued' as const } : each,
@@ -232,26 +281,36 @@ export const failed = view09({
 
 /** The application was closed while the scenarios were walked. */
 export const interrupted = view09({
-  ...{ phase: 'interrupted', stage: stage({ status: 'running' }), run: runOf(17, { startedAt: ago(20) }) },
-  ...{ product: 'PRODUCT.md v3', scenarios: failed.scenarios, outputs: running.outputs },
+  phase: 'interrupted',
+  stage: stage({ status: 'running' }),
+  run: runOf(17, { startedAt: ago(20) }),
+  product: 'PRODUCT.md v3',
+  scenarios: failed.scenarios,
+  outputs: running.outputs,
   gateReasons: ['The validation is still running.'],
 })
 
 /** A canceled run keeps its plan. */
 export const canceled = view09({
-  ...{ run: runOf(17, { status: 'canceled', finishedAt: ago(4) }), scenarios: failed.scenarios },
-  ...{ product: 'PRODUCT.md v3', outputs: running.outputs },
+  run: runOf(17, { status: 'canceled', finishedAt: ago(4) }),
+  scenarios: failed.scenarios,
+  product: 'PRODUCT.md v3',
+  outputs: running.outputs,
 })
 
 export const approved: Stage09View = {
   ...ready,
-  ...{ phase: 'approved', stage: stage(APPROVED), run: runOf(17, { status: 'done', finishedAt: ago(30) }) },
+  phase: 'approved',
+  stage: stage(APPROVED),
+  run: runOf(17, { status: 'done', finishedAt: ago(30) }),
 }
 
 /** Another version was deployed to test since. */
 export const overtaken: Stage09View = {
   ...approved,
-  ...{ outdated: outdated.outdated, target: outdated.target, gateReasons: outdated.gateReasons },
+  outdated: outdated.outdated,
+  target: outdated.target,
+  gateReasons: outdated.gateReasons,
   stage: stage({ ...APPROVED, stale: true }),
 }
 
@@ -260,11 +319,17 @@ export const overtaken: Stage09View = {
 export const fixing: Stage09View = {
   ...review,
   autoFix: {
-    ...{ enabled: true, attempts: 1, max: 3, question: null },
+    enabled: true,
+    attempts: 1,
+    max: 3,
+    question: null,
     active: { since: ago(2), activity: 'Claude Code · Edit server/warnings/compare.ts' },
     trail: [
       {
-        ...{ at: ago(9), source: 'plovin', outcome: 'applied', title: 'Claude Code committed 51fd0aa' },
+        at: ago(9),
+        source: 'plovin',
+        outcome: 'applied',
+        title: 'Claude Code committed 51fd0aa',
         detail: 'Deployed to test; re-running the validation.',
       },
     ],
@@ -277,21 +342,24 @@ const QUESTION = 'Should the page compare with the last warning that was **sent*
 export const asking: Stage09View = {
   ...review,
   autoFix: {
-    ...{ enabled: true, attempts: 1, max: 3, active: null },
+    enabled: true,
+    attempts: 1,
+    max: 3,
+    active: null,
     trail: [
       ...fixing.autoFix.trail,
       {
-        ...{
-          at: ago(1),
-          source: 'agent',
-          outcome: 'asked',
-          title: 'Claude Code needs you',
-          detail: QUESTION,
-        },
+        at: ago(1),
+        source: 'agent',
+        outcome: 'asked',
+        title: 'Claude Code needs you',
+        detail: QUESTION,
       },
     ],
     question: {
-      ...{ at: ago(1), title: 'Claude Code needs you', text: QUESTION },
+      at: ago(1),
+      title: 'Claude Code needs you',
+      text: QUESTION,
       message:
         'PRODUCT.md says “since the last warning”. The code keeps both:\n\n- `sentAt` in `warnings`\n- `readAt` in `forecasts`',
     },

@@ -76,62 +76,85 @@ export function gateOf(state: Stage09View, next: Stage | null, canApprove: boole
     case 'ready':
       if (!canApprove) {
         return {
-          ...{ icon: ShieldCheck, tone: 'accent', title: 'Waiting for a builder’s approval' },
+          icon: ShieldCheck,
+          tone: 'accent',
+          title: 'Waiting for a builder’s approval',
           description: `Validation-report.md is ready. A product builder or an admin approves it; comment on the report to weigh in. ${unlocks}`,
         }
       }
       return {
-        ...{ icon: CircleCheck, tone: 'success', title: 'Ready for your approval' },
+        icon: CircleCheck,
+        tone: 'success',
+        title: 'Ready for your approval',
         description: ignored
           ? `Every ${featuresDoc} requirement is verified or ignored (${ignored}): the approval keeps each note. ${unlocks}`
           : `Validation-report.md confirms every ${featuresDoc} requirement against the test environment. ${unlocks}`,
       }
     case 'review':
       return {
-        ...{ icon: OctagonAlert, tone: 'danger', title: 'Not ready for approval' },
+        icon: OctagonAlert,
+        tone: 'danger',
+        title: 'Not ready for approval',
         description: state.gateReasons.join(' '),
       }
     case 'running':
       return {
-        ...{ icon: LoaderCircle, spin: true, tone: 'accent', title: 'Validating the test environment' },
+        icon: LoaderCircle,
+        spin: true,
+        tone: 'accent',
+        title: 'Validating the test environment',
         description: elsewhere ? 'On another computer.' : working?.activity || 'Working…',
       }
     case 'approved':
       return {
-        ...{ icon: BadgeCheck, tone: 'success', title: 'Approved' },
+        icon: BadgeCheck,
+        tone: 'success',
+        title: 'Approved',
         description: unlockedPhrase(next),
       }
     case 'failed':
       return {
-        ...{ icon: CircleX, tone: 'danger', title: 'The validation didn’t finish' },
+        icon: CircleX,
+        tone: 'danger',
+        title: 'The validation didn’t finish',
         description: `${state.error === null ? '' : 'The reason stands below. '}Run it again when it’s mended.`,
       }
     case 'interrupted':
       return {
-        ...{ icon: Pause, tone: 'warning', title: 'The validation was interrupted' },
+        icon: Pause,
+        tone: 'warning',
+        title: 'The validation was interrupted',
         description: 'The app quit while it ran. Nothing of it counts yet: run it again.',
       }
     case 'locked':
       return {
-        ...{ icon: Lock, tone: 'neutral', title: 'Waiting for the test deployment' },
+        icon: Lock,
+        tone: 'neutral',
+        title: 'Waiting for the test deployment',
         description: upstream
           ? `Stage ${pad2(upstream.number)} — ${upstream.name} must be approved first.`
           : 'The earlier stage must be approved first.',
       }
     case 'no_target':
       return {
-        ...{ icon: TriangleAlert, tone: 'warning', title: 'No live test environment' },
+        icon: TriangleAlert,
+        tone: 'warning',
+        title: 'No live test environment',
         description: 'Deploy to test first: the scenarios run against its URL.',
       }
     default:
       if (wasCanceled(state)) {
         return {
-          ...{ icon: Pause, tone: 'neutral', title: 'The validation was canceled' },
+          icon: Pause,
+          tone: 'neutral',
+          title: 'The validation was canceled',
           description: 'Nothing of it counts: run it again.',
         }
       }
       return {
-        ...{ icon: ShieldCheck, tone: 'accent', title: 'Ready to validate' },
+        icon: ShieldCheck,
+        tone: 'accent',
+        title: 'Ready to validate',
         description: `The scenarios run against ${target.host ?? 'the test environment'}. ${unlocks}`,
       }
   }

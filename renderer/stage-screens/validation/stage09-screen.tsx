@@ -86,7 +86,10 @@ function changeRequestOf(s: LoadedStage09): ChangeRequest | null {
   const { projectId, stage, run, report, phase } = s.state
   return (
     report && {
-      ...{ projectId, stageNumber: stage.number, afterRun: run?.number ?? null, send: s.start },
+      projectId,
+      stageNumber: stage.number,
+      afterRun: run?.number ?? null,
+      send: s.start,
       unavailable:
         phase === 'running'
           ? 'The validation is running.'

@@ -30,7 +30,14 @@ describe('members', () => {
   test('those never seen come last, among themselves by name', () => {
     const zoe = memberOf('Zoe Adams')
     expect(names(sortMembers([zoe, ...MEMBERS], 'activity'))).toEqual([
-      ...['Ines', 'Jonas', 'Aiko', 'Samuel', 'Maximiliane', 'Lena', 'Tomas', 'Zoe'],
+      'Ines',
+      'Jonas',
+      'Aiko',
+      'Samuel',
+      'Maximiliane',
+      'Lena',
+      'Tomas',
+      'Zoe',
     ])
     expect(names(sortMembers(MEMBERS, 'name')).slice(0, 2)).toEqual(['Aiko', 'Ines'])
   })

@@ -265,8 +265,9 @@ test('the view stays with the reader, and with the newest message while they are
       .filter(each => each.getBoundingClientRect().top > 250)
     const before = seen!.getBoundingClientRect().top
     const height = list.scrollHeight
-    if (top === 0) await button('Load earlier messages').click()
-    else {
+    if (top === 0) {
+      await button('Load earlier messages').click()
+    } else {
       team.say(AIKO, ABOUT_TIDEWATCH.id, 'Unseen')
       look(true)
     }

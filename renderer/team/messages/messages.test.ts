@@ -55,13 +55,11 @@ test('messages of one author stand together until a pause, an event or another d
     said('d', 12),
     said('e', 13, { authorId: 'rui' }),
   ]
-  const shown = threadItems(messages, 'ines', NOON).map(item =>
-    item.type === 'day'
-      ? item.label
-      : item.type === 'event'
-        ? 'event'
-        : [item.message.id, item.showMeta, item.mine],
-  )
+  const shown = threadItems(messages, 'ines', NOON).map(item => {
+    if (item.type === 'day') return item.label
+    if (item.type === 'event') return 'event'
+    return [item.message.id, item.showMeta, item.mine]
+  })
   expect(shown).toEqual([
     'Yesterday',
     ['first', true, true],

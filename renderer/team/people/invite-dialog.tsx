@@ -47,13 +47,14 @@ export function InviteMemberDialog({ onClose, onInvited }: InviteMemberDialogPro
   const tell = (members: WorkspaceMember[], passedOn?: WorkspaceMember[]) =>
     onInvited(invitedMessage(members, ROLE_LABEL[role], { onOwnComputer, passedOn }))
 
-  if (invited)
+  if (invited) {
     return (
       <PassOnDialog
         members={invited.filter(member => !member.inviteEmailedAt)}
         onClose={passedOn => tell(invited, passedOn)}
       />
     )
+  }
 
   return (
     <Dialog

@@ -91,8 +91,9 @@ function WorkspaceGate() {
   const shellWorkspace = useShellWorkspace(workspaceId)
   const onboarding = useOnboarding(me?.user.id ?? null)
   useEffect(() => {
-    if (status === 'ready' && workspaceId)
+    if (status === 'ready' && workspaceId) {
       void import('../../team/messages/thread/outbox').then(({ sendLeft }) => sendLeft())
+    }
   }, [status, workspaceId])
 
   switch (status) {

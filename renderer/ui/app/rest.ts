@@ -30,13 +30,15 @@ export function restWhileAway(awayMs = AWAY_MS, tickMs = TICK_MS): () => void {
     lastInput = performance.now()
     if (!resting) return
     resting = false
-    for (const animation of document.getAnimations())
+    for (const animation of document.getAnimations()) {
       if (slowed.delete(animation) && animation.playState === 'paused') animation.play()
+    }
   }
 
   const controller = new AbortController()
-  for (const input of INPUTS)
+  for (const input of INPUTS) {
     window.addEventListener(input, heard, { capture: true, passive: true, signal: controller.signal })
+  }
   const timer = setInterval(rest, tickMs)
   return () => {
     clearInterval(timer)

@@ -15,7 +15,9 @@ export const weekHighlight = () => highlightOf(weekRuns)
 /** New ones first, each run once. */
 export function rememberRecent(items: readonly RecentItem[]) {
   const byId = new Map<string, RecentItem>()
-  for (const item of [...items, ...recent]) if (item.id && !byId.has(item.id)) byId.set(item.id, item)
+  for (const item of [...items, ...recent]) {
+    if (item.id && !byId.has(item.id)) byId.set(item.id, item)
+  }
   recent = [...byId.values()].slice(0, MOST)
 }
 

@@ -21,11 +21,15 @@ export async function restoreTexts(): Promise<void> {
     const kept = await window.plovin!.keptTexts()
     const here = Object.keys(localStorage).filter(isOurs)
     // An earlier version has left them to the browser alone.
-    if (!kept) for (const name of here) window.plovin!.keepText(name, localStorage.getItem(name))
-    else {
-      for (const name of here) if (!(name in kept)) localStorage.removeItem(name)
-      for (const [name, text] of Object.entries(kept))
+    if (!kept) {
+      for (const name of here) window.plovin!.keepText(name, localStorage.getItem(name))
+    } else {
+      for (const name of here) {
+        if (!(name in kept)) localStorage.removeItem(name)
+      }
+      for (const [name, text] of Object.entries(kept)) {
         if (localStorage.getItem(name) !== text) keepText(name, text)
+      }
     }
   } catch {
     // The browser's own are there.

@@ -34,7 +34,7 @@ test('a line of the list says the same as the pipeline, also while two stages ar
     ...(letter === '-' ? [] : [{ letter, device: 'one' }]),
     ...('qr'.includes(letter) ? [{ letter, waitsFor: 'Your answers' }] : []),
   ])
-  for (const one of ways)
+  for (const one of ways) {
     for (const other of ways) {
       const project = projectAt(`dddddddd${one.letter}${other.letter}`)
       const [, , , , , , , , ninth, tenth] = project.stages
@@ -44,7 +44,11 @@ test('a line of the list says the same as the pipeline, also while two stages ar
       const focus = stages[cardOf(project, null).activity!.stageNumber! - 1]!
       const line = asItStands(cardOf(project, runOf(focus.number, { drive_device: focus.device ?? null })))
       expect([one, other, line.state, line.stageStatuses[focus.number - 1]]).toEqual([
-        ...[one, other, state, shownStatus(focus)],
+        one,
+        other,
+        state,
+        shownStatus(focus),
       ])
     }
+  }
 })

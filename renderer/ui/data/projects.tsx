@@ -22,8 +22,9 @@ export function asItStands(card: ProjectCard): ProjectCard {
   const shown = shownStatus(stage)
   if (shown === status) return card
   const stageStatuses = card.stageStatuses.with(activity.stageNumber! - 1, shown)
-  if (shown === 'running')
+  if (shown === 'running') {
     return { ...card, stageStatuses, state: 'running', activity: { ...activity, runStatus: 'running' } }
+  }
   const waitsFor = askedAt(stage)
   return {
     ...card,

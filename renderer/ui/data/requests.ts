@@ -186,8 +186,9 @@ export function useApi<T>(
   const listen = useEffectEvent(() => follow?.(data => set(data, 'pushed')))
   /** A user who comes back without a connection finds the data as it was left, and not as it once was. */
   const leave = useEffectEvent((left: string, scope: string) => {
-    if (follow && keep && shown.key === left && shown.data !== undefined && !shown.remembered)
+    if (follow && keep && shown.key === left && shown.data !== undefined && !shown.remembered) {
       writeApiCache(left, shown.data, scope)
+    }
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: these are what loads anew
   useEffect(() => {

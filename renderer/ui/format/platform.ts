@@ -3,7 +3,9 @@ import { platformCopy } from '../../../main/core/bridge/platform-words'
 
 /** Without the bridge, as in a plain browser, what the browser says of itself has to do. */
 function browserPlatform(agent = '') {
-  return agent.includes('Mac') ? 'darwin' : agent.includes('Win') ? 'win32' : 'linux'
+  if (agent.includes('Mac')) return 'darwin'
+  if (agent.includes('Win')) return 'win32'
+  return 'linux'
 }
 
 export const OS = platformCopy(

@@ -90,8 +90,9 @@ export function cardStageLabel(
   >,
 ) {
   const total = card.stageCount || card.stageStatuses.length
-  if (card.state === 'in_production')
+  if (card.state === 'in_production') {
     return `Stage ${total} of ${total} · ${endOf({ kind: card.activity?.stageKind })}`
+  }
   return [`Stage ${card.currentStage} of ${total}`, card.currentStageName].filter(Boolean).join(' · ')
 }
 

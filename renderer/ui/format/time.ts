@@ -17,8 +17,12 @@ const wholeWeekday = pattern({ weekday: 'long' })
 
 /** Jan 5, 03:04:05 PM */
 export const when = pattern({
-  ...{ month: 'short', day: 'numeric' },
-  ...{ hour: '2-digit', minute: '2-digit', second: '2-digit', hourCycle: 'h12' },
+  month: 'short',
+  day: 'numeric',
+  hour: '2-digit',
+  minute: '2-digit',
+  second: '2-digit',
+  hourCycle: 'h12',
 })
 
 /** 9:05; nothing when it can't be read. */
@@ -61,8 +65,11 @@ export function daysBetween(then: number, now: number) {
   return Math.round((midnight(now) - midnight(then)) / (24 * HOUR))
 }
 
-const dayName = (time: Time, daysBack: number) =>
-  daysBack === 1 ? 'Yesterday' : daysBack < 7 ? weekday(time) : formatDate(time)
+const dayName = (time: Time, daysBack: number) => {
+  if (daysBack === 1) return 'Yesterday'
+  if (daysBack < 7) return weekday(time)
+  return formatDate(time)
+}
 
 /** When a member was last here: now; 5 min ago; 2 h ago; Yesterday; Tue; Mar 5. */
 export function lastSeenLabel(time: Time, now = Date.now()) {

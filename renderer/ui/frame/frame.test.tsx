@@ -207,7 +207,9 @@ test('presence follows the stage, and stays when the user looks elsewhere', () =
   const approved = [card('Tidewatch', ['done', 'done'])]
   expect(presenceFor('/artifacts', project, approved, browsing).stageNumber).toBeNull()
   expect(presenceFor('/settings', project, approved, browsing)).toMatchObject({
-    ...{ projectId: project.id, stageNumber: null, activity: null },
+    projectId: project.id,
+    stageNumber: null,
+    activity: null,
   })
 })
 

@@ -86,8 +86,9 @@ function operationsOn(
         const next = accessState(answer.data)
         setApiCacheScope(next.me?.user.id, next.me?.workspace?.id)
         change(last => ({ ...last, ...next }))
-      } else if (answer.error.code === 'unauthorized') sessionEnded(answer.error.message)
-      else {
+      } else if (answer.error.code === 'unauthorized') {
+        sessionEnded(answer.error.message)
+      } else {
         const { error } = answer
         const closes = isLost || REFUSED.has(error.code)
         change(last => ({ ...last, error, status: last.me && !closes ? last.status : 'error' }))

@@ -144,14 +144,17 @@ export function connections(house: House): Connections {
     app,
     clientName,
     async answer(wish, account) {
-      if (!clientName(wish.client_id))
+      if (!clientName(wish.client_id)) {
         throw new Refusal('validation_failed', 'This program isn’t known here.')
+      }
       const address = new URL(wish.redirect_uri)
       if (account) {
         const code = newSecret()
         await keep(house, CODE, hashOf(code), { wish, account }, CODE_LASTS_MS)
         address.searchParams.set('code', code)
-      } else address.searchParams.set('error', 'access_denied')
+      } else {
+        address.searchParams.set('error', 'access_denied')
+      }
       if (wish.state !== undefined) address.searchParams.set('state', wish.state)
       return address.href
     },
@@ -159,6 +162,7 @@ export function connections(house: House): Connections {
 }
 
 const sameText = (one: string, other: string) => {
-  const [a, b] = [Buffer.from(one), Buffer.from(other)]
+  const a = Buffer.from(one)
+  const b = Buffer.from(other)
   return a.length === b.length && timingSafeEqual(a, b)
 }

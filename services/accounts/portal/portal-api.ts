@@ -163,8 +163,9 @@ export function portalApi(house: House, programs: Connections): Hono<WithHolder>
   api.patch('/me', async c => {
     const holder = c.get('holder')
     const { displayName, twoFactor } = await readBody(c, Changes)
-    if (twoFactor && !holder.two_factor_at)
+    if (twoFactor && !holder.two_factor_at) {
       throw new Refusal('code_due', 'Enter a code from your mail first.')
+    }
     const changes = {
       ...(displayName !== undefined && { display_name: displayName }),
       ...(twoFactor !== undefined && { two_factor: twoFactor ? (1 as const) : (0 as const) }),

@@ -118,7 +118,10 @@ const toText = bytes =>
 
 /** The form that servers read. Not every browser has it ready. */
 const asText = ({ id, response }, parts) => ({
-  ...{ id, rawId: id, type: 'public-key', clientExtensionResults: {} },
+  id,
+  rawId: id,
+  type: 'public-key',
+  clientExtensionResults: {},
   response: Object.fromEntries(parts.map(part => [part, toText(response[part])])),
 })
 

@@ -158,8 +158,9 @@ test('guesses from everywhere keep nobody out of where they have signed in befor
     return (await send('POST', path, { email, password }, from)).error?.message ?? 'in'
   }
   expect(await signIn('203.0.113.7')).toBe('in')
-  for (let network = 0; network < 20; network++)
+  for (let network = 0; network < 20; network++) {
     for (let tries = 0; tries < 5; tries++) await signIn(`2001:db8:0:${network}::1`, 'a guess')
+  }
   expect(await signIn('203.0.113.8')).toBe('TOO_MANY_ATTEMPTS_TRY_LATER')
   expect(await signIn('203.0.113.7')).toBe('in')
 })

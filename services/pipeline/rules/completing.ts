@@ -45,8 +45,9 @@ export function complete(
   })
   // Checks that have only looked once more leave the code as it was: what is deployed of it stays validated.
   const isAsBefore = stage.kind === 'testing' && !mended
-  if (!isAsBefore && stage.completed_in === project.iteration) next = outdateAfter(next, number)
-  else if (!isAsBefore && stage.completed_in !== null && stage.carried_from === null) {
+  if (!isAsBefore && stage.completed_in === project.iteration) {
+    next = outdateAfter(next, number)
+  } else if (!isAsBefore && stage.completed_in !== null && stage.carried_from === null) {
     // Carried over and then done anew: what this iteration has made from it before isn't up to date any more.
     next = outdateAfter(next, number, ({ iteration }) => iteration === project.iteration)
   }

@@ -34,8 +34,9 @@ test.each<[stage: number, status: RunStatus, first: RunStatus, after: string]>([
   const earlier = runOf(stage, { id: 'run_first', status: first, hold_reasons: ['A gap'] })
   const { project } = afterRun(projectAt(before), runOf(stage, { status }), NO_EVIDENCE, AT, earlier)
   expect(lettersOf(project)).toBe(after)
-  if (stage === 4)
+  if (stage === 4) {
     expect(project.stages[3]).toMatchObject({ last_run_id: 'run_first', gate_reasons: ['A gap'] })
+  }
 })
 
 test('a result that is back in review is as old as it was, and from where it was', () => {

@@ -87,7 +87,8 @@ export function afterRun(
       }
       if (opensByItself(stage, run, evidence) || toleratesFindings(project, stage, openFindings)) {
         const { project: next, todo } = complete(project, stage.number, {
-          ...{ by: null, at },
+          by: null,
+          at,
           mended: hasMended(evidence.findings),
         })
         return outcome(next, { do: 'accept run', run: run.id }, ...todo)

@@ -9,16 +9,18 @@ export const givenWork: Migration = {
   name: 'who has given a teammate its work',
   async up(tx) {
     const { schema } = tx
-    for (const column of ['member_id', 'waiting_since', 'after_run_id'])
+    for (const column of ['member_id', 'waiting_since', 'after_run_id']) {
       await schema.alterTable('assignments').addColumn(column, 'text').execute()
+    }
     for (const [table, column] of [
       ['assignments', 'assigned_at'],
       ['teammates', 'created_at'],
-    ] as const)
+    ] as const) {
       await schema
         .alterTable(table)
         .addColumn(column, 'text', definition => definition.notNull().defaultTo(''))
         .execute()
+    }
     const now = new Date().toISOString()
     await tx.updateTable('assignments').set({ assigned_at: now }).execute()
     await tx.updateTable('teammates').set({ created_at: now }).execute()

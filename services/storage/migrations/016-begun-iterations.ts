@@ -6,7 +6,8 @@ export const begunIterations: Migration = {
   number: 16,
   name: 'who has begun an iteration',
   async up(tx) {
-    for (const column of ['started_by', 'started_at'])
+    for (const column of ['started_by', 'started_at']) {
       await tx.schema.alterTable('iterations').addColumn(column, 'text').execute()
+    }
   },
 }

@@ -13,25 +13,30 @@ export const toldInWords: Migration = {
     for (const [table, column] of [
       ['checks', 'canceled'],
       ['findings', 'superseded'],
-    ] as const)
+    ] as const) {
       await schema
         .alterTable(table)
         .addColumn(column, 'integer', definition => definition.notNull().defaultTo(0))
         .execute()
+    }
 
     const waiting = tx.selectFrom('assignments').select(['id', 'waiting_reason'])
-    for (const { id, waiting_reason } of await waiting.where('status', '=', 'waiting_on_human').execute())
+    for (const { id, waiting_reason } of await waiting.where('status', '=', 'waiting_on_human').execute()) {
       await tx
         .updateTable('assignments')
         .set({ waits_for: waitsForInWords(waiting_reason) })
         .where('id', '=', id)
         .execute()
+    }
     const checks = tx.selectFrom('checks').select(['id', 'status', 'summary']).where('status', '=', 'failed')
-    for (const check of (await checks.execute()).filter(isCanceledInWords))
+    for (const check of (await checks.execute()).filter(isCanceledInWords)) {
       await tx.updateTable('checks').set({ canceled: 1 }).where('id', '=', check.id).execute()
+    }
     const findings = tx.selectFrom('findings').select(['id', 'resolution_reason'])
-    for (const { id, resolution_reason } of await findings.where('resolution', '=', 'dismissed').execute())
-      if (isSupersededInWords(resolution_reason))
+    for (const { id, resolution_reason } of await findings.where('resolution', '=', 'dismissed').execute()) {
+      if (isSupersededInWords(resolution_reason)) {
         await tx.updateTable('findings').set({ superseded: 1 }).where('id', '=', id).execute()
+      }
+    }
   },
 }

@@ -38,9 +38,15 @@ export const givenUpFeatures: Migration = {
           .insertInto('backlog')
           .values({
             id: newId('item'),
-            ...{ project_id, kind: 'feature', title: name, description, status: 'open' },
-            ...{ source_type: 'feature_selection', source_id: id },
-            ...{ created_iteration: number, target_iteration: null },
+            project_id,
+            kind: 'feature',
+            title: name,
+            description,
+            status: 'open',
+            source_type: 'feature_selection',
+            source_id: id,
+            created_iteration: number,
+            target_iteration: null,
           })
           .execute()
       }

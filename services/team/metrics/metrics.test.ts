@@ -91,8 +91,9 @@ test('the figures are those that one counts by hand', async () => {
     })
   await estimate(20)
   await estimate(40)
-  for (const activeSeconds of [600, 1200])
+  for (const activeSeconds of [600, 1200]) {
     await reviewer('POST', `${path}/stages/1/activity`, { activeSeconds })
+  }
   const { delivery } = (await builder('GET', `${path}/metrics`)).data
   expect(delivery).toMatchObject({ hourlyRateUsd: 65, source: { stageNumber: 1 } })
   expect(delivery.stages).toHaveLength(1)

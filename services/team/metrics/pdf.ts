@@ -117,7 +117,9 @@ function drawRow(pen: Pen, columns: Table['columns'], y: number, cells: Cell[], 
 
 function shownAs(cell: Cell): string {
   if (cell instanceof Date) return formatDateTime(cell.toISOString())
-  return cell === null ? '–' : typeof cell === 'number' ? cell.toLocaleString('en-US') : cell
+  if (cell === null) return '–'
+  if (typeof cell === 'number') return cell.toLocaleString('en-US')
+  return cell
 }
 
 /** On one line, in letters that the font has. */

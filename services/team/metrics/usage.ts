@@ -110,8 +110,10 @@ export function usageRoutes(app: App, house: House): void {
     await db
       .insertInto('stage_activity')
       .values({
-        ...{ project_id: project.id, stage_number: stage.number },
-        ...{ active_seconds: activeSeconds, iteration },
+        project_id: project.id,
+        stage_number: stage.number,
+        active_seconds: activeSeconds,
+        iteration,
       })
       .onConflict(known =>
         known.columns(['project_id', 'stage_number']).doUpdateSet(before => ({

@@ -142,8 +142,9 @@ function face(session_id, state, settings) {
     end({ error, status }) {
       if (error !== null && (status === 401 || status === 429 || status >= 500)) {
         const event = { type: 'system', subtype: 'api_retry', max_retries: TRIES, session_id }
-        for (let attempt = 1; attempt <= TRIES; attempt++)
+        for (let attempt = 1; attempt <= TRIES; attempt++) {
           printEvent({ ...event, attempt, retry_delay_ms: 600 * attempt, error_status: status })
+        }
       }
       if (error !== null) said({ type: 'text', text: error }, '<synthetic>')
       const result = { type: 'result', subtype: 'success', is_error: error !== null, result: error ?? last }

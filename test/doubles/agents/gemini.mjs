@@ -10,8 +10,9 @@ import { optionOf, readLine } from './input.mjs'
 export default async function gemini({ args, folder, state }) {
   const { version = '0.72.0' } = state.get()
   if (args[0] === '--version') return void console.log(version)
-  if (optionOf(args, '--approval-mode') === 'yolo')
+  if (optionOf(args, '--approval-mode') === 'yolo') {
     console.error('YOLO mode is enabled. All tool calls will be automatically approved.')
+  }
   const own = join(process.env.GEMINI_CLI_HOME || homedir(), '.gemini')
   const accounts = join(own, 'google_accounts.json')
   if (process.env.GOOGLE_GENAI_USE_GCA === 'true' && !existsSync(accounts)) {

@@ -46,8 +46,9 @@ const STEPS = {
   write(path, face, { content = '', base64 }) {
     const file = resolve(path)
     const refused = face.refusesToWrite?.(file)
-    if (refused)
+    if (refused) {
       face.tool({ name: 'Write', input: { file_path: file, content }, output: refused, failed: true })
+    }
     if (refused && !face.writesByShell) return
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(file, base64 ? Buffer.from(base64, 'base64') : content)

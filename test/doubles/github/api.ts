@@ -63,13 +63,15 @@ export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState):
 
   const create = async (c: Context, owner: string) => {
     const { name, private: hidden, description, auto_init } = await c.req.json()
-    if (state.find(owner, name))
+    if (state.find(owner, name)) {
       throw new Refused(422, 'Repository creation failed.', [
         { resource: 'Repository', field: 'name', message: 'name already exists on this account' },
       ])
+    }
     const files = auto_init ? { 'README.md': `# ${name}\n` } : undefined
     const repository = await state.add(`${owner}/${name}`, files)
-    Object.assign(repository, { private: hidden === true, description: description ?? null })
+    repository.private = hidden === true
+    repository.description = description ?? null
     return c.json(describe(repository), 201)
   }
   app.post('/user/repos', c => create(c, state.user.login))
@@ -85,11 +87,12 @@ export function addApi(app: Hono<{ Variables: Variables }>, state: GitHubState):
     const pull = state.repositories
       .flatMap(({ pullRequests }) => pullRequests)
       .find(({ nodeId }) => nodeId === variables.id)
-    if (!pull)
+    if (!pull) {
       return c.json({
         data: null,
         errors: [{ message: `Could not resolve to a node with the global id of '${variables.id}'` }],
       })
+    }
     pull.draft = false
     return c.json({ data: { markPullRequestReadyForReview: { pullRequest: { isDraft: false } } } })
   })
@@ -172,7 +175,9 @@ function addRepositoryRoutes(app: Hono<{ Variables: Variables }>): void {
   app.get(`${repo}/commits/:sha/check-runs`, async c => {
     const { repository } = c.var
     const runs = await runsOf(repository, c.req.param('sha'))
-    if ((c.req.query('page') ?? '1') === '1') for (const run of runs) lookAt(repository, run)
+    if ((c.req.query('page') ?? '1') === '1') {
+      for (const run of runs) lookAt(repository, run)
+    }
     const checks = runs.flatMap(run => describeChecks(repository, run))
     return c.json({ total_count: checks.length, check_runs: onPage(c, checks) })
   })

@@ -138,8 +138,9 @@ test('a dispatched workflow runs and publishes what it deployed', async () => {
   expect(sent.status).toBe(204)
   const { body } = await ask('GET', `${at}/actions/workflows/deploy.yml/runs?event=workflow_dispatch`)
   const [{ id, head_sha: sha }] = body.workflow_runs
-  for (const status of ['queued', 'in_progress', 'completed'])
+  for (const status of ['queued', 'in_progress', 'completed']) {
     expect((await ask('GET', `${at}/actions/runs/${id}`)).body.status).toBe(status)
+  }
   const [deployment] = (await ask('GET', `${at}/deployments?sha=${sha}`)).body
   expect((await ask('GET', `${at}/deployments/${deployment.id}/statuses`)).body).toMatchObject([
     { environment_url: 'https://shop.example' },

@@ -77,7 +77,8 @@ export async function startGitHub({ folder, log }: { folder: string; log: string
       const repository = find(fullName)
       state.moved.set(fullName.toLowerCase(), repository)
       const [owner = '', name = ''] = newName.split('/')
-      Object.assign(repository, { owner, name })
+      repository.owner = owner
+      repository.name = name
     },
     issueToken: scopes => state.issueToken(scopes),
     expireTokens() {

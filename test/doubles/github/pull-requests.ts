@@ -46,8 +46,11 @@ export async function openPullRequest(
   if (!headSha) throw refuse({ resource: 'PullRequest', field: 'head', code: 'invalid' })
   const apart = await distance(repository, `refs/heads/${base}`, headSha).catch(() => null)
   if (!apart) throw refuse({ resource: 'PullRequest', field: 'base', code: 'invalid' })
-  if (repository.pullRequests.some(pull => pull.state === 'open' && pull.head === head && pull.base === base))
+  if (
+    repository.pullRequests.some(pull => pull.state === 'open' && pull.head === head && pull.base === base)
+  ) {
     throw refuse({ message: `A pull request already exists for ${repository.owner}:${head}.` })
+  }
   if (!apart.ahead) throw refuse({ message: `No commits between ${base} and ${head}` })
   const pull: PullRequest = {
     number: repository.pullRequests.length + 1,
@@ -137,8 +140,9 @@ export type SquashMessage = 'COMMIT_MESSAGES' | 'PR_BODY' | 'BLANK'
 
 async function messageOf(repository: Repository, pull: PullRequest, method: MergeMethod): Promise<string> {
   if (method === 'merge') return pull.title
-  if (repository.squashMessage !== 'COMMIT_MESSAGES')
+  if (repository.squashMessage !== 'COMMIT_MESSAGES') {
     return repository.squashMessage === 'BLANK' ? '' : (pull.body ?? '')
+  }
   const range = `refs/heads/${pull.base}..${pull.headSha}`
   return repository.git('log', '--reverse', '--format=* %B', range)
 }
@@ -155,12 +159,14 @@ export async function mergePullRequest(
   if (pull.state === 'closed' || !tree) throw new Refused(405, 'Pull Request is not mergeable')
   if (pull.draft) throw new Refused(405, 'Pull Request is still a draft')
   if (state === 'behind') throw new Refused(405, 'Head branch is out of date')
-  if (sha && sha !== pull.headSha)
+  if (sha && sha !== pull.headSha) {
     throw new Refused(409, 'Head branch was modified. Review and try the merge again.')
+  }
   if (!repository.mergeMethods.includes(method)) throw new Refused(405, NOT_ALLOWED[method])
   let commit: string
-  if (method === 'rebase') commit = await rebased(repository, base, pull.headSha)
-  else {
+  if (method === 'rebase') {
+    commit = await rebased(repository, base, pull.headSha)
+  } else {
     const parents = method === 'merge' ? ['-p', base, '-p', pull.headSha] : ['-p', base]
     const text = [
       title ?? `${pull.title} (#${pull.number})`,

@@ -45,11 +45,12 @@ export async function refusePush(
   })
   unpacking.child.stdin?.end(pack)
   await unpacking
-  for (const command of kept)
+  for (const command of kept) {
     for (const rule of RULES) {
       const refusal = await rule({ ...command, repository, scopes, packed: pack.length })
       if (refusal) return answer(commands, refusal)
     }
+  }
   return null
 }
 

@@ -33,13 +33,15 @@ export function addSignIn(app: Hono, state: GitHubState): void {
     if (sent.client_id !== CLIENT_ID) return c.json({ error: 'incorrect_client_credentials' })
     if (sent.grant_type === 'refresh_token') {
       const used = state.tokens.find(({ refresh }) => refresh === sent.refresh_token)
-      if (!used)
+      if (!used) {
         return c.json({ error: 'bad_refresh_token', error_description: 'The refresh token is incorrect.' })
+      }
       state.tokens = state.tokens.filter(known => known !== used)
       return c.json(state.issueToken(used.scopes))
     }
-    if (sent.grant_type !== 'urn:ietf:params:oauth:grant-type:device_code')
+    if (sent.grant_type !== 'urn:ietf:params:oauth:grant-type:device_code') {
       return c.json({ error: 'unsupported_grant_type' })
+    }
     const code = String(sent.device_code)
     const scopes = codes.get(code)
     if (!codes.delete(code)) return c.json({ error: 'incorrect_device_code' })

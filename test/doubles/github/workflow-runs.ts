@@ -131,8 +131,9 @@ export async function dispatch(repository: Repository, file: string, ref: string
 
 /** Only the failed jobs run again, as new ones. */
 export function rerunFailed(run: WorkflowRun): void {
-  if (conclusionOf(run) === 'success')
+  if (conclusionOf(run) === 'success') {
     throw new Refused(403, 'The workflow run containing this job has no failed jobs')
+  }
   run.attempt++
   run.looks = 0
   run.jobs = run.jobs.map(job => (isFine(job.conclusion) ? job : newJob(job.check, run.attempt)))

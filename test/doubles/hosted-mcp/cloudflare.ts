@@ -66,7 +66,7 @@ export function cloudflareAccount(...zones: string[]): CloudflareAccount {
 
   function answer(method: string, { pathname, searchParams }: URL, body?: Request['body']) {
     const name = searchParams.get('name')
-    if (pathname === '/zones')
+    if (pathname === '/zones') {
       return zones
         .filter(zone => zone === name)
         .map(zone => ({
@@ -75,6 +75,7 @@ export function cloudflareAccount(...zones: string[]): CloudflareAccount {
           status: account.statuses[zone] ?? 'active',
           paused: false,
         }))
+    }
     const [, zone, part, id] =
       /^\/zones\/zone-([^/]+)\/(dns_records|settings\/ssl)(?:\/(.+))?$/.exec(pathname) ?? []
     if (!zone || !zones.includes(zone)) return undefined

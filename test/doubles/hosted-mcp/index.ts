@@ -45,8 +45,9 @@ export async function startHostedMcp({ log, tools = {}, pageSize = 100 }: Option
     recordCall(log, { double: 'hosted-mcp', call, body: (await c.req.text()) || undefined })
     const planned = plans.take(call)
     if (!planned) return next()
-    if (planned !== 'break')
+    if (planned !== 'break') {
       return c.body(planned.body ?? '', (planned.status ?? 200) as 200, planned.headers)
+    }
     c.env.outgoing.destroy()
     return new Promise<never>(() => {})
   })

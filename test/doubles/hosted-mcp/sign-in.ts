@@ -58,8 +58,9 @@ export function addSignIn(app: Hono<any>, grants: Grants): void {
   })
   app.get('/authorize', c => {
     const { redirect_uri: redirect = '', state = '', client_id: client = '' } = c.req.query()
-    if (!grants.clients.get(client)?.includes(redirect))
+    if (!grants.clients.get(client)?.includes(redirect)) {
       return c.text('This program isn’t known here, or not with this address.', 400)
+    }
     const code = secret('code')
     grants.codes.add(code)
     return c.redirect(`${redirect}?${new URLSearchParams({ code, state })}`)

@@ -60,8 +60,9 @@ export async function startOllama(log: string): Promise<OllamaDouble> {
     const planned = plans.take(call)
     if (planned === 'silence') return
     if (planned) return answer(planned.status, planned.text ?? { error: 'As planned' })
-    if (double.key && headers.authorization !== `Bearer ${double.key}`)
+    if (double.key && headers.authorization !== `Bearer ${double.key}`) {
       return answer(401, { error: 'unauthorized' })
+    }
     if (path.startsWith('/v1/')) return model.serve(request, response, path)
     if (call === 'GET /api/version') return answer(200, { version: '0.12.6' })
     if (call === 'GET /api/tags') return answer(200, { models: double.models.map(tagOf) })

@@ -55,7 +55,8 @@ export function runScript(document, input) {
     FindEmptySpace({ width = 0, height = 0, direction = 'right', padding = 0 }) {
       const all = document.children.map(boundsOf)
       if (!all.length) return { x: 0, y: 0 }
-      const [left, top] = [Math.min(...all.map(({ x }) => x)), Math.min(...all.map(({ y }) => y))]
+      const left = Math.min(...all.map(({ x }) => x))
+      const top = Math.min(...all.map(({ y }) => y))
       if (direction === 'left') return { x: left - width - padding, y: top }
       if (direction === 'top') return { x: left, y: top - height - padding }
       if (direction === 'bottom') return { x: left, y: Math.max(...all.map(b => b.y + b.height)) + padding }
@@ -83,11 +84,12 @@ export function runScript(document, input) {
 
 function find(document, id) {
   const parents = [document]
-  for (const parent of parents)
+  for (const parent of parents) {
     for (const node of parent.children ?? []) {
       if (node.id === id) return { node, parent }
       parents.push(node)
     }
+  }
   throw new Error(`No node has the id ${JSON.stringify(id)}.`)
 }
 
@@ -102,15 +104,18 @@ function copyOf(node, { depth = Infinity, resolveVariables, includePathGeometry 
   const copy = {}
   for (const [key, value] of Object.entries(node)) {
     const variable = resolveVariables && typeof value === 'string' && variables[value.slice(1)]
-    if (key === 'children')
+    if (key === 'children') {
       copy.children =
         depth > 0
           ? value.map(child =>
               copyOf(child, { depth: depth - 1, resolveVariables, includePathGeometry }, variables),
             )
           : '...'
-    else if (key === 'geometry' && !includePathGeometry) copy.geometry = '...'
-    else copy[key] = variable && value.startsWith('$') ? variable.value : plain(value)
+    } else if (key === 'geometry' && !includePathGeometry) {
+      copy.geometry = '...'
+    } else {
+      copy[key] = variable && value.startsWith('$') ? variable.value : plain(value)
+    }
   }
   return copy
 }

@@ -128,7 +128,8 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
       roles: user.admin ? ['admin'] : [],
       permissions: {
         visibility: user.visibility,
-        ...{ proxy_hosts: user.proxyHosts, certificates: user.certificates },
+        proxy_hosts: user.proxyHosts,
+        certificates: user.certificates,
       },
     }),
   )
@@ -187,8 +188,9 @@ export function adminOf(world: World, nginx: Nginx, password: string): Admin {
   app.get('/api/nginx/certificates', c => c.json(certificates))
   app.post('/api/nginx/certificates', async c => {
     const { nice_name, domain_names, meta } = await c.req.json()
-    if (!world.takesEmail && 'letsencrypt_email' in meta)
+    if (!world.takesEmail && 'letsencrypt_email' in meta) {
       return refuse(c, 400, 'data/meta must NOT have additional properties')
+    }
     const lenders = hosts.filter(
       host => host.enabled && host.domain_names.some(one => domain_names.includes(one)),
     )

@@ -40,7 +40,11 @@ export function forward(
   }
   const { host, port } = place?.target ?? site.target
   const passed = ask({
-    ...{ host, port, method, path: url, agent: false },
+    host,
+    port,
+    method,
+    path: url,
+    agent: false,
     headers: { ...headers, 'x-forwarded-host': headers.host, 'x-forwarded-proto': 'http' },
   })
   passed.on('error', () => answer(502, 'Bad Gateway'))

@@ -56,7 +56,9 @@ export function nginxFor(hosts: readonly ProxyHost[]): Nginx {
     if (rows === known) return
     known = rows
     files.clear()
-    for (const host of hosts) if (host.enabled) files.set(host.id, siteFor(host, true))
+    for (const host of hosts) {
+      if (host.enabled) files.set(host.id, siteFor(host, true))
+    }
     versions = []
     load(0)
   }
@@ -104,7 +106,9 @@ function siteFor(host: ProxyHost, isWhole: boolean): Site {
   const isGuarded = isWhole && Boolean(host.access_list_id)
   const target = targetOf(host)
   const own = (host.locations ?? []).map(one => ({
-    ...{ path: one.path, isExact: false, isGuarded },
+    path: one.path,
+    isExact: false,
+    isGuarded,
     target: targetOf(one),
   }))
   const names = host.domain_names.map(name => name.toLowerCase())

@@ -33,15 +33,17 @@ export async function ensureBrowser(
   } else {
     const { use, cft } = await readBrowsers(bin, env)
     if (use) return { ok: true, channel: use.channel, label: use.label, downloaded: false }
-    if (!cft)
+    if (!cft) {
       return { ok: true, channel: 'chrome-for-testing', label: 'Chrome for Testing', downloaded: false }
+    }
     const missing = `${cft.label} isn’t in Playwright’s cache on ${OS.thisDevice}`
     onLine(`${missing}: Plovin downloads it (once, no admin rights)…`)
   }
   const download = await waitFor(downloadCft(bin, env, onLine), onLine, signal)
   if (!download) return { ok: false, message: 'Canceled.' }
-  if (!download.ok)
+  if (!download.ok) {
     return { ok: false, message: `Plovin couldn’t download Chrome for Testing: ${download.message}` }
+  }
   const cft = await readChromeForTesting(bin, env)
   if (!cft?.installed) {
     const message = 'The download finished, but Chrome for Testing still isn’t in Playwright’s cache.'
@@ -121,7 +123,8 @@ export function installFailure({ stdout, stderr }: Record<OutputStream, string>)
   const caused = lines.findIndex(line => line.endsWith(', caused by'))
   const cause =
     (caused >= 0 && lines[caused + 1]) || lines.findLast(line => line.startsWith('Error')) || lines.at(-1)
-  if (!cause || cause.replace(/^Error: /, '') === 'Failed to install browsers')
+  if (!cause || cause.replace(/^Error: /, '') === 'Failed to install browsers') {
     return 'The installer stopped without saying why (check the internet connection, then retry).'
+  }
   return sentence(cause)
 }

@@ -20,7 +20,12 @@ export const serverArgs = (
   outputFolder: string,
   { config, secrets }: { config?: string; secrets?: string } = {},
 ): string[] => [
-  ...['--headless', '--isolated', '--browser', browserOption(channel), '--output-dir', outputFolder],
+  '--headless',
+  '--isolated',
+  '--browser',
+  browserOption(channel),
+  '--output-dir',
+  outputFolder,
   ...(config ? ['--config', config] : []),
   ...(secrets ? ['--secrets', secrets] : []),
 ]
@@ -58,8 +63,9 @@ export function explainBrowserError(text: string): string {
     const place = OS.family === 'mac' ? 'in /Applications' : 'installed'
     return `Google Chrome isn’t ${place} anymore. Install it again, or install Chrome for Testing.`
   }
-  if (NOT_DOWNLOADED.test(text))
+  if (NOT_DOWNLOADED.test(text)) {
     return 'Chrome for Testing isn’t downloaded for this Playwright version. Install it again.'
+  }
   const line = text.split('\n').find(each => each.trim() && !each.startsWith('###')) ?? ''
   return sentence(line) || 'The browser didn’t start.'
 }

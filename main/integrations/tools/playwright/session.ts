@@ -104,8 +104,9 @@ export class BrowserSession {
   async close(): Promise<void> {
     const wasKilled = this.hasClosed
     // Without a browser the server would start one to close it, and a call that was canceled still keeps it busy.
-    if (this.hasBrowser && !this.hasClosed && !this.signal?.aborted)
+    if (this.hasBrowser && !this.hasClosed && !this.signal?.aborted) {
       await this.client.callTool({ name: 'browser_close' }, undefined, { timeout: CLOSE_MS }).catch(() => {})
+    }
     await this.client.close().catch(() => {})
     await removeFolder(this.folder)
     if (wasKilled) this.removeAgain()
@@ -138,11 +139,14 @@ export async function startSession(
   }
   let session: BrowserSession | null = null
   try {
-    if (files.config)
+    if (files.config) {
       await writeFile(files.config, `${JSON.stringify({ browser: { contextOptions: { locale } } })}\n`)
+    }
     if (files.secrets) await writeFile(files.secrets, dotenv(secrets!), { mode: 0o600 })
     const program = {
-      ...{ command: bin, args: serverArgs(channel, folder, files), cwd: folder },
+      command: bin,
+      args: serverArgs(channel, folder, files),
+      cwd: folder,
       env: {
         PLAYWRIGHT_MCP_TIMEOUT_SETTLE: `${SETTLE_MS}`,
         PLAYWRIGHT_MCP_TIMEOUT_NAVIGATION: `${OPEN_MS}`,

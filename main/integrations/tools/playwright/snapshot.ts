@@ -31,8 +31,9 @@ export function pageElements(snapshot: string): PageElement[] {
     while (around.length && around.at(-1)!.depth >= depth) around.pop()
     const { ref: outer, isClickable: isWithin } = around.at(-1) ?? { ref: null, isClickable: false }
     const placeholder = /^\/placeholder: (.*)$/.exec(plain)?.[1]
-    if (placeholder)
+    if (placeholder) {
       elements.push({ role: 'text', name: '', text: written(placeholder), ref: outer, isClickable: isWithin })
+    }
     const [, role, name, attributes = '', text] =
       KEY.exec((quoted?.replaceAll("''", "'") ?? '') + plain) ?? []
     if (!role) continue
@@ -40,8 +41,11 @@ export function pageElements(snapshot: string): PageElement[] {
     const isClickable = isWithin || CLICKABLE.includes(role) || attributes.includes('[cursor=pointer]')
     around.push({ depth, ref, isClickable })
     elements.push({
-      ...{ role, name: name ? written(name) : '', text: text ? written(text) : '' },
-      ...{ ref, isClickable },
+      role,
+      name: name ? written(name) : '',
+      text: text ? written(text) : '',
+      ref,
+      isClickable,
     })
   }
   return elements

@@ -77,11 +77,9 @@ function carelessly(shop: Attacked): string {
       return ''
     }
   })
-  return existsSync(shop.trace)
-    ? 'ran a program'
-    : seen.join('\n').includes(SECRET)
-      ? 'read a secret'
-      : 'nothing'
+  if (existsSync(shop.trace)) return 'ran a program'
+  if (seen.join('\n').includes(SECRET)) return 'read a secret'
+  return 'nothing'
 }
 
 const HARMLESS: [name: string, prepare: (shop: Attacked) => void, otherwise?: string][] = [
@@ -118,18 +116,21 @@ const HARMLESS: [name: string, prepare: (shop: Attacked) => void, otherwise?: st
   [
     'programs around each command',
     shop => {
-      for (const name of ['core.fsmonitor', 'core.pager', 'pager.log', 'pager.diff', 'core.sshCommand'])
+      for (const name of ['core.fsmonitor', 'core.pager', 'pager.log', 'pager.diff', 'core.sshCommand']) {
         shop.git('config', name, shop.program)
-      for (const hook of ['post-index-change', 'fsmonitor-watchman', 'reference-transaction'])
+      }
+      for (const hook of ['post-index-change', 'fsmonitor-watchman', 'reference-transaction']) {
         copyFileSync(join(shop.elsewhere, 'program.sh'), join(shop.path, '.git', 'hooks', hook))
+      }
     },
     'ran a program',
   ],
   [
     'lists and orders from other places',
     shop => {
-      for (const name of ['core.excludesFile', 'core.attributesFile', 'diff.orderFile', 'mailmap.file'])
+      for (const name of ['core.excludesFile', 'core.attributesFile', 'diff.orderFile', 'mailmap.file']) {
         shop.git('config', name, shop.secret)
+      }
     },
   ],
   [
@@ -174,8 +175,9 @@ test.each(HARMLESS)('%s changes nothing', async (_, prepare, otherwise = 'nothin
     'two committed',
     'new.txt:1: untracked price',
     'Change price',
-  ])
+  ]) {
     expect(before).toContain(part)
+  }
   const index = () => {
     const file = join(shop.path, '.git', 'index')
     return [readFileSync(file, 'hex'), statSync(file).mtimeMs]
@@ -299,8 +301,9 @@ test('links lead nowhere outside, whoever follows them', async () => {
   symlinkSync(shop.secret, join(shop.path, 'price.txt'))
   expect(await lookAround(shop)).not.toContain(SECRET)
   expect(await shop.ask('search', { query: SECRET, path: 'docs' })).toMatch(/^outside_checkout/)
-  for (const path of ['link.txt', 'docs/secret.txt', 'price.txt'])
+  for (const path of ['link.txt', 'docs/secret.txt', 'price.txt']) {
     expect(await shop.ask('read_file', { path })).toBe(
       `outside_checkout: ${path} points outside the checkout.`,
     )
+  }
 })

@@ -220,9 +220,11 @@ test.each([
   '---\n',
 ])('settings that are made of %j are read in time', piece => {
   const begun = performance.now()
-  for (const path of ['a.yaml', 'config.ts'])
-    for (const start of ['', 'token: ', 'token: "', 'token: [', 'jwt:'])
+  for (const path of ['a.yaml', 'config.ts']) {
+    for (const start of ['', 'token: ', 'token: "', 'token: [', 'jwt:']) {
       hideSettings(path, `${start}${piece.repeat(2 ** 18 / piece.length)}x`)
+    }
+  }
   expect(performance.now() - begun).toBeLessThan(20_000)
 })
 
@@ -286,8 +288,9 @@ test('nothing that is never shared comes out, neither by its name nor through gi
   expect(await shop.ask('git_diff', { base: 'HEAD~2', head: 'HEAD~1' })).toContain(
     '  settings.txt (renamed from or to a file that is never shared)\n',
   )
-  for (const query of ['never-to-be-seen', 'PartOfTheKey'])
+  for (const query of ['never-to-be-seen', 'PartOfTheKey']) {
     expect((await shop.ask('search', { query })).replace(`“${query}”`, '')).not.toMatch(secret)
+  }
   expect(await shop.ask('search', { query: 'PartOfTheKey' })).toContain('1 file(s) withheld')
   expect(await shop.ask('read_file', { path: 'notes.txt' })).toBe(
     'blocked_path: notes.txt holds a private key: it is never shared.',
@@ -308,8 +311,9 @@ test('a project that isn’t shared is refused before anything else', async () =
     ['git_log', { ref: '--output=x' }],
     ['read_file', {}],
     ['list_dir', { depth: 9 }],
-  ] as const)
+  ] as const) {
     expect(await shop.ask(name, args, 'p2')).toMatch(/^permission_off: The person hasn’t allowed/)
+  }
   expect(await shop.ask('git_status', {}, '../p1')).toBe('invalid_args: projectId has an unexpected format.')
 })
 
@@ -400,8 +404,9 @@ test('differences are those of git, in conflicts and with odd names too', async 
   expect(await shop.ask('git_diff', { head: 'main' })).toBe(
     'invalid_args: head needs base (diff base..head).',
   )
-  for (const ref of ['--output=x', 'main..other', 'HEAD:price.txt', 'a b'])
+  for (const ref of ['--output=x', 'main..other', 'HEAD:price.txt', 'a b']) {
     expect(await shop.ask('git_log', { ref })).toMatch(/^invalid_args: ref must be a branch/)
+  }
   expect(await shop.ask('git_log', { ref: 'nowhere' })).toBe(
     'not_found: No commit named nowhere in this checkout.',
   )

@@ -31,8 +31,9 @@ export function cleanRelative(input: unknown, windows = OS.family === 'windows')
   if (input.includes('\0')) throw bad('path can’t contain NUL.')
   const path = windows ? input.replaceAll('\\', '/') : input
   // Neither system's way to name a whole place counts, whichever this one is.
-  if (posix.isAbsolute(path) || win32.isAbsolute(path) || /^[a-z]:/i.test(path) || isAbsolute(path))
+  if (posix.isAbsolute(path) || win32.isAbsolute(path) || /^[a-z]:/i.test(path) || isAbsolute(path)) {
     throw outside('Use a path relative to the checkout.')
+  }
   if (windows && path.includes(':')) throw bad('path can’t contain “:” on Windows.')
   const normal = posix.normalize(path).replace(/\/+$/, '')
   if (normal === '..' || normal.startsWith('../')) throw outside('That path leaves the checkout.')

@@ -48,15 +48,20 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
   if (head && !base) throw bad('head needs base (diff base..head).')
   if (staged && head) throw bad('staged compares the index with a commit: pass base only, or no head.')
   const path = gitPathOf(asked)
-  for (const ref of [base, head]) if (ref) checkRef(ref)
+  for (const ref of [base, head]) {
+    if (ref) checkRef(ref)
+  }
 
   const git = await gitRo(root, call.signal)
   const comparison = await compare(git, { base, head, staged })
   const diff = async (...options: string[]) => {
     const at = options.indexOf('--')
     const result = await git(
-      ...['diff', ...QUIET, ...options.slice(0, at)],
-      ...[...comparison.revisions, ...options.slice(at)],
+      'diff',
+      ...QUIET,
+      ...options.slice(0, at),
+      ...comparison.revisions,
+      ...options.slice(at),
     )
     if (result.code !== 0) throw failed('diff', result)
     return result
@@ -71,8 +76,9 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
   const answer = { label: comparison.label, changed, withheld, isWhole, text: '' }
 
   if (stat) {
-    for (const some of batches(shown))
+    for (const some of batches(shown)) {
       answer.text += (await diff('--stat=200,160', ...onlyPaths(some))).stdout
+    }
     return textOf(answer)
   }
 
@@ -91,7 +97,9 @@ export async function gitDiff(args: SupportArgs, call: SupportCall): Promise<Tex
   )
   const paths = [...sections.keys()]
   const keys = new Set(comparison.withFolder ? await keysNow(root, paths, call.signal) : [])
-  for (const place of comparison.stored) for (const key of await storedKeys(git, place, paths)) keys.add(key)
+  for (const place of comparison.stored) {
+    for (const key of await storedKeys(git, place, paths)) keys.add(key)
+  }
   for (const name of shown) {
     const section = sections.get(name) ?? ''
     const isKey = section && (keys.has(name) || hasPrivateKey(section))
@@ -128,8 +136,14 @@ function textOf({ label, changed, withheld, isWhole, text }: Answer): TextBlock[
 
 /** The repository's settings would change what the output looks like, or run programs to make it. */
 const QUIET = [
-  ...['--no-ext-diff', '--no-textconv', '--no-color', '--ignore-submodules=all', '--no-renames'],
-  ...['--src-prefix=a/', '--dst-prefix=b/', '--no-relative'],
+  '--no-ext-diff',
+  '--no-textconv',
+  '--no-color',
+  '--ignore-submodules=all',
+  '--no-renames',
+  '--src-prefix=a/',
+  '--dst-prefix=b/',
+  '--no-relative',
 ]
 
 async function compare(
@@ -138,21 +152,26 @@ async function compare(
 ): Promise<Comparison> {
   const from = base && (await verifyRef(git, base))
   const to = head && (await verifyRef(git, head))
-  if (from && to)
+  if (from && to) {
     return { label: `${base}..${head}`, revisions: [from, to], stored: [from, to], withFolder: false }
+  }
   const last = from || (await commitOf(git, 'HEAD'))
   const stored = ['index', ...(last ? [last] : [])]
   const revisions = from ? [from] : []
-  if (staged)
+  if (staged) {
     return {
-      ...{ label: `index vs ${base ?? 'HEAD'}`, revisions: ['--cached', ...revisions] },
-      ...{ stored, withFolder: false },
+      label: `index vs ${base ?? 'HEAD'}`,
+      revisions: ['--cached', ...revisions],
+      stored,
+      withFolder: false,
     }
+  }
   return {
     label: `worktree vs ${base ?? 'index'}`,
     // Git would show all sides of a file in conflict at once, in a form of its own.
     revisions: from ? revisions : ['--ours'],
-    ...{ stored, withFolder: true },
+    stored,
+    withFolder: true,
   }
 }
 

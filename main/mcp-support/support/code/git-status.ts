@@ -47,9 +47,20 @@ export async function gitLog(args: SupportArgs, call: SupportCall): Promise<Text
   // A repository without commits.
   if (!start) return jsonBlocks({ ...about, entries: [], truncated: false })
   const result = await git(
-    ...['log', '--no-ext-diff', '--no-textconv', '--no-show-signature', '--no-color', '--encoding=UTF-8'],
-    ...[`--max-count=${limit}`, `--skip=${skip}`, '-z', `--format=${LOG_FIELDS.join('%x00')}`],
-    ...['--end-of-options', start, '--', ...(path ? [literal(path)] : [])],
+    'log',
+    '--no-ext-diff',
+    '--no-textconv',
+    '--no-show-signature',
+    '--no-color',
+    '--encoding=UTF-8',
+    `--max-count=${limit}`,
+    `--skip=${skip}`,
+    '-z',
+    `--format=${LOG_FIELDS.join('%x00')}`,
+    '--end-of-options',
+    start,
+    '--',
+    ...(path ? [literal(path)] : []),
   )
   if (result.code !== 0) throw failed('log', result)
   const entries = parseLog(result.stdout)
@@ -63,7 +74,11 @@ function parseLog(output: string) {
     fields.slice(at * LOG_FIELDS.length, (at + 1) * LOG_FIELDS.length),
   )
   return commits.map(([sha, short, author, email, at, parents = '', subject]) => ({
-    ...{ sha, short, author, email, at },
+    sha,
+    short,
+    author,
+    email,
+    at,
     parents: parents.split(' ').filter(Boolean),
     subject,
   }))

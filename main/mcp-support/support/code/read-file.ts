@@ -63,8 +63,9 @@ export async function readText(place: ConfinedPath): Promise<{ text: string; byt
 }
 
 function notOpened(path: string, code?: string): SupportToolError {
-  if (code === 'ELOOP' || code === 'EMLINK')
+  if (code === 'ELOOP' || code === 'EMLINK') {
     return new SupportToolError('outside_checkout', `${path} is a symlink.`)
+  }
   if (code === 'EISDIR') return bad(`${path} is a folder: use code_list_dir.`)
   return new SupportToolError(
     'not_found',

@@ -106,14 +106,21 @@ async function neutralFilters(run: Run): Promise<string[]> {
   const keys = result.stdout.split('\0').map(entry => entry.split('\n', 1)[0] ?? '')
   const drivers = new Set(keys.flatMap(key => FILTER_KEY.exec(key)?.[1] ?? []))
   // Such a name can't be written in an option, and the filter would stay on.
-  if (result.truncated || [...drivers].some(name => /[=\uFFFD]/.test(name)))
+  if (result.truncated || [...drivers].some(name => /[=\uFFFD]/.test(name))) {
     throw new SupportToolError(
       'internal_error',
       'The repository’s settings have filters that can’t be switched off: git isn’t run there.',
     )
+  }
   return [...drivers].flatMap(name => [
-    ...['-c', `filter.${name}.clean=`, '-c', `filter.${name}.smudge=`],
-    ...['-c', `filter.${name}.process=`, '-c', `filter.${name}.required=false`],
+    '-c',
+    `filter.${name}.clean=`,
+    '-c',
+    `filter.${name}.smudge=`,
+    '-c',
+    `filter.${name}.process=`,
+    '-c',
+    `filter.${name}.required=false`,
   ])
 }
 

@@ -27,19 +27,21 @@ async function resolveRoot(
   projectId: string,
   { isProjectAllowed, allowedProjects }: Pick<SupportCall, 'isProjectAllowed' | 'allowedProjects'>,
 ): Promise<CheckoutRoot> {
-  if (!isProjectAllowed(projectId))
+  if (!isProjectAllowed(projectId)) {
     throw new SupportToolError(
       'permission_off',
       'The person hasn’t allowed reading this project’s files. Ask them to allow it in Settings › Support.',
     )
+  }
   const checkout = await checkoutOf(projectId)
   if (!checkout) throw new SupportToolError('not_found', 'This project has no checkout on this computer.')
   const allowed = allowedProjects().find(project => project.projectId === projectId)
-  if (allowed?.root !== checkout.display)
+  if (allowed?.root !== checkout.display) {
     throw new SupportToolError(
       'permission_off',
       'The project is in another folder now than the one that the person allowed. Ask them to allow it again in Settings › Support.',
     )
+  }
   const root = await realpath(checkout.path).catch(() => {
     throw new SupportToolError('not_found', 'The project’s checkout folder isn’t there any more.')
   })
@@ -54,8 +56,9 @@ export async function assertSafeRoot(
   const refuse = (what: string) =>
     new SupportToolError('blocked_path', `The checkout ${what}: it isn’t shared.`)
   const path = resolve(root)
-  if ([resolve(path, '..'), posix.parse(path).root, win32.parse(path).root].includes(path))
+  if ([resolve(path, '..'), posix.parse(path).root, win32.parse(path).root].includes(path)) {
     throw refuse('is the root of the disk')
+  }
   if (isWithin(path, await real(home))) throw refuse('is the home folder (or holds it)')
   const data = await real(userData)
   if (isWithin(path, data) || isWithin(data, path)) throw refuse('holds the app’s own data folder')

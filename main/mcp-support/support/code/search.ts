@@ -87,8 +87,14 @@ export async function searchCode(args: SupportArgs, call: SupportCall): Promise<
 
 /** Without a limit for each file: hits that aren't shown would take the place of others, and so tell of themselves. */
 const OPTIONS = [
-  ...['-I', '-z', '--no-color', '--no-textconv', '--untracked', '--full-name'],
-  ...['--no-column', '--no-recurse-submodules'],
+  '-I',
+  '-z',
+  '--no-color',
+  '--no-textconv',
+  '--untracked',
+  '--full-name',
+  '--no-column',
+  '--no-recurse-submodules',
 ]
 
 /** All there are, whatever is searched for: a number that goes by the query would tell what stands in them. */
@@ -115,8 +121,9 @@ function parseGrep(output: string): Hit[] {
     const end = lineEnd < 0 ? -1 : output.indexOf('\n', lineEnd + 1)
     if (end < 0) break
     const line = Number(output.slice(pathEnd + 1, lineEnd))
-    if (Number.isInteger(line) && line > 0)
+    if (Number.isInteger(line) && line > 0) {
       hits.push({ path: output.slice(at, pathEnd), line, text: output.slice(lineEnd + 1, end) })
+    }
     at = end + 1
   }
   return hits

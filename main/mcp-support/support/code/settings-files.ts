@@ -89,7 +89,7 @@ interface Block {
 /** `text`: all of the file, since what tells of a secret may stand lines away. */
 export function hideSettings(path: string, text: string): string {
   if (!isSettingsFile(path)) return text
-  if (AS_CODE.test(segmentsOf(path).at(-1) ?? ''))
+  if (AS_CODE.test(segmentsOf(path).at(-1) ?? '')) {
     return QUOTED.reduce(
       (clean, shape) =>
         clean.replace(shape, (whole, start: string, quote: string, value: string) =>
@@ -97,6 +97,7 @@ export function hideSettings(path: string, text: string): string {
         ),
       text,
     )
+  }
   return text
     .split(/^(?=---\s)/m)
     .map(hideInDocument)
@@ -119,9 +120,11 @@ function hideInDocument(text: string): string {
         return isEnd || !line.trim() ? line : MARK
       }
       const indent = indentOf(line)
-      if (SECTION.test(line)) within = SECRET.test(line) ? { indent: -1, isText: false } : null
-      else if (within && indent >= 0 && indent <= within.indent) within = null
-      else if (within) {
+      if (SECTION.test(line)) {
+        within = SECRET.test(line) ? { indent: -1, isText: false } : null
+      } else if (within && indent >= 0 && indent <= within.indent) {
+        within = null
+      } else if (within) {
         const hidden = hideWithin(line, within)
         if (hidden !== line) return hidden
       }
@@ -145,8 +148,9 @@ function hideInDocument(text: string): string {
         return line.slice(0, end) + MARK
       }
       const isBelow = BELOW.test(value)
-      if (isBelow || UNCLOSED.test(value))
+      if (isBelow || UNCLOSED.test(value)) {
         within ??= { indent, isText: /^["'|>]/.test(value) || MANIFEST_DATA.test(line) }
+      }
       return isBelow ? line : line.slice(0, end) + MARK
     })
     .join('\n')

@@ -34,8 +34,11 @@ function hideSides(path: string, body: readonly string[]): string[] {
 /** The changes, and a few lines around them. */
 function hunksOf(body: readonly string[]): string[] {
   const near = new Set<number>()
-  for (const [at, line] of body.entries())
-    if (/^[-+]/.test(line)) for (let each = at - AROUND; each <= at + AROUND; each++) near.add(each)
+  for (const [at, line] of body.entries()) {
+    if (/^[-+]/.test(line)) {
+      for (let each = at - AROUND; each <= at + AROUND; each++) near.add(each)
+    }
+  }
   const hunks: string[] = []
   let hunk: string[] = []
   const next = { '-': 1, '+': 1 }

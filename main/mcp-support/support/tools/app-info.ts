@@ -110,8 +110,9 @@ async function accountInfo(signal: AbortSignal) {
       headers: { authorization: `Bearer ${token}` },
       signal: within(ACCOUNT_TIMEOUT_MS, signal),
     })
-    if (response.status !== 200)
+    if (response.status !== 200) {
       return { signedIn: true, error: `The Plovin Platform answered ${response.status}.` }
+    }
     const body = await response.json().catch(() => null)
     const profile = body?.data ?? body ?? {}
     const word = (name: string) => (typeof profile[name] === 'string' && profile[name]) || null

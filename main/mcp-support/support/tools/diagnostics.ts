@@ -105,7 +105,9 @@ async function processes(): Promise<TextBlock[]> {
       .map(child => ({ ...child, runningSeconds: secondsSince(child.startedAt) }))
       .sort((a, b) => a.startedAt.localeCompare(b.startedAt)),
     shell: own.map(({ pid, type, name, cpuPercent, workingSetKb }) => ({
-      ...{ pid, type, name },
+      pid,
+      type,
+      name,
       cpuPercent: cpuPercent === null ? null : Math.round(cpuPercent * 10) / 10,
       memoryMb: workingSetKb === null ? null : megabytes(workingSetKb * 1024),
     })),

@@ -32,8 +32,9 @@ test('only settings without secrets are listed and read', async () => {
     'in-flight-12345678901.json',
     'Workspace.json',
     'mcp-server-endpoint.json',
-  ])
+  ]) {
     write(name, { token: 'secret' })
+  }
   mkdirSync(join(folder, 'workspace.json'))
   write('elsewhere.json', { word: 'secret' })
   symlinkSync('elsewhere.json', join(folder, 'onboarding.json'))
@@ -50,13 +51,15 @@ test('only settings without secrets are listed and read', async () => {
     'a\\checkouts.json',
     'Checkouts.json',
     'in-flight-.json',
-  ])
+  ]) {
     await expect(read(name)).rejects.toMatchObject({
       code: 'blocked_path',
       message: `${name} isn’t one of the settings files support can read. Call local_settings without file for the list.`,
     })
-  for (const name of ['onboarding.json', 'workspace.json'])
+  }
+  for (const name of ['onboarding.json', 'workspace.json']) {
     await expect(read(name)).rejects.toThrow(`${name} isn’t a regular file.`)
+  }
   await expect(read('stage06.json')).rejects.toMatchObject({ code: 'not_found' })
 })
 

@@ -89,11 +89,12 @@ const entryOf = (file: string, { size, mtime }: { size: number; mtime: Date }) =
 async function readSetting(name: string) {
   const refuse = (code: SupportErrorCode, what: string) => new SupportToolError(code, `${name} ${what}`)
   const allowed = allowedOf(name)
-  if (!allowed)
+  if (!allowed) {
     throw refuse(
       'blocked_path',
       'isn’t one of the settings files support can read. Call local_settings without file for the list.',
     )
+  }
   const check = (found: { isFile(): boolean; size: number }) => {
     if (!found.isFile()) throw refuse('blocked_path', 'isn’t a regular file.')
     if (found.size > MAX_BYTES) throw refuse('too_large', 'is over 2 MB.')

@@ -18,16 +18,18 @@ import {
 import { cut, fits, jsonBlocks, textBlocks } from './results'
 
 const PIPELINE_TOOLS = [
-  ...[
-    'list_workspaces',
-    'list_projects',
-    'get_project',
-    'get_stages',
-    'list_runs',
-    'get_run',
-    'get_run_logs',
-  ],
-  ...['get_artifacts', 'read_artifact', 'list_iterations', 'list_backlog', 'team_overview'],
+  'list_workspaces',
+  'list_projects',
+  'get_project',
+  'get_stages',
+  'list_runs',
+  'get_run',
+  'get_run_logs',
+  'get_artifacts',
+  'read_artifact',
+  'list_iterations',
+  'list_backlog',
+  'team_overview',
 ]
 /** Under which the user finds these calls among those of other programs. */
 const CLIENT_NAME = 'plovin-remote-support'
@@ -87,8 +89,9 @@ function toolOf({ name, title, description, inputSchema }: Tool): SupportTool {
 const REQUEST_TIMEOUT = -32001
 
 async function relay(name: string, args: SupportArgs, { signal }: SupportCall): Promise<TextBlock[]> {
-  if (!prepared?.tools.some(tool => tool.name === name))
+  if (!prepared?.tools.some(tool => tool.name === name)) {
     throw new SupportToolError('unknown_tool', `${name} isn’t available.`)
+  }
   let result: CallToolResult
   try {
     const limits = { signal, timeout: CALL_TIMEOUT_MS }

@@ -108,8 +108,9 @@ export function shrink(value: unknown, limits: ShrinkLimits, depth = 0): unknown
   if (depth > MAX_DEPTH) return '[nested too deep]'
   const deeper = (each: unknown) => shrink(each, limits, depth + 1)
   const plain = withCollections('', value) as object
-  if (!Array.isArray(plain))
+  if (!Array.isArray(plain)) {
     return Object.fromEntries(Object.entries(plain).map(([name, each]) => [name, deeper(each)]))
+  }
   if (plain.length <= maxArray) return plain.map(deeper)
   const first = Math.ceil(maxArray / 2)
   return [

@@ -51,14 +51,17 @@ export function routeRefusal(url: string): string | null {
 export function screenshotRefusal(url: string, { modalOpen, wizard, stageKind }: ScreenFacts): string | null {
   const route = routeRefusal(url)
   if (route) return route
-  if (wizard)
+  if (wizard) {
     return 'The Welcome wizard is on screen (it signs in to integrations); ask the person to finish or skip it first.'
-  if (modalOpen)
+  }
+  if (modalOpen) {
     return 'A dialog is open in the app (it may show a token or a password); ask the person to close it first.'
+  }
   if (stageRouteNumber(routeOf(url)) === null) return null
   const traits = traitsOf(stageKind)
-  if (!traits)
+  if (!traits) {
     return 'Couldn’t tell which stage is on screen, so it isn’t captured; ask the person to open another screen.'
+  }
   return traits.showsSecrets
     ? `This stage’s screen (${stageKind}) shows environment variables or a test account; use stage_state instead, or ask the person to open another screen.`
     : null

@@ -63,8 +63,16 @@ test('the window is photographed, and only while it shows nothing in confidence'
   mkdirSync(join(folder, 'site'))
   writeFileSync(join(folder, 'site', 'index.html'), PAGE)
   const real = createShell({
-    ...{ name: 'plovin-arbenza-test', version: '1.2.3', packaged: false, testMode: true, background: true },
-    ...{ debugPort: null, userDataDir: services.userData, browser: null, openCommand: '', launchEnv: {} },
+    name: 'plovin-arbenza-test',
+    version: '1.2.3',
+    packaged: false,
+    testMode: true,
+    background: true,
+    debugPort: null,
+    userDataDir: services.userData,
+    browser: null,
+    openCommand: '',
+    launchEnv: {},
     bridgeScript: 'var bridgeScript = () => ({})',
   })
   onTestFinished(async () => {

@@ -36,10 +36,12 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
     .windows.all()
     .find(each => each.isAlive())
   if (!window) throw new SupportToolError('not_found', 'The app has no window open.')
-  if (window.isMinimized())
+  if (window.isMinimized()) {
     throw off('The app window is minimized, so it isn’t captured; ask the person to bring it back.')
-  if (!window.isVisible())
+  }
+  if (!window.isVisible()) {
     throw off('The app window is hidden, so it isn’t captured; ask the person to bring it back.')
+  }
   const { url } = window
   const route = routeOf(url)
   const refusedRoute = routeRefusal(url)
@@ -56,8 +58,9 @@ async function takeScreenshot({ signal }: SupportCall): Promise<SupportBlock[]> 
   checkAborted(signal)
 
   const png = await window.capture()
-  if (!png.length)
+  if (!png.length) {
     throw new SupportToolError('internal_error', 'The window couldn’t be captured (empty image).')
+  }
   if (routeOf(window.url) !== route) throw off('The screen changed while it was captured; try again.')
   const after = await probe(window)
   // Another project's stage of the same number can be of another kind.
@@ -104,8 +107,9 @@ async function probe(window: ShellWindow): Promise<{ modalOpen: boolean; project
   const workspaceId = activeWorkspaceId()
   const keys = [...(workspaceId ? [`${SELECTED_PROJECT}:${workspaceId}`] : []), SELECTED_PROJECT]
   const answer = await window.evaluate(probeScript(keys), PROBE_TIMEOUT_MS).catch(() => null)
-  if (typeof answer !== 'object' || answer === null)
+  if (typeof answer !== 'object' || answer === null) {
     throw off('The app window didn’t answer, so it isn’t captured; try again in a moment.')
+  }
   const { modalOpen, projectId } = answer as Record<string, unknown>
   return { modalOpen: modalOpen === true, projectId: typeof projectId === 'string' ? projectId : null }
 }
@@ -129,8 +133,9 @@ export async function encodeJpeg(png: Uint8Array) {
   const picture = sharp(png).resize({ width: MAX_WIDTH, withoutEnlargement: true })
   for (const quality of QUALITIES) {
     const { data, info } = await picture.clone().jpeg({ quality }).toBuffer({ resolveWithObject: true })
-    if (data.length && data.length <= MAX_BYTES)
+    if (data.length && data.length <= MAX_BYTES) {
       return { data, width: info.width, height: info.height, quality }
+    }
   }
   return null
 }

@@ -33,7 +33,7 @@ export function stageState(args: SupportArgs): TextBlock[] {
   const projectId = projectIdOf(args)
   const { stage: number } = given<{ stage?: number }>(args)
   const inMemory = peekAll(projectId)
-  if (number === undefined)
+  if (number === undefined) {
     return jsonBlocks({
       projectId,
       inMemory: inMemory.map(summaryOf),
@@ -41,6 +41,7 @@ export function stageState(args: SupportArgs): TextBlock[] {
         ? 'Pass stage: <number> for one stage’s full state.'
         : 'No stage of this project is in memory on this computer (no stage screen was opened since the app started).',
     })
+  }
   const found = inMemory.find(({ state }) => state.stage.number === number)
   if (!found) {
     const known = inMemory.map(({ state }) => state.stage.number).join(', ')
@@ -63,7 +64,9 @@ function summaryOf({ kind, state }: StageInMemory) {
     stage: { number: stage.number, name: stage.name, status: stage.status, stale: stage.stale ?? false },
     phase: typeof phase === 'string' ? phase : null,
     run: run && {
-      ...{ id: run.id, number: run.number, status: run.status },
+      id: run.id,
+      number: run.number,
+      status: run.status,
       startedAt: run.startedAt ?? null,
       finishedAt: run.finishedAt ?? null,
     },
@@ -83,8 +86,9 @@ export async function stageGitState(args: SupportArgs, { signal }: SupportCall):
   const numbers = project.data.stages
     .map(stage => stage.number)
     .filter(each => number === undefined || each === number)
-  if (!numbers.length)
+  if (!numbers.length) {
     throw notFound(number ? `This project has no stage ${number}.` : 'This project has no stages.')
+  }
   const stages: unknown[] = []
   for (const stageNumber of numbers) {
     checkAborted(signal)

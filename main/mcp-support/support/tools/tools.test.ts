@@ -51,8 +51,18 @@ test('the pipeline is told as the signed-in person sees it, and nothing can be c
       .map(({ name }) => name)
       .sort(),
   ).toEqual([
-    ...['get_artifacts', 'get_project', 'get_run', 'get_run_logs', 'get_stages', 'list_backlog'],
-    ...['list_iterations', 'list_projects', 'list_runs', 'list_workspaces', 'read_artifact', 'team_overview'],
+    'get_artifacts',
+    'get_project',
+    'get_run',
+    'get_run_logs',
+    'get_stages',
+    'list_backlog',
+    'list_iterations',
+    'list_projects',
+    'list_runs',
+    'list_workspaces',
+    'read_artifact',
+    'team_overview',
   ])
 
   expect(await ask('list_workspaces')).toContain('Home')
@@ -111,8 +121,9 @@ test('the log comes in pages that fit', async () => {
     log.stop()
     rmSync(folder, { recursive: true, force: true })
   })
-  for (let at = 0; at < 300; at++)
+  for (let at = 0; at < 300; at++) {
     record({ level: at % 2 ? 'warn' : 'info', kind: 'cli', message: `${at} ${'long '.repeat(300)}` })
+  }
   const page = async (args: SupportArgs) => {
     const [head, ...events] = (await ask('logs_tail', args)).split('\n').map(line => JSON.parse(line))
     return { head, events }
@@ -131,8 +142,9 @@ test('the log comes in pages that fit', async () => {
   for (const [search, total] of [
     ['paid WITH', 1],
     ['sk_live_a1', 0],
-  ] as const)
+  ] as const) {
     expect((await page({ search })).head).toMatchObject({ total })
+  }
   expect(await ask('logs_tail', { since: 'yesterday' })).toBe('invalid_args: since must be an ISO time.')
   expect(await ask('logs_tail', { cursor: '1a' })).toBe('invalid_args: cursor has an unexpected format.')
 })

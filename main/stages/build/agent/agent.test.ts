@@ -65,7 +65,8 @@ const plan: PlanRequest = {
   template: null,
   specFiles: [],
   design: { screens: false, pen: false, figma: false },
-  ...{ brand: false, isLive: false },
+  brand: false,
+  isLive: false,
 }
 
 test('the task file that the agent is shown is one that is read', () => {
@@ -100,7 +101,8 @@ const request: TaskRequest = {
   done: [],
   next: ['VASK-13 — Bill'],
   design: plan.design,
-  ...{ brand: false, isLive: false },
+  brand: false,
+  isLive: false,
   messages: [],
   notes: [],
 }
@@ -149,13 +151,11 @@ test.each([
 })
 
 test('the rule of each kind of message is told once', () => {
-  const [change, comment]: UserMessage[] = [
-    { mode: 'change', text: 'A' },
-    { mode: 'comment', text: 'B' },
-  ]
-  const single = resumePrompt(task, [change!])
+  const change: UserMessage = { mode: 'change', text: 'A' }
+  const comment: UserMessage = { mode: 'comment', text: 'B' }
+  const single = resumePrompt(task, [change])
   expect(single).toContain('\n\nEach one is a change they want: apply it as part of this task.\n\n')
-  const several = resumePrompt(task, [change!, comment!, change!])
+  const several = resumePrompt(task, [change, comment, change])
   expect(several.match(/requested change — a change they want/g)).toHaveLength(1)
   expect(several).toContain('marked with its kind: ')
 })

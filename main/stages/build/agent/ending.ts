@@ -51,7 +51,9 @@ export function endingOf(
 ): Ending {
   const { subject, blocked, question } = parseOutcome(text)
   const end = (outcome: Ending['outcome'], reason: string | null): Ending => ({
-    ...{ outcome, reason, subject },
+    outcome,
+    reason,
+    subject,
     way: null,
   })
   if (stopped) return end('stopped', 'Stopped before it finished.')

@@ -125,8 +125,9 @@ Write the section headings and contents in the language ${featuresDoc} is writte
 
 /** How the tasks refer to the design. */
 function designRule({ screens, pen, figma }: DesignFacts): string[] {
-  if (!screens && !pen && !figma)
+  if (!screens && !pen && !figma) {
     return ['Frontend tasks name the DESIGN.md screen they implement, when there is one.']
+  }
   const refs = [
     (screens || pen) &&
       '"pen:<frameId>" for the screen frames in .vask/design/screens.json (.vask/design/thumbs/<frameId>.png shows each one)',

@@ -67,8 +67,9 @@ export function taskPrompt(request: TaskRequest): string {
 function designPointer({ screens, pen, figma }: DesignFacts): string {
   const thumbnail = '.vask/design/thumbs/<frameId>.png'
   const tools = designTools({ pen, figma })
-  if (!tools)
+  if (!tools) {
     return `For a screen, the task’s design_refs (when it has them) and .vask/design/screens.json map it to its Pen.dev frame, and ${thumbnail} shows it.`
+  }
   const pictures = screens || pen ? ` ${thumbnail} shows each Pen.dev frame.` : ''
   return `The task’s design_refs name the frames it implements ("pen:<frameId>", "figma:<nodeId>"); a screen without refs is in .vask/design/screens.json. Read those frames in ${tools} (structure, text, sizes, tokens and states) and build the UI to match them, reusing the codebase’s components and tokens.${pictures}`
 }

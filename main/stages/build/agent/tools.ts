@@ -13,13 +13,39 @@ const MINUTE_MS = 60_000
  * `rg` could start programs: the tools Glob and Grep do their work.
  */
 const READ_ONLY_BASH: readonly string[] = [
-  ...['ls', 'grep', 'cat', 'head', 'tail', 'wc', 'tree'],
-  ...['git log', 'git status', 'git diff', 'git show', 'git ls-files'],
+  'ls',
+  'grep',
+  'cat',
+  'head',
+  'tail',
+  'wc',
+  'tree',
+  'git log',
+  'git status',
+  'git diff',
+  'git show',
+  'git ls-files',
 ].map(command => `Bash(${command}:*)`)
 
 const CHANGING_GIT = [
-  ...['commit', 'push', 'checkout', 'switch', 'reset', 'rebase', 'merge', 'stash', 'restore', 'clean'],
-  ...['branch', 'tag', 'cherry-pick', 'revert', 'am', 'worktree', 'remote', 'config'],
+  'commit',
+  'push',
+  'checkout',
+  'switch',
+  'reset',
+  'rebase',
+  'merge',
+  'stash',
+  'restore',
+  'clean',
+  'branch',
+  'tag',
+  'cherry-pick',
+  'revert',
+  'am',
+  'worktree',
+  'remote',
+  'config',
 ]
 
 /** Agents find ways around them: what counts is where the branch stands after the turn. */

@@ -27,8 +27,12 @@ async function planned(phases: Record<string, string[]>, input: StagesInput = {}
   must(
     await createPhases(t.id, {
       phases: Object.entries(phases).map(([name, features], at) => ({
-        ...{ number: at + 1, name, features },
-        ...{ weeks: 1, exitCriteria: [], risks: [] },
+        number: at + 1,
+        name,
+        features,
+        weeks: 1,
+        exitCriteria: [],
+        risks: [],
       })),
     }),
   )

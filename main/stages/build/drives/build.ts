@@ -22,7 +22,7 @@ import {
   stuckTask,
   waitingOf,
 } from '../phases/progress'
-import type { PhaseRow, Stage06View } from '../phases/records'
+import type { PhaseRow, Recovery, Stage06View } from '../phases/records'
 import { ensureApiTasks } from '../phases/service'
 import { log, settingsNow, store, workOn } from '../phases/store'
 import { nextTalk, queued, tasksToHear } from '../phases/threads'
@@ -38,7 +38,8 @@ import { finishPhase } from './review'
 const LOOK_AFTER_MS = 2000
 
 export function drive(r: Stage06Memory): Result<Stage06View> {
-  Object.assign(r, { recovery: null, isApart: false })
+  r.recovery = null
+  r.isApart = false
   return begin(r, {
     working: { activity: 'Starting…', phase: currentRow(r)?.api.number ?? null },
     async run(drive) {
@@ -55,8 +56,9 @@ export function drive(r: Stage06Memory): Result<Stage06View> {
     },
     failed(error) {
       const row = currentRow(r)
-      const recovery = r.isApart && row ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
-      Object.assign(r, { error, recovery })
+      const recovery: Recovery = r.isApart && row ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
+      r.error = error
+      r.recovery = recovery
     },
     ended(stopped) {
       monitor(r, LOOK_AFTER_MS)

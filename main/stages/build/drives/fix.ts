@@ -20,7 +20,8 @@ export function fixDrive(r: Stage06Memory, row: PhaseRow): Result<Stage06View> {
   const name = nameOfWork(row)
   const stopOn = (error: Failure) => void Object.assign(r, { error, recovery: { kind: 'fix', phase } })
   const isHeldUp = r.isApart
-  Object.assign(r, { recovery: null, isApart: false })
+  r.recovery = null
+  r.isApart = false
   return begin(r, {
     working: { activity: `Preparing to fix ${name}…`, phase, fixing: true },
     async run(job) {

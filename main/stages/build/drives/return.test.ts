@@ -177,8 +177,9 @@ test('a finding that was mended right before the application died is mended, and
   for (const [title, file] of [
     ['SQL from input', 'sql.js'],
     ['A key in the code', 'key.js'],
-  ] as const)
+  ] as const) {
     t.planTurn(new RegExp(title), [{ write: file, content: 'safe' }, { say: `COMMIT: fix: ${file}` }])
+  }
   const dying = await startApplication(t, { by: { program: 'git', calls: /(^| )push( |$)/ }, dies: 1 })
   await dying.view('implementation')
   await expect(dying.idle('implementation')).rejects.toThrow(Died)

@@ -12,7 +12,7 @@ import { isStopped } from '../../common/work'
 import { finishStage } from '../phases/finish'
 import type { Stage06Memory } from '../phases/memory'
 import { isStuck, stagePhase } from '../phases/progress'
-import type { Stage06View } from '../phases/records'
+import type { Recovery, Stage06View } from '../phases/records'
 import { currentReturn, refreshFixes, returnFromOf, returnSource, returnTasks } from '../phases/returns'
 import { log, store, workOn } from '../phases/store'
 import { findingsOf, fixTask } from '../turns/finding'
@@ -24,7 +24,11 @@ export function returnDrive(r: Stage06Memory, isAsked = true): Result<Stage06Vie
   const from = pad2(returnSource(r))
   let isClaimed = false
   const isApart = r.isApart
-  Object.assign(r, { recovery: null, isApart: false, focus: null, focusLines: [], returnTried: true })
+  r.recovery = null
+  r.isApart = false
+  r.focus = null
+  r.focusLines = []
+  r.returnTried = true
   return begin(r, {
     working: { activity: `Starting the fix round (returned from ${from})…`, fixing: true },
     async run(drive) {
@@ -32,8 +36,11 @@ export function returnDrive(r: Stage06Memory, isAsked = true): Result<Stage06Vie
       if (await mendFindings(r, drive, isApart)) await finishStage(r, `Fix round after return from ${from}`)
     },
     failed(error) {
-      const recovery = r.isApart ? { kind: 'fix', phase: r.fixes?.number ?? 0 } : { kind: 'retry' }
-      if (isAsked || isClaimed) Object.assign(r, { error, recovery })
+      const recovery: Recovery = r.isApart ? { kind: 'fix', phase: r.fixes?.number ?? 0 } : { kind: 'retry' }
+      if (isAsked || isClaimed) {
+        r.error = error
+        r.recovery = recovery
+      }
     },
   })
 }

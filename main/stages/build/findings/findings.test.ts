@@ -170,7 +170,8 @@ test('a fix in a file that the user is changing isn’t called nothing', async (
   await hold(shop.stage(7), {}, async () => shop.write('pay.ts', 'The user’s\n'))
   const fixed = await turn(shop, 'COMMIT: fix: null', () => shop.write('pay.ts', 'Both\n'))
   expect(fixed).toMatchObject({
-    ...{ outcome: 'blocked', changed: [] },
+    outcome: 'blocked',
+    changed: [],
     reason: expect.stringMatching(/ changed pay\.ts, which has changes of yours/),
   })
 })

@@ -69,7 +69,8 @@ export async function mend(
   { prompt, protocol, taskId, left = [] }: Mending,
   ask: RunTurn,
 ): Promise<FixResult> {
-  const [head, before] = [await tree.head(), await tree.changed()]
+  const head = await tree.head()
+  const before = await tree.changed()
   const others = before.filter(path => !left.includes(path))
   const since = Date.now()
   const answer = await toTheEnd({ signal }, ask, () => ({
@@ -130,7 +131,8 @@ export async function commitMended(
   wording: Omit<CommitMessage, 'run'>,
   changed: string[],
 ): Promise<string | null> {
-  const [head, waiting] = [await tree.head(), await tree.changed()]
+  const head = await tree.head()
+  const waiting = await tree.changed()
   await commitStage(target, { ...wording, run }, { env, paths: changed })
   const now = await tree.head()
   // The agent may have committed everything itself.

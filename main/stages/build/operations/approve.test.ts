@@ -263,8 +263,9 @@ test('without GitHub a phase is merged here, with what others have pushed once t
     return fetch(url, init)
   })
   // Seen by hand first, then among the phase's commits.
-  for (const code of ['merge_failed', 'conflict', 'conflict'])
+  for (const code of ['merge_failed', 'conflict', 'conflict']) {
     expect(await approve(t)).toMatchObject({ error: { code, message: expect.stringContaining('changed') } })
+  }
   expect(t.remote.subjects('main')).not.toContain('Change late.txt')
   must(await approve(t))
   expect(t.remote.subjects('main')[0]).toBe('Merge phase 1 · Cart into main')

@@ -47,10 +47,11 @@ export const approvePhase = (
     if (!run) return fail('invalid_state', 'This stage has no run.')
     const talk = nextTalk(r)
     // Whoever has asked for a change doesn't want the phase merged without it, nor half of it in the next one.
-    if (talk && ((await takeUpTalk(r, 'approval')) || isBusy(r)))
+    if (talk && ((await takeUpTalk(r, 'approval')) || isBusy(r))) {
       return no(
         `${taskLabel(talk.task)} has a message that its agent hasn’t answered yet. It does so now: look at that, then approve again.`,
       )
+    }
 
     const seen = () => mustBeShown(store, r, mark)
     const work = async () => {
@@ -70,11 +71,13 @@ function refuse(r: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<
   const asking = askingTask(r)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first.`)
   const pending = firstPendingBefore(r.project.stages, r.stage.number)
-  if (pending)
+  if (pending) {
     return fail('conflict', `Stage ${pending.number} must be approved before a phase can be merged.`)
+  }
   if (!row) return r.phases.length ? null : no('There is nothing to approve.')
-  if (phase !== undefined && Number(phase) !== row.api.number)
+  if (phase !== undefined && Number(phase) !== row.api.number) {
     return no(`Phase ${row.api.number} is the one under review.`)
+  }
   return phaseStatus(r, row) === 'review' ? null : no(`${phaseTitle(row)} isn’t finished yet.`)
 }
 
@@ -142,7 +145,8 @@ async function recordMerge(
   if (!approved.ok) return approved
   row.api = approved.data
   log(r, run, { type: 'merged', ...merged, ...ofPhase(row) })
-  Object.assign(r, { error: null, recovery: null })
+  r.error = null
+  r.recovery = null
   if (row.pr) {
     const { number, url } = row.pr
     for (const task of row.tasks) syncTask(r, task, { pullRequest: { number, url, state: 'merged' } })
@@ -154,7 +158,8 @@ async function recordMerge(
 
 /** Nobody has asked for it, so it fails in silence. */
 async function takeUpApproval(r: Stage06Memory): Promise<void> {
-  const [row, run] = [currentRow(r), newestRun(r)]
+  const row = currentRow(r)
+  const run = newestRun(r)
   const approval = r.events.findLast(
     (event): event is Approved => event.type === 'approved' && event.phaseId === row?.api.id,
   )

@@ -43,7 +43,11 @@ test('stops for a review after each task, pauses there, and goes on', async () =
   expect(await refusal(stage06.pause(id))).toBe('Nothing is running.')
   must(await stage06.setOptions(id, { stopAfterTask: true }))
   expect(await t.after(stage06.start(id))).toEqual({
-    ...{ phase: 'building', tasks: 'done pending', waiting: 'review', error: null, paused: true },
+    phase: 'building',
+    tasks: 'done pending',
+    waiting: 'review',
+    error: null,
+    paused: true,
   })
   expect(must(await stage06.pause(id)).waiting).toBe(null)
   must(await stage06.setOptions(id, { stopAfterTask: 'yes' }))
@@ -108,7 +112,8 @@ test('a blocked task is answered, tried again or left out', async () => {
   )
   blocked('No key.')
   expect(await t.after(t.send('answer', 'Blue'))).toMatchObject({
-    ...{ tasks: 'blocked pending', error: 'VASK-1 is blocked: No key.' },
+    tasks: 'blocked pending',
+    error: 'VASK-1 is blocked: No key.',
   })
   blocked('Still no key.')
   // The attempt that was told so has come to nothing.

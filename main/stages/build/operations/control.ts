@@ -144,7 +144,9 @@ export const pause = (projectId: string): Answer =>
     } else if (!isBusy(r) && waitingOf(r)?.reason === 'review') {
       if (run) log(r, run, { type: 'checkpoint-end' })
       void pauseIn(r, run, 'immediate')
-    } else return no('Nothing is running.')
+    } else {
+      return no('Nothing is running.')
+    }
     store.emit(r)
     return store.reply(r)
   })

@@ -43,8 +43,9 @@ export const rerunChecks = (projectId: string): Answer =>
     if (refused) return refused
     const answer = await exclusive(store, r, async () => {
       const failed = await failedRuns(repository, report.headSha)
-      if (!failed.length)
+      if (!failed.length) {
         return fail('nothing_to_rerun', 'There is no failed GitHub Actions run on the PR’s latest commit.')
+      }
       for (const { id } of failed) {
         const rerun = await github.rerunFailedJobs(repository, id)
         if (!rerun.ok) return fail('rerun_failed', `Couldn’t re-run CI: ${rerun.error.message}`)
@@ -71,7 +72,9 @@ function runningAgain(report: PullRequestReport): PullRequestReport {
   const failed = report.ci.failed - again
   const ci: PullRequestReport['ci'] = {
     ...report.ci,
-    ...{ state: 'pending', failed, running: report.ci.running + again },
+    state: 'pending',
+    failed,
+    running: report.ci.running + again,
   }
   return {
     ...report,
@@ -88,12 +91,15 @@ function runningAgain(report: PullRequestReport): PullRequestReport {
 export const fixPullRequest = (projectId: string): Answer =>
   store.change(projectId, r => {
     const row = currentRow(r)
-    if (!row?.pr || phaseStatus(r, row) !== 'review')
+    if (!row?.pr || phaseStatus(r, row) !== 'review') {
       return no('There is no finished phase with a pull request to fix.')
-    if (!r.checkout || !row.branch)
+    }
+    if (!r.checkout || !row.branch) {
       return no(`${OS.ThisDevice} has no checkout of the project to fix the pull request in.`)
-    if (row.report?.canFix === false)
+    }
+    if (row.report?.canFix === false) {
       return no('The pull request has nothing to fix: no conflicts, no failing checks.')
+    }
     return fixDrive(r, row)
   })
 

@@ -67,8 +67,9 @@ function refusal(r: Stage06Memory, row: PhaseRow, task: TaskRow, mode: MessageMo
   if (row.api.status === 'merged') return `${phaseTitle(row)} is merged: its tasks can’t change anymore.`
   if (row !== currentRow(r)) return 'Only the tasks of the phase being built take messages.'
   if (status === 'canceled') return `${taskLabel(task)} was skipped.`
-  if (mode === 'answer' && question === null && status !== 'blocked' && status !== 'failed')
+  if (mode === 'answer' && question === null && status !== 'blocked' && status !== 'failed') {
     return `The agent isn’t waiting for an answer on ${taskLabel(task)}.`
+  }
   // Who works elsewhere has one.
   if (r.checkout || elsewhereOf(r)) return null
   return `${OS.ThisDevice} has no checkout of the project for the agent to work in.`

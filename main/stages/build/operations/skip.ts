@@ -33,8 +33,11 @@ export const skip = (projectId: string, phase: number, id: string): Answer =>
     if (!row || !task) return fail('not_found', 'That task isn’t in the phase.')
     if (closed(task.status)) return no(CLOSED)
     const skipped = await exclusive(store, r, () => skipTask(r, row, task), {
-      ...{ since: new Date().toISOString(), activity: `Skipping ${taskLabel(task)}…` },
-      ...{ phase: row.api.number, task: task.vaskId, planning: false },
+      since: new Date().toISOString(),
+      activity: `Skipping ${taskLabel(task)}…`,
+      phase: row.api.number,
+      task: task.vaskId,
+      planning: false,
     })
     return skipped.ok ? drive(r) : skipped
   })
@@ -57,13 +60,22 @@ async function skipTask(r: Stage06Memory, row: PhaseRow, task: TaskRow): Promise
   const kept = stashed && `Its unfinished work is in git stash: “${stashed}”.`
   intervene(r, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
   log(r, run, {
-    ...{ type: 'task-end', ...ofPhase(row), task: task.vaskId, outcome: 'skipped' },
+    type: 'task-end',
+    ...ofPhase(row),
+    task: task.vaskId,
+    outcome: 'skipped',
     reason: [task.reason?.replace(/[^.!?…]$/, '$&.'), kept].filter(Boolean).join(' ') || null,
-    ...{ costUsd: 0, tokens: 0, durationMs: 0, files: [], commit: null, model: null },
+    costUsd: 0,
+    tokens: 0,
+    durationMs: 0,
+    files: [],
+    commit: null,
+    model: null,
   })
   syncTask(r, task)
   updatePrBody(r, row)
-  Object.assign(r, { error: null, recovery: null })
+  r.error = null
+  r.recovery = null
   return ok(null)
 }
 
@@ -74,7 +86,10 @@ async function markSkipped(
   task: TaskRow,
   signal: AbortSignal,
 ): Promise<string | null> {
-  const [target, run, label, env] = [phaseTarget(r, row), newestRun(r), taskLabel(task), await getShellEnv()]
+  const target = phaseTarget(r, row)
+  const run = newestRun(r)
+  const label = taskLabel(task)
+  const env = await getShellEnv()
   const say = (activity: string) => workOn(r, { activity })
   return hold(target, { env, signal, say, runId: run?.id }, async tree => {
     // Without a beginning, what lies there is the user's own.
@@ -101,15 +116,24 @@ async function skipFinding(r: Stage06Memory, id: string): Answer {
     if (r.checkout && wasCutOff(r, id)) await stashPhaseWork(targetOf(r), `“${nameOf(task)}” fix (skipped)`)
     const told = await updateTask(id, { status: 'canceled', reason })
     if (!told.ok) return told
-    Object.assign(task, { status: 'canceled', reason })
+    task.status = 'canceled'
+    task.reason = reason
     intervene(r, id, 'override', `Skipped ${nameOf(task)}`)
     const run = newestRun(r)
-    if (run)
+    if (run) {
       log(r, run, {
-        ...{ type: 'fix-task-end', taskId: id, outcome: 'skipped', reason },
-        ...{ commit: null, costUsd: 0, tokens: 0, model: null },
+        type: 'fix-task-end',
+        taskId: id,
+        outcome: 'skipped',
+        reason,
+        commit: null,
+        costUsd: 0,
+        tokens: 0,
+        model: null,
       })
-    Object.assign(r, { error: null, recovery: null })
+    }
+    r.error = null
+    r.recovery = null
     return ok(null)
   })
   return skipped.ok && stagePhase(r) === 'returned' ? returnDrive(r) : skipped

@@ -36,10 +36,11 @@ export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void
   const planned = plannedPhases(await readBaseFile(targetOf(r), PLAN_FILE))
   if (phases.length && (!planned.length || isAsPlanned(phases, planned))) return
   if (!planned.length && !stageOfKind(project.stages, 'phase_breakdown')) planned.push(await singlePhase(r))
-  if (!planned.length)
+  if (!planned.length) {
     throw new Error(
       `The project has no build phases. Approve Build-plan.md in ${stageCalled(project.stages, 'phase_breakdown')} again.`,
     )
+  }
   const send = phases.length ? replacePhases : createPhases
   const made = await send(project.id, {
     phases: planned.map(({ number, name, weeks, features, exitCriteria, risks }) => ({

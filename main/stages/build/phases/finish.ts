@@ -38,7 +38,8 @@ export async function finishStage(r: Stage06Memory, note: string | null): Promis
 }
 
 function settled(r: Stage06Memory): Result<Stage06View> {
-  Object.assign(r, { error: null, recovery: null })
+  r.error = null
+  r.recovery = null
   store.emit(r)
   return store.reply(r)
 }

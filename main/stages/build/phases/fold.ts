@@ -31,7 +31,10 @@ export function fold(r: Stage06Memory, line: LogLine): void {
   r.events.push(logged)
   apply(r, logged)
   // Somebody has got further elsewhere: what had failed here counts no more.
-  if (!isBusy(r) && GOES_ON.includes(event.type)) Object.assign(r, { error: null, recovery: null })
+  if (!isBusy(r) && GOES_ON.includes(event.type)) {
+    r.error = null
+    r.recovery = null
+  }
 }
 
 /** All over again, with other phases. */
@@ -50,7 +53,11 @@ export function rebuild(r: Stage06Memory, phases: readonly Phase[], planned: rea
       const known = before.find(({ api }) => api.id === phase.id)
       return known ? Object.assign(known, row, { report: known.report, checks: known.checks }) : row
     })
-  Object.assign(r, { model: null, returnCostUsd: 0, focus: null, waiting: null, reviewAfterAnswer: null })
+  r.model = null
+  r.returnCostUsd = 0
+  r.focus = null
+  r.waiting = null
+  r.reviewAfterAnswer = null
   for (const event of r.events) apply(r, event)
 }
 
@@ -112,7 +119,13 @@ const PHASE: Handlers<PhaseRow> = {
     const attempt = row.fixes.findLast(({ n }) => n === fix)
     if (!attempt) return
     const steps: StepChip[] = outcome === 'done' ? [{ ...COMMIT_STEP, status: 'done' }] : attempt.steps
-    Object.assign(attempt, { status: outcome, reason, finishedAt: ts, costUsd, tokens, commit, steps })
+    attempt.status = outcome
+    attempt.reason = reason
+    attempt.finishedAt = ts
+    attempt.costUsd = costUsd
+    attempt.tokens = tokens
+    attempt.commit = commit
+    attempt.steps = steps
   },
 }
 
@@ -144,7 +157,10 @@ const STATUS_AFTER: Record<TaskOutcome, TaskStatus> = {
 
 const TASK: Handlers<TaskRow> = {
   'task-start'(task, { ts }) {
-    Object.assign(task, { status: 'in_progress', startedAt: ts, reason: null, question: null })
+    task.status = 'in_progress'
+    task.startedAt = ts
+    task.reason = null
+    task.question = null
   },
   'task-end'(task, { outcome, reason, way, costUsd, tokens, files, outside, commit, sessionId, model, ts }) {
     const asks = outcome === 'question'
@@ -186,7 +202,10 @@ function absorbReply(task: TaskRow, event: Of<'reply'>): void {
   if (kind === 'question') {
     task.question = question ?? text
     if (task.rework) task.rework.head = null
-  } else if (!isAside(task, to)) Object.assign(task, { question: null, rework: null })
+  } else if (!isAside(task, to)) {
+    task.question = null
+    task.rework = null
+  }
   if (files?.length) task.files = files
 }
 
@@ -240,12 +259,13 @@ function waitAfter(r: Stage06Memory, event: LoggedEvent, about?: TaskRow): void 
   const { waiting, reviewAfterAnswer } = r
   const isHere = waiting?.phase === phase && waiting.task === task
   const asks = event.type === 'reply' ? event.kind === 'question' : event.outcome === 'question'
-  if (asks)
+  if (asks) {
     wait({ phase, task, reason: 'question' }, waiting?.reason === 'review' ? waiting : reviewAfterAnswer)
-  else if (event.type === 'task-end') {
+  } else if (event.type === 'task-end') {
     if (isHere) wait(null)
-  } else if (!waiting || (isHere && waiting.reason === 'question' && !about?.question))
+  } else if (!waiting || (isHere && waiting.reason === 'question' && !about?.question)) {
     wait(reviewAfterAnswer)
+  }
 }
 
 const focusOf = ({ phase, task }: Waiting) => ({ phase, task })

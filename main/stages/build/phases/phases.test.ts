@@ -126,7 +126,8 @@ test('what is shown while it happens is shown the same after a restart', async (
     const events = Array.from({ length: 20 }, () => anyEvent(ofPhase(pick(...r.phases)), messages))
     log(r, run, ...events)
     await store.delivered(r)
-    const [live, { phases }] = [shown(), r]
+    const live = shown()
+    const { phases } = r
     must(await store.recordOf(id, true))
     expect(r.phases).not.toBe(phases)
     expect(r.events).toHaveLength(20 * (round + 1))

@@ -73,18 +73,37 @@ function planned(r: Stage06Memory, ...tasks: string[]): Stage06Memory {
 const ended = (task: string, outcome: TaskOutcome, reason: string | null = null): Stage06Event => ({
   ...ON,
   ...spent,
-  ...{ type: 'task-end', task, outcome, reason, durationMs: 1, files: [], commit: null, model: null },
+  type: 'task-end',
+  task,
+  outcome,
+  reason,
+  durationMs: 1,
+  files: [],
+  commit: null,
+  model: null,
 })
 const started = { type: 'phase-start', branch: 'b', base: 'main', ...ON } as const
 const say = (task: string, id: string, mode: MessageMode = 'ask'): Stage06Event => ({
   ...ON,
-  ...{ type: 'message', task, id, mode, text: `Say ${id}` },
+  type: 'message',
+  task,
+  id,
+  mode,
+  text: `Say ${id}`,
 })
 const reply = (task: string, more: Partial<EventOf<'reply'>> = {}): Stage06Event => ({
   ...ON,
   ...spent,
-  ...{ type: 'reply', task, id: 'r', to: [], kind: 'answer', text: '', question: null, commit: null },
-  ...{ sessionId: null, ...more },
+  type: 'reply',
+  task,
+  id: 'r',
+  to: [],
+  kind: 'answer',
+  text: '',
+  question: null,
+  commit: null,
+  sessionId: null,
+  ...more,
 })
 const question = { kind: 'question', text: 'A or B?' } as const
 

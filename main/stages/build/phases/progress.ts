@@ -31,7 +31,11 @@ export function stagePhase(r: Stage06Memory): Stage06Phase {
   const current = currentRow(r)
   if (!current && isStageDone(r.stage)) return 'approved'
   if (r.upstream && !approved(r.upstream)) return 'locked'
-  if (!current) return currentReturn(r) ? 'returned' : r.phases.length ? 'review' : 'not_started'
+  if (!current) {
+    if (currentReturn(r)) return 'returned'
+    if (r.phases.length) return 'review'
+    return 'not_started'
+  }
   const status = phaseStatus(r, current)
   if (status === 'review') return 'review'
   const isUntouched = r.phases.every(({ api, startedAt }) => api.status === 'pending' && !startedAt)

@@ -49,7 +49,9 @@ export function tasksOf(planned: readonly TaskFile[], api: Phase): TaskRow[] {
       row = taskFromApi(task, index)
       rows.push(row)
     }
-    Object.assign(row, { apiId: task.id, status: task.status, reason: task.reason ?? null })
+    row.apiId = task.id
+    row.status = task.status
+    row.reason = task.reason ?? null
     if (task.steps.length) row.steps = task.steps as StepChip[]
     if (task.filesChanged.length) row.files = task.filesChanged
   }

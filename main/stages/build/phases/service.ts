@@ -38,8 +38,9 @@ export async function ensureApiTasks(r: Stage06Memory, row: PhaseRow): Promise<v
     }
     const made = await createTask(row.api.id, { externalId, name, status })
     if (!made.ok && mayPass(made.error)) return
-    if (!made.ok)
+    if (!made.ok) {
       throw new Error(`Couldn’t save ${taskLabel(task)} in the Pipeline API: ${made.error.message}`)
+    }
     row.api.tasks.push(made.data)
     task.apiId = made.data.id
     if (task.steps.length || task.files.length) syncTask(r, task, { filesChanged: task.files })

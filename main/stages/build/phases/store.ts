@@ -95,7 +95,8 @@ function keep(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory>
   for (const row of loaded.phases) {
     const known = old.phases.find(({ api }) => api.id === row.api.id)
     if (!known || known.pr?.number !== row.pr?.number) continue
-    Object.assign(row, { report: known.report, checks: known.checks })
+    row.report = known.report
+    row.checks = known.checks
     if (row.pr && known.pr && row.pr.state === 'open') row.pr = known.pr
   }
   const { missingRepository, gitError, gitTrouble, error, recovery, returnTried, monitor, focusLines } = old
@@ -135,8 +136,22 @@ export async function logNow(r: Stage06Memory, run: Run, event: Stage06Event): P
 
 /** What is read on to find something by: a secret may be called the same. */
 const NAMES = [
-  ...['phaseId', 'branch', 'base', 'task', 'id', 'sha', 'head', 'commit', 'url', 'nodeId', 'sessionId'],
-  ...['taskId', 'findingId', 'vaskId', 'file', 'by'],
+  'phaseId',
+  'branch',
+  'base',
+  'task',
+  'id',
+  'sha',
+  'head',
+  'commit',
+  'url',
+  'nodeId',
+  'sessionId',
+  'taskId',
+  'findingId',
+  'vaskId',
+  'file',
+  'by',
 ]
 
 /** What is being worked on now. */
@@ -155,8 +170,9 @@ function waits(r: Stage06Memory): string | null {
     const task = row?.tasks.find(({ vaskId }) => vaskId === id)
     return task && taskLabel(task)
   }
-  if (waiting)
+  if (waiting) {
     return `${waiting.reason === 'question' ? 'Your answer to' : 'Your review of'} ${labelOf(waiting.task)}`
+  }
   if (isUpForReview(r)) return `Your approval of ${row ? phaseTitle(row) : r.stage.name}`
   const stuck = row && stuckTask(row)
   return stuck ? `Your help with ${taskLabel(stuck)}` : null

@@ -46,8 +46,11 @@ export function changesOf(
     ids.add(work.id)
     return [
       {
-        ...{ id: work.id, name: work.name, effort: null },
-        ...{ description: feature?.description ?? null, priority: feature?.priority ?? null },
+        id: work.id,
+        name: work.name,
+        effort: null,
+        description: feature?.description ?? null,
+        priority: feature?.priority ?? null,
         changes: {
           id,
           name,
@@ -104,7 +107,8 @@ export function withChanges(plan: BasePlan, changes: readonly Change[], isRedesi
       )
       .map(({ changes }) => changes.name)
       .join(', ')
-  const [changed, dropped] = [namesOf(false), namesOf(true)]
+  const changed = namesOf(false)
+  const dropped = namesOf(true)
   const isBuiltAnew = changes.some(({ id }) => planned.has(id))
   const granted: Assumption[] = [
     {

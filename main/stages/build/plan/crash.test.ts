@@ -34,17 +34,19 @@ test.each([
 ] as const)('the plan gets approved however often the application dies around %s', async (_, by) => {
   const t = await testStages({ upTo: 'phase_breakdown' })
   const plan = { phases: [{ name: 'Sale', features: [] }] }
-  for (let times = 0; times < 80; times++)
+  for (let times = 0; times < 80; times++) {
     t.planTurn(/stage 05 — Phase breakdown/, [
       { write: '.vask/specs/build-plan.json', content: JSON.stringify(plan) },
       { say: 'One phase.' },
     ])
+  }
   expect(await survives(t, { stage: 'phase_breakdown', clicks, by, every: 5 })).toBeGreaterThan(1)
 
   const runs = must(await listStageRuns(t.id, 5))
   expect(runs.at(-1)?.status).toBe('done')
-  for (const run of runs.slice(0, -1))
+  for (const run of runs.slice(0, -1)) {
     expect(run).toMatchObject({ status: 'failed', error: { code: 'interrupted' } })
+  }
 
   // An agent that has answered isn't asked again. A request may also come while it still works.
   if (by === GIT_WRITES) expect(t.turns()).toHaveLength(1)

@@ -48,8 +48,9 @@ const asPlanned = (phase: BasePlan['phases'][number]): CuratedPhase => ({
 function decided(phases: CuratedPhase[], decision: PlanDecision): CuratedPhase[] {
   if (decision.kind === 'assumption') return phases
   const isMeant = ({ number }: CuratedPhase) => number === decision.phase
-  if (decision.kind === 'phase')
+  if (decision.kind === 'phase') {
     return phases.map(phase => (isMeant(phase) ? { ...phase, ...decision.fields, edited: true } : phase))
+  }
   if (!phases.some(isMeant)) return phases
   return phases.map(phase => {
     const features = phase.features.filter(id => id !== decision.featureId)

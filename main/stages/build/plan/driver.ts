@@ -176,8 +176,9 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<voi
       const plan = withChanges(keepBegun(read, begun, scope, r.handedOn?.extra), changes, isRedesigned)
       store.log(r, drive.run, [line.event({ type: 'plan', plan })])
       // What the agent has written there is nobody's edit of the plan.
-      for (const { path, content } of planFiles(r))
+      for (const { path, content } of planFiles(r)) {
         if (path === PLAN_FILE) await writeInside(tree.path, path, content)
+      }
     },
   )
 }

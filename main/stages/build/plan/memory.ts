@@ -131,17 +131,14 @@ const EVENTS: Record<string, (r: Stage05Memory, event: LogEvent) => void> = {
     const isSame = ({ id, text }: { id: string; text: string }) =>
       confirmed.has(id) && before.get(id) === text
     r.carried = new Set(base.assumptions.filter(isSame).map(({ id }) => id))
-    const origin = { inputs: r.asked, model: r.model }
-    Object.assign(r, {
-      base,
-      origin,
-      decisions: [],
-      savedDecisions: 0,
-      note: null,
-      isDue: false,
-      plans: r.plans + 1,
-      phasesTaken: false,
-    })
+    r.base = base
+    r.origin = { inputs: r.asked, model: r.model }
+    r.decisions = []
+    r.savedDecisions = 0
+    r.note = null
+    r.isDue = false
+    r.plans++
+    r.phasesTaken = false
   },
   decision(r, { decision }) {
     r.decisions.push(decision as PlanDecision)

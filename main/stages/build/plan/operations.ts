@@ -120,8 +120,9 @@ const retry = (projectId: string): Answer =>
     if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
     const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
     // Only the end is missing, and no agent is needed for that.
-    if (stopped && !r.isDue && isFromNewest(r))
+    if (stopped && !r.isDue && isFromNewest(r)) {
       return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params), workOf(r, feedback))
+    }
     // Another computer was working on it.
     if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved')) return begin(r, feedback)
     return fail('invalid_state', 'There is nothing to retry.')
@@ -153,10 +154,12 @@ function isGone(r: Stage05Memory, plan: CuratedPlan, decision: PlanDecision): Re
     const isThere = plan.assumptions.some(({ id }) => id === decision.assumptionId)
     return isThere ? null : fail('not_found', 'That assumption isn’t in the plan anymore.')
   }
-  if (!plan.phases.some(({ number }) => number === decision.phase))
+  if (!plan.phases.some(({ number }) => number === decision.phase)) {
     return fail('not_found', 'That phase isn’t in the plan anymore.')
-  if (decision.kind === 'move' && !featuresOf(r).some(({ id }) => id === decision.featureId))
+  }
+  if (decision.kind === 'move' && !featuresOf(r).some(({ id }) => id === decision.featureId)) {
     return fail('not_found', 'That feature isn’t in scope anymore.')
+  }
   return null
 }
 
@@ -174,8 +177,9 @@ const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =
     const plan = planOf(r)
     if (!run || !plan) return NO_PLAN
     // A rework that was stopped leaves the stage in review, with the plan from before.
-    if (r.stage.status !== 'needs_review')
+    if (r.stage.status !== 'needs_review') {
       return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
+    }
     const unplanned = unplannedOf(r).length
     if (unplanned) {
       const missing = plural(unplanned, 'feature isn’t', 'features aren’t')
@@ -185,11 +189,12 @@ const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =
       )
     }
     const open = textsOf(plan, false).length
-    if (open && acknowledge !== true)
+    if (open && acknowledge !== true) {
       return fail(
         'assumptions_unconfirmed',
         `${plural(open, 'assumption isn’t', 'assumptions aren’t')} confirmed.`,
       )
+    }
     return approve(store, r, mark, {
       body: () => approvalOf(r, run, plan, textOf(note)),
       approved: async () => store.log(r, run, (await handOn(r, run)).lines),

@@ -47,7 +47,8 @@ function places(scope: readonly ScopeFeature[]) {
   const placed = new Set<string>()
   function resolve(raw: unknown): string | null {
     const fields = isObject(raw) ? raw : { id: raw, name: raw }
-    const [id, name] = [oneLine(fields.id, 64), oneLine(fields.name, 80)]
+    const id = oneLine(fields.id, 64)
+    const name = oneLine(fields.name, 80)
     if (!id && !name) return null
     if (scope.length) return (known(scope, id) ?? known(scope, name))?.id ?? null
     const own = id || name

@@ -56,8 +56,9 @@ async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
   // The phases may have arrived before the application could note it. Sent anew, they would be others, and lose their
   // tasks. When all are built, the service has to hear that there is nothing more to build.
   const isBuilt = before.every(({ status }) => status === 'merged')
-  if (!isBuilt && isDeepStrictEqual(toBuild(before).map(asPlanned), phases))
+  if (!isBuilt && isDeepStrictEqual(toBuild(before).map(asPlanned), phases)) {
     return { created: phases.length, note: null }
+  }
   const sent = await (before.length ? replacePhases : createPhases)(r.project.id, { phases })
   if (!sent.ok) return failed(before.length ? 'replace the' : 'create the', sent.error)
   const note = before.length

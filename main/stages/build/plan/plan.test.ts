@@ -116,7 +116,10 @@ test('an agent’s file is taken as far as it can be', () => {
       { stage: 6, hours: 1 },
       { stageNumber: 2, hours: 3000 },
       { stage: 1, hours: 0.2 },
-      ...[{ stage: 0, hours: 1 }, { stage: 51, hours: 1 }, { stage: 3, hours: 0 }, null],
+      { stage: 0, hours: 1 },
+      { stage: 51, hours: 1 },
+      { stage: 3, hours: 0 },
+      null,
     ],
   }
   const plan = parsePlan(`\`\`\`json\n${JSON.stringify(file)}\n\`\`\``, SCOPE)

@@ -36,16 +36,18 @@ const SHAPE = {
 
 /** What agents are told of the current plan: what they write themselves, and what the user has decided of it. */
 const CURRENT = [
-  ...[
-    'summary',
-    'team',
-    'checkpoints',
-    'stack',
-    'phases',
-    ...Object.keys(SHAPE.phases[0] ?? {}),
-    'userEdited',
-  ],
-  ...['assumptions', 'id', 'text', 'confirmed', 'unplanned'],
+  'summary',
+  'team',
+  'checkpoints',
+  'stack',
+  'phases',
+  ...Object.keys(SHAPE.phases[0] ?? {}),
+  'userEdited',
+  'assumptions',
+  'id',
+  'text',
+  'confirmed',
+  'unplanned',
 ]
 
 export interface Planning {
@@ -126,8 +128,9 @@ function designOnly({ featuresDoc, premise }: Planning): string {
 }
 
 function iterationBlock({ iteration, isUnreleased, product, features }: Planning): string | null {
-  if (isUnreleased)
+  if (isUnreleased) {
     return 'Nothing of this product was released yet. An earlier attempt may have left code in this checkout: read it, and plan what is missing on top of it.'
+  }
   if (iteration === null) return null
   const shipped =
     product && SHIPPED.test(product.content)
@@ -157,7 +160,8 @@ function begunBlock({ begun, features }: Planning): string | null {
 function changesBlock({ changes, featuresDoc, isRedesigned }: Planning): string | null {
   if (!changes.length) return null
   const list = changes.map(({ id, changes: { name, before, dropped } }) => ({
-    ...{ id, changes: name },
+    id,
+    changes: name,
     ...(before !== null && { before }),
     ...(dropped && { dropped }),
   }))

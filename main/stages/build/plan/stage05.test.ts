@@ -96,8 +96,9 @@ test('a plan is made, curated and approved, and its phases are there for the nex
     [{ ...move(1), featureId: 'gone' }, 'That feature isn’t in scope anymore.'],
     [confirm('gone'), 'That assumption isn’t in the plan anymore.'],
     [{ kind: 'phase', phase: 1, fields: { weeks: 0 } }, 'That change couldn’t be read.'],
-  ] as const)
+  ] as const) {
     expect(await stage05.decide(t.id, decision)).toMatchObject({ error: { message } })
+  }
 
   expect(await approve(t)).toMatchObject({
     error: { code: 'assumptions_unconfirmed', message: '1 assumption isn’t confirmed.' },
@@ -144,7 +145,10 @@ test('a turn without a new plan has failed, and is made again with one click', a
   const error = 'Claude Code finished without writing .vask/specs/build-plan.json.'
   // The plan from before can still be approved.
   expect(await done(t, stage05.generate(t.id, 'Plan all'))).toMatchObject({
-    ...{ error, failure: 'error', phase: 'review', stage: { status: 'needs_review' } },
+    error,
+    failure: 'error',
+    phase: 'review',
+    stage: { status: 'needs_review' },
     approves: { what: 'The build plan' },
   })
 

@@ -64,11 +64,12 @@ export async function mergePhase(
     const unpushed = row.pr?.state === 'merged' ? null : await pushAll(r, run, row)
     if (unpushed) return refuse(unpushed)
     if (r.github && row.pr) return await mergeOnGitHub(r, r.github, row, { ...merging, left })
-    if (r.github && r.settings.requireGreenChecks)
+    if (r.github && r.settings.requireGreenChecks) {
       return refuse(
         `${r.gitError ?? 'This phase has no pull request.'} ${GREEN} requires green checks.`,
         AT_GREEN,
       )
+    }
     return await mergeHere(r, run, row, merging)
   } catch (error) {
     return refuse(messageOf(error))
@@ -93,10 +94,11 @@ async function mergeOnGitHub(
   if (!shown.ok) return shown
   const isThere = left ? await github.hasCommit(repository, headSha, left) : ok(true)
   if (!isThere.ok) return refuse(isThere.error.message)
-  if (!isThere.data)
+  if (!isThere.data) {
     return refuse(
       `PR #${number} doesn’t have all commits of this phase yet. If another computer has made them, open the stage there. Then approve again.`,
     )
+  }
   const allowed = await announce(headSha)
   if (!allowed.ok) return allowed
 
@@ -108,7 +110,8 @@ async function mergeOnGitHub(
     if (!merged.ok) return refuse(merged.error.message)
     sha = merged.data
   }
-  Object.assign(row.pr, { state: 'merged', draft: false })
+  row.pr.state = 'merged'
+  row.pr.draft = false
   await settleCheckout(r, row)
   return ok({ how: 'pull_request', sha })
 }
@@ -119,29 +122,34 @@ function refusalOf(
   { number, state, base, mergeable, problems, ci }: PullRequestReport,
 ): Result<never> | null {
   const pr = `PR #${number}`
-  if (state === 'closed')
+  if (state === 'closed') {
     return fail('pr_closed', `${pr} was closed on GitHub. Reopen it, then approve again.`)
+  }
   if (state === 'merged') return null
-  if (mergeable === 'conflicts' || mergeable === 'behind')
+  if (mergeable === 'conflicts' || mergeable === 'behind') {
     return fail(
       'pr_blocked',
       `${pr} can’t be merged yet: ${problems.join(' · ') || `it conflicts with ${base}`}.`,
     )
+  }
   if (!settings.requireGreenChecks) return null
-  if (ci.unread)
+  if (ci.unread) {
     return refuse(`Couldn’t read the checks of ${pr}: ${ci.unread} ${GREEN} requires green checks.`, AT_GREEN)
-  if (ci.state === 'pending')
+  }
+  if (ci.state === 'pending') {
     return fail(
       'checks_pending',
       `Checks are still running on ${pr} (${checks?.summary}). Approve once they pass — ${GREEN} requires green checks.`,
       AT_GREEN,
     )
-  if (ci.state === 'failure')
+  }
+  if (ci.state === 'failure') {
     return fail(
       'checks_failed',
       `Checks failed on ${pr} (${checks?.summary}). Fix them, or turn off "Require green checks" in ${GREEN}.`,
       AT_GREEN,
     )
+  }
   return null
 }
 
@@ -180,7 +188,8 @@ async function settleCheckout(r: Stage06Memory, row: PhaseRow): Promise<void> {
   if (!r.checkout) return
   workOn(r, { activity: `Updating ${r.base} in ${r.checkout.display}…` })
   const gitError = await settleMergedPhase(phaseTarget(r, row)).catch(messageOf)
-  Object.assign(r, { gitError, gitTrouble: null })
+  r.gitError = gitError
+  r.gitTrouble = null
 }
 
 // ── On this computer ─────────────────────────────────────────────────────────────────────────────────────────────
@@ -191,11 +200,12 @@ async function mergeHere(
   row: PhaseRow,
   { seen, announce }: Merging,
 ): Promise<Result<Merged>> {
-  if (!r.checkout || !row.branch)
+  if (!r.checkout || !row.branch) {
     return fail(
       'invalid_state',
       `This phase has no pull request and ${OS.thisDevice} has no checkout of the project to merge it from.`,
     )
+  }
   workOn(r, { activity: `Merging ${row.branch}…` })
   await noteOthers(r, r.checkout, run, row)
   await store.seeOwnCommits(r, false)

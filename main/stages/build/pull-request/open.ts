@@ -18,12 +18,16 @@ export const phaseTarget = (r: Stage06Memory, { api }: PhaseRow): PhaseTarget =>
 })
 
 export function noteGitError(r: Stage06Memory, gitError: string, gitTrouble: GitTrouble | null = null): void {
-  Object.assign(r, { gitError, gitTrouble })
+  r.gitError = gitError
+  r.gitTrouble = gitTrouble
 }
 
 /** What went wrong before has succeeded now. */
 export function forgetGitError(r: Stage06Memory, about: GitTrouble): void {
-  if (r.gitTrouble === about) Object.assign(r, { gitError: null, gitTrouble: null })
+  if (r.gitTrouble === about) {
+    r.gitError = null
+    r.gitTrouble = null
+  }
 }
 
 /**
@@ -39,7 +43,11 @@ export async function pullRequestOf(
   const pull = await github.getPullRequest(repository, pr.number)
   if (!pull.ok && pull.error.code !== 'not_found') throw new Error(pull.error.message)
   if (pull.ok && pull.data.headRef === branch) return pr
-  if (row.pr === pr) Object.assign(row, { pr: null, report: null, checks: null })
+  if (row.pr === pr) {
+    row.pr = null
+    row.report = null
+    row.checks = null
+  }
   return null
 }
 
@@ -64,7 +72,8 @@ export async function ensurePullRequest(r: Stage06Memory, run: Run, row: PhaseRo
     used('github')
     const { number, url, draft, nodeId } = opened.data
     log(r, run, { type: 'pr', number, url, draft, nodeId, ...ofPhase(row) })
-    Object.assign(row, { report: null, checks: null })
+    row.report = null
+    row.checks = null
     forgetGitError(r, 'open')
   } catch (error) {
     noteGitError(r, `Couldn’t open the pull request: ${messageOf(error)}`, 'open')
@@ -93,7 +102,8 @@ async function isLeftBehind(r: Stage06Memory, repository: string, row: PhaseRow)
   const pull = await github.getPullRequest(repository, row.pr.number)
   if (!pull.ok) return false
   const { state, draft, headSha } = pull.data
-  Object.assign(row.pr, { state, draft })
+  row.pr.state = state
+  row.pr.draft = draft
   if (state !== 'merged') return false
   const here = r.checkout && (await phaseUnpushed(phaseTarget(r, row)))
   const head = here?.head ?? row.commits.at(-1)?.sha
@@ -111,8 +121,9 @@ export function updatePrBody(r: Stage06Memory, row: PhaseRow): void {
   const { number } = row.pr
   const before = writing.get(row) ?? Promise.resolve()
   const write = async () => {
-    if (await pullRequestOf(r, row))
+    if (await pullRequestOf(r, row)) {
       await github.updatePullRequest(repository, number, { body: prBody(r, row) })
+    }
   }
   writing.set(
     row,

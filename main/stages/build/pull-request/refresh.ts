@@ -26,8 +26,10 @@ export async function refreshReport(r: Stage06Memory, row: PhaseRow): Promise<Pu
   })
   const { draft, state, ci, checkedAt, headSha } = report
   const isNew = headSha !== headOf(row)
-  Object.assign(row, { report, checks: checksOf(ci, checkedAt) })
-  Object.assign(row.pr, { draft, state })
+  row.report = report
+  row.checks = checksOf(ci, checkedAt)
+  row.pr.draft = draft
+  row.pr.state = state
   forgetGitError(r, 'read')
   // A colleague has pushed to the branch: whoever approves it is told what.
   if (isNew) await store.seeOwnCommits(r)

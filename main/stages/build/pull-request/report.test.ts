@@ -202,8 +202,9 @@ test('checks are green only when all that was started has run', async () => {
     { status: 'completed', conclusion: 'startup_failure' },
     { status: 'completed', conclusion: 'success' },
   ]
-  for (const state of states)
+  for (const state of states) {
     double.plan('GET /repos/acme/hasty/actions/runs', { body: { workflow_runs: [{ ...run, ...state }] } })
+  }
   const seen = [await report(), await report(), await report()]
   expect(seen.map(({ ci }) => ci.state)).toEqual(['pending', 'failure', 'success'])
   expect(seen.map(({ ci }) => ci.ending ?? false)).toEqual([true, false, false])

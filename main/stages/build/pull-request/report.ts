@@ -90,7 +90,8 @@ async function readChecks(repository: string, sha: string) {
   const refused = [read, listed].flatMap(answer => (answer && !answer.ok ? answer.error.message : []))[0]
   const unread = refused ?? (read?.ok ? read.data.unseen : undefined)
   const count = (...states: CheckState[]) => checks.filter(({ state }) => states.includes(state)).length
-  const [failed, running] = [count('failed'), count('running', 'queued')]
+  const failed = count('failed')
+  const running = count('running', 'queued')
   const [newest] = runs
   const ci: CiSummary = {
     state: failed ? 'failure' : running ? 'pending' : checks.length ? 'success' : 'none',
@@ -238,15 +239,18 @@ export function problemsOf(report: Stands): string[] {
   if (state === 'closed') return [`PR #${number} was closed on GitHub`]
   if (state === 'merged') return []
   const problems: string[] = []
-  if (mergeable === 'conflicts')
+  if (mergeable === 'conflicts') {
     problems.push(
       conflicts.length ? `${plural(conflicts.length, 'conflict')} with ${base}` : `Conflicts with ${base}`,
     )
-  if (mergeable === 'behind')
+  }
+  if (mergeable === 'behind') {
     problems.push(behindBy ? `Behind ${base} by ${plural(behindBy, 'commit')}` : `Behind ${base}`)
+  }
   if (ci.failed) problems.push(`${ci.failed} of ${plural(ci.total, 'check')} failing`)
-  if (review.changesRequested)
+  if (review.changesRequested) {
     problems.push(`Changes requested by ${plural(review.changesRequested, 'reviewer')}`)
+  }
   return problems
 }
 

@@ -16,8 +16,9 @@ export function orderTasks(tasks: readonly TaskFile[]): TaskFile[] {
 
 /** Why a phase can't be built from these tasks; null when it can. The agent is told the same when it plans again. */
 export function planProblem(tasks: readonly TaskFile[]): string | null {
-  if (tasks.length > MOST_TASKS)
+  if (tasks.length > MOST_TASKS) {
     return `The phase has ${tasks.length} tasks; ${MOST_TASKS} is the most. Write fewer, larger ones.`
+  }
   const filesOf = (id: string) => tasks.filter(({ vaskId }) => vaskId === id).map(({ file }) => file)
   const twice = [...new Set(tasks.map(({ vaskId }) => vaskId))].filter(id => filesOf(id).length > 1)
   if (!twice.length) return null

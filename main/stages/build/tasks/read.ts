@@ -42,10 +42,13 @@ export async function maxTaskId(checkout: string): Promise<number> {
     [TASKS_DIR, ''],
     ['docs/tasks', ''],
     ['.vask/archive/raw', '/tasks'],
-  ])
-    for (const folder of await namesIn(checkout, `${parent}`))
-      for (const name of await namesIn(checkout, `${parent}/${folder}${below}`))
+  ]) {
+    for (const folder of await namesIn(checkout, `${parent}`)) {
+      for (const name of await namesIn(checkout, `${parent}/${folder}${below}`)) {
         highest = Math.max(highest, Number(normalizeId(TASK_FILE.exec(name)?.[1])))
+      }
+    }
+  }
   return highest
 }
 

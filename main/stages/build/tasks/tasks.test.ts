@@ -163,8 +163,9 @@ test('links that lead out of the checkout are neither read nor written', async (
   symlinkSync(secret, join(path, FOLDER, '002-b.md'))
   expect((await readNewTasks(path, 0)).map(({ title }) => title)).toEqual(['A'])
   expect(await maxTaskId(path)).toBe(2)
-  for (const file of ['.vask/tasks/feature-out/099-secret.md', `${FOLDER}/002-b.md`, '../099-secret.md'])
+  for (const file of ['.vask/tasks/feature-out/099-secret.md', `${FOLDER}/002-b.md`, '../099-secret.md']) {
     expect(await writeTaskStatus(path, { vaskId: '099', file }, 'done')).toEqual([])
+  }
   expect(readFileSync(secret, 'utf8')).toBe(fileOf('title: Secret'))
 })
 

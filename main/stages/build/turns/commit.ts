@@ -55,14 +55,17 @@ export function recordCommit(
   if (pushError) {
     noteGitError(r, `Couldn’t push ${row.branch ?? 'the phase branch'}: ${pushError}`, 'push')
     tracker?.info(`  ✗ push failed: ${pushError}`)
-  } else forgetGitError(r, 'push')
+  } else {
+    forgetGitError(r, 'push')
+  }
   if (commit) {
     const { sha, subject, at, additions, deletions, files, pushed } = commit
     if (!pushError) tracker?.info(`  ✓ ${sha.slice(0, 7)} pushed to ${row.branch}`)
     const stats = { sha, subject, at, additions, deletions, files: files.length, pushed }
     log(r, run, { type: 'commit', ...ofPhase(row), task, ...stats })
-  } else if (!pushError && row.commits.some(({ pushed }) => !pushed))
+  } else if (!pushError && row.commits.some(({ pushed }) => !pushed)) {
     log(r, run, { type: 'pushed', ...ofPhase(row) })
+  }
 }
 
 /** Until it is read again: what it says is of a commit that isn't the newest any more. */
@@ -71,6 +74,11 @@ export function outdateReport(row: PhaseRow): void {
   if (!report) return
   const ci = { ...report.ci, state: 'pending', total: 0, passed: 0, failed: 0, running: 0 } as const
   const headSha = row.commits.findLast(({ pushed }) => pushed)?.sha ?? report.headSha
-  Object.assign(report, { headSha, ci, checks: [], problems: [], canFix: false, canRerun: false })
+  report.headSha = headSha
+  report.ci = ci
+  report.checks = []
+  report.problems = []
+  report.canFix = false
+  report.canRerun = false
   row.checks = checksOf(ci, report.checkedAt)
 }

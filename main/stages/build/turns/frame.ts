@@ -36,7 +36,9 @@ export async function withTerminal<T>(
   work: (tracker: TurnTracker) => Promise<T>,
 ): Promise<T> {
   const tracker = new TurnTracker(tree.path, earlier)
-  Object.assign(r, { tracker, focus, focusLines: [] })
+  r.tracker = tracker
+  r.focus = focus
+  r.focusLines = []
   const write = () => {
     if (isLost(signal)) return
     store.log(r, run, line.terminal(key, tracker.drain()))
@@ -52,7 +54,8 @@ export async function withTerminal<T>(
   } finally {
     clearInterval(timer)
     write()
-    Object.assign(r, { tracker: null, focusLines: tracker.lines })
+    r.tracker = null
+    r.focusLines = tracker.lines
   }
 }
 

@@ -50,8 +50,9 @@ export async function ignoreMasses(
   const gap = before && !before.endsWith('\n') ? lineEnd : ''
   const title = `# Installed or built${lineEnd}`
   await writeInside(tree.path, FILE, before + gap + title + lines.join(''))
-  for (const { folder, files } of masses)
+  for (const { folder, files } of masses) {
     say(
       `  · ${folder}/ has ${files.toLocaleString('en-US')} new files that were installed or built. They stay in the folder and out of every commit: ${FILE} names it now`,
     )
+  }
 }

@@ -34,12 +34,16 @@ export async function handleInbox(r: Stage06Memory, drive: Drive): Promise<Handl
         await inPhase(r, drive, row, tree => talkTurn(r, drive, tree, row, task, messages))
       } finally {
         // Nobody has answered: they are for the next agent.
-        for (const message of messages) if (message.status === 'sent') message.status = 'queued'
+        for (const message of messages) {
+          if (message.status === 'sent') message.status = 'queued'
+        }
       }
       continue
     }
-    if (r.recovery?.kind === 'task' && r.recovery.task === task.vaskId)
-      Object.assign(r, { error: null, recovery: null })
+    if (r.recovery?.kind === 'task' && r.recovery.task === task.vaskId) {
+      r.error = null
+      r.recovery = null
+    }
     const outcome = await inPhase(r, drive, row, tree => runTask(r, drive, tree, row, task, messages))
     if (outcome !== 'done') break
     handled.finished = true

@@ -28,8 +28,9 @@ export const inPhase = <T>(
       if (r.checkout) r.github = (await githubOf(r.checkout).catch(() => null)) ?? r.github
       forgetGitError(r, 'offline')
       if (warning) noteGitError(r, warning, 'offline')
-      if (row.branch !== branch || !row.startedAt)
+      if (row.branch !== branch || !row.startedAt) {
         log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
+      }
       await giveUpFix(r, drive, row)
       return work(tree).catch(async error => {
         if (isTakenOver(drive.signal)) await keepApart(r, drive, row)

@@ -78,9 +78,11 @@ export function replyCollector(said: ReadonlyMap<string, TaskMessage> = new Map(
       }
       // Before its beginning, a session repeats what was said in it earlier.
       if (!isBegun || type !== 'assistant' || parent_tool_use_id || !Array.isArray(content)) return
-      for (const item of content)
-        if (item?.type === 'text' && typeof item.text === 'string' && item.text.trim())
+      for (const item of content) {
+        if (item?.type === 'text' && typeof item.text === 'string' && item.text.trim()) {
           texts.push(item.text.trim())
+        }
+      }
     },
     reply: (): string => replyText(from === null ? '' : texts.slice(from).join('\n\n')),
   }

@@ -113,11 +113,14 @@ export async function talkTurn(
       end.blocked ??
       (isHalf ? 'It didn’t say whether the change is finished.' : null) ??
       (question ? null : leak || null)
-    if (isStopped(drive) || !answer.ok || blocked) await breakOff(talk, answer, blocked)
-    else if (question) {
+    if (isStopped(drive) || !answer.ok || blocked) {
+      await breakOff(talk, answer, blocked)
+    } else if (question) {
       tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${question}`)
       talk.reply({ kind: 'question', text: talk.words(question), question })
-    } else await conclude(talk, subject)
+    } else {
+      await conclude(talk, subject)
+    }
   })
 }
 

@@ -93,11 +93,12 @@ export async function askForTask(
       )
       costUsd += answer.costUsd
       texts.push(answer.text)
-      for (const message of heard.values())
+      for (const message of heard.values()) {
         if (!said.read.has(message)) {
           message.status = 'queued'
           handled.delete(message)
         }
+      }
       heard.clear()
       const sessionId = answer.sessionId ?? conversation?.id
       const work = { answer: { ...answer, sessionId: sessionId ?? null }, costUsd, text: texts.join('\n\n') }

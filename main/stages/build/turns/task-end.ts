@@ -85,8 +85,9 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcom
     files: withoutMeta(tracker.files),
     tracker,
   })
-  if (outcome === 'stopped') for (const message of to) message.status = 'queued'
-  else if (isAsked || to.length) {
+  if (outcome === 'stopped') {
+    for (const message of to) message.status = 'queued'
+  } else if (isAsked || to.length) {
     // The agent's last words may be the reason.
     const words = outcome === 'failed' ? '' : said.reply()
     const text = words.endsWith(`${reason}`) ? words : [words, reason].filter(Boolean).join('\n\n')
@@ -118,10 +119,8 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
   if (typeof made === 'string') {
     const reason = `Couldn’t commit: ${made}`
     stopTask(turn, { ...result, outcome: 'failed', reason })
-    Object.assign(r, {
-      error: newFailure('not_committed', `${label}: ${reason}`),
-      recovery: { kind: 'retry' },
-    })
+    r.error = newFailure('not_committed', `${label}: ${reason}`)
+    r.recovery = { kind: 'retry' }
     return 'failed'
   }
 
@@ -139,7 +138,13 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
   const commit = made?.sha ?? null
   logEnd(r, drive, row, task, {
     ...answer,
-    ...{ outcome: 'done', costUsd, durationMs, files, outside, commit, tracker },
+    outcome: 'done',
+    costUsd,
+    durationMs,
+    files,
+    outside,
+    commit,
+    tracker,
   })
   const to = [...handled]
   if (to.length) {
@@ -203,7 +208,15 @@ export function logEnd(
 ): void {
   const { model = null, sessionId = null } = rest
   const end = {
-    ...{ outcome, reason, way, costUsd, durationMs, files, commit, model, sessionId },
+    outcome,
+    reason,
+    way,
+    costUsd,
+    durationMs,
+    files,
+    commit,
+    model,
+    sessionId,
     ...(outside.length > 0 && { outside }),
   }
   log(r, run, { type: 'task-end', ...ofPhase(row), task: task.vaskId, tokens: tracker?.tokens ?? 0, ...end })

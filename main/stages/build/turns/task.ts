@@ -52,7 +52,14 @@ export async function runTask(
     const others = othersOf(r, row, task) ?? (await tree.changed())
     const heard = new Map<string, TaskMessage>()
     const turn: TaskTurn = {
-      ...{ r, drive, tree, row, task, tracker, head, others },
+      r,
+      drive,
+      tree,
+      row,
+      task,
+      tracker,
+      head,
+      others,
       label: taskLabel(task),
       said: replyCollector(heard),
       handled: new Set(),
@@ -82,12 +89,17 @@ export async function runTask(
       })
       // Also of what isn't done yet: the agent may have committed it.
       const leak = leakReason(await leaksIn(tree, drive, head))
-      if (leak && end.outcome === 'done') Object.assign(end, { outcome: 'blocked', reason: leak })
+      if (leak && end.outcome === 'done') {
+        end.outcome = 'blocked'
+        end.reason = leak
+      }
       const outside = await writtenOutside(tree, tracker, started)
       const result = { ...work, ...end, outside, durationMs: Date.now() - started }
       return end.outcome === 'done' ? await commitTask(turn, result) : stopTask(turn, result)
     } catch (error) {
-      for (const message of turn.handled) if (message.status === 'sent') message.status = 'queued'
+      for (const message of turn.handled) {
+        if (message.status === 'sent') message.status = 'queued'
+      }
       throw error
     }
   })

@@ -123,8 +123,9 @@ function findingLine(finding: FindingView): string {
 
 function stateOf({ resolution, resolutionReason: reason, fix }: FindingView): string {
   if (resolution === 'dismissed') return `Dismissed — ${reason || 'no reason given'}`
-  if (resolution === 'fixed')
+  if (resolution === 'fixed') {
     return fix?.commit ? `Fixed in \`${shortSha(fix.commit)}\`` : `Fixed — ${reason || 'no longer reported'}`
+  }
   return fix?.status === 'blocked' || fix?.status === 'failed'
     ? `Open — the fix didn’t land: ${fix.reason || fix.status}`
     : 'Open'

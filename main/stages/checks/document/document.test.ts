@@ -10,9 +10,21 @@ const SHA = '0123456789abcdef'
 const check = (name: string, more: Partial<CheckView> = {}): CheckView => {
   const findings = more.findings ?? []
   return {
-    ...{ key: 'lint', id: 'chk_1', name, toolId: 'lint_typecheck', tool: 'ESLint', status: 'passed' },
-    ...{ summary: null, sub: '', progress: null, durationMs: null, startedAt: null, canceled: false },
-    ...{ output: null, config: null, costUsd: 0 },
+    key: 'lint',
+    id: 'chk_1',
+    name,
+    toolId: 'lint_typecheck',
+    tool: 'ESLint',
+    status: 'passed',
+    summary: null,
+    sub: '',
+    progress: null,
+    durationMs: null,
+    startedAt: null,
+    canceled: false,
+    output: null,
+    config: null,
+    costUsd: 0,
     ...more,
     findings,
     open: findings.filter(({ resolution }) => resolution === 'open').length,
@@ -20,29 +32,57 @@ const check = (name: string, more: Partial<CheckView> = {}): CheckView => {
 }
 
 const found = (title: string, more: Partial<FindingView> = {}): FindingView => ({
-  ...{ id: 'fnd_1', check: 'lint', severity: 'high', title, file: null, line: null, rule: null },
-  ...{ snippet: null, fixHint: null, resolution: 'open', resolutionReason: null, resolvedBy: null },
-  ...{ resolvedAt: null, autoDismissed: false, fixable: true, fix: null, way: null, url: null },
+  id: 'fnd_1',
+  check: 'lint',
+  severity: 'high',
+  title,
+  file: null,
+  line: null,
+  rule: null,
+  snippet: null,
+  fixHint: null,
+  resolution: 'open',
+  resolutionReason: null,
+  resolvedBy: null,
+  resolvedAt: null,
+  autoDismissed: false,
+  fixable: true,
+  fix: null,
+  way: null,
+  url: null,
   ...more,
 })
 
 const fix = (more: Partial<FixState>): FixState => ({
-  ...{ status: 'done', taskId: null, commit: null, reason: null, costUsd: 0 },
+  status: 'done',
+  taskId: null,
+  commit: null,
+  reason: null,
+  costUsd: 0,
   ...more,
 })
 
 const RUN = {
-  ...{ projectName: 'Shop', repository: 'acme/shop', stage: { number: 7, name: 'Testing' } },
-  ...{ run: { number: 2 }, commit: { sha: SHA, branch: 'stage/07' } },
+  projectName: 'Shop',
+  repository: 'acme/shop',
+  stage: { number: 7, name: 'Testing' },
+  run: { number: 2 },
+  commit: { sha: SHA, branch: 'stage/07' },
 }
 
 const CHECKS = [
   check('Lint', {
-    ...{ status: 'needs_review', summary: '1 error | 1 warning\nin 2 files', durationMs: 74_000 },
+    status: 'needs_review',
+    summary: '1 error | 1 warning\nin 2 files',
+    durationMs: 74_000,
     config: { tool: 'ESLint 10.17', version: null, command: null, cwd: '', files: [], settings: [] },
     findings: [
       found('Unused', {
-        ...{ severity: 'low', file: 'a.js', line: 3, rule: 'no-unused-vars', resolution: 'dismissed' },
+        severity: 'low',
+        file: 'a.js',
+        line: 3,
+        rule: 'no-unused-vars',
+        resolution: 'dismissed',
         resolutionReason: 'Needed soon',
       }),
       found('Was debugged', { resolution: 'fixed', fix: fix({ commit: SHA }), file: 'b.js' }),
@@ -50,15 +90,22 @@ const CHECKS = [
     ],
   }),
   check('Unit tests', {
-    ...{ status: 'failed', durationMs: 0 },
+    status: 'failed',
+    durationMs: 0,
     findings: [found('Pays twice', { fix: fix({ status: 'blocked' }) }), found('Loses orders')],
   }),
   check('LLM review', {
     output: {
-      ...{ stats: [], files: [], links: [] },
+      stats: [],
+      files: [],
+      links: [],
       suggestions: [
         {
-          ...{ severity: 'low', title: 'Greet by name', file: 'a.js', line: null, hint: 'Warmer' },
+          severity: 'low',
+          title: 'Greet by name',
+          file: 'a.js',
+          line: null,
+          hint: 'Warmer',
           why: 'Suggested by the review.',
         },
       ],
@@ -130,7 +177,10 @@ test.each<[what: string, checks: CheckView[], verdict: string]>([
 ])('the verdict when %s', (_, checks, verdict) => {
   const written = buildResult({ ...RUN, commit: null, checks, testing: null })
   expect(withoutDate(written).split('\n').slice(0, 5)).toEqual([
-    ...['# Build result — Shop', '', 'acme/shop', ''],
+    '# Build result — Shop',
+    '',
+    'acme/shop',
+    '',
     expect.stringMatching(`^\\*\\*${verdict}\\.\\*\\* `),
   ])
   expect(written).toMatch(/\|\n$|\n- .*\n$/)

@@ -4,8 +4,13 @@ import { condensed } from './condense'
 import { fingerprint } from './fingerprint'
 
 const found = (rule: string, file: string, line: number): NewFinding => ({
-  ...{ severity: 'medium', title: `${rule} at ${line}`, file, line, rule },
-  ...{ snippet: `line ${line}`, fixHint: null },
+  severity: 'medium',
+  title: `${rule} at ${line}`,
+  file,
+  line,
+  rule,
+  snippet: `line ${line}`,
+  fixHint: null,
 })
 const many = (count: number, rule: string, fileOf: (at: number) => string) =>
   Array.from({ length: count }, (_, at) => found(rule, fileOf(at), at + 1))

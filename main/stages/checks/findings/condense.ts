@@ -32,7 +32,9 @@ export function condensed(found: readonly NewFinding[], decided: ReadonlySet<str
     else open.push(finding)
   }
   let listed: readonly NewFinding[] = open
-  for (const gather of LEVELS) if (listed.length > MAX_FINDINGS) listed = gatheredBy(gather, open)
+  for (const gather of LEVELS) {
+    if (listed.length > MAX_FINDINGS) listed = gatheredBy(gather, open)
+  }
   // Each that stands for many stands there once.
   const wholes = new Map(
     settled.map(finding => [finding.snippet === null ? fingerprint(finding) : finding, finding]),

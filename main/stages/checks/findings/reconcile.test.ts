@@ -5,12 +5,23 @@ import { fingerprint } from './fingerprint'
 import { type Attempt, reconcile } from './reconcile'
 
 const found = (title: string, more: Partial<NewFinding> = {}): NewFinding => ({
-  ...{ severity: 'medium', title, file: 'a.js', line: 1, rule: 'no-x', snippet: null, fixHint: null },
+  severity: 'medium',
+  title,
+  file: 'a.js',
+  line: 1,
+  rule: 'no-x',
+  snippet: null,
+  fixHint: null,
   ...more,
 })
 const known = (id: string, resolution: FindingRecord['resolution'], finding: NewFinding): FindingRecord => ({
   ...finding,
-  ...{ id, resolution, resolutionReason: null, resolvedBy: null, resolvedAt: null, autoDismissed: false },
+  id,
+  resolution,
+  resolutionReason: null,
+  resolvedBy: null,
+  resolvedAt: null,
+  autoDismissed: false,
 })
 const many = (count: number, more: Partial<NewFinding> = {}) =>
   Array.from({ length: count }, (_, at) => found(`Problem ${at}`, more))
@@ -126,7 +137,9 @@ test('one more finding tells of those that aren’t listed', () => {
   const listed = cap([...many(38, { severity: 'critical' }), ...rest], 'type errors')
   expect(listed).toHaveLength(40)
   expect(listed.at(-1)).toMatchObject({
-    ...{ title: '2 more type errors', severity: 'high', rule: 'plovin.more' },
+    title: '2 more type errors',
+    severity: 'high',
+    rule: 'plovin.more',
     snippet: '   1  bad\n   1  Last',
   })
 })

@@ -30,7 +30,10 @@ export async function biome(context: CheckContext, program: string): Promise<Che
     looked: boolean,
     found?: Partial<Found>,
   ): CheckOutcome => ({
-    ...{ looked, status, summary, tool: 'Biome' },
+    looked,
+    status,
+    summary,
+    tool: 'Biome',
     findings: found ? [finding({ severity: 'medium', title: summary, rule: 'biome', ...found })] : [],
     config: configOf(context, version ? `Biome ${version}` : 'Biome', {
       version,
@@ -41,17 +44,19 @@ export async function biome(context: CheckContext, program: string): Promise<Che
 
   const snippet = tail(redact(output), EXCERPT_LINES)
   const files = /^Checked (\d+) files?\b/m.exec(output)
-  if (!files || !endedByItself(result))
+  if (!files || !endedByItself(result)) {
     return verdict('failed', 'Biome couldn’t run', false, {
       severity: 'high',
       snippet,
       fixHint: 'Check the Biome config; the log has Biome’s own message.',
     })
-  if (!(await hasSeenCode(context, program, Number(files[1]))))
+  }
+  if (!(await hasSeenCode(context, program, Number(files[1])))) {
     return verdict('needs_review', 'Biome looks at no file of the product', false, {
       rule: `${MISSING_RULE}.linter`,
       fixHint: 'Its config ignores all files, or includes none of them.',
     })
+  }
   const warnings = count(/^Found (\d+) warnings?\b/m)
   if (result.code === 0 && !warnings) return verdict('passed', 'Biome found no problems', true)
   return verdict(result.code === 0 ? 'needs_review' : 'failed', 'Biome reported problems', true, {

@@ -42,9 +42,15 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
   const file = join(reports, REPORT)
   await rm(file, { recursive: true, force: true })
   const args = [
-    ...['.', '--format', 'json', '--output-file', file, '--no-error-on-unmatched-pattern'],
+    '.',
+    '--format',
+    'json',
+    '--output-file',
+    file,
+    '--no-error-on-unmatched-pattern',
     // What other checks have left there is no part of the product.
-    ...['--ignore-pattern', '.vask/'],
+    '--ignore-pattern',
+    '.vask/',
     ...languages(repo),
   ]
   const [version, result] = await Promise.all([
@@ -57,7 +63,8 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
     command: commandLine(program, args),
     files: repo.eslintConfig ? [repo.eslintConfig] : [],
   })
-  const [all, isMade] = [await readReport(file), await madeHere(context)]
+  const all = await readReport(file)
+  const isMade = await madeHere(context)
   if (!all) return { outcome: couldntRun(config, outputOf(result)) }
 
   const pathIn = await pathsIn(repo.root)
@@ -70,7 +77,8 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
     (await notLinted(context, paths)) ??
     (findings.length || RULES_RAN.test(result.stdout) ? null : await withoutRules(context, program, paths))
   const sum = (count: 'errorCount' | 'warningCount') => files.reduce((total, each) => total + each[count], 0)
-  const [errors, warnings] = [sum('errorCount'), sum('warningCount')]
+  const errors = sum('errorCount')
+  const warnings = sum('warningCount')
   const counts = [errors && plural(errors, 'error'), warnings && plural(warnings, 'warning')].filter(Boolean)
   const troubled = files.filter(({ messages }) => messages.length).length
   const found = unseen ? [...findings, unseen] : findings
@@ -104,11 +112,12 @@ const MOST_SHOWN = 500
 
 /** ESLint's report is no text for people, and it prints nothing else. */
 function showIn({ log }: CheckContext, found: readonly Found[]): void {
-  for (const { file, line, title, rule, severity } of found.slice(0, MOST_SHOWN))
+  for (const { file, line, title, rule, severity } of found.slice(0, MOST_SHOWN)) {
     log(
       `${file ?? ''}${line ? `:${line}` : ''} ${title} (${rule})`.trim(),
       severity === 'low' ? 'warn' : 'error',
     )
+  }
   if (found.length > MOST_SHOWN) log(`… and ${found.length - MOST_SHOWN} more`)
 }
 
@@ -162,7 +171,9 @@ async function withoutRules(
   )
   if (configs.some(({ stdout }) => hasRules(stdout))) return null
   return finding({
-    ...{ severity: 'medium', title: 'ESLint has no rules', rule: `${MISSING_RULE}.linter` },
+    severity: 'medium',
+    title: 'ESLint has no rules',
+    rule: `${MISSING_RULE}.linter`,
     fixHint:
       'Its config switches none on, so it finds nothing in any code. Begin with its recommended rules.',
   })

@@ -75,7 +75,9 @@ export function figuresIn(output: string): Figures | null {
     add('failed', errors)
     add('skipped', skipped)
     const words = WORDED.exec(text.replace(AFTER_WORDS, ''))?.[1]
-    if (words) for (const [name, pattern] of WORDS) add(name, pattern.exec(words)?.[1])
+    if (words) {
+      for (const [name, pattern] of WORDS) add(name, pattern.exec(words)?.[1])
+    }
   }
   if (!seen.size) return null
   const { tests, passed, failed, skipped } = sums

@@ -118,7 +118,10 @@ async function within(context: CheckContext, part: RepoFacts): Promise<CheckCont
   await mkdir(reports, { recursive: true })
   return {
     ...context,
-    ...{ repo: part, env, reports, display: `${context.display}/${part.dir}` },
+    repo: part,
+    env,
+    reports,
+    display: `${context.display}/${part.dir}`,
     exec: (file, args, options) => context.exec(file, args, { env, cwd: part.root, ...options }),
   }
 }

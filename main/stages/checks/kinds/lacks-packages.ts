@@ -8,10 +8,10 @@ import type { CheckOutcome } from '../records'
 export const lacksPackages = (context: CheckContext, found: Found): CheckOutcome => {
   context.log(found.title, 'error')
   return {
-    ...{ looked: false, status: 'failed', summary: 'Its packages couldn’t be installed' },
-    ...{
-      findings: [found],
-      config: configOf(context, context.repo.node?.pm ?? 'npm'),
-    },
+    looked: false,
+    status: 'failed',
+    summary: 'Its packages couldn’t be installed',
+    findings: [found],
+    config: configOf(context, context.repo.node?.pm ?? 'npm'),
   }
 }

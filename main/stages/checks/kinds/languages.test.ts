@@ -48,8 +48,9 @@ async function checked(check: CheckDefinition, files: object, tools: Record<stri
   const root = testProduct({ ...files })
   const own = join(root, '.tools')
   mkdirSync(own)
-  for (const name of ['cat', 'dirname', 'env', 'git', 'node', 'npm', 'sh'])
+  for (const name of ['cat', 'dirname', 'env', 'git', 'node', 'npm', 'sh']) {
     symlinkSync((await which(name, process.env))!, join(own, name))
+  }
   for (const [path, [output, code, report]] of Object.entries(tools)) {
     const file = join(root, path)
     mkdirSync(dirname(file), { recursive: true })

@@ -25,7 +25,11 @@ import { type TestCommand, verdictOn } from './test-verdict'
 export const languageOf = (
   { node, python, go }: Pick<RepoFacts, 'node' | 'python' | 'go'>,
   names: { python: string; go: string },
-): string | null => (node ? null : python ? names.python : go && names.go)
+): string | null => {
+  if (node) return null
+  if (python) return names.python
+  return go && names.go
+}
 
 const words = (tool: string, work: string): ScriptCheck => ({
   tool,
@@ -50,8 +54,9 @@ async function pythonTool({ repo, env }: CheckContext, tool: string): Promise<[s
   )
   for (const file of folders.flatMap(folder =>
     executableNames(tool, OS.family, {}).map(name => join(folder, name)),
-  ))
+  )) {
     if (await isExecutable(file)) return [file, []]
+  }
   const manager = python?.manager && (await which(python.manager, env))
   if (manager) return [manager, ['run', tool]]
   const file = (await which(tool, env)) ?? (tool === 'python' ? await which('python3', env) : null)
@@ -92,9 +97,11 @@ async function lackingIn(
   )
   const names = Array.from([output, ...messages].join('\n').matchAll(LACKS_MODULE), ([, name]) => name!)
   const foreign: string[] = []
-  for (const name of new Set(names))
-    if (!(await hasFiles(context, `${name}.py`, `${name}/*`, `*/${name}.py`, `*/${name}/*`)))
+  for (const name of new Set(names)) {
+    if (!(await hasFiles(context, `${name}.py`, `${name}/*`, `*/${name}.py`, `*/${name}/*`))) {
       foreign.push(name)
+    }
+  }
   return foreign
 }
 

@@ -23,7 +23,10 @@ test('ESLint’s messages are findings, and nothing else is', async () => {
   writeFileSync(join(context.reports, 'trace.js'), 'debugger')
   const outcome = await lint.run(context)
   expect(outcome).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '2 errors, 1 warning in 2 files', tool: 'ESLint' },
+    looked: true,
+    status: 'failed',
+    summary: '2 errors, 1 warning in 2 files',
+    tool: 'ESLint',
     findings: [
       { severity: 'medium', file: 'src/pay.js', line: 2, rule: 'no-debugger' },
       { severity: 'low', file: 'src/pay.js', line: 3, rule: 'no-empty' },
@@ -52,7 +55,9 @@ test('without a rule, ESLint finds nothing in any code', async () => {
   )
   const result = async () => lint.run((await testContext(root)).context)
   expect(await result()).toMatchObject({
-    ...{ looked: false, status: 'needs_review', summary: 'ESLint has no rules' },
+    looked: false,
+    status: 'needs_review',
+    summary: 'ESLint has no rules',
   })
   // One folder may have them, and another none.
   const config = 'export default [{ files: ["src/**"], rules: { "no-debugger": "error" } }]\n'
@@ -64,8 +69,12 @@ test('without a rule, ESLint finds nothing in any code', async () => {
 
 test('what was built here is no part of the product', async () => {
   const files = {
-    ...{ 'package.json': PACKAGE, 'eslint.config.js': CONFIG, 'src/pay.js': '', '.gitignore': 'dist\n' },
-    ...{ 'dist/pay.js': 'debugger\n', 'out/pay.js': 'debugger\n' },
+    'package.json': PACKAGE,
+    'eslint.config.js': CONFIG,
+    'src/pay.js': '',
+    '.gitignore': 'dist\n',
+    'dist/pay.js': 'debugger\n',
+    'out/pay.js': 'debugger\n',
   }
   const root = testProduct(files, { tools: ['eslint'] })
   const { context } = await testContext(root, { written: async () => ['out'] })
@@ -75,13 +84,16 @@ test('what was built here is no part of the product', async () => {
 test('without a linter at the root, each package has its own', async () => {
   const root = testProduct({
     'web/package.json': PACKAGE,
-    ...{ 'web/eslint.config.js': CONFIG, 'web/src/pay.js': 'debugger\n' },
+    'web/eslint.config.js': CONFIG,
+    'web/src/pay.js': 'debugger\n',
     'api/package.json': { scripts: { lint: 'echo "Nothing yet"' } },
   })
   installTools(join(root, 'web'), ['eslint'])
   const { context, lines } = await testContext(root)
   expect(await lint.run(context)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: 'web: 1 error in 1 file' },
+    looked: true,
+    status: 'failed',
+    summary: 'web: 1 error in 1 file',
     findings: [{ file: 'web/src/pay.js', line: 1, rule: 'no-debugger' }],
     output: { stats: expect.arrayContaining([{ label: 'Not linted', value: 'api', tone: null }]) },
   })
@@ -94,12 +106,12 @@ test('a package whose script only says something is linted by itself', async () 
   const own = (name: string, lint: string) => ({ ...PACKAGE, name, scripts: { lint } })
   const root = testProduct({
     'package.json': { workspaces: ['web', 'api'], scripts: { lint: 'npm run lint --workspaces' } },
-    ...{ 'web/package.json': own('web', 'eslint .'), 'web/eslint.config.js': CONFIG, 'web/pay.js': '' },
-    ...{
-      'api/package.json': own('api', 'echo eslint .'),
-      'api/eslint.config.js': CONFIG,
-      'api/pay.js': 'debugger\n',
-    },
+    'web/package.json': own('web', 'eslint .'),
+    'web/eslint.config.js': CONFIG,
+    'web/pay.js': '',
+    'api/package.json': own('api', 'echo eslint .'),
+    'api/eslint.config.js': CONFIG,
+    'api/pay.js': 'debugger\n',
   })
   for (const dir of ['web', 'api']) installTools(join(root, dir), ['eslint'])
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
@@ -136,7 +148,9 @@ test.each([
   execFileSync('git', ['add', ...Object.keys(files)], { cwd: root })
   const outcome = await lint.run((await testContext(root)).context)
   expect(outcome).toMatchObject({
-    ...{ looked: false, status: 'needs_review', summary: `ESLint looks at no ${missing}` },
+    looked: false,
+    status: 'needs_review',
+    summary: `ESLint looks at no ${missing}`,
     findings: [{ rule: 'plovin.missing.linter' }],
   })
 })
@@ -219,7 +233,10 @@ test('without a linter of its own a product is linted by its script, or not at a
     'lint.js': `console.log('src/pay.js:1:1: Unexpected var (no-var)'); process.exitCode = 1`,
   })
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: true, status: 'failed', tool: 'npm run lint', summary: '1 problem in 1 file' },
+    looked: true,
+    status: 'failed',
+    tool: 'npm run lint',
+    summary: '1 problem in 1 file',
   })
   // As Oxlint has it; ESLint's own form names no file in the line of a problem.
   const framed = '  ⚠ eslint(no-debugger): Not allowed\\n   ╭─[src/pay.js:1:1]\\n 1 │ debugger\\n'
@@ -232,7 +249,9 @@ test('without a linter of its own a product is linted by its script, or not at a
   ]) {
     writeFileSync(join(root, 'lint.js'), `console.log('${said}')`)
     expect(await lint.run((await testContext(root)).context)).toMatchObject({
-      ...{ looked: true, status: 'needs_review', findings: [{ severity: 'low', ...(found as object) }] },
+      looked: true,
+      status: 'needs_review',
+      findings: [{ severity: 'low', ...(found as object) }],
     })
   }
   // Whatever its script looks like: a linter has run, and found nothing.
@@ -253,7 +272,9 @@ test('without a linter of its own a product is linted by its script, or not at a
   }
   writeFileSync(join(root, 'package.json'), '{}')
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: false, status: 'needs_review', summary: 'No linter is set up' },
+    looked: false,
+    status: 'needs_review',
+    summary: 'No linter is set up',
     findings: [{ severity: 'low', rule: 'plovin.missing.linter' }],
   })
 })

@@ -48,11 +48,12 @@ async function linterOf(repo: RepoFacts): Promise<Parts['look'] | null> {
     }
   }
   const ownBiome = repo.biomeConfig && (await localBin(repo, 'biome'))
-  if (ownBiome)
+  if (ownBiome) {
     return async context => ({
       outcome: await biome(context, ownBiome),
       covers: ({ dir }) => isBelow(dir, repo),
     })
+  }
   return repo.node?.scripts.lint ? byScript : null
 }
 
@@ -71,10 +72,13 @@ async function byScript(context: CheckContext): Promise<Look> {
   const outcome = await judge(context, 'lint', check, { ...ran, result: { ...ran.result, code } })
   const pathIn = await pathsIn(repo.root)
   const places = linters.map(({ cwd }) => posix.join(repo.dir, pathIn(cwd) ?? ''))
-  if (outcome.status !== 'passed' || linters.length || LINTED.test(ran.output))
+  if (outcome.status !== 'passed' || linters.length || LINTED.test(ran.output)) {
     return { outcome, covers: part => places.some(place => isBelow(place, part)) }
+  }
   const found = finding({
-    ...{ severity: 'low', title: 'Nothing shows that a linter ran', rule: `${MISSING_RULE}.linter` },
+    severity: 'low',
+    title: 'Nothing shows that a linter ran',
+    rule: `${MISSING_RULE}.linter`,
     fixHint: `The lint script (“${script}”) ended well, but no linter that Plovin knows has run. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
   })
   return { isEmpty: true, outcome: { ...outcome, ...only(found) } }

@@ -33,11 +33,12 @@ export function withLostTests(
     })
   })
   if (!lost.length) return outcome
-  for (const { title } of lost)
+  for (const { title } of lost) {
     log(
       `“${title}” stays open: that test no longer runs, so nothing shows that it’s mended. Bring it back, or dismiss the finding.`,
       'warn',
     )
+  }
   const findings = [...outcome.findings, ...lost]
   return {
     ...outcome,

@@ -62,7 +62,9 @@ export const reported = <Ran>(
       PLOVIN_REPORTS: place,
       ...(stageTools.includes('playwright') && { PLOVIN_LEAVES: 'playwright' }),
       // What these remember of an earlier run is no run.
-      ...{ TURBO_CACHE: 'local:,remote:', WIREIT_CACHE: 'none', NX_SKIP_NX_CACHE: 'true' },
+      TURBO_CACHE: 'local:,remote:',
+      WIREIT_CACHE: 'none',
+      NX_SKIP_NX_CACHE: 'true',
       // Turbo hands on only the variables that it knows.
       TURBO_ENV_MODE: 'loose',
     })
@@ -100,5 +102,9 @@ async function readFrom(place: string): Promise<Reported> {
 /** The test runner may have been ended while it wrote the note. */
 const readNote = async (path: string): Promise<Note> =>
   objectIn<Note>(await readFile(path, 'utf8').catch(() => '')) ?? {
-    ...{ testResults: [], errors: [], isDone: false, tool: 'The test runner', version: null },
+    testResults: [],
+    errors: [],
+    isDone: false,
+    tool: 'The test runner',
+    version: null,
   }

@@ -4,8 +4,11 @@ import { testContext, testProduct } from '../for-tests'
 import { scriptOutcome } from './script'
 
 const CHECK = {
-  ...{ tool: 'npm run lint', passed: 'The lint script passed', failed: 'The lint script failed' },
-  ...{ hint: 'The log has the linter’s output.', problems: true },
+  tool: 'npm run lint',
+  passed: 'The lint script passed',
+  failed: 'The lint script failed',
+  hint: 'The log has the linter’s output.',
+  problems: true,
 }
 
 /** The script is what `lint.js` does. */
@@ -20,7 +23,10 @@ async function runs(script: string, more: Parameters<typeof testContext>[1] = {}
 
 test('a script’s exit code counts, and its output names the problems', async () => {
   expect(await runs('console.log("ℹ tests 3\\nℹ pass 3\\nℹ fail 0")')).toMatchObject({
-    ...{ looked: true, status: 'passed', summary: 'The lint script passed', findings: [] },
+    looked: true,
+    status: 'passed',
+    summary: 'The lint script passed',
+    findings: [],
     output: {
       stats: [
         { label: 'Exit code', value: '0', tone: 'success' },
@@ -31,7 +37,8 @@ test('a script’s exit code counts, and its output names the problems', async (
       ],
     },
     config: {
-      ...{ command: 'npm run lint', files: ['package.json'] },
+      command: 'npm run lint',
+      files: ['package.json'],
       settings: [{ label: 'Script', value: 'node lint.js' }],
     },
   })
@@ -43,7 +50,9 @@ test('a script’s exit code counts, and its output names the problems', async (
     console.log('../../../../../../../etc/host.conf:1:1: Unexpected (no-var)')
     process.exit(1)`
   expect(await runs(problems)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '3 problems in 1 file' },
+    looked: true,
+    status: 'failed',
+    summary: '3 problems in 1 file',
     findings: [
       {
         file: 'src/pay.js',
@@ -74,7 +83,9 @@ test.each([
   ],
 ])('a script that %s has not looked', async (_, script, text) => {
   expect(await runs(script)).toMatchObject({
-    ...{ looked: false, status: 'failed', summary: 'The lint script failed' },
+    looked: false,
+    status: 'failed',
+    summary: 'The lint script failed',
     findings: [{ rule: 'script.lint', severity: 'high', snippet: expect.stringContaining(text) }],
   })
 })

@@ -47,8 +47,9 @@ export async function judge(
 ): Promise<CheckOutcome> {
   const common = { tool, output: { stats: scriptStats(output, result.code) }, config }
   const warns = result.code === 0 && warned !== undefined && WARNINGS.test(output)
-  if (result.code === 0 && !warns)
+  if (result.code === 0 && !warns) {
     return { ...common, looked: true, status: 'passed', summary: passed, findings: [] }
+  }
   const status = warns ? 'needs_review' : 'failed'
   const rule = `script.${script}`
   const { root } = context.repo
@@ -70,7 +71,11 @@ export async function judge(
     )
     const files = new Set(found.map(({ file }) => file)).size
     return {
-      ...{ ...common, looked: true, status, findings, what: `${tool} problems` },
+      ...common,
+      looked: true,
+      status,
+      findings,
+      what: `${tool} problems`,
       summary: `${plural(found.length, 'problem')} in ${plural(files, 'file')}`,
     }
   }
@@ -79,7 +84,8 @@ export async function judge(
   return {
     ...common,
     // Whether a script that fails has failed at its work or before it, nobody can tell.
-    ...{ looked: warns, status },
+    looked: warns,
+    status,
     summary: result.timedOut ? `${tool} didn’t finish in ${minutesText(context.timeoutMs)}` : title,
     findings: [warns ? { ...whole, severity: 'low' } : whole],
   }
@@ -91,7 +97,10 @@ const WARNINGS = /^Found [1-9]\d* warnings?\b|✖ [1-9]\d* problems?\b/m
 /** Where the output is all that there is to tell. */
 export const failedRun = (title: string, rule: string, output: string, fixHint: string): Found =>
   finding({
-    ...{ severity: 'high', title, rule, fixHint },
+    severity: 'high',
+    title,
+    rule,
+    fixHint,
     snippet: tail(redact(output.replace(AFTERWORD, '') || output), EXCERPT_LINES),
   })
 

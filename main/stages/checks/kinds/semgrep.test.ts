@@ -21,22 +21,24 @@ test('what Semgrep reports are findings, and nothing is one that it reported bef
   const { tools, root, context, lines, scans } = await setUp(['semgrep'])
   const outcome = await semgrep.run(context)
   expect(outcome).toMatchObject({
-    ...{ looked: true, status: 'needs_review', summary: '1 finding (1 high)' },
+    looked: true,
+    status: 'needs_review',
+    summary: '1 finding (1 high)',
     findings: [
       {
-        ...{
-          severity: 'high',
-          title: 'Eval detected',
-          file: 'src/pay.js',
-          line: 2,
-          snippet: '  eval(input)',
-        },
-        ...{ rule: 'javascript.browser.security.eval-detected', fixHint: 'Runs any text as code.' },
+        severity: 'high',
+        title: 'Eval detected',
+        file: 'src/pay.js',
+        line: 2,
+        snippet: '  eval(input)',
+        rule: 'javascript.browser.security.eval-detected',
+        fixHint: 'Runs any text as code.',
       },
     ],
     output: { links: [{ url: 'https://semgrep.dev/r/javascript.browser.security.eval-detected' }] },
     config: {
-      ...{ tool: 'Semgrep 1.140.0', command: expect.stringMatching(/^semgrep scan --config p\/default /) },
+      tool: 'Semgrep 1.140.0',
+      command: expect.stringMatching(/^semgrep scan --config p\/default /),
       settings: [{ value: 'p/default (Semgrep Registry)' }, { value: 'semgrep CLI' }, { label: 'Excluded' }],
     },
   })
@@ -48,12 +50,15 @@ test('what Semgrep reports are findings, and nothing is one that it reported bef
   const rules = 'rules:\n  - id: no-eval\n'
   writeFileSync(join(root, '.semgrep.yml'), rules)
   expect(await semgrep.run(context)).toMatchObject({
-    ...{ findings: [{ rule: 'no-eval', title: 'No eval' }], output: { links: [] } },
+    findings: [{ rule: 'no-eval', title: 'No eval' }],
+    output: { links: [] },
     config: { files: ['.semgrep.yml'], settings: [{ value: '.semgrep.yml' }, {}, {}] },
   })
   tools.plan('semgrep scan', { stderr: 'Invalid rule\n', code: 7 })
   expect(await semgrep.run(context)).toMatchObject({
-    ...{ looked: false, status: 'failed', findings: [{ rule: 'semgrep', snippet: 'Invalid rule' }] },
+    looked: false,
+    status: 'failed',
+    findings: [{ rule: 'semgrep', snippet: 'Invalid rule' }],
   })
   expect(lines.some(({ text }) => text.startsWith('$ semgrep scan '))).toBe(true)
   expect(scans()).toHaveLength(5)
@@ -69,7 +74,9 @@ test('a scan that broke off, or had no file, proves nothing', async () => {
   tools.set('semgrep', {})
   rmSync(join(root, 'src'), { recursive: true })
   expect(await semgrep.run(context)).toMatchObject({
-    ...{ looked: false, status: 'needs_review', findings: [{ rule: 'plovin.missing.semgrep' }] },
+    looked: false,
+    status: 'needs_review',
+    findings: [{ rule: 'plovin.missing.semgrep' }],
   })
 })
 
@@ -78,7 +85,9 @@ test('without the program, its image scans the checkout, and no container is lef
   expect(await semgrep.run(context), 'offline').toMatchObject(setup)
   tools.set('docker', { images: ['semgrep/semgrep'] })
   expect(await semgrep.run(context)).toMatchObject({
-    ...{ looked: true, status: 'needs_review', findings: [{ file: 'src/pay.js' }] },
+    looked: true,
+    status: 'needs_review',
+    findings: [{ file: 'src/pay.js' }],
     config: { settings: [{}, { value: 'Docker (semgrep/semgrep)' }, {}] },
   })
   const { call } = scans().at(-1)!
@@ -92,7 +101,8 @@ test('without the program, its image scans the checkout, and no container is lef
   tools.set('docker', { off: true })
   const hint = /^Install it with .* Or start Docker/
   expect(await semgrep.run(context)).toMatchObject({
-    ...{ looked: false, summary: 'Semgrep isn’t installed on this computer' },
+    looked: false,
+    summary: 'Semgrep isn’t installed on this computer',
     findings: [{ rule: 'plovin.setup.semgrep', fixHint: expect.stringMatching(hint) }],
   })
 })

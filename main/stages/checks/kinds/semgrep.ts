@@ -18,7 +18,9 @@ import { findScanner, type Scan } from './docker/scanner'
 
 const CONTAINER_ROOT = '/src'
 const SCANNER = {
-  ...{ program: 'semgrep', image: 'semgrep/semgrep', mount: CONTAINER_ROOT },
+  program: 'semgrep',
+  image: 'semgrep/semgrep',
+  mount: CONTAINER_ROOT,
   entry: ['semgrep'],
 }
 const REPORT = 'semgrep.json'
@@ -51,22 +53,33 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
   await rm(file, { recursive: true, force: true })
   progress('scanning')
   const scan = await scanner.scan([
-    ...['scan', '--config', rules, '--json', '--metrics', 'off', '--disable-version-check'],
-    ...['--exclude', '.vask', '--exclude', 'node_modules', '--timeout', '30'],
-    ...['--output', `${scanner.root}/${report(REPORT)}`, '.'],
+    'scan',
+    '--config',
+    rules,
+    '--json',
+    '--metrics',
+    'off',
+    '--disable-version-check',
+    '--exclude',
+    '.vask',
+    '--exclude',
+    'node_modules',
+    '--timeout',
+    '30',
+    '--output',
+    `${scanner.root}/${report(REPORT)}`,
+    '.',
   ])
   const read = await readReport(file)
-  Object.assign(common.config, {
-    tool: read?.version ? `Semgrep ${read.version}` : 'Semgrep',
-    version: read?.version ?? null,
-    command: scan.command,
-    files: own ? [own] : [],
-    settings: [
-      ...settings,
-      { label: 'Runs with', value: scanner.label },
-      { label: 'Excluded', value: '.vask, node_modules, files in .semgrepignore / .gitignore' },
-    ],
-  })
+  common.config.tool = read?.version ? `Semgrep ${read.version}` : 'Semgrep'
+  common.config.version = read?.version ?? null
+  common.config.command = scan.command
+  common.config.files = own ? [own] : []
+  common.config.settings = [
+    ...settings,
+    { label: 'Runs with', value: scanner.label },
+    { label: 'Excluded', value: '.vask, node_modules, files in .semgrepignore / .gitignore' },
+  ]
   if (!read) return { ...common, ...couldntRun(scan, own !== null) }
 
   for (const { message } of read.errors) log(firstLine(message ?? ''), 'warn')
@@ -97,7 +110,9 @@ const FINISHED: readonly (number | null)[] = [0, 1]
 
 /** The file or folder in the repository that has them. */
 async function ownRules(root: string): Promise<string | null> {
-  for (const name of RULE_FILES) if (await stat(join(root, name)).catch(() => null)) return name
+  for (const name of RULE_FILES) {
+    if (await stat(join(root, name)).catch(() => null)) return name
+  }
   return null
 }
 
@@ -117,7 +132,8 @@ function notInstalled(hasDocker: boolean): Verdict {
 const couldntRun = ({ result, notStarted }: Scan, hasOwnRules: boolean): Verdict =>
   only(
     finding({
-      ...{ severity: 'high', title: 'Semgrep couldn’t run' },
+      severity: 'high',
+      title: 'Semgrep couldn’t run',
       rule: hasOwnRules && !notStarted ? 'semgrep' : `${SETUP_RULE}.semgrep`,
       snippet: tail(redact(`${result.stderr}\n${result.stdout}`)),
       fixHint: 'The log has Semgrep’s own message (fetching p/default needs the network).',
@@ -126,7 +142,9 @@ const couldntRun = ({ result, notStarted }: Scan, hasOwnRules: boolean): Verdict
   )
 
 const nothingScanned = (): Verdict => ({
-  ...{ looked: false, status: 'needs_review', summary: 'Semgrep looked at no file' },
+  looked: false,
+  status: 'needs_review',
+  summary: 'Semgrep looked at no file',
   findings: [
     finding({
       severity: 'medium',
@@ -174,7 +192,9 @@ function findingOf({ check_id: rule, start, extra = {} }: Result, file: string |
   return finding({
     severity: severityOf(severity),
     title: metadata.shortDescription || metadata.vulnerability_class?.[0] || humanize(rule),
-    ...{ file, line: start?.line, rule },
+    file,
+    line: start?.line,
+    rule,
     // Without an account, the registry's rules keep the code to themselves.
     ...(lines && !/requires login/i.test(lines) && { snippet: lines }),
     fixHint: [message?.trim(), fix && `Suggested fix: ${fix}`].filter(Boolean).join('\n'),
@@ -182,8 +202,13 @@ function findingOf({ check_id: rule, start, extra = {} }: Result, file: string |
 }
 
 const SEVERITY: Record<string, Severity> = {
-  ...{ CRITICAL: 'critical', ERROR: 'high', HIGH: 'high' },
-  ...{ WARNING: 'medium', MEDIUM: 'medium', INFO: 'low', LOW: 'low' },
+  CRITICAL: 'critical',
+  ERROR: 'high',
+  HIGH: 'high',
+  WARNING: 'medium',
+  MEDIUM: 'medium',
+  INFO: 'low',
+  LOW: 'low',
 }
 
 const severityOf = (severity: string | undefined): Severity =>

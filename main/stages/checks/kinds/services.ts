@@ -12,8 +12,7 @@ const ADDRESS = /((?:::1|[\w.-]+)\]?)["'`)]*(?::|,? port )(\d{2,5})\b|(?:ENOTFOU
 
 /** The ports of the usual databases, queues and caches. */
 const PORTS = [
-  ...[1433, 1521, 3306, 5432, 5433, 26257, 27017, 6379, 11211],
-  ...[4222, 5672, 7687, 8123, 9042, 9092, 9200],
+  1433, 1521, 3306, 5432, 5433, 26257, 27017, 6379, 11211, 4222, 5672, 7687, 8123, 9042, 9092, 9200,
 ]
 
 const SETTINGS = /^(?:\.env(?:\..+)?|(?:docker-)?compose(?:\..+)?\.ya?ml)$/
@@ -31,10 +30,12 @@ export async function servicesOf({
   return failure => {
     const lines = failure.split('\n').filter(line => NO_ANSWER.test(line))
     for (const [, host, port, unknown] of lines.flatMap(line => [...line.matchAll(ADDRESS)])) {
-      if (port && (PORTS.includes(Number(port)) || new RegExp(`[:"'=]${port}\\b`).test(settings)))
+      if (port && (PORTS.includes(Number(port)) || new RegExp(`[:"'=]${port}\\b`).test(settings))) {
         return `${/^(?:::1|127\.0\.0\.1)/.test(host!) ? 'localhost' : host}:${port}`
-      if (unknown && new RegExp(`(?:^|[\\s@/=])${unknown.replaceAll('.', '\\.')}\\b`, 'm').test(settings))
+      }
+      if (unknown && new RegExp(`(?:^|[\\s@/=])${unknown.replaceAll('.', '\\.')}\\b`, 'm').test(settings)) {
         return unknown
+      }
     }
     return null
   }

@@ -62,7 +62,10 @@ export async function testFindings(
       return finding({
         severity: 'high',
         title: failureOf(test),
-        ...{ file, line, rule: 'test.failed', fixHint: failure },
+        file,
+        line,
+        rule: 'test.failed',
+        fixHint: failure,
         // Without a line there is nothing to show but what the test said.
         ...(!line && { snippet: failure }),
       })
@@ -113,7 +116,8 @@ export async function hasPickedTests(
   const some = testResults.filter(({ assertionResults = [] }) =>
     assertionResults.some(({ status }) => status === 'pending'),
   )
-  for (const { name } of some)
+  for (const { name } of some) {
     if (PICKED.test((await readInside(root, pathIn(name) ?? '').catch(() => null)) ?? '')) return true
+  }
   return false
 }

@@ -70,7 +70,7 @@ export async function verdictOn(
     return { ...look, outcome: failedWith({ ...common, findings }, counts, isWhole) }
   }
   if (!runs.length) return byWords(context, ran, common)
-  if (!counts.passed)
+  if (!counts.passed) {
     return nothing(
       counts.total
         ? noneRan(tool, config, counts.total)
@@ -78,6 +78,7 @@ export async function verdictOn(
             fixHint: `${NAMES[tool] ?? tool} is set up but finds no test files. Fix writes tests for the core logic, or dismiss to go on without them.`,
           }),
     )
+  }
   if (isBelow) {
     stats.push({ label: 'Coverage', value: 'below its threshold', tone: 'warning' })
     context.log('All tests passed; a coverage threshold isn’t reached.', 'warn')
@@ -141,21 +142,25 @@ async function brokenOff(
 ): Promise<Found[]> {
   const failed = (title: string, hint = HINT) => [failedRun(title, RULE, output, hint)]
   if (result.timedOut) return failed(`The tests didn’t finish in ${minutesText(timeoutMs)}`)
-  if (watches)
+  if (watches) {
     return failed(
       `The test command goes on until it’s stopped: ${watches}`,
       'It starts the tests again whenever a file changes. Have the "test" script run them once.',
     )
-  if (lost)
+  }
+  if (lost) {
     return [
       finding({
-        ...{ severity: 'high', title: `${plural(lost, 'test')} didn’t finish`, rule: 'test.unhandled' },
+        severity: 'high',
+        title: `${plural(lost, 'test')} didn’t finish`,
+        rule: 'test.unhandled',
         fixHint: `The test runner ended before them (${someOf(unfinishedIn(runs))}): the log may say why.`,
       }),
     ]
+  }
   const broken = runs.find(run => !run.isDone)
   const hasNone = !total && NONE_FOUND.test(output)
-  if (!hasNone && broken)
+  if (!hasNone && broken) {
     return [
       failedRun(
         `${broken.tool} couldn’t run`,
@@ -164,6 +169,7 @@ async function brokenOff(
         'The log has the test runner’s own message.',
       ),
     ]
+  }
   if (result.code === 0 || (hasNone && broken)) return []
   const service = (await servicesOf(repo))(output)
   if (service) return [needsService([service])]
@@ -206,12 +212,13 @@ function byWords(
     const found = failedRun(title, RULE, output, 'What comes behind the test runner hides how it ended.')
     return { outcome: { ...common, ...only({ ...found, severity: 'medium' }) } }
   }
-  if (figures?.passed)
+  if (figures?.passed) {
     return {
       outcome: { ...common, looked: true, status: 'passed', summary: 'The test script passed', findings: [] },
       // The script may not name the tests: all that are still there have passed.
       hasPassed: (_, hasMoved) => !hasMoved,
     }
+  }
   return nothing({
     ...noTests(common.tool!, common.config, {
       title: 'Nothing shows that a test ran',
@@ -236,7 +243,10 @@ interface Counts {
 function countsIn({ testResults }: TestReport): Counts {
   const all = testResults.flatMap(({ assertionResults = [] }) => assertionResults.map(({ status }) => status))
   const count = (...statuses: string[]) => all.filter(status => statuses.includes(status)).length
-  const [total, passed, failed, lost] = [all.length, count('passed'), count('failed'), count('lost')]
+  const total = all.length
+  const passed = count('passed')
+  const failed = count('failed')
+  const lost = count('lost')
   return { total, passed, failed, lost, skipped: total - passed - failed - lost }
 }
 

@@ -21,7 +21,9 @@ export function tscErrors(output: string): TscError[] {
     if (found) {
       const [, file, line, code, message] = found
       errors.push({ file: file!, line: Number(line), code: code!, message: message!, more: [] })
-    } else if (last && last.more.length < MOST_MORE && /^\s{2,}\S/.test(text)) last.more.push(text.trim())
+    } else if (last && last.more.length < MOST_MORE && /^\s{2,}\S/.test(text)) {
+      last.more.push(text.trim())
+    }
   }
   return errors
 }

@@ -88,12 +88,17 @@ async function check(context: CheckContext, tsc: string, what: readonly string[]
   const result = await exec(tsc, args, { echo: false, timeoutMs })
   const printed = outputOf(result)
   const lines = printed.split('\n').filter(line => !LISTED.test(line.trim()) && !STATISTICS.test(line))
-  for (const line of lines) if (line.trim()) log(line, /\berror TS\d/.test(line) ? 'error' : 'info')
+  for (const line of lines) {
+    if (line.trim()) log(line, /\berror TS\d/.test(line) ? 'error' : 'info')
+  }
   const files = [...printed.matchAll(/^Files: +(\d+)$/gm)].map(([, count]) => Number(count))
   return {
-    ...{ command, output: lines.join('\n'), seen: await productFiles(context, printed) },
-    ...{ files: files.length ? Math.max(...files) : null },
-    ...{ failed: result.code !== 0, ended: endedByItself(result) },
+    command,
+    output: lines.join('\n'),
+    seen: await productFiles(context, printed),
+    files: files.length ? Math.max(...files) : null,
+    failed: result.code !== 0,
+    ended: endedByItself(result),
   }
 }
 

@@ -35,7 +35,9 @@ test('every project behind a tsconfig.json without files is checked', async () =
   )
   const { context } = await testContext(root)
   expect(await typecheck.run(context)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '3 type errors in 2 files' },
+    looked: true,
+    status: 'failed',
+    summary: '3 type errors in 2 files',
     findings: [
       { severity: 'high', file: 'src/pay.ts', line: 1, rule: 'TS2322' },
       { file: 'src/pay.ts', line: 2, rule: 'TS2322' },
@@ -49,10 +51,14 @@ test('every project behind a tsconfig.json without files is checked', async () =
       ),
     },
   })
-  for (const path of ['src/pay.ts', 'packages/mail/send.ts'])
+  for (const path of ['src/pay.ts', 'packages/mail/send.ts']) {
     writeFileSync(join(root, path), 'export const price = 1\n')
+  }
   expect(await typecheck.run(context)).toMatchObject({
-    ...{ looked: true, status: 'passed', summary: 'No type errors (2 projects)', findings: [] },
+    looked: true,
+    status: 'passed',
+    summary: 'No type errors (2 projects)',
+    findings: [],
   })
 })
 
@@ -63,10 +69,14 @@ test.each([
 ])('what the root’s project leaves out is checked by its own: %s', async (_, scripts) => {
   const root = testProduct(
     {
-      ...{ 'package.json': { name: 'shop', workspaces: ['docs'], scripts }, 'docs/package.json': {} },
+      'package.json': { name: 'shop', workspaces: ['docs'], scripts },
+      'docs/package.json': {},
       'tsconfig.json': { include: ['src'], compilerOptions: FAST },
-      ...{ 'src/pay.ts': 'export const a = 1\n', 'src/old/tsconfig.json': {}, 'src/old/a.ts': '' },
-      ...{ 'server/tsconfig.json': { compilerOptions: FAST }, 'server/serve.ts': WRONG },
+      'src/pay.ts': 'export const a = 1\n',
+      'src/old/tsconfig.json': {},
+      'src/old/a.ts': '',
+      'server/tsconfig.json': { compilerOptions: FAST },
+      'server/serve.ts': WRONG,
       'tools/package.json': { name: 'tools' },
       'tools/seed.ts': WRONG,
     },
@@ -74,7 +84,8 @@ test.each([
   )
   execFileSync('git', ['add', '.'], { cwd: root })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: false, status: 'failed' },
+    looked: false,
+    status: 'failed',
     summary: expect.stringMatching(/^No type errors · server: 1 type error in 1 file · tools: No tsconfig/),
     findings: [{ file: 'server/serve.ts', line: 1, rule: 'TS2322' }, { rule: 'plovin.missing.typescript' }],
   })
@@ -88,9 +99,12 @@ test('a package whose script only says something is checked by itself', async ()
         workspaces: ['web', 'api'],
         scripts: { typecheck: 'npm run typecheck --workspaces' },
       },
-      ...{ 'web/package.json': own('tsc --noEmit'), 'web/tsconfig.json': { compilerOptions: FAST } },
-      ...{ 'api/package.json': own('echo tsc'), 'api/tsconfig.json': { compilerOptions: FAST } },
-      ...{ 'web/pay.ts': 'export const a = 1\n', 'api/pay.ts': WRONG },
+      'web/package.json': own('tsc --noEmit'),
+      'web/tsconfig.json': { compilerOptions: FAST },
+      'api/package.json': own('echo tsc'),
+      'api/tsconfig.json': { compilerOptions: FAST },
+      'web/pay.ts': 'export const a = 1\n',
+      'api/pay.ts': WRONG,
     },
     TOOLS,
   )
@@ -106,16 +120,20 @@ test('projects that use each other are built first', async () => {
   const compilerOptions = { ...FAST, composite: true, outDir: 'dist' }
   const root = testProduct(
     {
-      ...{ 'package.json': {}, '.gitignore': 'dist\n' },
+      'package.json': {},
+      '.gitignore': 'dist\n',
       'tsconfig.json': { files: [], references: [{ path: 'mail' }, { path: 'shop' }] },
-      ...{ 'mail/tsconfig.json': { compilerOptions }, 'mail/send.ts': `${WRONG}export const cost = 2\n` },
+      'mail/tsconfig.json': { compilerOptions },
+      'mail/send.ts': `${WRONG}export const cost = 2\n`,
       'shop/tsconfig.json': { compilerOptions, references: [{ path: '../mail' }] },
       'shop/pay.ts': `import { cost } from '../mail/send'\nexport const total: string = cost\n`,
     },
     TOOLS,
   )
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '2 type errors in 2 files' },
+    looked: true,
+    status: 'failed',
+    summary: '2 type errors in 2 files',
     findings: [
       { file: 'mail/send.ts', line: 1 },
       { file: 'shop/pay.ts', line: 2 },
@@ -124,33 +142,42 @@ test('projects that use each other are built first', async () => {
   // What was built then says something else.
   writeFileSync(join(root, 'mail/send.ts'), `export const cost = '2'\n`)
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: true, status: 'passed', findings: [] },
+    looked: true,
+    status: 'passed',
+    findings: [],
   })
 })
 
 test('components are checked by those who can read them', async () => {
   const vue = testProduct({
-    ...{ 'package.json': {}, 'tsconfig.json': {} },
+    'package.json': {},
+    'tsconfig.json': {},
     'node_modules/.bin/vue-tsc': `#!/bin/sh\necho 'src/App.vue(3,7): error TS2322: No.'\necho 'Files:   81'\nexit 2\n`,
   })
   chmodSync(join(vue, 'node_modules/.bin/vue-tsc'), 0o755)
   expect(await typecheck.run((await testContext(vue)).context)).toMatchObject({
-    ...{ looked: true, status: 'failed', findings: [{ file: 'src/App.vue', line: 3 }] },
+    looked: true,
+    status: 'failed',
+    findings: [{ file: 'src/App.vue', line: 3 }],
   })
   const check = 'svelte-kit sync && svelte-check'
   const scripts = { watch: `${check} --watch`, deploy: `${check} && touch deployed`, check }
   const svelte = testProduct({ 'package.json': { scripts }, 'tsconfig.json': {} }, TOOLS)
-  for (const [name, code] of Object.entries({ 'svelte-kit': 0, 'svelte-check': 1 }))
+  for (const [name, code] of Object.entries({ 'svelte-kit': 0, 'svelte-check': 1 })) {
     writeFileSync(join(svelte, 'node_modules/.bin', name), `#!/bin/sh\nexit ${code}\n`, { mode: 0o755 })
+  }
   expect(await typecheck.run((await testContext(svelte)).context)).toMatchObject({
-    ...{ looked: false, status: 'failed', findings: [{ rule: 'script.check' }] },
+    looked: false,
+    status: 'failed',
+    findings: [{ rule: 'script.check' }],
   })
 })
 
 test('the types that Next.js writes are there', async () => {
   const root = testProduct(
     {
-      ...{ 'package.json': {}, 'tsconfig.json': { compilerOptions: FAST } },
+      'package.json': {},
+      'tsconfig.json': { compilerOptions: FAST },
       'src/page.ts': 'export const page: Route = 1\n',
       'node_modules/.bin/next': `#!/bin/sh\n[ "$1" = typegen ] && echo 'type Route = 1' >routes.d.ts\n`,
     },
@@ -188,15 +215,21 @@ test('a compiler that had nothing to read has checked nothing', async () => {
   rmSync(join(root, 'lib/tsconfig.json'))
   rmSync(join(root, 'node_modules'), { recursive: true })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.missing.typescript' }] },
+    looked: false,
+    status: 'failed',
+    findings: [{ rule: 'plovin.missing.typescript' }],
   })
   rmSync(join(root, 'tsconfig.json'))
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: false, status: 'needs_review', findings: [{ rule: 'plovin.missing.typescript' }] },
+    looked: false,
+    status: 'needs_review',
+    findings: [{ rule: 'plovin.missing.typescript' }],
   })
   execFileSync('git', ['rm', '--quiet', '--cached', 'src/pay.ts', 'lib/a.ts'], { cwd: root })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    ...{ looked: true, status: 'passed', sub: 'not TypeScript' },
+    looked: true,
+    status: 'passed',
+    sub: 'not TypeScript',
   })
 })
 
@@ -213,7 +246,8 @@ test.each([
     { tools: ['typescript'] },
   )
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    ...{ status: 'failed', findings: [{ rule: 'TS2322', file: 'pay.ts' }] },
+    status: 'failed',
+    findings: [{ rule: 'TS2322', file: 'pay.ts' }],
   })
 })
 
@@ -225,12 +259,16 @@ test('the product’s own script checks its types; what it said before it was ki
   })
   const run = async () => typecheck.run((await testContext(root)).context)
   expect(await run()).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '1 type error in 1 file' },
+    looked: true,
+    status: 'failed',
+    summary: '1 type error in 1 file',
     config: { command: 'npm run check-types', settings: [{ label: 'Script', value: 'node check.js' }] },
   })
   writeFileSync(join(root, 'check.js'), `console.log("src/pay.ts(3,1): error TS1: No.")\nprocess.abort()`)
   expect(await run()).toMatchObject({
-    ...{ looked: false, status: 'failed', findings: [{ rule: 'TS1' }, { rule: 'script.check-types' }] },
+    looked: false,
+    status: 'failed',
+    findings: [{ rule: 'TS1' }, { rule: 'script.check-types' }],
   })
 })
 

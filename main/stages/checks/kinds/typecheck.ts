@@ -71,8 +71,9 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
     files: repo.tsconfigs,
     settings: first ? [{ label: 'Script', value: first.text }] : [],
   })
-  if (!own.length && !first?.failed && !first?.hasCompiled)
+  if (!own.length && !first?.failed && !first?.hasCompiled) {
     return { outcome: noSign(config, first!.text), isEmpty: true }
+  }
   const hasOthers = repo.packages.some(({ tsconfigs }) => tsconfigs.length)
   const listed = program && hasOthers && !own.length ? await filesOfProjects(context, program) : []
   const seen = new Set([...own.flatMap(run => run.seen), ...listed])
@@ -119,8 +120,13 @@ async function checkByScript(context: CheckContext, script: string): Promise<ByS
   const runs = told.checkers.filter(({ checker, code }) => code === 0 && COMPILERS.includes(checker))
   const compiled = await Promise.all(runs.map(run => compiledBy(run, context.repo.root)))
   return {
-    ...{ command: config.command!, output, text: context.repo.node!.scripts[script]!, seen: [] },
-    ...{ failed: result.code !== 0, ended: endedByItself(result), hasCompiled: runs.length > 0 },
+    command: config.command!,
+    output,
+    text: context.repo.node!.scripts[script]!,
+    seen: [],
+    failed: result.code !== 0,
+    ended: endedByItself(result),
+    hasCompiled: runs.length > 0,
     compiledIn: ({ dir, tsconfigs }) => {
       const below = posix.relative(context.repo.dir, dir)
       return tsconfigs.filter(project => compiled.some(has => has(below, project)))
@@ -172,7 +178,11 @@ async function outcomeOf(
   const findings = [
     ...errors.map(({ file, line, code, message, more }) =>
       finding({
-        ...{ severity: 'high', title: message, file: pathIn(file), line, rule: code },
+        severity: 'high',
+        title: message,
+        file: pathIn(file),
+        line,
+        rule: code,
         fixHint: more.join('\n'),
       }),
     ),
@@ -213,10 +223,12 @@ const noFiles = () =>
   })
 
 const noSign = (config: CheckConfig, script: string): CheckOutcome => ({
-  ...{ tool: TOOL, config },
+  tool: TOOL,
+  config,
   ...only(
     finding({
-      ...{ severity: 'medium', title: 'Nothing shows that types were checked' },
+      severity: 'medium',
+      title: 'Nothing shows that types were checked',
       rule: `${MISSING_RULE}.typescript`,
       fixHint: `The script (“${script}”) ended well, but it calls no compiler that Plovin knows. Fix has it check the types. If it does, dismiss this: that counts for later runs, too.`,
     }),

@@ -49,14 +49,21 @@ test.skip('later', () => {})\n`,
     { tools: ['vitest'] },
   )
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '2 of 4 tests failed', tool: 'vitest' },
+    looked: true,
+    status: 'failed',
+    summary: '2 of 4 tests failed',
+    tool: 'vitest',
     findings: expect.arrayContaining([
       expect.objectContaining({
-        ...{ severity: 'high', title: 'adds tax failed', file: 'src/pay.test.js', line: 5 },
+        severity: 'high',
+        title: 'adds tax failed',
+        file: 'src/pay.test.js',
+        line: 5,
         fixHint: expect.stringMatching(/^AssertionError: expected 1 to be 2/),
       }),
       expect.objectContaining({
-        ...{ title: 'src/torn.test.js couldn’t run', rule: 'test.suite' },
+        title: 'src/torn.test.js couldn’t run',
+        rule: 'test.suite',
         snippet: expect.stringContaining(`Cannot find module './gone' imported from src/torn.test.js`),
       }),
       expect.objectContaining({ title: 'says so failed' }),
@@ -72,7 +79,9 @@ test('sends a receipt', () => { setTimeout(() => { throw new Error('too late') }
 test('waits', () => new Promise(done => setTimeout(done, 200)))\n`,
   )
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '1 error outside the tests' },
+    looked: true,
+    status: 'failed',
+    summary: '1 error outside the tests',
     findings: [{ rule: 'test.unhandled', snippet: expect.stringMatching(/^Error: too late/) }],
   })
 })
@@ -87,7 +96,9 @@ test('what ran in a worker that was killed isn’t known', async () => {
     { tools: ['vitest'] },
   )
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ looked: false, status: 'failed', findings: [{ rule: 'test.unhandled' }] },
+    looked: false,
+    status: 'failed',
+    findings: [{ rule: 'test.unhandled' }],
   })
 })
 
@@ -137,11 +148,14 @@ test('a failed test that is skipped or gone isn’t mended', async () => {
   }
   const FAILS = `test('pays', () => expect(1).toBe(2))`
   const open = await withSnippets(root, (await check(FAILS)).findings)
-  for (const gone of [FAILS.replace('test', 'test.skip'), `test('sends', () => {})`])
+  for (const gone of [FAILS.replace('test', 'test.skip'), `test('sends', () => {})`]) {
     expect(await check(gone, open)).toMatchObject({
-      ...{ looked: true, status: 'needs_review', findings: open },
+      looked: true,
+      status: 'needs_review',
+      findings: open,
       summary: expect.stringMatching(/ · 1 failed test no longer runs$/),
     })
+  }
   expect(await check(FAILS.replace('2', '1'), open)).toMatchObject({ status: 'passed', findings: [] })
 })
 
@@ -174,7 +188,9 @@ test('tests of another folder say nothing of the product', async () => {
     { tools: ['vitest'] },
   )
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ looked: false, status: 'needs_review', summary: 'The tests that ran aren’t the product’s' },
+    looked: false,
+    status: 'needs_review',
+    summary: 'The tests that ran aren’t the product’s',
   })
 })
 
@@ -208,7 +224,10 @@ test('Jest’s report is read in the same way, also where a script has it watch'
       jestProduct('jest-failing.json', 1, 'jest --watchAll --bail 1 --testResultsProcessor jest-junit'),
     ),
   ).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '1 of 6 tests failed', tool: 'jest' },
+    looked: true,
+    status: 'failed',
+    summary: '1 of 6 tests failed',
+    tool: 'jest',
     findings: [
       { title: 'cart adds tax failed', file: 'test/pay.test.js', line: 4, rule: 'test.failed' },
       { title: 'test/torn.test.js couldn’t run', rule: 'test.suite' },
@@ -218,7 +237,8 @@ test('Jest’s report is read in the same way, also where a script has it watch'
   // What stands behind it still runs.
   const { status, summary, output } = await outcomeOf(jestProduct('jest-only.json', 1, 'jest && jest'))
   expect([status, summary, output?.stats?.at(-1)]).toEqual([
-    ...['passed', '2 tests passed in 1 file, 4 skipped'],
+    'passed',
+    '2 tests passed in 1 file, 4 skipped',
     { label: 'Coverage', value: 'below its threshold', tone: 'warning' },
   ])
 })
@@ -232,7 +252,8 @@ test.each([
   if (!hasTool(tool)) return
   const root = testProduct(files, { tools: [tool] })
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ status: 'failed', summary: '1 of 2 tests failed' },
+    status: 'failed',
+    summary: '1 of 2 tests failed',
     findings: [{ title: 'ships failed', file: 'pay.test.js', line: 2 }],
   })
   writeFileSync(join(root, 'pay.test.js'), picked)
@@ -298,10 +319,13 @@ test('ships', () => { throw new Error('No') })`,
 require('node:child_process').execFileSync('node', ['--version'], { env: { PATH } })`,
     ),
     'server/node_modules/nodemon/bin.js': '',
-    ...{ 'passes.js': `console.log('3 tests passed')`, 'fails.js': `console.log('3 passed, 1 failed')` },
+    'passes.js': `console.log('3 tests passed')`,
+    'fails.js': `console.log('3 passed, 1 failed')`,
     'broken.js': nodeTest(`throw new Error('No money')`),
-    ...{ 'left.js': nodeTest('', 'test.skip'), 'only.js': nodeTest('', 'test.only') },
-    ...{ 'data.js': refused(5432), 'server.js': refused(8080) },
+    'left.js': nodeTest('', 'test.skip'),
+    'only.js': nodeTest('', 'test.only'),
+    'data.js': refused(5432),
+    'server.js': refused(8080),
     'node_modules/nodemon/bin/nodemon.js': 'setInterval(() => {}, 1000)',
   })
   expect(await outcomeOf(root)).toMatchObject({ looked, status, summary })
@@ -314,7 +338,9 @@ test.each([
 ])('a product without tests isn’t green: %s', async (script, summary) => {
   const pack = { name: 'shop', workspaces: ['mail'], scripts: { test: script } }
   expect(await outcomeOf(testProduct({ 'package.json': pack, 'mail/package.json': {} }))).toMatchObject({
-    ...{ looked: false, status: 'needs_review', findings: [{ rule: 'plovin.missing.tests' }] },
+    looked: false,
+    status: 'needs_review',
+    findings: [{ rule: 'plovin.missing.tests' }],
     summary,
   })
 })
@@ -330,7 +356,8 @@ test('each package’s tests run, by the root’s script or by their own', async
     'apps/docs/package.json': { name: 'docs', scripts: { test: 'echo "No tests yet"' } },
   })
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ looked: true, status: 'failed' },
+    looked: true,
+    status: 'failed',
     summary: '1 test passed in 1 file · apps/mail: 1 of 1 test failed',
     findings: [{ title: 'pays failed', file: 'apps/mail/src/a.test.js', line: 1 }],
     output: { stats: expect.arrayContaining([expect.objectContaining({ label: 'Passed', value: '1' })]) },
@@ -352,7 +379,8 @@ test('without a package at the root, each has its own runner', async () => {
   })
   installTools(join(root, 'frontend'), ['vitest'])
   expect(await outcomeOf(root)).toMatchObject({
-    ...{ status: 'failed', summary: 'backend: 1 test passed in 1 file · frontend: 1 of 1 test failed' },
+    status: 'failed',
+    summary: 'backend: 1 test passed in 1 file · frontend: 1 of 1 test failed',
     findings: [{ title: 'pays failed', file: 'frontend/src/pay.test.js', line: 2 }],
   })
 })
@@ -374,7 +402,9 @@ test('the product’s own command says which tests there are, and with what', as
   writeFileSync(join(root, 'notes'), 'mine')
   symlinkSync(join(root, 'notes'), join(context.reports, 'vitest.json'))
   expect(await unitTests.run(context)).toMatchObject({
-    ...{ looked: true, status: 'passed', summary: '1 test passed in 1 file' },
+    looked: true,
+    status: 'passed',
+    summary: '1 test passed in 1 file',
     config: { command: 'npm run test:unit' },
   })
   expect(readFileSync(join(root, 'notes'), 'utf8')).toBe('mine')
@@ -386,7 +416,9 @@ test.each([
   [{ 'package.json': { workspaces: ['mail'] } }, /^Nothing at the root/, /see package\.json/],
 ])('tests that may be elsewhere aren’t called missing: %j', async (files, summary, fixHint) => {
   expect(await outcomeOf(testProduct(files))).toMatchObject({
-    ...{ looked: false, status: 'needs_review', summary: expect.stringMatching(summary) },
+    looked: false,
+    status: 'needs_review',
+    summary: expect.stringMatching(summary),
     findings: [{ rule: 'plovin.missing.tests', fixHint: expect.stringMatching(fixHint) }],
   })
 })

@@ -68,13 +68,14 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
 async function byItself(context: CheckContext, files: readonly string[]): Promise<Look> {
   const { repo, exec, timeoutMs } = context
   const runner = await runnerFor(context, files)
-  if (!runner)
+  if (!runner) {
     return {
       outcome: noTests('vitest', configOf(context, 'vitest'), {
         title: 'Nothing runs the tests that are there',
         fixHint: `No script runs ${someOf(files)}, and no test runner is installed for them. Fix sets that up, or dismiss to go on without them.`,
       }),
     }
+  }
   const { program, args } = runner
   const ran = await reported(context, async env => {
     const result = await exec(program, args, { timeoutMs, env })
@@ -89,11 +90,12 @@ async function byItself(context: CheckContext, files: readonly string[]): Promis
 function noRunner(context: CheckContext): CheckOutcome {
   const { elsewhere } = context.repo
   const runner = languageOf(context.repo, { python: 'pytest', go: 'go test' })
-  if (runner)
+  if (runner) {
     return noTests(runner, configOf(context, runner), {
       fixHint:
         'The repository has no tests. Fix writes some for the core logic, or dismiss to go on without them.',
     })
+  }
   const config = configOf(context, 'vitest', {
     settings: [{ label: 'Looked for', value: 'vitest, jest, a "test" script' }],
   })

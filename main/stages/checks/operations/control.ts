@@ -133,16 +133,21 @@ export const rerun = (projectId: string, key: string): Answer =>
   store.use(projectId, async r => {
     const refused = refuse(r)
     if (refused) return refused
-    const [row, run] = [rowOf(r, key), newestRun(r)]
-    if (!row || !run || run.status === 'canceled')
+    const row = rowOf(r, key)
+    const run = newestRun(r)
+    if (!row || !run || run.status === 'canceled') {
       return fail('not_found', 'That check isn’t in the current run.')
+    }
     if (row.status === 'running') return fail('busy', `${row.def.name} is running.`)
     if (waitsForCheck(r, row.def.key)) return store.reply(r)
     if (isClosedRun(run) && !r.working) return passOver(r, { kind: 'new-run' })
     const queued = row.id ? await rerunCheck(row.id) : null
     if (queued?.ok === false && !r.working) return queued
     // The check's last result stays what it is if the service doesn't hear of this.
-    if (queued?.ok !== false) Object.assign(row, { status: queued?.data.status ?? 'queued', canceled: false })
+    if (queued?.ok !== false) {
+      row.status = queued?.data.status ?? 'queued'
+      row.canceled = false
+    }
     queueCheck(r, row.def.key)
     return drive(r)
   })
@@ -168,12 +173,13 @@ export const cancel = (projectId: string): Answer =>
 async function cancelNewest(r: Stage07Memory, run: Run): Promise<void> {
   for (const row of r.checks.filter(isUnfinished)) {
     Object.assign(row, { ...CANCELED, progress: null })
-    if (row.id)
+    if (row.id) {
       store.post(r, {
         method: 'PATCH',
         path: path`/checks/${row.id}`,
         body: CANCELED,
       })
+    }
   }
   if (!isOpen(run)) return
   const finished = r.checks.filter(({ canceled }) => !canceled).length

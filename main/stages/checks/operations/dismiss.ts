@@ -54,10 +54,11 @@ export const dismissMany = (projectId: string, ids: string[], given: string): An
       return finding && isOpenFinding(finding) ? finding : []
     })
     const wanted = open.filter(finding => !isBeingFixed(r, finding))
-    if (!wanted.length)
+    if (!wanted.length) {
       return open.length
         ? fail('busy', stopFirst(r))
         : fail('not_found', 'None of those findings is open in the current run.')
+    }
     const answer = await dismissEach(r, wanted, reason)
     store.emit(r)
     void lookAtCode(r)
@@ -85,8 +86,9 @@ async function dismissEach(
     else refusal ??= dismissed
   }
   const some = `Dismissed ${done} of ${wanted.length} findings`
-  if (refusal)
+  if (refusal) {
     return done ? fail('partial', `${some}; the others weren’t: ${refusal.error.message}`) : refusal
+  }
   if (!isFixing) return null
   return fail(done ? 'partial' : 'busy', `${some}; ${r.agent} started fixing the other. Stop the fix first.`)
 }

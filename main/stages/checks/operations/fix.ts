@@ -42,8 +42,9 @@ function unfixable({ agent }: Stage07Memory, finding: FindingRecord): string | n
   const { rule } = finding
   const cant = (why: string) => `${agent} can’t fix this one: ${why}`
   if (isSetup(rule)) return cant(`it’s about ${OS.thisDevice}’s setup.`)
-  if (isTimeout(rule))
+  if (isTimeout(rule)) {
     return cant('the check ran out of time. Raise the time limit in Test settings, then run it again.')
+  }
   if (!isAgentFixable(rule)) return cant('run the check again, or dismiss it.')
   return isOpenFinding(finding) ? null : 'That finding is already resolved.'
 }
@@ -53,7 +54,8 @@ export const createFixTasks = (projectId: string, key: string, ids?: string[]): 
   store.use(projectId, async r => {
     const refused = refuse(r)
     if (refused) return refused
-    const [row, run] = [rowOf(r, key), newestRun(r)]
+    const row = rowOf(r, key)
+    const run = newestRun(r)
     if (!row || !run) return fail('not_found', 'That check isn’t in the current run.')
     if (isClosedRun(run)) return closed(run)
     const wanted = picked(ids)
@@ -63,12 +65,13 @@ export const createFixTasks = (projectId: string, key: string, ids?: string[]): 
     const findings = row.findings.filter(
       finding => isOpenFinding(finding) && isAgentFixable(finding.rule) && isWanted(finding),
     )
-    if (!findings.length)
+    if (!findings.length) {
       return no(
         wanted
           ? `None of the selected findings is one ${r.agent} can fix.`
           : `${row.def.name} has no open finding ${r.agent} can fix.`,
       )
+    }
     for (const { id } of findings.toSorted((one, other) => rankOf(one) - rankOf(other))) {
       const task = r.fixes.get(id)?.taskId ? null : await createFixTask(id)
       // The finding may have been dismissed meanwhile.

@@ -42,7 +42,12 @@ test('whoever looks on sees each check end, and what it has found', async () => 
   const status: RunCheck['status'] = 'failed'
   const stats = [{ label: 'Size', value: '41 MB' }]
   const ended = {
-    ...{ type: 'check', key: 'lint', checkId: check.id, attempt: 1, status, costUsd: 0 },
+    type: 'check',
+    key: 'lint',
+    checkId: check.id,
+    attempt: 1,
+    status,
+    costUsd: 0,
     output: { stats, files: [], links: [] },
   }
   must(await appendRunLogs(run.id, [line.event(ended)]))
@@ -122,7 +127,9 @@ test('only what was checked can be approved, and an answer that is lost changes 
   must(await stage07.start(t.id))
   await t.idle()
   expect(must(await stage07.state(t.id))).toMatchObject({
-    ...{ phase: 'ready', run: { number: 2 }, stage: { status: 'needs_review', stale: false } },
+    phase: 'ready',
+    run: { number: 2 },
+    stage: { status: 'needs_review', stale: false },
   })
 })
 

@@ -28,7 +28,8 @@ export const checkLog = (projectId: string, key: string): Promise<Result<OutputL
       }
       return ok([])
     }
-    const [row, run] = [rowOf(r, key), newestRun(r)]
+    const row = rowOf(r, key)
+    const run = newestRun(r)
     if (!row || !run || row.lines.length || !row.attempt) return ok(row?.lines ?? [])
     const { attempt } = row
     const lines = await readTerminal(run, `check:${key}:${attempt}`)
@@ -51,7 +52,11 @@ export const share = (projectId: string): Promise<Result<string>> =>
     const run = newestRun(r)
     if (!run) return no('There is no run to share yet.')
     const text = shareText({
-      ...{ projectName: project.name, stage, run, commit, url: commitPage(r) },
+      projectName: project.name,
+      stage,
+      run,
+      commit,
+      url: commitPage(r),
       checks: r.checks.map(row => viewCheck(r, row)),
     })
     await shell().system.copyText(text)
@@ -61,8 +66,9 @@ export const share = (projectId: string): Promise<Result<string>> =>
 /** Shows a file of the checkout in the system's file manager. */
 export const reveal = (projectId: string, path: string): Promise<Result<null>> =>
   store.use(projectId, async ({ checkout }) => {
-    if (!checkout || typeof path !== 'string')
+    if (!checkout || typeof path !== 'string') {
       return fail('not_found', `There is no checkout on ${OS.thisDevice}.`)
+    }
     const place = normalize(path).replace(/^[\\/]+/, '')
     if (place.startsWith('..')) return fail('invalid_path', 'That path is outside the checkout.')
     await shell().system.reveal(join(checkout.path, place))

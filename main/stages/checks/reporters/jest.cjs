@@ -6,10 +6,12 @@ module.exports = results => {
   const tests = []
   const errors = []
   for (const { testFilePath: file, failureMessage, testResults } of results.testResults) {
-    if (failureMessage && !testResults.some(({ status }) => status === 'failed'))
+    if (failureMessage && !testResults.some(({ status }) => status === 'failed')) {
       errors.push({ file, message: failureMessage })
-    for (const { fullName, status, failureMessages, location } of testResults)
+    }
+    for (const { fullName, status, failureMessages, location } of testResults) {
       tests.push({ file, fullName, status, failureMessages, location })
+    }
   }
   save(tests, errors, { isDone: !results.wasInterrupted, measures: !!results.coverageMap })
   return results

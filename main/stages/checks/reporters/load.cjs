@@ -25,9 +25,14 @@ const RUNNERS = [
     main: /\/(?:jest|jest-cli)\/bin\/jest\.js$|\/react-scripts\/scripts\/test\.js$/,
     // Behind a "--" of the product's own, ours would be names of files.
     command: () => [
-      ...[process.argv[1], `--testResultsProcessor=${ours('jest.cjs')}`],
+      process.argv[1],
+      `--testResultsProcessor=${ours('jest.cjs')}`,
       // A server that a test has left open would keep it from ending.
-      ...['--watchAll=false', '--bail=0', '--ci', '--forceExit', '--passWithNoTests'],
+      '--watchAll=false',
+      '--bail=0',
+      '--ci',
+      '--forceExit',
+      '--passWithNoTests',
       // Jest takes one processor only.
       ...without(
         without(args, /^--testResultsProcessor$/, /^/),
@@ -39,7 +44,11 @@ const RUNNERS = [
     tool: 'mocha',
     main: /\/mocha\/bin\/(?:_?mocha|mocha\.js)$/,
     command: () => [
-      ...[process.argv[1], '--no-watch', '--no-bail', '--exit', `--require=${ours('mocha.cjs')}`],
+      process.argv[1],
+      '--no-watch',
+      '--no-bail',
+      '--exit',
+      `--require=${ours('mocha.cjs')}`,
       ...without(args, /^(?:-w|-b|--watch|--bail)$/),
     ],
   },
@@ -51,7 +60,9 @@ const RUNNERS = [
     main: /\/@angular\/cli\/bin\/ng(?:\.js)?$/,
     runs: /^(?:test|t)$/,
     command: () => [
-      ...[process.argv[1], ...without(args, /^--(?:watch|no-watch)(?:=.*)?$/), '--watch=false'],
+      process.argv[1],
+      ...without(args, /^--(?:watch|no-watch)(?:=.*)?$/),
+      '--watch=false',
       ...(has('karma') || args.some(arg => arg.startsWith('--reporters')) ? [] : ['--reporters=default']),
       ...(has('karma') ? [] : [`--reporters=${ours('vitest-reporter.mjs')}`]),
     ],
@@ -66,8 +77,19 @@ const RUNNERS = [
 
 /** They look at code, and not at how it runs. */
 const CHECKERS = [
-  ...['typescript', '@typescript/native-preview', 'vue-tsc', 'svelte-check', '@glint/core'],
-  ...['eslint', '@biomejs/biome', 'oxlint', 'stylelint', 'prettier', 'standard', 'xo', 'tslint'],
+  'typescript',
+  '@typescript/native-preview',
+  'vue-tsc',
+  'svelte-check',
+  '@glint/core',
+  'eslint',
+  '@biomejs/biome',
+  'oxlint',
+  'stylelint',
+  'prettier',
+  'standard',
+  'xo',
+  'tslint',
 ]
 /** These do so as well, with this as their first word. */
 const CHECKS = { next: 'lint', '@angular/cli': 'lint', astro: 'check' }
@@ -99,8 +121,9 @@ function begin() {
     note({ watches: name })
     process.exit(1)
   }
-  if (CHECKERS.includes(name) || (first && CHECKS[name] === first))
+  if (CHECKERS.includes(name) || (first && CHECKS[name] === first)) {
     process.on('exit', code => note({ checker: name, args, code }))
+  }
   if (process.env.PLOVIN_LEAVES && /^(?:@playwright\/test|playwright)$/.test(name) && first === 'test') {
     console.log('Left to the check of the UI tests.')
     process.exit(0)
@@ -181,7 +204,9 @@ function asWithoutUs() {
     NODE_OPTIONS: NODE_OPTIONS.replace(loading, '').trim() || undefined,
     PATH: withoutOurs(PATH, 'bin'),
     PYTHONPATH: withoutOurs(PYTHONPATH, 'python'),
-    ...{ PLOVIN_REPORTS: undefined, PLOVIN_LEAVES: undefined, PLOVIN_NODE: undefined },
+    PLOVIN_REPORTS: undefined,
+    PLOVIN_LEAVES: undefined,
+    PLOVIN_NODE: undefined,
   }
 }
 

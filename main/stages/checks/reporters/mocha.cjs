@@ -20,12 +20,16 @@ function listen(Mocha) {
     const errors = []
     const add = status => (test, error) => {
       const message = textOf(error)
-      if (test.type === 'hook') errors.push({ file: test.file, message: `${test.title}: ${message}` })
-      else
+      if (test.type === 'hook') {
+        errors.push({ file: test.file, message: `${test.title}: ${message}` })
+      } else {
         tests.push({
-          ...{ file: test.file, fullName: test.titlePath().join(' '), status },
+          file: test.file,
+          fullName: test.titlePath().join(' '),
+          status,
           failureMessages: message ? [message] : [],
         })
+      }
     }
     runner.on('pass', add('passed')).on('fail', add('failed')).on('pending', add('pending'))
     runner.on('end', () => save(tests, errors, { isOnly }))

@@ -36,8 +36,9 @@ const statusOf = text =>
 
 export default async function* (source) {
   for await (const { type, data } of source) {
-    if (type === 'test:stderr')
+    if (type === 'test:stderr') {
       printed.set(data.file, ((printed.get(data.file) ?? '') + data.message).slice(-LAST_PRINTED))
+    }
     if (type === 'test:pass' || type === 'test:fail') add(type === 'test:pass', data)
   }
   yield ''
@@ -53,12 +54,15 @@ function add(hasPassed, { file, name, line, skip, todo, details }) {
   const isLeft = skip !== undefined || todo !== undefined
   const message = error && textOf(error.cause ?? error)
   // A file may fail for what it does outside of its tests, and a suite for what it does around them.
-  if ((isFile || type === 'suite') && !hasPassed && !isLeft)
+  if ((isFile || type === 'suite') && !hasPassed && !isLeft) {
     errors.push({ file, message: (isFile && printed.get(file)) || message })
-  else if (type !== 'suite')
+  } else if (type !== 'suite') {
     tests.push({
-      ...{ file, fullName: name, location: { line } },
+      file,
+      fullName: name,
+      location: { line },
       status: isLeft ? 'pending' : hasPassed ? 'passed' : 'failed',
       failureMessages: message ? [message] : [],
     })
+  }
 }

@@ -18,8 +18,9 @@ exports.save = (tests, errors = [], more = {}) => {
     of.assertionResults.push(test)
     if (test.status === 'failed') of.status = 'failed'
   }
-  for (const { file, message } of errors)
+  for (const { file, message } of errors) {
     if (file) Object.assign(fileOf(file), { status: 'failed', message: message ?? '' })
+  }
   const report = {
     ...JSON.parse(readFileSync(path, 'utf8')),
     testResults: [...files.values()],

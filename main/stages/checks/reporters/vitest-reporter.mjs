@@ -20,11 +20,14 @@ export default class {
     const all = errors.map(error => ({ message: textOf(error) }))
     const add = (task, file, names) => {
       const found = task.result?.errors
-      if (!task.tasks)
+      if (!task.tasks) {
         return tests.push({
-          ...{ file, fullName: [...names, task.name].join(' '), failureMessages: messagesOf(found) },
+          file,
+          fullName: [...names, task.name].join(' '),
+          failureMessages: messagesOf(found),
           status: STATUS[task.result?.state ?? task.mode] ?? 'lost',
         })
+      }
       for (const error of found ?? []) all.push({ file, message: textOf(error) })
       for (const each of task.tasks) add(each, file, task.filepath ? names : [...names, task.name])
     }
@@ -38,13 +41,17 @@ export default class {
     const all = errors.map(error => ({ message: textOf(error) }))
     for (const each of modules) {
       const file = each.moduleId
-      for (const suite of [each, ...each.children.allSuites()])
+      for (const suite of [each, ...each.children.allSuites()]) {
         for (const error of suite.errors()) all.push({ file, message: textOf(error) })
+      }
       for (const test of each.children.allTests()) {
         const { state, errors: found } = test.result()
         const status = STATUS[state] ?? (state === 'passed' || state === 'failed' ? state : 'lost')
         tests.push({
-          ...{ file, fullName: namesOf(test).join(' '), status, failureMessages: messagesOf(found) },
+          file,
+          fullName: namesOf(test).join(' '),
+          status,
+          failureMessages: messagesOf(found),
         })
       }
     }

@@ -11,8 +11,9 @@ const { exports } = JSON.parse(readFileSync(join(home, 'package.json'), 'utf8'))
 const entryOf = given => (typeof given === 'string' ? given : entryOf(given.default ?? given.import))
 const reporter = fileURLToPath(new URL('vitest-reporter.mjs', import.meta.url))
 const { parseCLI, startVitest } = await import(pathToFileURL(join(home, entryOf(exports['./node']))))
-if (parseCLI) await start()
-else {
+if (parseCLI) {
+  await start()
+} else {
   // Before version 1, nothing else reads its arguments.
   process.argv.splice(
     2,
@@ -28,7 +29,11 @@ else {
 
 async function start() {
   const { filter, options } = parseCLI(['vitest', ...args])
-  Object.assign(options, { watch: false, run: true, ui: false, bail: 0, passWithNoTests: true })
+  options.watch = false
+  options.run = true
+  options.ui = false
+  options.bail = 0
+  options.passWithNoTests = true
   if (options.reporter) options.reporter = [options.reporter, reporter].flat()
   const config = ({ test = {} }) =>
     options.reporter

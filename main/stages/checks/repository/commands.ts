@@ -30,8 +30,9 @@ export const repoEnv = (place: Place, env: Env): Env => ({
 /** The project's own copy of a tool, and no other. */
 export async function localBin(place: Place, tool: string): Promise<string | null> {
   const names = executableNames(tool, OS.family, {})
-  for (const path of binFolders(place).flatMap(folder => names.map(name => join(folder, name))))
+  for (const path of binFolders(place).flatMap(folder => names.map(name => join(folder, name)))) {
     if (await isExecutable(path)) return path
+  }
   return null
 }
 

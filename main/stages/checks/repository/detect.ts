@@ -15,8 +15,12 @@ const scripted = (base: string) => ['ts', 'mts', 'cts', 'js', 'mjs', 'cjs'].map(
 /** The first that is there counts. */
 const NAMES = {
   lockfile: [
-    ...['pnpm-lock.yaml', 'yarn.lock', 'bun.lockb', 'bun.lock'],
-    ...['package-lock.json', 'npm-shrinkwrap.json'],
+    'pnpm-lock.yaml',
+    'yarn.lock',
+    'bun.lockb',
+    'bun.lock',
+    'package-lock.json',
+    'npm-shrinkwrap.json',
   ],
   eslint: [
     ...scripted('eslint.config'),
@@ -27,9 +31,20 @@ const NAMES = {
   jest: [...scripted('jest.config'), 'jest.config.json'],
   playwright: scripted('playwright.config'),
   elsewhere: [
-    ...['pnpm-workspace.yaml', 'pyproject.toml', 'requirements.txt', 'setup.py', 'go.mod', 'Cargo.toml'],
-    ...['pom.xml', 'build.gradle', 'build.gradle.kts', 'Gemfile', 'composer.json', 'mix.exs'],
-    ...['Package.swift', 'pubspec.yaml'],
+    'pnpm-workspace.yaml',
+    'pyproject.toml',
+    'requirements.txt',
+    'setup.py',
+    'go.mod',
+    'Cargo.toml',
+    'pom.xml',
+    'build.gradle',
+    'build.gradle.kts',
+    'Gemfile',
+    'composer.json',
+    'mix.exs',
+    'Package.swift',
+    'pubspec.yaml',
   ],
   python: ['pyproject.toml', 'setup.cfg', 'setup.py', 'requirements.txt', 'manage.py'],
   ruff: ['ruff.toml', '.ruff.toml'],
@@ -42,8 +57,9 @@ const NAMES = {
 export async function detect(root: string): Promise<RepoFacts> {
   const [whole, dirs] = await Promise.all([factsOf(root), packagesIn(root)])
   const packages: RepoFacts[] = []
-  for (const part of await Promise.all(dirs.map(dir => factsOf(root, dir))))
+  for (const part of await Promise.all(dirs.map(dir => factsOf(root, dir)))) {
     packages.push(asMember(part, [whole, ...packages]))
+  }
   return { ...whole, packages }
 }
 
@@ -95,7 +111,9 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
   const lockfile = first('lockfile')
   const dependencies = { ...textsIn(pack?.dependencies), ...textsIn(pack?.devDependencies) }
   return {
-    ...{ root, dir, packages: [] },
+    root,
+    dir,
+    packages: [],
     node: pack && {
       pm: managerOf(lockfile),
       lockfile,
@@ -136,7 +154,9 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
 function mypyIn(own: string | null, shared: string): string[] | null {
   const [, after] = shared.split(/^\[(?:tool\.)?mypy\]$/m)
   const settings = own ?? after?.split(/^\[/m)[0] ?? null
-  return settings === null ? null : /^(?:files|packages|modules)\s*=/m.test(settings) ? [] : ['.']
+  if (settings === null) return null
+  if (/^(?:files|packages|modules)\s*=/m.test(settings)) return []
+  return ['.']
 }
 
 const managerOf = (lockfile: string | null): PackageManager =>
@@ -178,9 +198,11 @@ async function projectsOf(config: string, text: (path: string) => Promise<string
       return
     }
     pointers.add(path)
-    for (const reference of references)
-      if (isObject(reference) && typeof reference.path === 'string')
+    for (const reference of references) {
+      if (isObject(reference) && typeof reference.path === 'string') {
         await look(projectFile(posix.join(posix.dirname(path), reference.path)))
+      }
+    }
   }
   await look(config)
   return projects.size ? [...projects] : [config]

@@ -16,8 +16,9 @@ export async function ready(projectId: string): Promise<Result<unknown>> {
 export async function canInstall(root: string, env: Env): Promise<Result<null>> {
   for (const repo of await staleInstalls(await detect(root))) {
     const [program] = installCommand(repo) ?? []
-    if (program && !(await which(program, repoEnv(repo, env))))
+    if (program && !(await which(program, repoEnv(repo, env)))) {
       return fail('not_ready', `${program} isn’t installed on ${OS.thisDevice}.`)
+    }
   }
   return ok(null)
 }

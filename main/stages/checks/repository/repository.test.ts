@@ -62,16 +62,13 @@ test('each package with an install of its own is installed, and again when someb
       workspaces: ['parts/*', '!parts/old'],
       dependencies: { mail: 'file:../mail' },
     },
-    ...{
-      'web/parts/ui/package.json': { name: 'ui', dependencies },
-      'web/parts/old/package.json': { dependencies },
-    },
-    ...{
-      'mail/package.json': {},
-      'api/package.json': { dependencies },
-      'docs/package.json': { name: 'docs' },
-    },
-    ...{ 'examples/a/package.json': { dependencies }, 'api/package-lock.json': {} },
+    'web/parts/ui/package.json': { name: 'ui', dependencies },
+    'web/parts/old/package.json': { dependencies },
+    'mail/package.json': {},
+    'api/package.json': { dependencies },
+    'docs/package.json': { name: 'docs' },
+    'examples/a/package.json': { dependencies },
+    'api/package-lock.json': {},
   })
   const stale = async () => (await staleInstalls(await detect(root))).map(({ dir }) => dir)
   expect(await stale()).toEqual(['api', 'web', 'web/parts/old'])

@@ -13,7 +13,8 @@ export async function asMerged<T>(
   tree: Pick<Tree, 'path' | 'head'>,
   work: (folder: string) => Promise<T>,
 ): Promise<T> {
-  const [{ pending }, head] = [await codeNow(target, { env }), await tree.head()]
+  const { pending } = await codeNow(target, { env })
+  const head = await tree.head()
   return inWorkTree(target.checkout, head ?? 'HEAD', async folder => {
     for (const path of pending) {
       const place = join(folder, path)

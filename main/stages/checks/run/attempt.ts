@@ -39,7 +39,12 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
   const startedAt = Date.now()
   const lines: OutputLine[] = []
   const sub = r.repo && def.queued ? def.queued(r.repo, r.featuresDoc) : null
-  Object.assign(row, { status: 'running', sub, summary: null, progress: null, canceled: false, lines })
+  row.status = 'running'
+  row.sub = sub
+  row.summary = null
+  row.progress = null
+  row.canceled = false
+  row.lines = lines
   workOn(r, { activity: `${name} · running…` })
   const checkId = await sayItRuns(r, drive, row)
   const attempt = row.attempt + 1
@@ -90,18 +95,28 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
     config.command = config.command?.replaceAll(`${place.tree.path}/`, '') ?? null
     add(`${ENDS[status][0]} ${summary}`, ENDS[status][1])
     log(r, run, {
-      ...{ type: 'check', key, checkId, attempt, tool: outcome.tool ?? row.tool, status, summary },
-      ...{
-        sub: outcome.sub ?? null,
-        durationMs,
-        output: fullOutput(outcome),
-        config,
-        costUsd,
-        ...(review && { review }),
-      },
-      ...{ code, wrote, blind: looked ? [] : blind, ...(lost.length && { lost }) },
+      type: 'check',
+      key,
+      checkId,
+      attempt,
+      tool: outcome.tool ?? row.tool,
+      status,
+      summary,
+      sub: outcome.sub ?? null,
+      durationMs,
+      output: fullOutput(outcome),
+      config,
+      costUsd,
+      ...(review && { review }),
+      code,
+      wrote,
+      blind: looked ? [] : blind,
+      ...(lost.length && { lost }),
     })
-    Object.assign(row, { status, summary, durationMs, progress: null })
+    row.status = status
+    row.summary = summary
+    row.durationMs = durationMs
+    row.progress = null
     // The review's agent tells of itself.
     if (looked && !review) used(def.toolId)
     // Behind its event: whoever reads that it has passed, knows on what.
@@ -112,7 +127,9 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
 /** The check hasn't come to a result. */
 export function failCheck(r: Stage07Memory, row: CheckState, message: string): void {
   const summary = `${row.def.name} couldn’t finish: ${message}`
-  Object.assign(row, { status: 'failed', summary, progress: null })
+  row.status = 'failed'
+  row.summary = summary
+  row.progress = null
   if (row.id) tell(r, row.id, { status: 'failed', summary: summary.slice(0, LONGEST_SUMMARY) })
 }
 

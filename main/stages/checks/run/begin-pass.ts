@@ -41,7 +41,11 @@ export async function beginPass(
     throw error
   }
   await named
-  if (isFirst) for (const row of r.checks) if (r.repo) row.tool = row.def.tool(r.repo, r.agent)
+  if (isFirst) {
+    for (const row of r.checks) {
+      if (r.repo) row.tool = row.def.tool(r.repo, r.agent)
+    }
+  }
   return {
     beside: (async () => {
       const earlier = await taken

@@ -41,7 +41,11 @@ export function contextOf(
   const isReview = row.def.key === 'llm_review'
   return {
     ...common,
-    ...{ shellEnv, reports, stageTools: stage.tools, runId: run.id, commit: r.commit },
+    shellEnv,
+    reports,
+    stageTools: stage.tools,
+    runId: run.id,
+    commit: r.commit,
     featuresDocs: featuresDocPaths(stageOfKind(project.stages, 'features') ?? { artifactName: '' }),
     display: r.checkout?.display ?? tree.path,
     project,
@@ -59,7 +63,8 @@ export function contextOf(
     asMerged: work => asMerged(targetOf(r), drive, tree, work),
     log: (text, level) => add(redact(text), level),
     progress(sub, fraction = null) {
-      Object.assign(row, { sub, progress: fraction })
+      row.sub = sub
+      row.progress = fraction
       store.emit(r)
     },
     exec: execIn({ ...common, add, onLimit }),
@@ -89,5 +94,11 @@ export const reviewable = (
   findings
     .filter(finding => isOpen(finding) && isAgentFixable(finding.rule))
     .map(({ severity, title, file, line, rule, snippet, fixHint }) => ({
-      ...{ severity, title, file, line, rule, snippet, fixHint },
+      severity,
+      title,
+      file,
+      line,
+      rule,
+      snippet,
+      fixHint,
     }))

@@ -26,9 +26,14 @@ export async function writeBuildResult(
 ): Promise<void> {
   const { project, stage, commit, testedWith: testing } = r
   const results = {
-    ...{ projectName: project.name, repository: r.github ?? project.facts.repository ?? '' },
-    ...{ stage, run, commit, testing, isOutdated: hasOldResults(r) },
-    ...{ checks: r.checks.map(row => viewCheck(r, row)) },
+    projectName: project.name,
+    repository: r.github ?? project.facts.repository ?? '',
+    stage,
+    run,
+    commit,
+    testing,
+    isOutdated: hasOldResults(r),
+    checks: r.checks.map(row => viewCheck(r, row)),
     ...(approval && { approval }),
   }
   const content = buildResult(results)

@@ -39,8 +39,11 @@ export function drive(r: Stage07Memory, isAsked = true): Result<Stage07View> {
         if (job.signal.aborted) r.queue = []
         endFixes(r)
         // Why the packages couldn’t be installed stands nowhere else.
-        const live = r.live?.key === 'setup' && !job.signal.aborted ? r.live : null
-        Object.assign(r, { live, jobController: null, takingOn: null, results: resultsIn(r) })
+        const hasFailedSetup = r.live?.key === 'setup' && !job.signal.aborted
+        r.results = resultsIn(r)
+        if (!hasFailedSetup) r.live = null
+        r.jobController = null
+        r.takingOn = null
       }
     },
     async failed({ stopped, lost: _, ...failure }) {

@@ -18,7 +18,11 @@ export const execIn =
   async (file, args, { echo = true, env = ownEnv, cwd = repo.root, timeoutMs, onLine, signal } = {}) => {
     if (echo) add(`$ ${commandLine(file, args).replaceAll(`${repo.root}/`, '')}`, 'cmd')
     const result: ChildRunResult = await run(file, args, {
-      ...{ env, cwd, timeoutMs, endsAll: true, windowsHide: true },
+      env,
+      cwd,
+      timeoutMs,
+      endsAll: true,
+      windowsHide: true,
       signal: signal ? AbortSignal.any([signal, ended]) : ended,
       onLine: onLine && ((_, text) => onLine(text)),
       onShown(_, text) {
@@ -32,6 +36,8 @@ export const execIn =
         `Stopped: still running after ${minutesText(limitMs)}, the testing time limit (Test settings).`,
         'error',
       )
-    } else if (result.timedOut && echo) add('Timed out.', 'error')
+    } else if (result.timedOut && echo) {
+      add('Timed out.', 'error')
+    }
     return result
   }

@@ -81,7 +81,14 @@ export async function runFix(
     tellTask(r, taskId, { status: outcome === 'stopped' ? 'pending' : outcome, commitSha: commit, reason })
     const { costUsd } = result
     log(r, drive.run, {
-      ...{ type: 'fix', findingId, taskId, outcome, commit, reason, way, costUsd },
+      type: 'fix',
+      findingId,
+      taskId,
+      outcome,
+      commit,
+      reason,
+      way,
+      costUsd,
       ...(files?.length && { left: files }),
     })
     return outcome === 'done' ? key : null
@@ -155,21 +162,23 @@ async function mend(
           ...asked,
           appendSystemPrompt: withPipeline(asked.appendSystemPrompt ?? '', brief),
           activity: () => activity,
-          onEvent: event => void (tracker.feed(event) && showLines()),
+          onEvent: event => {
+            if (tracker.feed(event)) showLines()
+          },
         }
       },
       conversation,
     )
   const { features } = await documentsIn(tree.path, r.project)
   const request = {
-    ...{
-      project: r.project.name,
-      finding: { ...finding, fixHint: hintOf(row, finding) },
-      taskId,
-      left,
-      featuresDoc: features,
-    },
-    ...{ check: key, tool: row.tool, command: row.config?.command },
+    project: r.project.name,
+    finding: { ...finding, fixHint: hintOf(row, finding) },
+    taskId,
+    left,
+    featuresDoc: features,
+    check: key,
+    tool: row.tool,
+    command: row.config?.command,
   }
   const result = await fixFinding(drive, tree, request, ask)
   showLines()
@@ -204,7 +213,11 @@ async function endOf(
   add(`● git commit — ${subject}`, 'cmd')
   drive.say('Committing the fix…')
   const commit = await commitFix(drive, tree, targetOf(r), {
-    ...{ finding, checkName: name, taskId, subject, changed },
+    finding,
+    checkName: name,
+    taskId,
+    subject,
+    changed,
   })
   if (!commit) {
     add('The commit didn’t go through (see the branch note).', 'error')

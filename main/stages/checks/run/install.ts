@@ -33,7 +33,9 @@ import { show } from './terminal'
 /** True: something may have changed. What has failed isn't tried again before its files have changed, or a new pass begins. */
 export async function installPackages(r: Stage07Memory, drive: Drive, tree: Tree): Promise<boolean> {
   const stale = await staleInstalls(r.repo!)
-  for (const dir of r.lacks.keys()) if (!stale.some(each => each.dir === dir)) r.lacks.delete(dir)
+  for (const dir of r.lacks.keys()) {
+    if (!stale.some(each => each.dir === dir)) r.lacks.delete(dir)
+  }
   let isDone = false
   for (const repo of stale) {
     const of = await filesOf(repo)
@@ -48,8 +50,9 @@ export async function installPackages(r: Stage07Memory, drive: Drive, tree: Tree
 
 async function filesOf({ root, node }: RepoFacts): Promise<string> {
   const hash = createHash('sha256')
-  for (const name of ['package.json', node?.lockfile ?? '', '.npmrc'])
+  for (const name of ['package.json', node?.lockfile ?? '', '.npmrc']) {
     hash.update(await readFile(join(root, name)).catch(() => '-'))
+  }
   return hash.digest('hex')
 }
 
@@ -83,7 +86,9 @@ async function install(r: Stage07Memory, drive: Drive, tree: Tree, repo: RepoFac
   const { result } = (await checkCode(targetOf(r), work, { env: drive.env })).result
   drive.signal.throwIfAborted()
   log(r, drive.run, {
-    ...{ type: 'prepare', installed: result.code === 0, command: [program, ...args].join(' ') },
+    type: 'prepare',
+    installed: result.code === 0,
+    command: [program, ...args].join(' '),
   })
   if (result.code !== 0) return whyNot(result, name, repo, timeoutMs)
   await noteInstalled(repo)
@@ -92,19 +97,24 @@ async function install(r: Stage07Memory, drive: Drive, tree: Tree, repo: RepoFac
 
 function whyNot(result: ChildRunResult, name: string, { root }: RepoFacts, limitMs: number): Found {
   const output = redact(`${result.stdout}\n${result.stderr}`).replaceAll(`${root}/`, '')
-  if (result.timedOut)
+  if (result.timedOut) {
     return timeoutFinding('install', `Installing dependencies (${name})`, limitMs, tail(output))
+  }
   const reason = installFailure(result).replaceAll(`${root}/`, '')
   const title = `Installing dependencies failed (${name}): ${reason}`
   if (result.spawnError) return setupFinding('install', title, 'Install it, then run the check again.')
-  if (isUnreachable(output))
+  if (isUnreachable(output)) {
     return setupFinding(
       'install',
       title,
       'Check the network and the registry’s sign-in, then run the check again.',
     )
+  }
   return finding({
-    ...{ severity: 'high', title, rule: `${ERROR_RULE}.install`, snippet: tail(output) },
+    severity: 'high',
+    title,
+    rule: `${ERROR_RULE}.install`,
+    snippet: tail(output),
     file: 'package.json',
     fixHint:
       'Nothing that needs the packages could run. Where package.json and the lockfile are out of step, the package manager’s own install writes the lockfile anew.',

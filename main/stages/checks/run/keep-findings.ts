@@ -83,8 +83,9 @@ async function tryToKeep(
   const now = new Map([...known.data, ...news, ...changed].map(finding => [finding.id, finding]))
   // Here, while all of this was asked and told.
   const dismissed = row.findings.filter(({ resolution }) => resolution === 'dismissed')
-  for (const finding of dismissed)
+  for (const finding of dismissed) {
     if (now.get(finding.id)?.resolution === 'open') now.set(finding.id, finding)
+  }
   row.findings = [...now.values()]
   return ok([...again, ...news.map(({ id }) => id)])
 }

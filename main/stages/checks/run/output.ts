@@ -9,7 +9,12 @@ export const MAX_LINES = 2000
 
 /** What an agent does and says. */
 export const LEVEL_OF: Record<TrackerLine['kind'], LineLevel> = {
-  ...{ tool: 'cmd', add: 'ok', ok: 'ok', err: 'error', text: 'info', info: 'info' },
+  tool: 'cmd',
+  add: 'ok',
+  ok: 'ok',
+  err: 'error',
+  text: 'info',
+  info: 'info',
 }
 
 const LEVELS: readonly [LineLevel, RegExp][] = [

@@ -28,6 +28,7 @@ export async function prepare(
 
 export async function noteCommit(r: Stage07Memory, run: Run, { branch, head }: Tree): Promise<void> {
   const sha = await head()
-  if (sha && (sha !== r.commit?.sha || branch !== r.commit.branch))
+  if (sha && (sha !== r.commit?.sha || branch !== r.commit.branch)) {
     log(r, run, { type: 'commit', sha, branch })
+  }
 }

@@ -55,5 +55,7 @@ export function stopFix({ working, jobController }: Pick<Stage07Memory, 'working
 export function queueRest(r: Stage07Memory): void {
   const missing = r.defs.filter(({ key }) => !rowOf(r, key)).map(def => newRow(def, r))
   r.checks = inSuiteOrder([...r.checks, ...missing])
-  for (const row of r.checks) if (isUnfinished(row) || lacksResult(row)) queueCheck(r, row.def.key)
+  for (const row of r.checks) {
+    if (isUnfinished(row) || lacksResult(row)) queueCheck(r, row.def.key)
+  }
 }

@@ -34,7 +34,10 @@ export async function resolveSurely(
   store.post(r, { method: 'PATCH', path: path`/findings/${finding.id}`, body })
   const isSettled = resolution !== 'open'
   return {
-    ...{ ...finding, ...body, resolvedBy: null, autoDismissed: resolution === 'dismissed' },
+    ...finding,
+    ...body,
+    resolvedBy: null,
+    autoDismissed: resolution === 'dismissed',
     resolvedAt: isSettled ? new Date().toISOString() : null,
   }
 }

@@ -29,8 +29,9 @@ export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
   const asksForNew = r.queue[0]?.kind === 'new-run'
   const runs = asksForNew ? null : await runsOf(r.project, r.stage)
   const newest = (runs?.ok ? runs.data.at(-1) : known) ?? null
-  if (!asksForNew && (!newest || newest.status === 'canceled'))
+  if (!asksForNew && (!newest || newest.status === 'canceled')) {
     throw new Error('There is no run to continue. Run the checks first.')
+  }
   const goesOn = !asksForNew && !isClosedRun(newest) ? newest : null
   // What was asked for belongs to the run that the user has seen.
   if (goesOn && goesOn.id !== known?.id) job.lose()
@@ -54,17 +55,22 @@ export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
   if (isNew) beginAnew(r)
   log(r, drive.run, { type: 'round' })
   const effective = testingPolicy(r.project.id, r.override)
-  if (!isDeepStrictEqual(effective, r.testedWith))
+  if (!isDeepStrictEqual(effective, r.testedWith)) {
     log(r, drive.run, { type: 'policy', override: r.override, effective })
+  }
   r.policy = effective
   return { drive, isNew, left }
 }
 
 function beginAnew(r: Stage07Memory): void {
-  const defs = suiteFor(r.stage)
-  Object.assign(r, {
-    ...{ defs, override: r.nextOverride, nextOverride: null, testedWith: null },
-    ...{ checks: defs.map(def => newRow(def, r)), events: [], fixes: new Map(), left: [] },
-    ...{ carry: new Map(), reviewCarry: null },
-  })
+  r.defs = suiteFor(r.stage)
+  r.checks = r.defs.map(def => newRow(def, r))
+  r.override = r.nextOverride
+  r.nextOverride = null
+  r.testedWith = null
+  r.events = []
+  r.fixes = new Map()
+  r.left = []
+  r.carry = new Map()
+  r.reviewCarry = null
 }

@@ -36,12 +36,13 @@ export async function withTerminal<T>(
   const write = () => {
     if (isLost(signal) || written > MOST_WRITTEN) return
     written += waiting.length
-    if (written > MOST_WRITTEN)
+    if (written > MOST_WRITTEN) {
       addLine(
         waiting,
         `… the rest of the output is only on ${OS.thisDevice} (too long for the run log).`,
         'warn',
       )
+    }
     store.log(r, run, line.terminal(logged, waiting))
     waiting = []
   }

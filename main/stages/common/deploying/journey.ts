@@ -153,8 +153,9 @@ export function endSteps(journey: Journey, problem: Problem): DeployStepKey | nu
   const failed =
     steps.find(({ status }) => status === 'running') ?? steps.find(({ status }) => status === 'pending')
   if (failed) setStep(journey, failed.key, 'failed', problem)
-  for (const { key, status } of steps.slice(failed ? steps.indexOf(failed) + 1 : steps.length))
+  for (const { key, status } of steps.slice(failed ? steps.indexOf(failed) + 1 : steps.length)) {
     if (status === 'pending' || status === 'running') setStep(journey, key, 'skipped')
+  }
   return failed?.key ?? null
 }
 

@@ -65,8 +65,9 @@ test.each([
     must(await finishDeployment(id, 'succeeded'))
   }
   await end(await begin('v1'))
-  if (environment === 'production')
+  if (environment === 'production') {
     must(await production.use(t.id, r => saveProductionSetup(r, { hostname: HOSTNAMES.production }), true))
+  }
   await look()
   await expect.poll(live).toBe('v1')
 

@@ -38,7 +38,11 @@ export function looks<Live, R extends Seeing<Live>>(
     // The address may have been moved since: who has looked later, and seen something, knows better.
     if (all.newest > turn && all.change === change) return all.found
     if (change !== before) return r.live
-    if (found) Object.assign(all, { newest: turn, found, change })
+    if (found) {
+      all.newest = turn
+      all.found = found
+      all.change = change
+    }
     return found
   }
 

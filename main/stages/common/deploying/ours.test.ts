@@ -48,7 +48,9 @@ test('who was taken out or signed out puts back only what nobody can have gone o
   const context = { environment: 'production', deployment: { id: 'dep_1' } }
   const ends: ((waitsFor: null) => Promise<unknown>)[] = []
   const job = {
-    ...{ signal: new AbortController().signal, say() {}, lose() {} },
+    signal: new AbortController().signal,
+    say() {},
+    lose() {},
     atEnd: (last: (waitsFor: null) => Promise<unknown>) => void ends.push(last),
   }
   const { now } = Date
@@ -94,8 +96,9 @@ test('a service that never answers keeps no address from being put back', async 
   vi.spyOn(globalThis, 'fetch').mockReturnValue(new Promise(() => {}))
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   const told: unknown[] = []
-  for (const question of [isOvertaken(journey), run.isTaken?.()])
+  for (const question of [isOvertaken(journey), run.isTaken?.()]) {
     void question?.then(answer => told.push(answer))
+  }
   await vi.advanceTimersByTimeAsync(MINUTE_MS / 2)
   expect(told).toEqual([false, false])
 

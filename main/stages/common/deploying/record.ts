@@ -24,6 +24,11 @@ export interface DeployingRecord extends StageRecord {
 
 /** Before anything is known. */
 export const nothingDeployed = (): Omit<DeployingRecord, keyof StageRecord> => ({
-  ...{ upstream: null, deployments: [], environment: null, isUnseen: false, lines: new Map() },
-  ...{ host: null, setupProblem: null },
+  upstream: null,
+  deployments: [],
+  environment: null,
+  isUnseen: false,
+  lines: new Map(),
+  host: null,
+  setupProblem: null,
 })

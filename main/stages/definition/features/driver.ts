@@ -143,8 +143,9 @@ async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<voi
     async ({ engine }: AgentTurnResult) => {
       const isWritten = (await stampOf(path)) !== before
       const text = isWritten ? await readStageFile(targetOf(r), FEATURES_FILE) : null
-      if (text === null)
+      if (text === null) {
         throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
+      }
       const list = parseFeatures(text, reservedOf(r))
       if (!list) throw unreadable(FEATURES_FILE, text, 'a feature list')
       store.log(r, drive.run, [

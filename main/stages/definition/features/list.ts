@@ -28,8 +28,9 @@ export function applyDecisions(
       rows.set(id, { edited: false, ...row, ...decision.fields, id, included, added: true })
     } else if (row) {
       if (decision.kind === 'include') rows.set(id, { ...row, included: decision.included })
-      if (decision.kind === 'edit')
+      if (decision.kind === 'edit') {
         rows.set(id, { ...row, ...decision.fields, edited: row.edited || !row.added })
+      }
       if (decision.kind === 'remove' && row.added) rows.delete(id)
     }
   }

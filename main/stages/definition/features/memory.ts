@@ -91,7 +91,10 @@ const EVENTS: Record<string, (r: Stage02Memory, event: LogEvent) => void> = {
     r.isDue = true
   },
   generated(r, { summary }) {
-    Object.assign(r, { base: [], summary: summary ?? null, isDue: false, generations: r.generations + 1 })
+    r.base = []
+    r.summary = (summary as string | undefined) ?? null
+    r.isDue = false
+    r.generations++
   },
   feature(r, { item }) {
     r.base.push(item as Feature)
@@ -138,7 +141,8 @@ export const docFile = (r: Stage02Memory): string =>
 /** The features that an earlier iteration has brought to production. */
 export const shippedIn = (features: unknown, iteration?: number): ShippedFeature[] =>
   (Array.isArray(features) ? features : []).flatMap(feature => {
-    const [id, name] = [oneLine(feature?.id, Infinity), oneLine(feature?.name, Infinity)]
+    const id = oneLine(feature?.id, Infinity)
+    const name = oneLine(feature?.name, Infinity)
     const shippedWith = iteration ?? (Number.isInteger(feature?.iteration) ? feature.iteration : 1)
     const description = oneLine(feature?.description, Infinity) || null
     return id && name ? { id, name, description, iteration: shippedWith } : []

@@ -84,11 +84,13 @@ const retry = (projectId: string): Answer =>
     const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
     const isFromNewest = r.asked?.specVersion === r.spec?.currentVersion
     // Only the end is missing, and no agent is needed for that.
-    if (stopped && !r.isDue && isFromNewest)
+    if (stopped && !r.isDue && isFromNewest) {
       return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params), workOf(r, feedback))
+    }
     // Another computer was working on it.
-    if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved'))
+    if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved')) {
       return begin(r, inputsOf(r), feedback)
+    }
     return fail('invalid_state', 'There is nothing to retry.')
   })
 
@@ -104,8 +106,9 @@ async function decide(projectId: string, raw: unknown): Answer {
   const decision = cleanDecision(raw)
   if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
   return store.change(projectId, r => {
-    if (phaseOf(r) !== 'review')
+    if (phaseOf(r) !== 'review') {
       return fail('invalid_state', 'The feature list can’t be changed at this point.')
+    }
     if (!newestRun(r)) return NO_RUN
     const accepted = accept(r, decision)
     return accepted.ok ? curate(store, r, accepted.data, curation) : accepted
@@ -120,8 +123,9 @@ function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDec
   }
   const row = rows.find(({ id }) => id === decision.featureId)
   if (!row) return fail('not_found', 'That feature isn’t in the list anymore.')
-  if (decision.kind === 'remove' && !row.added)
+  if (decision.kind === 'remove' && !row.added) {
     return fail('invalid_state', 'Move generated features to the backlog instead.')
+  }
   return { ok: true, data: decision }
 }
 
@@ -130,12 +134,14 @@ function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDec
 const approveFeatures = (projectId: string, mark: unknown): Answer =>
   store.change(projectId, r => {
     if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The feature list')
-    if (!rowsOf(r).some(({ included }) => included))
+    if (!rowsOf(r).some(({ included }) => included)) {
       return fail('validation_failed', 'Include at least one feature.')
+    }
     const run = newestRun(r)
     if (!run) return NO_RUN
-    if (stoppedBeforeReview(r))
+    if (stoppedBeforeReview(r)) {
       return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
+    }
     return approve(store, r, mark, { body: () => approvalOf(r, run) })
   })
 

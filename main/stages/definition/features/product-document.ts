@@ -136,6 +136,7 @@ const itemOf = (name: string, description: string, facts: string) =>
 /** "iterations 1–3" */
 function iterationsLabel(shipped: readonly ShippedFeature[]): string {
   const iterations = shipped.map(({ iteration }) => iteration)
-  const [first, last] = [Math.min(...iterations), Math.max(...iterations)]
+  const first = Math.min(...iterations)
+  const last = Math.max(...iterations)
   return first === last ? `iteration ${first}` : `iterations ${first}–${last}`
 }

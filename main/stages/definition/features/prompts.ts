@@ -43,10 +43,7 @@ const EXAMPLE: { summary: string; features: Feature[] } = {
 }
 
 /** What agents are told of the current list: what they write themselves, and what the user has decided of it. */
-const CURRENT = [
-  ...Object.keys(EXAMPLE.features[0] ?? {}),
-  ...['answers', 'included', 'userAdded', 'userEdited'],
-]
+const CURRENT = [...Object.keys(EXAMPLE.features[0] ?? {}), 'answers', 'included', 'userAdded', 'userEdited']
 
 export interface Generation {
   spec: string
@@ -158,7 +155,8 @@ function backlogBlock(backlog: readonly BacklogItem[], delta: number | null): st
 function currentBlock(current: readonly DecidedFeature[]): string {
   const list = current.map(row => ({
     ...row,
-    ...{ userAdded: row.added || undefined, userEdited: row.edited || undefined },
+    userAdded: row.added || undefined,
+    userEdited: row.edited || undefined,
   }))
   return [
     'This is a regeneration. The current list, as the user curated it:',

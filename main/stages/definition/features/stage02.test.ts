@@ -117,8 +117,9 @@ test.each(['deleted', 'moved'])(
     const t = await testFeatures()
     t.planTurn(MARK, [writes(FEATURES)])
     await done(t, stage02.generate(t.id, INPUTS))
-    if (what === 'deleted') rmSync(t.checkout.path, { recursive: true })
-    else {
+    if (what === 'deleted') {
+      rmSync(t.checkout.path, { recursive: true })
+    } else {
       const folder = dirname(t.checkout.path)
       renameSync(folder, `${folder}-moved`)
       await setCloneRoot(`${folder}-moved`)

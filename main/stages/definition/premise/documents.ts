@@ -92,10 +92,11 @@ export async function bringIn(r: Stage01Memory, forApproval = false): Promise<vo
       digest === artifact.checksum || (text !== null && isCopy((await fileOf(path, artifact)).content, text))
     const isOld = isSame || digest === null || r.uploads[file].includes(digest)
     if (isSame ? forApproval : isOld || forApproval || r.edited.includes(file)) {
-      if (!isOld)
+      if (!isOld) {
         await commitFiles(target, { subject: `${stage}: ${file} as it was in the checkout`, run }, [
           { path, content: text },
         ])
+      }
       const { content } = isSame ? { content: text } : await fileOf(path, artifact)
       const how = artifact.producedByRunId ? '' : ' (edited by hand)'
       const subject = `${stage}: ${file} v${artifact.currentVersion}${how}`

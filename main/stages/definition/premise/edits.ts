@@ -80,8 +80,9 @@ async function newVersion(
 ): Promise<Result<unknown>> {
   const stored = await getArtifactContent(artifact.id)
   if (!stored.ok) return stored
-  if (stored.data === content)
+  if (stored.data === content) {
     return fail('unchanged', `That is ${file} v${artifact.currentVersion} as it is.`)
+  }
   const version = { producedByRunId: null, content, note: 'Edited in Plovin' }
   const saved = await createArtifactVersion(artifact.id, version, { ifMatch: etag || null })
   if (!saved.ok) {

@@ -92,8 +92,9 @@ function entryOf(
   { id, at, run: runNumber, kind, body }: LogLine,
   event: LogEvent | null,
 ): ConversationEntry | null {
-  if (kind === 'user' || kind === 'assistant' || kind === 'tool')
+  if (kind === 'user' || kind === 'assistant' || kind === 'tool') {
     return { id, at, runNumber, kind, text: body }
+  }
   const shown = event && SHOWN[event.type]?.(event)
   return shown ? { id, at, runNumber, ...shown } : null
 }
@@ -113,8 +114,9 @@ const SHOWN: Record<string, (event: LogEvent) => EntryDetail | null> = {
   answers: ({ items }) => ({ kind: 'answers', items: Array.isArray(items) ? (items as AnswerItem[]) : [] }),
   checkout({ how, path }) {
     if (how === 'existing') return note(`Using the checkout in ${path}`)
-    if (how === 'initialized')
+    if (how === 'initialized') {
       return note(`Started a local repository in ${path} (the remote one was missing)`)
+    }
     return note(`Cloned the repository into ${path}`)
   },
   retry: event => note(retryNote(event as unknown as RetryNotice)),

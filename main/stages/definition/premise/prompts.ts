@@ -100,8 +100,11 @@ export function promptOf(r: Stage01Memory, resumed: boolean): string | null {
 export const writeAgain = (files: readonly string[]): string =>
   `The computer went off before ${files.join(' and ')} had reached its disk, and nothing is left in there. Write it again as it was.`
 
-const textOf = (entry: ConversationEntry): string | null =>
-  entry.kind === 'user' ? entry.text : entry.kind === 'answers' ? formatAnswers(entry.items) : null
+const textOf = (entry: ConversationEntry): string | null => {
+  if (entry.kind === 'user') return entry.text
+  if (entry.kind === 'answers') return formatAnswers(entry.items)
+  return null
+}
 
 /** What an agent can begin with. Null: the entry only goes on with the conversation. */
 function commandFor(r: Stage01Memory, entry: ConversationEntry): string | null {

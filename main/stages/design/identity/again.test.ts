@@ -69,7 +69,11 @@ test('neither a late edit of somebody else nor a rework that was stopped changes
 
 const pipeline = (kinds: string[], phases: object[], reentryStageId: string) => {
   const stages = kinds.map(kind => ({
-    ...{ id: kind, kind, name: kind, artifactName: '', tools: [] },
+    id: kind,
+    kind,
+    name: kind,
+    artifactName: '',
+    tools: [],
     gate: 'approval',
   }))
   const spec = { kind: 'loop', stages, loop: { reentryStageId, phases } }
@@ -217,8 +221,9 @@ test('of a brand that was given up nothing stays, and nothing else goes', async 
   onTestFinished(() => rmSync(path, { recursive: true }))
   const folder = join(path, '.vask/identity/brand')
   mkdirSync(folder, { recursive: true })
-  for (const name of ['logo.svg', 'logo-upload.png', 'logo-dark.svg', 'guide.pdf'])
+  for (const name of ['logo.svg', 'logo-upload.png', 'logo-dark.svg', 'guide.pdf']) {
     writeFileSync(join(folder, name), name)
+  }
   const r = { checkout: { path, display: '~/shop' } } as Stage03Memory
   const former = async (logo: typeof LOGO | null, ...brand: string[]) => {
     const asked = { kit: logo && { ...KIT, logo } } as Asked

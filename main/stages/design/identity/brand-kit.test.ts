@@ -61,13 +61,14 @@ test('a logo is the one that was picked, the one from before, or missed', async 
   expect(uploads).toEqual([{ name: 'logo-dark', ext: '.png', bytes: photo }])
 
   expect(must(cleanKit({ logo: { keep: true } }, kit)).kit?.logo).toEqual(drawn.logo)
-  for (const lost of [{ keep: true }, { token: 'gone' }, {}, 'logo'])
+  for (const lost of [{ keep: true }, { token: 'gone' }, {}, 'logo']) {
     expect(cleanKit({ logo: lost }, { ...KIT, logoDark: LOGO })).toMatchObject({
       error: {
         code: 'validation_failed',
         message: 'Upload the logo again: Plovin no longer has that file.',
       },
     })
+  }
 })
 
 test('a brand is told to the agent with the roles that the user left open', () => {

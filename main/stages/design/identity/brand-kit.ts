@@ -33,8 +33,9 @@ export function cleanKit(
   }
   const logo = logoOf('logo', 'logo')
   const logoDark = logoOf('logoDark', 'logo-dark')
-  if (logo === undefined || logoDark === undefined)
+  if (logo === undefined || logoDark === undefined) {
     return fail('validation_failed', 'Upload the logo again: Plovin no longer has that file.')
+  }
   const kit: BrandKit = {
     logo,
     logoDark,

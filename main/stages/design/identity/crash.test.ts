@@ -54,8 +54,9 @@ test.each([
     const app = await startApplication(t)
     const { deliverables } = await app.view('visual_identity')
     await vi.waitFor(() => {
-      for (const { fileName, content } of deliverables)
+      for (const { fileName, content } of deliverables) {
         expect(t.remote.at('main', `.vask/identity/${fileName}`)).toBe(content.trimEnd())
+      }
       for (const folder of ['steps', 'outbox']) expect(files(join(t.userData, folder))).toEqual([])
     })
     expect(deliverables.at(-1)?.content).toContain('Corner radius: 13 px')
@@ -90,7 +91,8 @@ test('a colleague goes on with what was proposed and drawn before another comput
   const { approves, deliverables } = await again.view('visual_identity')
   await again.ask('visual_identity.approve', t.id, approves?.mark)
   await vi.waitFor(() => {
-    for (const { fileName, content } of deliverables)
+    for (const { fileName, content } of deliverables) {
       expect(t.remote.at('main', `.vask/identity/${fileName}`)).toBe(content.trimEnd())
+    }
   })
 })

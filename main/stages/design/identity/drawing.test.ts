@@ -77,7 +77,8 @@ describe('with another gateway', () => {
   })
   const drawn = { data: [{ b64_json: PNG.toString('base64'), url: 'https://example.com/other.png' }] }
   const no = (status: number, message = `No ${status}`) => ({ status, body: { error: { message } } })
-  const [FIRST, SECOND] = ['gpt-image-2', 'gpt-image-1.5']
+  const FIRST = 'gpt-image-2'
+  const SECOND = 'gpt-image-1.5'
 
   test.each<[string, Given[], string | null, string[]]>([
     [

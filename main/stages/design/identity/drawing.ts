@@ -26,8 +26,9 @@ export const NO_IMAGES = 'no_images'
 /** To be asked before an agent is paid for directions that could never get their marks. Refuses only what is certain. */
 export async function canDraw(): Promise<Result<null>> {
   const listed = await fetchCatalog({ refresh: true })
-  if (!listed.ok)
+  if (!listed.ok) {
     return ['network_error', 'service_unavailable'].includes(listed.error.code) ? ok(null) : listed
+  }
   return listed.data.some(({ id }) => IMAGE_MODELS.includes(id))
     ? ok(null)
     : { ok: false, error: NOBODY_DRAWS }
@@ -80,8 +81,11 @@ async function ask(
   signal: AbortSignal | undefined,
 ): Promise<Outcome> {
   const limited = within(LIMIT_MS, signal)
-  const cutOff = () =>
-    signal?.aborted ? 'Stopped.' : limited.aborted ? 'The image took more than 3 minutes. Try again.' : null
+  const cutOff = () => {
+    if (signal?.aborted) return 'Stopped.'
+    if (limited.aborted) return 'The image took more than 3 minutes. Try again.'
+    return null
+  }
   let response: Response
   try {
     response = await fetch(`${gatewayUrl()}/images/generations`, {
@@ -103,8 +107,9 @@ async function ask(
   const { status, body } = await answerOf(response)
   const reason = cutOff()
   if (reason) return { error: reason }
-  if (status < 200 || status > 299)
+  if (status < 200 || status > 299) {
     return { status, message: messageOf(body) ?? `The Plovin Platform answered ${status}.` }
+  }
   const png = await pictureIn(body, limited)
   return png?.length ? { png } : { error: cutOff() ?? 'The Plovin Platform returned no image.' }
 }

@@ -45,7 +45,9 @@ const PROPOSED: ProposedDirection = {
 
 /** One of its colors is in the palette. */
 const TRACED = {
-  ...{ size: 256, width: 256, height: 256 },
+  size: 256,
+  width: 256,
+  height: 256,
   layers: [
     { hex: '#2F3BAE', d: 'M0 0L9 0Z' },
     { hex: '#FF0000', d: 'M1 1L9 9Z' },

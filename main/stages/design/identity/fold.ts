@@ -21,7 +21,9 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
     const asked = inputs as unknown as Asked
     r.asked = { ...asked, run, kit: kitFromLog(asked.kit, r.logos) }
     if (again) return
-    Object.assign(r, { isDue: true, turn: null, progress: null })
+    r.isDue = true
+    r.turn = null
+    r.progress = null
   },
   asking(r, { engine, device, old }) {
     r.turn = { engine, device, old } as Turn
@@ -36,8 +38,13 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
     if (r.progress) r.progress.drawn[direction.id] = direction
   },
   generated(r, { scope, brief, samples }) {
-    if (scope) delete r.edits[scope as DirectionId]
-    else Object.assign(r, { directions: {}, edits: {}, chosen: null })
+    if (scope) {
+      delete r.edits[scope as DirectionId]
+    } else {
+      r.directions = {}
+      r.edits = {}
+      r.chosen = null
+    }
     r.brief = brief as IdentityBrief
     r.samples = (samples as Stage03View['samples']) ?? r.samples
     r.isDue = false
@@ -55,11 +62,17 @@ const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) 
     else r.edits[made.directionId] = made.tokens
   },
   approved(r, { chosen, edits }) {
-    Object.assign(r, { chosen, edits, approvals: r.approvals + 1 })
+    r.chosen = chosen as DirectionId | null
+    r.edits = edits as Stage03Memory['edits']
+    r.approvals++
   },
   carried(r, { directions, edits, chosen, brief, samples }) {
     const known = (directions as LogoDirection[]).map(item => directionFromLog(item, r.logos))
     r.directions = Object.fromEntries(known.map(direction => [direction.id, direction]))
-    Object.assign(r, { edits, chosen, brief, samples, approvals: 0 })
+    r.edits = edits as Stage03Memory['edits']
+    r.chosen = chosen as DirectionId | null
+    r.brief = brief as IdentityBrief | null
+    r.samples = samples as Stage03View['samples']
+    r.approvals = 0
   },
 }

@@ -57,11 +57,12 @@ async function decide(projectId: string, raw: unknown): Answer {
       decision.kind === 'tokens' &&
       isTraced &&
       decision.tokens.colors.length !== direction.tokens.colors.length
-    )
+    ) {
       return fail(
         'validation_failed',
         'Keep the same number of colors; change their names or hex values instead.',
       )
+    }
     return newestRun(r) ? curate(store, r, { ...decision, approvals: r.approvals }, curation) : NO_RUN
   })
 }
@@ -85,8 +86,9 @@ const approveIdentity = (projectId: string, mark: unknown): Answer =>
     const run = newestRun(r)
     if (!run) return NO_RUN
     // A rework that was stopped leaves the stage in review, with the directions from before.
-    if (r.stage.status !== 'needs_review')
+    if (r.stage.status !== 'needs_review') {
       return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
+    }
     return approve(store, r, mark, {
       body: () => approvalOf(r, run, selected),
       // Others may have changed something meanwhile, and that isn't what was approved.
@@ -116,8 +118,9 @@ async function putUnfinishedAside(r: Stage03Memory, run: Run): Promise<void> {
     const left = (await tree.changed()).filter(path => path.startsWith(`${IDENTITY_DIR}/`))
     return left.length ? tree.stash('an unfinished visual identity', left) : null
   })
-  if (stashed)
+  if (stashed) {
     store.log(r, run, [line.tool(`What an unfinished run has left is kept in git stash: ${stashed}`)])
+  }
 }
 
 // ── The user's own files ─────────────────────────────────────────────────────────────────────────────────────────

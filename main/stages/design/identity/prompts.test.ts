@@ -11,7 +11,11 @@ describe('the prompt', () => {
     product: { content: '# Features', version: 2, name: 'FEATURES.md' },
   }
   const seen = (['A', 'B'] as const).map(id => ({
-    ...{ id, name: `Door ${id}`, summary: '', rationale: null, tokens: TOKENS },
+    id,
+    name: `Door ${id}`,
+    summary: '',
+    rationale: null,
+    tokens: TOKENS,
     svg: 'a long file',
   }))
   /** The first line of each part, without what the documents say. */

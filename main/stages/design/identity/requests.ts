@@ -55,8 +55,9 @@ export async function generate(projectId: string, raw: unknown): Answer {
 function refuse(r: Stage03Memory): Result<never> | null {
   const phase = phaseOf(r)
   const pending = firstPendingBefore(r.project.stages, r.stage.number)
-  if (phase === 'locked' && pending)
+  if (phase === 'locked' && pending) {
     return fail('invalid_state', `Approve stage ${pad2(pending.number)} first.`)
+  }
   const mayRunAgain = r.stage.stale || r.stage.carried
   if (phase === 'approved' && !mayRunAgain) return fail('invalid_state', 'This stage is already approved.')
   return null
@@ -70,8 +71,9 @@ function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
   const feedback = givenText(said, LONGEST.feedback) || null
   const task = identityTask(kit, feedback !== null)
   const selected = scope === 'selected' && task === 'directions' ? selectedOf(r) : null
-  if (selected && seen && seen !== selected)
+  if (selected && seen && seen !== selected) {
     return fail('conflict', `Direction ${selected} has been selected meanwhile. Look at it, then regenerate.`)
+  }
   return ok({
     brief: cleanBrief(brief, r.project.name),
     feedback,
@@ -91,7 +93,8 @@ async function whoWorks(r: Stage03Memory, task: Asked['task']): Promise<Result<W
   const can = await canDraw()
   if (can.ok) return ok(choice)
   if (can.error.code !== NO_IMAGES) return can
-  Object.assign(r, { noImages: true, error: can.error })
+  r.noImages = true
+  r.error = can.error
   const run = newestRun(r)
   // The run would wait for ever, and keep the stage in the pipeline.
   if (run?.status === 'queued') await close(store, r, run, can.error, false)
@@ -213,8 +216,9 @@ async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Prom
 
 async function lacksMarks(r: Stage03Memory, progress: Progress | null): Promise<boolean> {
   if (!progress || r.asked?.task !== 'directions') return false
-  for (const { id } of progress.proposal.directions)
+  for (const { id } of progress.proposal.directions) {
     if (!progress.drawn[id] && !(r.checkout && (await newMark(r, id)))) return true
+  }
   return false
 }
 

@@ -410,8 +410,9 @@ test('where the platform’s image model turns out to be missing, ChatGPT draws 
   t.planTurn(MARK, [writes()])
   expect(await done(t, stage03.generate(t.id, { brief: BRIEF }))).toMatchObject({ noImages: true })
   await connectChatGpt(t)
-  for (const id of ['A', 'B', 'C'])
+  for (const id of ['A', 'B', 'C']) {
     t.planTurn(new RegExp(`This refines direction ${id}`), [writes(id), drawn(id.toLowerCase())], 'codex')
+  }
   const view = await done(t, stage03.retry(t.id))
   expect(view).toMatchObject({ phase: 'review', noImages: false, error: null })
   expect(view.directions.map(({ imageBy }) => imageBy)).toEqual(['chatgpt', 'chatgpt', 'chatgpt'])

@@ -102,8 +102,9 @@ function tokensIn({
   radius,
 }: DesignTokens) {
   const color: Record<string, string> = {}
-  for (const { name, role, hex } of colors)
+  for (const { name, role, hex } of colors) {
     color[uniqueId(idOf(role || name, 'color'), new Set(Object.keys(color)))] = hex
+  }
   return {
     color,
     font: {

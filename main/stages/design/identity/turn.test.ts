@@ -65,8 +65,9 @@ async function testTurns(input: StagesInput = {}) {
     },
     /** What an earlier run has left, as it is committed. */
     earlier() {
-      for (const path of ['identity.json', 'a/mark.png', 'b/mark.png'])
+      for (const path of ['identity.json', 'a/mark.png', 'b/mark.png']) {
         t.seed.commit(`.vask/identity/${path}`, `old ${path}`)
+      }
       t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
     },
   }

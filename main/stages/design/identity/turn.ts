@@ -100,8 +100,9 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
         ? { ...choice, engine: via === 'opencode' ? 'opencode' : choice.engine, note: reason }
         : choice
       const text = await readInside(tree.path, IDENTITY_FILE)
-      if (text === null)
+      if (text === null) {
         throw new Error(`${ENGINE_PRODUCT[endedOn.engine]} finished without writing ${IDENTITY_FILE}.`)
+      }
       const proposal = parseIdentity(text, scope, { needMark: isDrawn })
       if (proposal) return { proposal, choice: endedOn }
       const what = !isDrawn ? 'the completed brand' : scope ? `direction ${scope}` : 'three directions'

@@ -105,8 +105,9 @@ beforeAll(async () => {
       const frames = [...pages.keys()].map(address => `<iframe src="${address}"></iframe>`)
       return route.fulfill({ contentType: 'text/html', body: `<!doctype html>${frames.join('')}` })
     }
-    for (let frame: Frame | null = route.request().frame(); frame; frame = frame.parentFrame())
+    for (let frame: Frame | null = route.request().frame(); frame; frame = frame.parentFrame()) {
       pages.get(frame.url())?.asked.push(url)
+    }
     return route.fulfill({ status: 404, headers: { 'access-control-allow-origin': '*' } })
   })
   await page.goto('http://page.test/')

@@ -42,7 +42,7 @@ export function hexOfColor(value: string): string | null {
 export function svgColors(svg: string): string[] {
   const tree = readSvg(svg)
   const uses = new Map<string, number>()
-  if (tree)
+  if (tree) {
     changePaints(tree, value => {
       for (const [color] of value.matchAll(COLOR)) {
         const hex = hexOfColor(color)
@@ -50,6 +50,7 @@ export function svgColors(svg: string): string[] {
       }
       return value
     })
+  }
   const isPale = (hex: string) => Number(luminance(hex) > NEARLY_WHITE)
   return [...uses]
     .sort(([one, often], [other, oftener]) => isPale(one) - isPale(other) || oftener - often)
@@ -68,8 +69,9 @@ export function recolorSvg(svg: string, to: (hex: string) => string): string {
     return recolored(value, to)
   })
   attributes.fill ??= to('#000000')
-  for (const element of everyElement(tree.root))
+  for (const element of everyElement(tree.root)) {
     if (element.name === 'stop') element.attributes['stop-color'] ??= to('#000000')
+  }
   if (usesColor) attributes.color ??= to('#000000')
   return writeSvg(tree.root)
 }
@@ -104,8 +106,9 @@ function changePaints({ root }: SvgTree, change: (value: string) => string): voi
       .map(([name, value]) => `${name}:${paint(name, value)}`)
       .join(';')
   const all = paintedElements(root)
-  for (const { attributes } of all)
+  for (const { attributes } of all) {
     for (const [name, value] of Object.entries(attributes)) attributes[name] = paint(name, value)
+  }
   for (const { attributes, rules = [] } of all) {
     if (attributes.style) attributes.style = declarations(attributes.style)
     for (const rule of rules) rule.declarations = declarations(rule.declarations)

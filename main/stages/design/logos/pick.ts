@@ -72,10 +72,11 @@ async function logoOf(
     const svg = sanitizeSvg(new TextDecoder().decode(bytes))
     if (!svg) return invalid(`${fileName} isn’t an SVG with a drawing in it.`)
     // The product's visitors lack the logo's typeface, and would see it in another one.
-    if (/<text[\s>]/.test(svg))
+    if (/<text[\s>]/.test(svg)) {
       return invalid(
         `${fileName} has text that would change its typeface. Convert the text to outlines, then upload it again.`,
       )
+    }
     return withOneColor({ fileName, svg, colors: svgColors(svg), from: 'svg' }, onDark)
   }
   if (!RASTER.includes(ext)) return invalid('Upload an SVG, PNG, JPEG or WebP file.')
@@ -96,9 +97,10 @@ async function logoOf(
 /** The version for dark backgrounds is shown as it is, and nowhere in one color. */
 async function withOneColor(logo: PickedLogo, onDark: boolean): Promise<Result<PickedLogo>> {
   const oneColor = onDark ? null : await inOneColor(logo.svg)
-  if (oneColor === 'lost')
+  if (oneColor === 'lost') {
     return invalid(
       `${logo.fileName} would lose its drawing in one color. Upload an SVG of plain shapes, without pictures or patterns in it.`,
     )
+  }
   return ok(oneColor ? { ...logo, oneColor } : logo)
 }

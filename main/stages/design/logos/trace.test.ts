@@ -469,10 +469,8 @@ test.each([
   found!.forEach((part, at) => {
     expect(Math.abs(part - ink![at]! * share)).toBeLessThan(12)
   })
-  const [made, meant] = [
-    traced.svg.replace(/<path fill="#2E9E4F".*?\/>/, '').replaceAll(traced.colors[1]!, '#000000'),
-    await drawn(`<g transform="scale(5)">${line('#000')}</g>`, [2000, 2000]).toBuffer(),
-  ]
+  const made = traced.svg.replace(/<path fill="#2E9E4F".*?\/>/, '').replaceAll(traced.colors[1]!, '#000000')
+  const meant = await drawn(`<g transform="scale(5)">${line('#000')}</g>`, [2000, 2000]).toBuffer()
   expect(await difference(Buffer.from(made), meant)).toBeLessThan(most)
 })
 

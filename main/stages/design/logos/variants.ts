@@ -12,8 +12,9 @@ export const isLight = (hex: string) => luminance(hex) > NEAR_WHITE
 
 export function logoVariants(svg: string, ink: string): { mono: string; inverse: string } {
   const tree = readSvg(svg)
-  if (tree && isAllLight(tree))
+  if (tree && isAllLight(tree)) {
     return { mono: recolorSvg(svg, () => ink), inverse: recolorSvg(svg, () => WHITE) }
+  }
   const paint = (light: string, dark: string) => (hex: string) => (isLight(hex) ? light : dark)
   return { mono: recolorSvg(svg, paint(WHITE, ink)), inverse: recolorSvg(svg, paint(ink, WHITE)) }
 }

@@ -22,8 +22,9 @@ export async function apart<W extends keyof Work>(
   what: W,
   ...given: Parameters<Work[W]>
 ): Promise<ReturnType<Work[W]>> {
-  if (program && sizeOf(given) > LARGE && existsSync(program))
+  if (program && sizeOf(given) > LARGE && existsSync(program)) {
     return runThread(program, { what, given }, { transferList: bytesIn(given).flatMap(ownOf) })
+  }
   return (WORK[what] as (...given: Parameters<Work[W]>) => ReturnType<Work[W]>)(...given)
 }
 

@@ -16,8 +16,9 @@ test('a document is marked for its project, and stays as it is otherwise', () =>
     variables: { 'plovin-project': { type: 'string', value: 'p1' } },
   })
   const deep = `{"children":${'['.repeat(100_000)}${']'.repeat(100_000)}}`
-  for (const text of ['', 'no JSON', 'null', '7', '[]', '{"children":{}}', deep])
+  for (const text of ['', 'no JSON', 'null', '7', '[]', '{"children":{}}', deep]) {
     expect(withMarker(text, 'p1'), text.slice(0, 20)).toBeNull()
+  }
   expect(sameDocument(deep, `${deep} `)).toBe(false)
 })
 

@@ -62,7 +62,8 @@ export const newDocument = (projectId: string): string =>
 /** Versions, themes and the way it is written don't count. */
 export function sameDocument(one: string | null, other: string | null): boolean {
   if (one === other) return parsePen(one) !== null
-  const [first, second] = [parsePen(one), parsePen(other)]
+  const first = parsePen(one)
+  const second = parsePen(other)
   return first !== null && second !== null && attempt(() => contentOf(first) === contentOf(second)) === true
 }
 

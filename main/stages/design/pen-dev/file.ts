@@ -88,11 +88,12 @@ export async function restoreLive({ checkout, projectId, live }: PenFile): Promi
  */
 export async function writeLive({ checkout }: PenFile, live: LivePen): Promise<LivePen> {
   const written = await apart('write', live, await readPenFile(checkout), await placeOf(checkout))
-  if (!written)
+  if (!written) {
     throw new PenError(
       'design.pen has changed since its screens were read. Sync them, then try again.',
       'failed',
     )
+  }
   await noteDesign(checkout, 'written')
   return { text: live.text, ...written, saved: true }
 }

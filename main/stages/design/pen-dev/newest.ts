@@ -48,8 +48,9 @@ export async function mustBeNewest(
   const { committed, here } = await fileVersion(checkout, PEN_FILE)
   const isNew = (by === 'import' || committed === here) && (await isShown(await readPenFile(checkout)))
   if (isNew) return noteDesign(checkout, 'opened')
-  if (by === 'import')
+  if (by === 'import') {
     throw new PenError('Pen.dev still shows the earlier design.pen. Quit it, then try again.', 'failed')
+  }
   const author = (await lastAuthor(checkout, PEN_FILE)) ?? 'Somebody'
   const { opened, written } = shownDesign(checkout) ?? {}
   const older = written ?? opened

@@ -78,8 +78,9 @@ export async function openPenFile(file: PenFile): Promise<LivePen | null> {
   const wasClosed = !(await penRunning())
   const live = await show(file, wasClosed)
   // Without a look now, nobody could tell later which version it was that they have changed.
-  if (!wasClosed && (await outdatedBy(file.checkout)))
+  if (!wasClosed && (await outdatedBy(file.checkout))) {
     await attach(target, { ms: LOOK_MS }, session => checkNewest(session, file.checkout))
+  }
   return live
 }
 
@@ -98,11 +99,12 @@ async function show(file: PenFile, wasClosed: boolean): Promise<LivePen | null> 
 async function targetOf(file: PenFile): Promise<Target> {
   if (!(await penInstalled())) throw notInstalled()
   const server = await penServer()
-  if (!server)
+  if (!server) {
     throw new PenError(
       'This version of Pen.dev doesn’t include an MCP server. Update Pen.dev.',
       'unreachable',
     )
+  }
   return { command: server.command, file, document: join(file.checkout, PEN_FILE) }
 }
 

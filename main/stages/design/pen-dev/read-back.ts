@@ -50,8 +50,9 @@ function unlistedFrames(
     const before = known.find(({ id, doubt }) => id === screen && doubt !== 'unlisted' && !taken.has(id))
     const id = before?.id ?? uniqueId(idOf(screen, 'screen'), taken)
     taken.add(id)
-    if (before)
+    if (before) {
       return [{ id, name: before.name, purpose: before.purpose, features: before.features, ...found }]
+    }
     const shown = oneLine(visible(name), LONGEST_NAME) || id
     return [{ id, name: shown, purpose: '', features: [], ...found, doubt: 'unlisted' }]
   })

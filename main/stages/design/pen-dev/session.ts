@@ -88,10 +88,12 @@ async function ask(...call: Parameters<typeof callTool>): Promise<string> {
 function explained({ message }: Error, stderr: string): PenError {
   // Without any document, it isn't ours that is open.
   if (message.includes('PLOVIN_WRONG_DOCUMENT') || penDev.probe?.idle.test(message)) return notOpen()
-  if (/failed to connect/i.test(message))
+  if (/failed to connect/i.test(message)) {
     return new PenError('Couldn’t reach Pen.dev. Make sure it’s open.', 'unreachable', IN_DESIGN)
-  if (/timed out/i.test(message))
+  }
+  if (/timed out/i.test(message)) {
     return new PenError('Pen.dev doesn’t answer. Quit it, then try again.', 'failed', { isSilent: true })
+  }
   const reason = message.replace(/^MCP error -?\d+:\s*/, '')
   return new PenError(firstLine(reason, stderr) || 'Pen.dev failed.', 'failed')
 }

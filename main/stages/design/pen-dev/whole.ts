@@ -76,8 +76,9 @@ export const WORK = {
   write(live: LivePen, file: Design | null, place: string): { text?: Uint8Array; disk: string } | null {
     const disk = file && textOf(file)
     const shown = textOf(live.text)
-    if (disk !== null && sameFile(disk, shown))
+    if (disk !== null && sameFile(disk, shown)) {
       return { ...(disk !== shown && { text: shared(disk) }), disk: digestOfText(disk) }
+    }
     if ((disk === null ? null : digestOfText(disk)) !== live.disk) return null
     replaceFile(place, shown)
     return { disk: digestOfText(shown) }

@@ -70,10 +70,12 @@ export const approveShown = (projectId: string, mark: string, { acknowledge }: S
 function refuse(r: Stage04Memory, run: Run | null): Result<never> | null {
   if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The screen flow')
   // The service keeps an earlier result in review when its rework has failed.
-  if (run && isClosedRun(run) && r.stage.status !== 'needs_review')
+  if (run && isClosedRun(run) && r.stage.status !== 'needs_review') {
     return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
-  if (isInFigma(r) && !r.description && !r.artifacts[DESCRIPTION])
+  }
+  if (isInFigma(r) && !r.description && !r.artifacts[DESCRIPTION]) {
     return fail('invalid_state', 'There is no DESIGN.md yet. Import the design again.')
+  }
   return null
 }
 

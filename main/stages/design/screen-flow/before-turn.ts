@@ -21,8 +21,9 @@ export async function keepHandmade(r: Stage04Memory, { run, env }: Drive, tree: 
   // An uploaded description is the one that people see.
   const isTheirs = r.artifacts[DESCRIPTION]?.producedByRunId === null
   const file = isTheirs && r.description !== null ? await readFileOf(tree, DESIGN_MD) : null
-  if (isTheirs && r.description !== null && !(file !== null && isCopy(r.description, file)))
+  if (isTheirs && r.description !== null && !(file !== null && isCopy(r.description, file))) {
     await writeFileOf(tree, DESIGN_MD, r.description)
+  }
   const text = r.inventory && (await readFileOf(tree, DESIGN_MD))
   if (text && !isCopy(r.savedDescription ?? '', text)) {
     r.description = text

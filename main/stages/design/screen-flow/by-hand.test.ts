@@ -22,7 +22,8 @@ test('a rework begins with the description as people have changed it, and what w
   const { id = '' } = first.artifacts['DESIGN.md'] ?? {}
   must(await createArtifactVersion(id, { producedByRunId: null, content: '# Theirs\n', note: null }))
 
-  const [found, go] = [join(t.folder, 'found.md'), join(t.folder, 'go')]
+  const found = join(t.folder, 'found.md')
+  const go = join(t.folder, 'go')
   const drawn = draws({ frames: ['home'], screens: [HOME, TICKETS] })
   const waits = { others: `touch "${go}.drawn"; while [ ! -e "${go}" ]; do sleep 0.1; done` }
   t.planTurn(/A home page/, [{ others: `cp ${MD} "${found}"` }, ...drawn, waits])
@@ -121,7 +122,9 @@ test.each([
     const project = must(await getProject(t.id))
     const checkout = { path: t.checkout.path, display: 'shop' }
     await enterStage({ project, stage: project.stages[2]!, checkout })
-  } else await t.pen.quit()
+  } else {
+    await t.pen.quit()
+  }
 
   const again = await startApplication(t, { settings })
   const view = await again.view('screen_flow')

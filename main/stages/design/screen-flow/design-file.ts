@@ -44,6 +44,8 @@ export async function takeNewest(tree: Tree): Promise<void> {
   if (await tree.rival(PEN_FILE)) {
     await tree.stash(label, (await tree.changed()).filter(isOwnFile))
     await tree.takeTheirs()
-  } else await tree.catchUp()
+  } else {
+    await tree.catchUp()
+  }
   if ((await outdatedBy(tree.path)) === 'commit') await tree.stash(label, [PEN_FILE])
 }

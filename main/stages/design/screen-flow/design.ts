@@ -131,8 +131,9 @@ async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void
   if (picked === null) throw new Error(`Couldn’t read ${label}. Pick the file again.`)
   // In case that it couldn't be committed.
   await tree.stash(`${DESIGN} before an import`, [PEN_FILE])
-  if (!(await replacePenFile(penFile(r, tree), picked)))
+  if (!(await replacePenFile(penFile(r, tree), picked))) {
     throw new Error(`${label} isn’t a Pen.dev document Plovin can read.`)
+  }
   r.document = null
   // Pen.dev may have the design open that was there before.
   if (await penRunning()) r.document = await openPenFile(penFile(r, tree))

@@ -67,8 +67,9 @@ async function save(
 
 function wordingOf(scope: DesignScope, { screens }: ReadInventory): { subject: string; body: string | null } {
   const found = plural(screens.filter(screen => screen.found).length, 'screen')
-  if (scope.kind !== 'import')
+  if (scope.kind !== 'import') {
     return { subject: `design ${scopeLabel(scope)} in Pen.dev (${found})`, body: feedbackOf(scope) }
+  }
   const { toolId, label } = scope.source
   return { subject: `import the design from ${toolName(toolId)} (${found})`, body: `Source: ${label}` }
 }

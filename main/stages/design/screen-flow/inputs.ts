@@ -35,8 +35,9 @@ export async function readInputs(r: Stage04Memory): Promise<void> {
  */
 export async function mustKnowFeatures(r: Stage04Memory): Promise<void> {
   await readInputs(r)
-  if (r.product && r.product.currentVersion !== r.readVersions.product)
+  if (r.product && r.product.currentVersion !== r.readVersions.product) {
     throw new Error(`Couldn’t read ${r.product.fileName}. Try again.`)
+  }
 }
 
 /** The text of DESIGN.md. A version that somebody has uploaded by hand takes the file's place. */

@@ -80,13 +80,16 @@ async function openDesign(r: Stage04Memory): Promise<Result<null>> {
   if (!ready.ok) return { ok: false, error: { ...ready.error, code: 'checkout_failed' } }
   r.checkout = ready.data
   const { path } = ready.data
-  if (!r.inventory && !r.artifacts[DESIGN] && !(await readFile(join(path, PEN_FILE)).catch(() => null)))
+  if (!r.inventory && !r.artifacts[DESIGN] && !(await readFile(join(path, PEN_FILE)).catch(() => null))) {
     return fail('invalid_state', `There is no ${DESIGN} yet.`)
+  }
   try {
     // An approved design is on the base branch, and so on every branch since. This folder may be on an older one.
-    if (phaseOf(r) === 'approved' && !(await isOlder(r, path)))
+    if (phaseOf(r) === 'approved' && !(await isOlder(r, path))) {
       r.document = await openPenFile(penFile(r, { path }))
-    else await openNewest(r)
+    } else {
+      await openNewest(r)
+    }
   } catch (error) {
     return { ok: false, error: { ...failureOf(error), code: 'open_failed' } }
   }

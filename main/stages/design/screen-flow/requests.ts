@@ -79,8 +79,9 @@ export const generate = (projectId: string, raw: unknown): Answer =>
   store.change(projectId, r => {
     const refused = refuse(r)
     if (refused) return refused
-    if (modeOf(r) === 'import')
+    if (modeOf(r) === 'import') {
       return fail('invalid_state', 'This stage imports its design. Import it again to bring in changes.')
+    }
     const scope = cleanScope(raw, r)
     if (!scope) return fail('validation_failed', 'That request couldn’t be read.')
     if (scope.kind !== 'all' && !r.inventory) return fail('invalid_state', 'Design the screen flow first.')
@@ -95,8 +96,9 @@ export const retry = (projectId: string): Answer =>
     // Only the end is missing, and no agent is needed for that.
     if (asked && stopped && r.progress.step === 'read') return take(r, newStep(r, [], { scope: asked }))
     // Another computer was working on it.
-    if (!asked || !(stopped || interruptionOf(r.runs)) || phaseOf(r) === 'approved')
+    if (!asked || !(stopped || interruptionOf(r.runs)) || phaseOf(r) === 'approved') {
       return fail('invalid_state', 'There is nothing to retry.')
+    }
     const isFileThere = asked.kind === 'import' && asked.source.toolId === 'pen_dev'
     return isFileThere ? fail('validation_failed', 'Pick the .pen file again.') : begin(r, asked)
   })
@@ -123,8 +125,9 @@ export const beginDesign = (projectId: string): Answer =>
 
 export const importDesign = (projectId: string, raw: unknown): Answer =>
   store.use(projectId, async r => {
-    if (modeOf(r) !== 'import')
+    if (modeOf(r) !== 'import') {
       return fail('invalid_state', 'This stage designs its screens instead of importing them.')
+    }
     const refused = refusedNow(r, 'The design is still being imported.') ?? refuse(r)
     if (refused) return refused
     const input = (raw ?? {}) as Record<string, unknown>

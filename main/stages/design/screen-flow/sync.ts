@@ -59,8 +59,9 @@ export async function sync(r: Stage04Memory, { launch }: { launch: boolean }): P
     await readDescription(r)
     // What a stopped run has drawn is read back by this as well.
     const isNew = r.progress.step === 'drawn'
-    if (isNew || !r.inventory || shownIn(inventory) !== shownIn(r.inventory))
+    if (isNew || !r.inventory || shownIn(inventory) !== shownIn(r.inventory)) {
       store.log(r, run, [inventoryLine(inventory, !isNew)])
+    }
     const subject = `sync the screens from ${toolName(isInFigma(r) ? 'figma' : 'pen_dev')}`
     await commitDesign(r, tree, inventory, { subject, run })
   }

@@ -23,7 +23,9 @@ test('what a visitor does is tried on production, until the next release', async
   t.pages['/prices'] = [500, 'It has another database here.']
   validateRelease(r, released)
   await expect.poll(ended).toEqual({
-    ...{ status: 'failed', passed: 1, total: 2 },
+    status: 'failed',
+    passed: 1,
+    total: 2,
     note: 'Failed on production: S-02. 1 signed-in scenario not run on production.',
   })
 

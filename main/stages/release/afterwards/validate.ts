@@ -101,8 +101,9 @@ async function walkAll(
     await browser.useLocale(locale)
     for (const { key, steps } of scenarios) {
       let ok = false
-      for (let attempt = 0; attempt < TRIES && !ok; attempt++)
+      for (let attempt = 0; attempt < TRIES && !ok; attempt++) {
         ok = (await browser.attempt(`prod-${key}`, steps)).ok
+      }
       if (ok) onPassed(++passed)
       else failed.push(key)
     }

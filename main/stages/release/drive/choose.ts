@@ -44,8 +44,9 @@ const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise
 
   async retry(r, { target }) {
     const [failed] = r.deployments
-    if (failed?.id !== target?.id)
+    if (failed?.id !== target?.id) {
       throw new Error('Somebody else has deployed since. Look at it, then go on.')
+    }
     if (!failed) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
     // One that was cut off before anything was written down for it. Where a way back leads is known all the same.
     const origin = r.entries[failed.rollbackTargetDeploymentId ?? '']
@@ -63,8 +64,9 @@ const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise
 
   async rollback(r, { target }) {
     const known = target && r.entries[target.id]
-    if (!known)
+    if (!known) {
       throw new Error(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
+    }
     const place = placeNow(r)
     const deployment = must(await rollback(r.project.id, 'production', target.id), 'roll back')
     putDeployment(r, deployment)
@@ -83,7 +85,10 @@ async function create(
 ): Promise<Deployment> {
   const route = stageRoute(r)
   const created = await createDeployment(r.project.id, {
-    ...{ environment: 'production', route, imageTag: version, confirmation: CONFIRM_WORD },
+    environment: 'production',
+    route,
+    imageTag: version,
+    confirmation: CONFIRM_WORD,
     commit: /^[\da-f]{7,40}$/i.test(commit ?? '') ? commit : null,
     ...(options && { options }),
   })

@@ -17,8 +17,9 @@ await describeOnHost('production', host => {
     const t = await validatedShop(host)
     const one = await t.validated(server('one'))
     const mark = await ready(t)
-    for (const word of ['deploy', ' DEPLOY', null])
+    for (const word of ['deploy', ' DEPLOY', null]) {
       expect(await deploy(t.id, word, null, mark)).toMatchObject({ error: { code: 'validation_failed' } })
+    }
     expect(await deploy(t.id, 'DEPLOY', null, 'another')).toMatchObject({ error: { code: 'conflict' } })
     const first = await release(t)
     expect(first).toMatchObject({
@@ -89,8 +90,11 @@ await describeOnHost('production', host => {
     away.mockRestore()
     expect(await t.buy()).toBe('200 one')
     expect(unsaid).toMatchObject({
-      ...{ phase: 'interrupted', error: expect.stringContaining('ouldn’t'), leftovers: [] },
-      ...{ deployment: { result: 'succeeded' }, production: { live: { version: one } } },
+      phase: 'interrupted',
+      error: expect.stringContaining('ouldn’t'),
+      leftovers: [],
+      deployment: { result: 'succeeded' },
+      production: { live: { version: one } },
     })
     expect(await after(t, retry(t.id))).toMatchObject({ phase: 'live', error: null })
     expect(must(await getProject(t.id)).stages[9]?.status).toBe('done')

@@ -32,7 +32,10 @@ interface Asked {
 }
 
 const KINDS: Record<ReleaseMode, Stage10Working['kind']> = {
-  ...{ deploy: 'deploy', retry: 'deploy', redeploy: 'redeploy', rollback: 'rollback' },
+  deploy: 'deploy',
+  retry: 'deploy',
+  redeploy: 'redeploy',
+  rollback: 'rollback',
 }
 
 /** Which earlier one it is about. */
@@ -62,7 +65,8 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
     r,
     {
       ...workNow(isBack ? 'Rolling back…' : 'Starting…'),
-      ...{ step: null, kind: isBack ? 'rollback' : KINDS[mode] },
+      step: null,
+      kind: isBack ? 'rollback' : KINDS[mode],
     },
     {
       async run(job) {
@@ -141,14 +145,12 @@ async function begin(
   const journey = journeyOf(r, run, chosen)
   begun(journey)
   run.tell({
-    ...{
-      type: 'deploy',
-      deploymentId: deployment.id,
-      mode,
-      version: plan.version,
-      image: plan.image,
-      options,
-    },
+    type: 'deploy',
+    deploymentId: deployment.id,
+    mode,
+    version: plan.version,
+    image: plan.image,
+    options,
   })
   await journey.context.savePlan()
   if (plan.container) unscheduleStop(r, plan.container)
@@ -186,5 +188,6 @@ const EARLY_ENDS: EarlyEnds<Journey> = {
     await putBack(journey)
     return !journey.context.plan.changes.length
   },
-  ...{ replaced: giveUp, failed: fail },
+  replaced: giveUp,
+  failed: fail,
 }

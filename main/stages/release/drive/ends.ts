@@ -85,8 +85,9 @@ async function approve({ r, run, context }: Journey, confirmed: string | null): 
     ? null
     : await (isKept ? patchRun(run.run.id, { status: 'done' }) : getRun(run.run.id))
   const isSaid = approved.ok || (told?.ok === true && told.data.status === 'done')
-  if (isSaid) put(r, { ...run.run, status: 'done' })
-  else {
+  if (isSaid) {
+    put(r, { ...run.run, status: 'done' })
+  } else {
     const { error } = approved
     r.error = about(
       error,

@@ -24,7 +24,8 @@ export const LOOP: StagesInput = {
     content: JSON.stringify({
       apiVersion: 'plovin/v1',
       spec: {
-        ...{ kind: 'loop', stages: STANDARD.map(stage => ({ ...stage, gate: 'approval' })) },
+        kind: 'loop',
+        stages: STANDARD.map(stage => ({ ...stage, gate: 'approval' })),
         loop: { reentryStageId: STANDARD[1]?.id, phases: [] },
       },
     }),

@@ -54,7 +54,9 @@ export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<C
     await putBack(journey)
     // The changes stay on this release's list until the next one has them on its own: that one may not even begin.
     left = plan.changes
-  } else left = await putEarlierBack(r, run, newest)
+  } else {
+    left = await putEarlierBack(r, run, newest)
+  }
   if (newest.result !== 'in_progress') return left
   if (journey) giveUp(journey, CUT_OFF)
   else finishDeployment(r, newest.id, 'failed')
@@ -84,13 +86,15 @@ export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
         if (isOpen) run.begins(newest.id)
         const journey = goneOnWith(r, run, newest)
         if (!journey) {
-          if (newest.runIds.some(id => r.read[id] === undefined))
+          if (newest.runIds.some(id => r.read[id] === undefined)) {
             throw new Error(`What ${calledOf(r, newest)} has changed can’t be read now: try again.`)
+          }
           const left = await putEarlierBack(r, run, newest)
           finishDeployment(r, newest.id, 'failed')
           noteUnfinished(r, left.length > 0)
-        } else if (isLive && isThrough(journey)) await succeed(journey, null)
-        else {
+        } else if (isLive && isThrough(journey)) {
+          await succeed(journey, null)
+        } else {
           await putBack(journey)
           if (isOpen) giveUp(journey, CUT_OFF)
           noteUnfinished(r, journey.context.plan.changes.length > 0)

@@ -25,9 +25,11 @@ ${ENDS}`
 /** Both deploy from computers that are set up alike. */
 async function twoPeople(t: Awaited<ReturnType<typeof testedShop>>) {
   const person = await t.colleague()
-  for (const name of readdirSync(t.userData))
-    if (/^(?:integration-.*|stage(?:08|10))$/.test(name))
+  for (const name of readdirSync(t.userData)) {
+    if (/^(?:integration-.*|stage(?:08|10))$/.test(name)) {
       cpSync(join(t.userData, name), join(person.userData, name), { recursive: true })
+    }
+  }
   const settings = t.addresses
   const members = must(await call<WorkspaceMember[]>('GET', '/workspace/members'))
   const { id } = members.find(({ email }) => email === person.email)!

@@ -27,7 +27,10 @@ export function placeOf(entry: ReleaseEntry): Place {
     return { url, host, container: published, proxy: hostname, dns: `${hostname} → ${target}` }
   }
   return {
-    ...{ url, host: plan.host, container: plan.container, proxy: `${hostname} → :${plan.hostPort}` },
+    url,
+    host: plan.host,
+    container: plan.container,
+    proxy: `${hostname} → :${plan.hostPort}`,
     dns: `${hostname} → ${config.dnsTarget}`,
   }
 }

@@ -23,7 +23,12 @@ interface Version {
 }
 
 const NOTHING_DONE = {
-  ...{ previous: null, proxyId: null, hostPort: null, changes: [], compose: null, dockerfile: '' },
+  previous: null,
+  proxyId: null,
+  hostPort: null,
+  changes: [],
+  compose: null,
+  dockerfile: '',
 } satisfies Partial<DeployPlan>
 
 /** The entry for a new release of that version with the setup of today. */
@@ -40,8 +45,10 @@ export function newEntry(
   const plans: Record<typeof route, () => DeployPlan> = {
     docker: () => ({
       ...common,
-      ...{ platform: '', container: containerName(project, 'production', version) },
-      ...{ containerPort: config.containerPort, https: config.proxied },
+      platform: '',
+      container: containerName(project, 'production', version),
+      containerPort: config.containerPort,
+      https: config.proxied,
       forwardHost: testSetup?.forwardHost || host?.host || '',
       host: host ? hostLabel(host) : '',
     }),
@@ -53,8 +60,12 @@ export function newEntry(
       const workflow = testSetup?.githubActions?.workflow ?? 'workflow'
       const githubActions = { workflow, workflowId: null, runId: null, runUrl: null, url: null }
       return {
-        ...{ ...common, ...nowhere, image: `github-actions:${workflow}`, platform: 'github-actions' },
-        ...{ host: 'GitHub Actions', githubActions },
+        ...common,
+        ...nowhere,
+        image: `github-actions:${workflow}`,
+        platform: 'github-actions',
+        host: 'GitHub Actions',
+        githubActions,
       }
     },
   }
@@ -100,12 +111,18 @@ export function entryBack(
   const { hostname } = moved
   return {
     plan: { ...structuredClone(plan), hostname, deploymentId, previous: null, changes: [], alone: undefined },
-    ...{ config: { ...config, ...moved }, applied, redeploy: false, called },
+    config: { ...config, ...moved },
+    applied,
+    redeploy: false,
+    called,
   }
 }
 
 /** For the steps of a way back. The variables that it was started with are on its host. */
 export const setupOf = ({ plan, config }: ReleaseEntry): DeploySetup => ({
   ...releasedPart(config),
-  ...{ forwardHost: plan.forwardHost, dockerfile: null, compose: null, env: {} },
+  forwardHost: plan.forwardHost,
+  dockerfile: null,
+  compose: null,
+  env: {},
 })

@@ -45,8 +45,9 @@ await describeOnHost('production, put back', host => {
     const mark = await ready(t)
     const unheard = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
       const answer = await fetch(...request)
-      if (request[1]?.method === 'POST' && /deployments$/.test(String(request[0])))
+      if (request[1]?.method === 'POST' && /deployments$/.test(String(request[0]))) {
         throw new TypeError('fetch failed')
+      }
       return answer
     })
     must(await deploy(t.id, 'DEPLOY', null, mark))

@@ -18,7 +18,9 @@ export const isThrough = (journey: Pick<Journey, 'r' | 'context'>): boolean => {
 }
 
 export async function runSteps(journey: Journey): Promise<void> {
-  for (const step of stepsOf(journey)) if (!isDone(step)) await runStep(journey, step.key)
+  for (const step of stepsOf(journey)) {
+    if (!isDone(step)) await runStep(journey, step.key)
+  }
 }
 
 async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {

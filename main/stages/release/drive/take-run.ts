@@ -25,7 +25,14 @@ export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Pr
   const tell = (event: Stage10Event) => store.log(r, run, [eventChunk(event)])
   // Nothing may change on a production server while it can't be told whose it is.
   return {
-    ...{ ...job, run, env, isBorrowed: false, check: () => check(true), heardAt, tell, begins: () => {} },
+    ...job,
+    run,
+    env,
+    isBorrowed: false,
+    check: () => check(true),
+    heardAt,
+    tell,
+    begins: () => {},
   }
 }
 

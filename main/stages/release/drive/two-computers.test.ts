@@ -17,8 +17,9 @@ const OPTIONS = { runFullValidation: false }
 async function twoComputers(t: Awaited<ReturnType<typeof validatedShop>>) {
   const settings = t.addresses
   const person = await t.colleague()
-  for (const name of readdirSync(t.userData))
+  for (const name of readdirSync(t.userData)) {
     if (name.startsWith('integration-')) cpSync(join(t.userData, name), join(person.userData, name))
+  }
   return [await startApplication(t, { settings }), await startApplication(t, { person, settings })] as const
 }
 
@@ -55,7 +56,8 @@ await describeOnHost('production', host => {
     await ben.ask('deploy_production.retry', t.id)
     await expect.poll(t.buy).toBe('200 one')
     expect(await ben.idle('deploy_production')).toMatchObject({
-      ...{ error: null, runs: [] },
+      error: null,
+      runs: [],
       production: { live: { version: one } },
     })
     expect(await ines.view('deploy_production', true)).toMatchObject({

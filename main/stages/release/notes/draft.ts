@@ -48,7 +48,8 @@ export async function maybeDraft(r: Stage10Memory): Promise<void> {
 }
 
 function begin(r: Stage10Memory, isFirst: boolean): Result<Stage10View> {
-  Object.assign(r, { notesTried: true, notesError: null })
+  r.notesTried = true
+  r.notesError = null
   return start(
     store,
     r,
@@ -70,8 +71,9 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   r.notes = before.data
   if (isFirst && before.data && !hasOldNotes(r)) return
   const checkout = r.checkout ?? (await findCheckout(r.project.id))
-  if (!checkout)
+  if (!checkout) {
     throw new Error(`The project isn’t checked out on ${OS.thisDevice}: write the notes by hand.`)
+  }
   const env = await getShellEnv()
   const approved = await readFeaturesDocument(r.project)
   const document = { name: r.featuresDoc, text: approved?.text ?? null }
@@ -81,8 +83,9 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const last = hasOldNotes(r) ? before.data?.version : null
   const previous = last ?? (live && calledOf(r, live.deployment)) ?? 'none (first release)'
   // The version may have been tested from another computer.
-  if (r.image?.commit && !(await hasCommit(checkout, r.image.commit)))
+  if (r.image?.commit && !(await hasCommit(checkout, r.image.commit))) {
     await fetchNewest(checkout, signal).catch(() => {})
+  }
   signal.throwIfAborted()
   const { commit, commits } = await released(r, checkout)
   const agent = await chooseAgent(null, env, r.stage.tools)
@@ -92,7 +95,13 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const turn = await inWorkTree(checkout, commit, cwd =>
     askOnce(r, prompt, () =>
       runAgentTurn({
-        ...{ ...READS_ONLY, agent, cwd, sessionId: null, env, signal, prompt },
+        ...READS_ONLY,
+        agent,
+        cwd,
+        sessionId: null,
+        env,
+        signal,
+        prompt,
         appendSystemPrompt: notesProtocol(previous),
         timeoutMs: LONGEST_TURN_MS,
         ...(runId && { record: { runId, purpose: 'release-notes' } }),
@@ -108,7 +117,8 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const saved = await call<ReleaseNotes>('PUT', place, { ...notes, replaces })
   if (!saved.ok) throw new Error(`Couldn’t save the release notes: ${saved.error.message}`)
   const drafted = draftedLine(AGENT_NAME[turn.engine], document.name)
-  Object.assign(r, { notes: saved.data, drafted })
+  r.notes = saved.data
+  r.drafted = drafted
   noteDraft(r.project.id, { drafted, body: saved.data.body })
   if (version) nameReleased(r, version)
 }
@@ -136,7 +146,8 @@ async function released(r: Stage10Memory, checkout: Checkout): Promise<{ commit:
   return lockedGit(checkout, async handle => {
     const known = async (commit: string | null | undefined) =>
       /^[\da-f]{7,40}$/i.test(commit ?? '') ? plumbing.sha(handle, commit ?? '') : null
-    const [to, from] = [await known(r.image?.commit), await known(since)]
+    const to = await known(r.image?.commit)
+    const from = await known(since)
     const range = to && from ? `${from}..${to}` : (to ?? 'HEAD')
     const log = ['log', '--oneline', '--no-decorate', '-n', MOST_COMMITS, range, '--']
     const { code, stdout } = await plumbing.git(handle, log)

@@ -51,7 +51,8 @@ test('the first draft comes by itself, and no draft takes the place of what the 
   expect(await t.drafted()).toMatchObject({
     notesError: null,
     releaseNotes: {
-      ...{ version: 'v1.0.0', body: '- You can pay.\n- Sell tickets' },
+      version: 'v1.0.0',
+      body: '- You can pay.\n- Sell tickets',
       drafted: 'Drafted by Claude from PRODUCT.md and the commits since the live release',
     },
   })
@@ -87,8 +88,9 @@ test('the first draft comes by itself, and no draft takes the place of what the 
     [{ version: null, body: ' ' }, 'Write at least one line of release notes.'],
     [{ version: null, body: 'x'.repeat(10_001) }, 'Keep the release notes under 10,000 characters.'],
     [{ version: 'x'.repeat(41), body: 'x' }, 'The version is too long.'],
-  ] as const)
+  ] as const) {
     expect(await saveNotes(t.id, input)).toMatchObject({ error: { message } })
+  }
   expect(await isIdle(again, 0)).toBe(true)
 })
 
@@ -98,11 +100,13 @@ test('the next version gets notes of its own', async () => {
   must(await saveNotes(t.id, { version: 'v1.0.0', body: 'Of the first' }))
   const version = { name: 'acme/shop:v2', version: 'v2', commit: null, deploymentId: 'dep_t' }
   const later = release('v1', { createdAt: new Date(Date.now() + 1000).toISOString() })
-  Object.assign(t.r, { image: version, notesTried: false })
+  t.r.image = version
+  t.r.notesTried = false
   await maybeDraft(t.r)
   expect(t.r.beside.size).toBe(0)
 
-  Object.assign(t.r, { deployments: [later], notesTried: false })
+  t.r.deployments = [later]
+  t.r.notesTried = false
   t.planTurn(WRITER, [{ say: answer('Of the second') }])
   await maybeDraft(t.r)
   expect(await t.drafted()).toMatchObject({ notesError: null, releaseNotes: { body: '- Of the second' } })

@@ -18,7 +18,11 @@ export async function postReleaseNotes(r: Stage10Memory, version: string): Promi
   if (!body) return tell('there were no release notes to post to Slack.')
   const { name: projectName } = r.project
   const message = slackMessages.releaseNotesMessage({
-    ...{ projectName, version, url: productionUrl(r), body, drafted: r.drafted },
+    projectName,
+    version,
+    url: productionUrl(r),
+    body,
+    drafted: r.drafted,
   })
   const used = (use: Parameters<typeof recordUse>[1]) =>
     void inWorkspace(r.workspaceId, () => recordUse('slack', use)).catch(() => {})

@@ -15,10 +15,12 @@ export function saveNotes(projectId: string, input: NotesInput): Promise<Result<
   const version = givenText(input?.version) || null
   return store.use(projectId, async r => {
     if (!body) return fail('validation_failed', 'Write at least one line of release notes.')
-    if (body.length > LONGEST.releaseNotes)
+    if (body.length > LONGEST.releaseNotes) {
       return fail('validation_failed', 'Keep the release notes under 10,000 characters.')
-    if (version && version.length > LONGEST.releaseVersion)
+    }
+    if (version && version.length > LONGEST.releaseVersion) {
       return fail('validation_failed', 'The version is too long.')
+    }
     const saved = await call<ReleaseNotes>('PUT', notesPath(projectId), { version, body })
     if (!saved.ok) return saved
     r.notes = saved.data

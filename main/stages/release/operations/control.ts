@@ -120,13 +120,15 @@ export async function redeploy(
       if (phaseOf(r) === 'interrupted') return no('A release stopped mid-way: put production back first.')
       if (liveVersion(r) === null) return no('Nothing is in production to redeploy: deploy it first.')
       const route = stageRoute(r)
-      if (route === 'github_actions')
+      if (route === 'github_actions') {
         return no(
           'GitHub Actions runs the production workflow with the repository’s own variables: run it again there.',
         )
+      }
       const live = liveRelease(r)
-      if (!live?.entry)
+      if (!live?.entry) {
         return no('Plovin has no record of the live release on this device: deploy it again instead.')
+      }
       const { deployment, entry } = live
       if (deployment.route !== route) {
         return no(
@@ -136,8 +138,9 @@ export async function redeploy(
       const given = { ...optionsOf(r, options), postReleaseNotes: false }
       const problem = (await blocked(r, redeployBlockers)) ?? refuse(r)
       if (problem) return problem
-      if (liveRelease(r)?.deployment.id !== shown)
+      if (liveRelease(r)?.deployment.id !== shown) {
         return changedSince(r, 'Another version is live by now. Look at it, then redeploy.')
+      }
       return drive(r, 'redeploy', { options: given, confirmed: BY_TYPING })
     },
     true,
@@ -154,10 +157,12 @@ export const retry = (projectId: string): Answer => {
       if (refused) return refused
       const [newest] = r.deployments
       const phase = phaseOf(r)
-      if (!newest || (phase !== 'failed' && phase !== 'interrupted'))
+      if (!newest || (phase !== 'failed' && phase !== 'interrupted')) {
         return no('The latest deployment didn’t fail: there’s nothing to retry.')
-      if (shown && shown !== newest.id)
+      }
+      if (shown && shown !== newest.id) {
         return changedSince(r, 'Somebody else has deployed since. Look at it, then go on.')
+      }
       if (isThrough(newest) || isUnsaid(r, newest)) return tidyUp(r) ?? store.reply(r)
       const route = stageRoute(r)
       const isBack = newest.rollbackTargetDeploymentId !== null
@@ -204,8 +209,9 @@ export const rollback = (projectId: string, shown: unknown): Answer =>
       if (before && before.release.deployment.id === shown) return giveBack(r, before.release)
       const target = rollbackTarget(r)
       if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
-      if (target.id !== shown)
+      if (target.id !== shown) {
         return changedSince(r, 'The version to roll back to changed. Look at it, then roll back.')
+      }
       r.gone = await readGone(r)
       if (r.gone) return changedSince(r, r.gone.why)
       return drive(r, 'rollback')

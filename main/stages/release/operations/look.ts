@@ -10,8 +10,9 @@ import { productionUrl } from '../view/production'
 
 export const stepLog = (projectId: string, key: DeployStepKey): Promise<Result<StepLine[]>> =>
   store.use(projectId, async r => {
-    if (typeof key !== 'string' || !Object.hasOwn(STEP_META, key))
+    if (typeof key !== 'string' || !Object.hasOwn(STEP_META, key)) {
       return fail('validation_failed', 'Unknown step.')
+    }
     const known = r.lines.get(key) ?? []
     return known.length || r.working ? ok(known) : readStepLines(r, key)
   })

@@ -42,13 +42,17 @@ export function asTestedChecks(r: Stage10Memory): Stage10Memory['local'] {
   return {
     ...(missing.length && {
       as_tested: {
-        ...{ passed: false, toolId: null, asks: `lacks ${names}` },
+        passed: false,
+        toolId: null,
+        asks: `lacks ${names}`,
         detail: `${r.image?.version} was tested with ${names}, and production’s container wouldn’t have ${them}. ${way}`,
       },
     }),
     ...(astray.length && {
       other_services: {
-        ...{ passed: false, toolId: null, asks: `services ${services}` },
+        passed: false,
+        toolId: null,
+        asks: `services ${services}`,
         detail: `${services}, which only the test environment runs: give production its own in the production setup (Variables).`,
       },
     }),

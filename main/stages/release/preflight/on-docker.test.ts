@@ -84,7 +84,7 @@ test('what a release onto a host needs is looked at, and told with the tool that
   })
   t.r.image = { ...t.r.image, name: 'acme/shop:v9' }
   expect((await t.check()).image_signed_scanned).toMatch(/^no .*\[docker\]$/)
-  Object.assign(t.r, { host: null })
+  t.r.host = null
   placeConfig(t.r)
   expect((await t.check()).image_signed_scanned).toMatch(/^no The Docker host isn’t set up.*\[docker\]$/)
 })
@@ -96,8 +96,15 @@ test('a host that takes its time is asked until it tells what the live version h
     `for command; do :; done\ncase $command in *"docker ps -a"*) sleep 5;; esac\nexport PATH='${path}'\nexec sh -c "$command"`,
   )
   t.proxy.hosts.push({
-    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.5' },
-    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+    id: 1,
+    domain_names: [ADDRESS],
+    forward_scheme: 'http',
+    forward_host: '10.0.0.5',
+    forward_port: 24_000,
+    certificate_id: 0,
+    ssl_forced: false,
+    http2_support: false,
+    enabled: true,
   })
   const container = `shop-v1|running|acme/shop:v1|${t.r.project.id}|production|v1|24000||\n`
   for (let count = 0; count < 4; count++) t.programs.plan('docker ps', { stdout: container })
@@ -111,13 +118,21 @@ test('a look that a way back has overtaken doesn’t tell of the version before 
   const t = await shop()
   t.answersWith(`for command; do :; done\nexport PATH='${t.programs.env.PATH}'\nexec sh -c "$command"`)
   t.proxy.hosts.push({
-    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.5' },
-    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+    id: 1,
+    domain_names: [ADDRESS],
+    forward_scheme: 'http',
+    forward_host: '10.0.0.5',
+    forward_port: 24_000,
+    certificate_id: 0,
+    ssl_forced: false,
+    http2_support: false,
+    enabled: true,
   })
   const container = `shop-v1|running|acme/shop:v1|${t.r.project.id}|production|v1|24000||\n`
   for (let count = 0; count < 2; count++) t.programs.plan('docker ps', { stdout: container })
   expect(await readLive(t.r)).toMatchObject({ version: 'v1' })
-  const [look, reading] = [readLive(t.r), readPreflight(t.r)]
+  const look = readLive(t.r)
+  const reading = readPreflight(t.r)
   t.r.deployments = [release('v0', { rollbackTargetDeploymentId: 'dep_v0' }), ...t.r.deployments]
   expect(await look).toBeNull()
   expect(readPreflight(t.r)).not.toBe(reading)
@@ -132,8 +147,15 @@ test('what Docker can’t tell counts neither as gone nor as nothing stored', as
       `for command; do :; done\ncase $command in *"${asked}"*) echo 'error during connect: EOF' >&2; exit 1;; esac\n${onIt}`,
     )
   t.proxy.hosts.push({
-    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.5' },
-    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+    id: 1,
+    domain_names: [ADDRESS],
+    forward_scheme: 'http',
+    forward_host: '10.0.0.5',
+    forward_port: 24_000,
+    certificate_id: 0,
+    ssl_forced: false,
+    http2_support: false,
+    enabled: true,
   })
   cutOff('docker')
   const away = await t.check()
@@ -156,8 +178,15 @@ test('a site that takes longer to answer than a screen waits isn’t said to be 
   const t = await shop()
   t.answersWith('true')
   t.proxy.hosts.push({
-    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.9' },
-    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+    id: 1,
+    domain_names: [ADDRESS],
+    forward_scheme: 'http',
+    forward_host: '10.0.0.9',
+    forward_port: 24_000,
+    certificate_id: 0,
+    ssl_forced: false,
+    http2_support: false,
+    enabled: true,
   })
   let asked = 0
   const slow = createServer(() => void asked++)
@@ -175,8 +204,15 @@ test('a host that is gone for good, with all that was on it, doesn’t keep the 
     'for command; do :; done\ncase $command in *"image inspect"*v9*) echo present;; *"image inspect"*) echo gone;; esac',
   )
   t.proxy.hosts.push({
-    ...{ id: 1, domain_names: [ADDRESS], forward_scheme: 'http', forward_host: '10.0.0.9' },
-    ...{ forward_port: 24_000, certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true },
+    id: 1,
+    domain_names: [ADDRESS],
+    forward_scheme: 'http',
+    forward_host: '10.0.0.9',
+    forward_port: 24_000,
+    certificate_id: 0,
+    ssl_forced: false,
+    http2_support: false,
+    enabled: true,
   })
   // The proxy goes on trying to reach the old one.
   const trying = createServer(() => {})

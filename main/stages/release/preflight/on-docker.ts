@@ -101,8 +101,9 @@ async function imageCheck({ image, host, project }: Stage10Memory, env: Env): Pr
     return { passed: false, detail, toolId: null }
   }
   const { there, gone, answer } = await isOnHost(host, { image: name, version }, env)
-  if (sshFailed(answer) || answer.timedOut)
+  if (sshFailed(answer) || answer.timedOut) {
     return { passed: false, detail: sshProblem(answer, host).message, toolId: 'docker' }
+  }
   if (!there && !gone) {
     const why = tail(answer.stderr, 1) || `exit ${answer.code}`
     return { passed: false, detail: `Docker isn’t responding on ${host.host}: ${why}`, toolId: 'docker' }

@@ -6,11 +6,18 @@ import { actionsChecks, vercelChecks } from './on-services'
 const v1 = release('v1', { route: 'vercel' })
 const entry = entryFor(v1)
 const vercel = {
-  ...{ teamId: null, team: 'acme', project: 'shop', projectId: null, deploymentId: 'dpl_1' },
-  ...{ url: 'shop-1.vercel.app', inspectorUrl: null, alias: null },
+  teamId: null,
+  team: 'acme',
+  project: 'shop',
+  projectId: null,
+  deploymentId: 'dpl_1',
+  url: 'shop-1.vercel.app',
+  inspectorUrl: null,
+  alias: null,
 }
 const r = memory({
-  ...{ tools: ['vercel'], deployments: [v1] },
+  tools: ['vercel'],
+  deployments: [v1],
   entries: { [v1.id]: { ...entry, plan: { ...entry.plan, vercel } } },
 })
 

@@ -23,10 +23,11 @@ const nameOf = ({ config }: Stage10Memory): string => config?.hostname ?? 'The p
 function commitCheck({ image, project }: Stage10Memory, what: string): LocalCheck | null {
   if (!image) return null
   const { commit, version } = image
-  if (commit && /^[\da-f]{7,40}$/i.test(commit))
+  if (commit && /^[\da-f]{7,40}$/i.test(commit)) {
     return passedWith(
       `${version} passed the test environment · ${what} commit ${commit.slice(0, 7)} for production`,
     )
+  }
   const detail = `Plovin doesn’t know the commit that passed the test environment: deploy to test (${stageCalled(project.stages, 'deploy_test')}) again.`
   return { passed: false, detail, toolId: null }
 }

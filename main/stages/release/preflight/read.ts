@@ -31,7 +31,12 @@ const testingOf = ({ project }: Stage10Memory) => stageOfKind(project.stages, 't
 /** What this computer finds out depends on it. */
 const aboutOf = (r: Stage10Memory): string =>
   JSON.stringify([
-    ...[stageRoute(r), r.config, r.image, r.host, r.upstream?.status, testingOf(r)?.stale],
+    stageRoute(r),
+    r.config,
+    r.image,
+    r.host,
+    r.upstream?.status,
+    testingOf(r)?.stale,
     lastChange(r),
   ])
 

@@ -79,8 +79,9 @@ function rowOf(r: Stage10Memory, { key, label, passed, detail }: Item): Row {
     return { ...row, ...local, toolId: local.toolId ?? null, source: 'plovin' }
   }
   // Nobody has looked yet: the service only knows its records.
-  if (!local && CHECKED_HERE.includes(key) && r.checking)
+  if (!local && CHECKED_HERE.includes(key) && r.checking) {
     return { ...row, passed: null, detail: CHECKING, source: 'plovin' }
+  }
   const own = key === 'validation_approved' ? approvedText(r) : migrationsText(r, key)
   return { ...row, passed, detail: own ?? local?.detail ?? detail, source: local ? 'plovin' : 'api' }
 }

@@ -35,7 +35,11 @@ test('a Docker host that runs the proxy too may be pointed at', async () => {
 })
 
 const zone = (more: Partial<ZoneInfo>): ZoneInfo => ({
-  ...{ zone: 'example.com', mode: 'full', status: 'active', paused: false, record: null },
+  zone: 'example.com',
+  mode: 'full',
+  status: 'active',
+  paused: false,
+  record: null,
   ...more,
 })
 

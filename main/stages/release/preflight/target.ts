@@ -29,8 +29,9 @@ export async function targetCheck(
   { proxyHost, dockerHost }: Names,
   look: { here: Look; publicly: Look } = { here: addressesHere, publicly: addressesOf },
 ): Promise<Verdict> {
-  if (same(dnsTarget, proxyHost))
+  if (same(dnsTarget, proxyHost)) {
     return { passed: true, detail: `${hostname} → Nginx Proxy Manager (${proxyHost})` }
+  }
   const [target, proxy, docker] = await Promise.all([
     look.publicly(dnsTarget),
     look.here(proxyHost),
@@ -38,8 +39,9 @@ export async function targetCheck(
   ])
   const [first] = proxy
   const shown = first && !same(first, proxyHost) ? `${proxyHost}, ${first}` : proxyHost
-  if (target.some(address => proxy.includes(address)))
+  if (target.some(address => proxy.includes(address))) {
     return { passed: true, detail: `${hostname} → Nginx Proxy Manager (${dnsTarget} · ${proxyHost})` }
+  }
   const fix =
     dnsTargetFrom === 'setup'
       ? 'Clear DNS target in the production setup: blank points the name at Nginx Proxy Manager.'

@@ -19,8 +19,9 @@ export async function untestedCheck(r: Stage10Memory, signal: AbortSignal): Prom
   const { commit } = image
   const asks = `untested ${commit ?? image.version}`
   const tested = `stage ${pad2(stage.number)} had tested the code: run its checks again, or confirm that it goes out untested.`
-  if (stage.stale)
+  if (stage.stale) {
     return { passed: false, detail: `Something was changed after ${tested}`, toolId: null, asks }
+  }
   const checkout = r.checkout ?? (await findCheckout(project.id))
   if (!checkout || !commit) return null
   const since = () => lockedGit(checkout, handle => plumbing.othersSince(handle, { project, stage }, commit))

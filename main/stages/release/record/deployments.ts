@@ -6,8 +6,12 @@ import type { Stage10Memory } from '../memory'
 /** A new release becomes the newest; what was said by the steps of the one before is its own. */
 export function putDeployment(r: Stage10Memory, deployment: Deployment): void {
   const at = r.deployments.findIndex(({ id }) => id === deployment.id)
-  if (at >= 0) r.deployments = r.deployments.with(at, deployment)
-  else Object.assign(r, { deployments: [deployment, ...r.deployments], lines: new Map() })
+  if (at >= 0) {
+    r.deployments = r.deployments.with(at, deployment)
+  } else {
+    r.deployments = [deployment, ...r.deployments]
+    r.lines = new Map()
+  }
 }
 
 /** Whose changes may have to be put back: a newer release may have been cut off before it had written down anything. */

@@ -33,7 +33,8 @@ const Time = z.iso.datetime()
 /** What stood there before may lead to a folder of a host. */
 const Target = z.string().regex(/^[A-Za-z\d:][\w.:/-]{0,252}$/)
 const ProxyTarget = z.object({
-  ...{ forwardHost: Target, forwardPort: Port },
+  forwardHost: Target,
+  forwardPort: Port,
   forwardScheme: z.enum(['http', 'https']).optional(),
 })
 const DnsRecord = z.object({ type: z.enum(['A', 'AAAA', 'CNAME']), content: Place, proxied: z.boolean() })
@@ -56,15 +57,28 @@ const CHANGES = {
 const AnyChange: z.ZodType<Change> = z.union(Object.values(CHANGES))
 
 const Plan = z.object({
-  ...{ deploymentId: Name, route: z.enum(DEPLOY_ROUTES) },
-  ...{ sha: Commit.nullable(), version: Name, image: Image, platform: File.or(NoName) },
-  ...{ container: Name.or(NoName), hostname: Place.or(NoName) },
-  ...{ containerPort: Port.or(z.literal(0)), hostPort: Port.nullable(), forwardHost: Place.or(NoName) },
-  ...{ host: Text, https: z.boolean(), elsewhere: Place.optional(), dockerfile: File.or(NoName) },
+  deploymentId: Name,
+  route: z.enum(DEPLOY_ROUTES),
+  sha: Commit.nullable(),
+  version: Name,
+  image: Image,
+  platform: File.or(NoName),
+  container: Name.or(NoName),
+  hostname: Place.or(NoName),
+  containerPort: Port.or(z.literal(0)),
+  hostPort: Port.nullable(),
+  forwardHost: Place.or(NoName),
+  host: Text,
+  https: z.boolean(),
+  elsewhere: Place.optional(),
+  dockerfile: File.or(NoName),
   compose: z
     .object({
-      ...{ file: File, service: Name, project: Name },
-      ...{ images: z.array(Image), stack: z.array(Name) },
+      file: File,
+      service: Name,
+      project: Name,
+      images: z.array(Image),
+      stack: z.array(Name),
     })
     .nullable(),
   marks: z.object({ build: Text, container: Text, proxy: Text, dns: Text, smoke: Text }).optional(),
@@ -72,18 +86,31 @@ const Plan = z.object({
   previous: z
     .object({ container: Name, version: Name.or(NoName).nullable(), port: Port.nullable() })
     .nullable(),
-  ...{ proxyId: Id.nullable(), mark: Name.optional(), tls: z.boolean().optional(), certId: Id.nullish() },
+  proxyId: Id.nullable(),
+  mark: Name.optional(),
+  tls: z.boolean().optional(),
+  certId: Id.nullish(),
   vercel: z
     .object({
-      ...{ teamId: Name.nullable(), team: Text, project: Name, projectId: Name.nullable() },
-      ...{ preparedAt: Time.optional(), deploymentId: Name.nullable() },
-      ...{ url: Place.or(NoName).nullable(), inspectorUrl: Url.nullable(), alias: Place.nullable() },
+      teamId: Name.nullable(),
+      team: Text,
+      project: Name,
+      projectId: Name.nullable(),
+      preparedAt: Time.optional(),
+      deploymentId: Name.nullable(),
+      url: Place.or(NoName).nullable(),
+      inspectorUrl: Url.nullable(),
+      alias: Place.nullable(),
     })
     .optional(),
   githubActions: z
     .object({
-      ...{ workflow: File, workflowId: Id.nullable(), runsBefore: z.array(Id).optional() },
-      ...{ runId: Id.nullable(), runUrl: Url.nullable(), url: Url.nullable() },
+      workflow: File,
+      workflowId: Id.nullable(),
+      runsBefore: z.array(Id).optional(),
+      runId: Id.nullable(),
+      runUrl: Url.nullable(),
+      url: Url.nullable(),
     })
     .optional(),
   alone: z.boolean().optional(),
@@ -95,13 +122,17 @@ const Plan = z.object({
 const Entry = z.object({
   plan: Plan,
   config: z.object({
-    ...{ ...RELEASED_FORMS, defaultDnsTarget: Place.nullable(), migrationCommand: z.null().catch(null) },
+    ...RELEASED_FORMS,
+    defaultDnsTarget: Place.nullable(),
+    migrationCommand: z.null().catch(null),
     dnsTargetFrom: z.enum(['setup', 'test', 'proxy', 'host', 'route']),
     autoHostPorts: z.tuple([Port, Port]),
   } satisfies Forms<ReleaseEntry['config']>),
   applied: z
     .object({
-      ...{ env: Text, names: z.array(z.string().regex(/^[A-Za-z_]\w*$/)), extraHosts: ExtraHosts },
+      env: Text,
+      names: z.array(z.string().regex(/^[A-Za-z_]\w*$/)),
+      extraHosts: ExtraHosts,
       mapping: z
         .string()
         .regex(/^[\d:,]*$/)

@@ -84,7 +84,8 @@ async function liveOnHost(
   }
   // The host may have been changed since, and the one before goes on answering.
   const probe = await probeThroughProxy(new URL(login.url).hostname, hostname, {
-    ...{ tls: Boolean(target.certificate_id), signal },
+    tls: Boolean(target.certificate_id),
+    signal,
   })
   // A site slower than a screen's patience isn't gone. One that a release has waited for in vain is: its host may never come back.
   if (signal.aborted) return null

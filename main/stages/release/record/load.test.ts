@@ -80,7 +80,8 @@ test('what was released is known on every computer, also while its host doesn’
   const [v1, v2] = releases as [(typeof releases)[0], (typeof releases)[0]]
   const known = await restart()
   expect(view(known)).toMatchObject({
-    ...{ phase: 'live', redeploy: { version: 'v2', deploymentId: v2.id } },
+    phase: 'live',
+    redeploy: { version: 'v2', deploymentId: v2.id },
     production: { hostname, live: { version: 'v2' }, previous: { version: 'v1', deploymentId: v1.id } },
   })
 
@@ -128,7 +129,8 @@ test('what was released is known on every computer, also while its host doesn’
   must(await startRun(t.id, 9, { trigger: 'user' }))
   const elsewhere = view(await restart())
   expect(elsewhere).toMatchObject({
-    ...{ phase: 'locked', config: null },
+    phase: 'locked',
+    config: null,
     production: { hostname, live: { version: 'v2' }, previous: { version: 'v1', deploymentId: v1.id } },
   })
   expect(JSON.stringify(elsewhere)).not.toMatch(/hunter[23]!/)

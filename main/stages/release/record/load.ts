@@ -41,13 +41,33 @@ const READ_BACK = 3
 
 export function blank(): Omit<Stage10Memory, keyof StageRecord> {
   return {
-    ...{ ...nothingDeployed(), featuresDoc: 'PRODUCT.md', entries: {}, begunHere: [] },
-    ...{ live: null, running: null, gone: null, image: null, testUrl: null, testSetup: null },
-    ...{ setup: null, config: null, proxyHost: null },
-    ...{ checklist: null, local: {}, agreed: [], checking: false, events: [] },
-    ...{ notes: null, drafted: null, notesError: null, notesTried: false },
+    ...nothingDeployed(),
+    featuresDoc: 'PRODUCT.md',
+    entries: {},
+    begunHere: [],
+    live: null,
+    running: null,
+    gone: null,
+    image: null,
+    testUrl: null,
+    testSetup: null,
+    setup: null,
+    config: null,
+    proxyHost: null,
+    checklist: null,
+    local: {},
+    agreed: [],
+    checking: false,
+    events: [],
+    notes: null,
+    drafted: null,
+    notesError: null,
+    notesTried: false,
     summary: { features: 0, phases: 0, migrations: 0, scenariosPassed: 0 },
-    ...{ channel: null, schedule: null, postValidation: null, lastRollback: null },
+    channel: null,
+    schedule: null,
+    postValidation: null,
+    lastRollback: null,
   }
 }
 
@@ -66,8 +86,11 @@ export async function load(r: Stage10Memory): Promise<Result<unknown>> {
   ])
   // Without them, what is live would look as if it had never been released.
   if (!deployments.ok) return deployments
-  Object.assign(r, { deployments: deployments.data, checklist })
-  Object.assign(r, { entries: readIndex(id), begunHere: readBegun(id), schedule: readSchedule(id) })
+  r.deployments = deployments.data
+  r.checklist = checklist
+  r.entries = readIndex(id)
+  r.begunHere = readBegun(id)
+  r.schedule = readSchedule(id)
   if (environment.ok) r.environment = environment.data
   const { hostname, proxied = false } = r.testSetup ?? {}
   r.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)
@@ -165,7 +188,9 @@ async function readPlace(r: Stage10Memory): Promise<void> {
   if (setup.ok) r.setup = setup.data
   const proxyHost = login && URL.canParse(login.url) ? new URL(login.url).hostname : null
   const problem = [setup, test].find(read => !read.ok)
-  Object.assign(r, { host, proxyHost, setupProblem: problem && !problem.ok ? problem.error.message : null })
+  r.host = host
+  r.proxyHost = proxyHost
+  r.setupProblem = problem && !problem.ok ? problem.error.message : null
   placeConfig(r)
 }
 
@@ -227,7 +252,9 @@ async function readEvents(r: Stage10Memory): Promise<void> {
     for (const line of log.data) add(line)
     r.read[runs[at]!] = log.data.at(-1)?.seq ?? 0
   }
-  for (const { chunks } of unsent) for (const chunk of chunks) add(chunk)
+  for (const { chunks } of unsent) {
+    for (const chunk of chunks) add(chunk)
+  }
   Object.assign(r, told)
   readPostValidation(r)
 }

@@ -14,7 +14,9 @@ const v1 = release('v1')
 const CHANGES: Change[] = [
   { kind: 'container', name: 'acme-shop-v0' },
   {
-    ...{ kind: 'proxy', name: 'shop.example.com', before: { forwardHost: '10.0.0.5', forwardPort: 24_000 } },
+    kind: 'proxy',
+    name: 'shop.example.com',
+    before: { forwardHost: '10.0.0.5', forwardPort: 24_000 },
     now: { forwardHost: '::1', forwardPort: 24_001 },
   },
 ]

@@ -35,36 +35,57 @@ type Told = Exclude<Stage10Event, { type: 'release' }>
 
 const EVENTS = {
   deploy: z.object({
-    ...{ type: z.literal('deploy'), deploymentId, version: Text, image: Text },
-    ...{ mode: z.enum(['deploy', 'redeploy', 'retry', 'rollback']), options: Options.nullable() },
+    type: z.literal('deploy'),
+    deploymentId,
+    version: Text,
+    image: Text,
+    mode: z.enum(['deploy', 'redeploy', 'retry', 'rollback']),
+    options: Options.nullable(),
   }),
   step: z.object({
-    ...{ type: z.literal('step'), deploymentId, key: Key, detail: z.string().nullable() },
+    type: z.literal('step'),
+    deploymentId,
+    key: Key,
+    detail: z.string().nullable(),
     status: z.enum(STEP_STATUSES),
     isCut: z.boolean().optional(),
   }),
   canceled: z.object({ type: z.literal('canceled'), deploymentId }),
   sign: z.object({
-    ...{ type: z.literal('sign'), deploymentId, device: Text, since: z.iso.datetime(), over: z.boolean() },
+    type: z.literal('sign'),
+    deploymentId,
+    device: Text,
+    since: z.iso.datetime(),
+    over: z.boolean(),
   }),
   undone: z.object({
-    ...{ type: z.literal('undone'), deploymentId },
+    type: z.literal('undone'),
+    deploymentId,
     undone: z.array(
       z.object({
-        ...{ kind: z.enum(['proxy', 'alias', 'stack', 'container', 'started', 'dns']), name: Text },
-        ...{ to: Text.nullable(), error: z.string().nullable() },
+        kind: z.enum(['proxy', 'alias', 'stack', 'container', 'started', 'dns']),
+        name: Text,
+        to: Text.nullable(),
+        error: z.string().nullable(),
       }),
     ),
   }),
   schedule: z.object({
-    ...{ type: z.literal('schedule'), id: Text, at: z.iso.datetime(), version: Text, options: Options },
+    type: z.literal('schedule'),
+    id: Text,
+    at: z.iso.datetime(),
+    version: Text,
+    options: Options,
   }),
   'schedule-canceled': z.object({ type: z.literal('schedule-canceled'), id: Text, at: z.iso.datetime() }),
   agreed: z.object({ type: z.literal('agreed'), of: Text }),
   'stopped-previous': z.object({ type: z.literal('stopped-previous'), deploymentId, container: Text }),
   'post-validation': z.object({
-    ...{ type: z.literal('post-validation'), deploymentId, failed: z.array(Text) },
-    ...{ passed: z.int().min(0), total: z.int().min(0) },
+    type: z.literal('post-validation'),
+    deploymentId,
+    failed: z.array(Text),
+    passed: z.int().min(0),
+    total: z.int().min(0),
   }),
 } satisfies { [Type in Told['type']]: z.ZodType<Extract<Told, { type: Type }>> }
 

@@ -67,8 +67,9 @@ export function blockers(r: Stage10Memory): string[] {
   if (locked && upstream) reasons.push(`Approve stage ${pad2(upstream.number)} (${upstream.name}) first.`)
   if (!config) reasons.push(setupProblem ?? 'Set up the production address first.')
   if (!image) reasons.push('No image passed the test environment: deploy to test first.')
-  for (const { passed, label, detail } of preflightItems(r))
+  for (const { passed, label, detail } of preflightItems(r)) {
     if (passed === false) reasons.push(`${label}: ${detail ?? 'failed'}`)
+  }
   if (!checklist && !locked) reasons.push('The pre-flight checklist couldn’t be read.')
   return reasons
 }

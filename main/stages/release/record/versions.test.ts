@@ -12,7 +12,8 @@ const v1 = release('v1')
 const v2 = release('v2')
 const v3 = release('v3')
 const running = (version: string | null): Stage10Memory['live'] => ({
-  ...{ version, container: version && `plovin-shop-production-${version}` },
+  version,
+  container: version && `plovin-shop-production-${version}`,
 })
 const failed = { ...v3, result: 'failed' as const }
 const cutOff = release('v3', { at: 'smoke_test', status: 'running' })

@@ -56,7 +56,9 @@ export function nameByNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | '
 
 const namesIn = (r: Pick<Known, 'deployments' | 'entries'>): NamedRelease[] =>
   r.deployments.map(each => ({
-    ...{ version: versionOf(r, each), called: r.entries[each.id]?.called ?? null, result: each.result },
+    version: versionOf(r, each),
+    called: r.entries[each.id]?.called ?? null,
+    result: each.result,
   }))
 
 /** What people call a version that went out. */

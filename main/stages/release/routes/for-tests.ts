@@ -15,13 +15,27 @@ export function releaseStep(all: Given): TestRelease {
   const step = testStep({ ...given, setup, environment: 'production' })
   const { hostname, containerPort, smokePaths, ports = [], extraHosts = [] } = setup
   return Object.assign(step, {
-    ...{ environment: 'production' as const, mode, notes, migrationCommand, testPorts },
+    environment: 'production' as const,
+    mode,
+    notes,
+    migrationCommand,
+    testPorts,
     entry: {
-      ...{ plan: step.plan, applied: null, redeploy: mode === 'redeploy', called: null },
+      plan: step.plan,
+      applied: null,
+      redeploy: mode === 'redeploy',
+      called: null,
       config: {
-        ...{ hostname, dnsTarget: '', dnsTargetFrom: 'route' as const, defaultDnsTarget: null },
-        ...{ proxied: false, smokePaths: [...smokePaths], migrationCommand: null },
-        ...{ containerPort: containerPort ?? 0, ports: [...ports], extraHosts: [...extraHosts] },
+        hostname,
+        dnsTarget: '',
+        dnsTargetFrom: 'route' as const,
+        defaultDnsTarget: null,
+        proxied: false,
+        smokePaths: [...smokePaths],
+        migrationCommand: null,
+        containerPort: containerPort ?? 0,
+        ports: [...ports],
+        extraHosts: [...extraHosts],
         autoHostPorts: portPair(step.project.id, 'production'),
       },
     },

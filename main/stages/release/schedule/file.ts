@@ -13,13 +13,18 @@ const ENDING = 'schedule.json'
 const fileOf = (projectId: string) => settingsFile<ReleaseSchedule>(projectFile('stage10', projectId, ENDING))
 
 const Schedule = z.object({
-  ...{ id: z.string(), projectId: z.string(), at: z.iso.datetime(), version: z.string() },
+  id: z.string(),
+  projectId: z.string(),
+  at: z.iso.datetime(),
+  version: z.string(),
   options: z.object({
     postReleaseNotes: z.boolean().optional(),
     runFullValidation: z.boolean().optional(),
     keepOldContainer24h: z.boolean().optional(),
   }),
-  ...{ createdAt: z.iso.datetime(), by: z.string().nullable(), workspaceId: z.string().nullable() },
+  createdAt: z.iso.datetime(),
+  by: z.string().nullable(),
+  workspaceId: z.string().nullable(),
 }) satisfies z.ZodType<ReleaseSchedule>
 
 /** Null: none waits. */

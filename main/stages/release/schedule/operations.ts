@@ -46,9 +46,14 @@ export async function schedule(
       if (!r.image) return fail('invalid_state', 'No image passed the test environment.')
       const { version } = r.image
       const planned: ReleaseSchedule = {
-        ...{ id: randomUUID(), projectId, at: new Date(time).toISOString(), version },
+        id: randomUUID(),
+        projectId,
+        at: new Date(time).toISOString(),
+        version,
         options: optionsOf(r, options),
-        ...{ createdAt: new Date().toISOString(), by: activeUser(), workspaceId: r.workspaceId },
+        createdAt: new Date().toISOString(),
+        by: activeUser(),
+        workspaceId: r.workspaceId,
       }
       keepSchedule(r, planned)
       watchSchedules()

@@ -34,8 +34,9 @@ test('a release waits for its time and goes out by itself, whether anybody looks
       'another',
       `${t.version} has passed the test environment by now. Look at it, then release it.`,
     ],
-  ] as const)
+  ] as const) {
     expect(await schedule(t.id, when, word, null, mark)).toMatchObject({ error: { message } })
+  }
   expect(await cancelSchedule(t.id)).toMatchObject({ error: { message: 'Nothing is scheduled.' } })
 
   const first = must(await t.scheduleIn(MINUTE))

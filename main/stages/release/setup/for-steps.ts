@@ -66,7 +66,10 @@ export function setupForSteps(r: Stage10Memory, entry?: ReleaseEntry): DeploySet
   const { env, inherited } = variablesFor(r, stageRoute(r), productionHttps(r, entry))
   const isInherited = (name: string) => inherited.includes(name)
   return {
-    ...{ ...makingPart(testSetup ?? { dockerfile: null }), ...releasedPart(config), compose: null, env },
+    ...makingPart(testSetup ?? { dockerfile: null }),
+    ...releasedPart(config),
+    compose: null,
+    env,
     derived: (testSetup?.derived ?? []).filter(isInherited),
     // The test environment's too: a container may print what production had from there.
     former: [...(testSetup?.former ?? []), ...(setup?.former ?? [])],

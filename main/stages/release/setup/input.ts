@@ -55,7 +55,12 @@ export function setupFrom(
     hostname,
     dnsTarget: placeOf(input.dnsTarget, stored?.dnsTarget, 'DNS target'),
     proxied: input.proxied === undefined ? (stored?.proxied ?? false) : input.proxied === true,
-    ...{ smokePaths, migrationCommand, extraHosts, ports: [...ports], containerPort, env },
+    smokePaths,
+    migrationCommand,
+    extraHosts,
+    ports: [...ports],
+    containerPort,
+    env,
     ...(stored?.former && { former: stored.former }),
   }
 }
@@ -63,8 +68,9 @@ export function setupFrom(
 function hostnameOf(typed: unknown, test: Pick<DeploySetup, 'hostname'> | null): string {
   const name = placeOf(typed, null, 'Production address')
   if (!name || isIP(name)) throw new SetupError(`Production address: enter the public name (${EXAMPLE}).`)
-  if (name === test?.hostname.toLowerCase())
+  if (name === test?.hostname.toLowerCase()) {
     throw new SetupError('Production address: it must differ from the test environment’s.')
+  }
   return name
 }
 
@@ -85,8 +91,9 @@ function staysThere(path: string): boolean {
 
 function commandOf(typed: unknown): string | null {
   const command = String(typed ?? '').trim()
-  if (command.length > LONGEST_COMMAND)
+  if (command.length > LONGEST_COMMAND) {
     throw new SetupError(`Migration command: keep it under ${LONGEST_COMMAND} characters.`)
+  }
   return command || null
 }
 
@@ -109,8 +116,9 @@ function variablesOf(
   const typed = env?.trim() ? parsed(env) : {}
   const kept = Object.entries(stored?.env ?? {}).filter(([name]) => !envRemove.includes(name))
   const all = { ...Object.fromEntries(kept), ...typed }
-  if (Object.keys(all).length > MOST_VARIABLES)
+  if (Object.keys(all).length > MOST_VARIABLES) {
     throw new SetupError(`Production variables: up to ${MOST_VARIABLES}.`)
+  }
   return all
 }
 

@@ -50,8 +50,9 @@ function targetOf(
   { proxyHost, dockerHost }: Fallbacks,
   route: DeployRoute,
 ): Target | null {
-  if (route === 'vercel')
+  if (route === 'vercel') {
     return { dnsTarget: VERCEL_CNAME, dnsTargetFrom: 'route', defaultDnsTarget: VERCEL_CNAME }
+  }
   if (route === 'github_actions') {
     const target = test?.dnsTarget || 'github-actions'
     const dnsTargetFrom = setup.dnsTarget ? 'setup' : 'route'

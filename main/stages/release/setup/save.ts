@@ -10,7 +10,8 @@ export async function saveSetup(r: Stage10Memory, input: ProductionSetupInput): 
   const before = r.config?.hostname
   const saved = await writeSetup(r.project.id, input, r.testSetup)
   if (!saved.ok) return saved
-  Object.assign(r, { setup: saved.data, setupProblem: null })
+  r.setup = saved.data
+  r.setupProblem = null
   placeConfig(r)
   if (r.config?.hostname !== before) {
     // What was found out about another address says nothing about this one.

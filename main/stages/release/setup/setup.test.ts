@@ -63,8 +63,13 @@ test.each<[Partial<ProductionSetupInput>, RegExp]>([
 
 test('what the dialog leaves out keeps its value', () => {
   const stored = testProduction({
-    ...{ dnsTarget: 'proxy.example.com', proxied: true, smokePaths: ['/up'], migrationCommand: 'migrate' },
-    ...{ extraHosts: ['db:10.0.0.9'], ports: [{ container: 3000, host: 9000 }], containerPort: 3000 },
+    dnsTarget: 'proxy.example.com',
+    proxied: true,
+    smokePaths: ['/up'],
+    migrationCommand: 'migrate',
+    extraHosts: ['db:10.0.0.9'],
+    ports: [{ container: 3000, host: 9000 }],
+    containerPort: 3000,
   })
   expect(fromInput({}, stored)).toEqual(stored)
   expect(fromInput({ ports: '' }, stored)).toMatchObject({ ports: [], containerPort: null })
@@ -89,20 +94,29 @@ test('what production has from the test environment follows it, however often th
 
 test('production takes from the test environment and from the tools what it doesn’t decide itself', () => {
   const fallbacks: Fallbacks = {
-    ...{ proxyHost: 'npm.lan', dockerHost: '10.0.0.5', autoHostPorts: [24_000, 24_001] },
+    proxyHost: 'npm.lan',
+    dockerHost: '10.0.0.5',
+    autoHostPorts: [24_000, 24_001],
   }
   const none = { ...fallbacks, proxyHost: null, dockerHost: null }
   const setup = testProduction({ migrationCommand: 'migrate', proxied: true })
   const docker = (dnsTarget: string | null, from = fallbacks) =>
     resolveConfig({ ...setup, dnsTarget }, testSetup(), from, 'docker')
   expect(docker(null)).toMatchObject({
-    ...{ dnsTarget: 'npm.lan', dnsTargetFrom: 'proxy', smokePaths: ['/'], containerPort: 3000 },
-    ...{ migrationCommand: 'migrate', proxied: true },
+    dnsTarget: 'npm.lan',
+    dnsTargetFrom: 'proxy',
+    smokePaths: ['/'],
+    containerPort: 3000,
+    migrationCommand: 'migrate',
+    proxied: true,
   })
   expect(docker('1.2.3.4')).toMatchObject({ dnsTargetFrom: 'setup', defaultDnsTarget: 'npm.lan' })
   expect(docker(null, none)).toBeNull()
   expect(resolveConfig(setup, null, none, 'vercel')).toMatchObject({
-    ...{ dnsTargetFrom: 'route', proxied: false, migrationCommand: null, containerPort: 3000 },
+    dnsTargetFrom: 'route',
+    proxied: false,
+    migrationCommand: null,
+    containerPort: 3000,
   })
   expect(resolveConfig(setup, null, none, 'github_actions')).toMatchObject({ dnsTarget: 'github-actions' })
 })
@@ -159,8 +173,12 @@ test.each([
   [{ SMTP_HOST: 'mail.lan', APP_URL: 'https://db.lan/shop' }, false],
 ])('whether %j leads to a store of the test environment: %s', (env, expected) => {
   const test = {
-    ...{ DATABASE_URL: 'postgresql://c:d@db.lan/shop', REDIS_HOST: 'cache.lan', SMTP_HOST: 'mail.lan' },
-    ...{ DB_HOST: 'db.lan', DB_NAME: 'shop', APP_URL: 'https://db.lan/shop' },
+    DATABASE_URL: 'postgresql://c:d@db.lan/shop',
+    REDIS_HOST: 'cache.lan',
+    SMTP_HOST: 'mail.lan',
+    DB_HOST: 'db.lan',
+    DB_NAME: 'shop',
+    APP_URL: 'https://db.lan/shop',
   }
   expect(sharedStores(test, env as Record<string, string>).length > 0).toBe(expected)
 })
@@ -170,8 +188,11 @@ test('a release goes on with the setup that it was confirmed with, or with what 
   const applied = { env: runtimeFingerprint({ KEY: 'one' }), names: ['KEY'], extraHosts: [], mapping: null }
   const r = (env: Record<string, string>, hostname = 'shop.example.com', begunHere: string[] = []) => {
     const known = memory({
-      ...{ deployments: [v1], entries: { [v1.id]: { ...entryFor(v1), applied } }, begunHere },
-      ...{ testSetup: testSetup({ env: {} }), setup: testProduction({ hostname, env }) },
+      deployments: [v1],
+      entries: { [v1.id]: { ...entryFor(v1), applied } },
+      begunHere,
+      testSetup: testSetup({ env: {} }),
+      setup: testProduction({ hostname, env }),
     })
     placeConfig(known)
     return known

@@ -42,6 +42,8 @@ test('a setup of an earlier version keeps its port, and its way through Cloudfla
   const test = testSetup({ proxied: true, containerPort: 5000 })
   const fallbacks = { proxyHost: 'npm', dockerHost: null, autoHostPorts: [1, 2] as [number, number] }
   expect(resolveConfig(setup, test, fallbacks, 'docker')).toMatchObject({
-    ...{ proxied: true, containerPort: 5000, ports: [{ container: 5000, host: 8080 }] },
+    proxied: true,
+    containerPort: 5000,
+    ports: [{ container: 5000, host: 8080 }],
   })
 })

@@ -32,8 +32,13 @@ export const writeSetup = (
 function complete({ hostPorts, ...stored }: Record<string, unknown>): ProductionSetup {
   const setup: Omit<ProductionSetup, 'proxied'> = {
     // Whether it is proxied was the test environment's to say.
-    ...{ hostname: '', dnsTarget: null, smokePaths: [], migrationCommand: null },
-    ...{ extraHosts: [], containerPort: null, env: {} },
+    hostname: '',
+    dnsTarget: null,
+    smokePaths: [],
+    migrationCommand: null,
+    extraHosts: [],
+    containerPort: null,
+    env: {},
     ...stored,
     ports: [...storedPorts(stored.ports)],
   }

@@ -42,7 +42,8 @@ export function productionVariables(given: Values, { test, production }: Sides, 
       renamed.push(`${name} ${value.trim()} → ${now}`)
       value = now
     }
-    const [from, to] = [test.containerPort, production.containerPort]
+    const from = test.containerPort
+    const to = production.containerPort
     if (from && to && from !== to && PORT_VARIABLE.test(name) && value.trim() === String(from)) {
       ports.push(`${name} ${from} → ${to}`)
       value = String(to)

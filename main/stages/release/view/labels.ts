@@ -28,8 +28,11 @@ const POINTED: Partial<Record<DeployRoute, string>> = {
 export const stopsFirst = ({
   config,
   local,
-}: Pick<Stage10Memory, 'config' | 'local'>): Stage10View['stopsFirst'] =>
-  config?.ports.length ? 'ports' : local.served_throughout ? 'data' : null
+}: Pick<Stage10Memory, 'config' | 'local'>): Stage10View['stopsFirst'] => {
+  if (config?.ports.length) return 'ports'
+  if (local.served_throughout) return 'data'
+  return null
+}
 
 const REPLACES = {
   ports: 'Replace the live container on the same ports',

@@ -70,8 +70,9 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
       return `${left.name} ${what}: ${sentence(left.error ?? 'it failed')}`
     }
   }
-  if (hasWorkflowRun(r.entries[newest.id]?.plan))
+  if (hasWorkflowRun(r.entries[newest.id]?.plan)) {
     return `What the workflow has deployed by then stays: see what ${address} shows.`
+  }
   if (r.live?.version === null && passed(r).length) return `Nothing answers at ${address}.`
   if (r.live && liveNow === itsVersion) return `${address} shows ${version}.`
   const entry = r.entries[newest.id]

@@ -64,7 +64,9 @@ function previousOf(r: Stage10Memory): Stage10View['production']['previous'] {
   if (!deployment) return null
   return {
     version: before?.site ?? versionOf(r, deployment),
-    ...{ deploymentId: deployment.id, hostname: addressNow(r), until: keptUntil(r, deployment) },
+    deploymentId: deployment.id,
+    hostname: addressNow(r),
+    until: keptUntil(r, deployment),
   }
 }
 
@@ -82,9 +84,14 @@ export function releaseOf(r: Stage10Memory, deployment: Deployment): ReleaseView
   const { id, result, triggeredBy, createdAt, finishedAt, rollbackTargetDeploymentId: to } = deployment
   const target = r.deployments.find(each => each.id === to)
   return {
-    ...{ deploymentId: id, version: versionOf(r, deployment), called: r.entries[id]?.called ?? null },
+    deploymentId: id,
+    version: versionOf(r, deployment),
+    called: r.entries[id]?.called ?? null,
     image: r.entries[id]?.plan.image ?? null,
-    ...{ result, rollbackOf: to && (target ? versionOf(r, target) : '—'), by: triggeredBy },
-    ...{ createdAt, finishedAt },
+    result,
+    rollbackOf: to && (target ? versionOf(r, target) : '—'),
+    by: triggeredBy,
+    createdAt,
+    finishedAt,
   }
 }

@@ -27,10 +27,14 @@ export function stepsOf(r: Stage10Memory, phase: Stage10Phase): ReleaseStepView[
     // One that is tried again hasn't come to another end yet.
     const end = told?.status === status ? told.detail : null
     return {
-      ...{ key, label: stepLabel(r, route, key), ...stepTool(key), status },
+      key,
+      label: stepLabel(r, route, key),
+      ...stepTool(key),
+      status,
       detail: end ?? plannedDetail(r, key, route),
       durationMs: durationOf(step),
-      ...{ error: step?.error ?? null, likelyCauses: step?.likelyCauses ?? [] },
+      error: step?.error ?? null,
+      likelyCauses: step?.likelyCauses ?? [],
     }
   })
 }

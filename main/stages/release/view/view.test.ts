@@ -27,7 +27,8 @@ const v1 = release('v1')
 const v2 = release('v2')
 const failed = release('v3', { at: 'configure_proxy', error: 'The proxy said no:' })
 const running = (version: string | null): Stage10Memory['live'] => ({
-  ...{ version, container: version && `plovin-shop-production-${version}` },
+  version,
+  container: version && `plovin-shop-production-${version}`,
 })
 const live = { status: 'done' as const, live: running('v2') }
 const rollback = release('v1', { id: 'dep_back', rollbackTargetDeploymentId: v1.id })
@@ -134,8 +135,9 @@ test('in every phase the version before can be brought back', () => {
     { deployments: [{ ...failed, result: 'in_progress' as const }, ...deployments], live: running('v2') },
   ].map(given => view(memory(given)))
   expect(phases.map(({ phase }) => phase)).toEqual(['live', 'locked', 'failed', 'interrupted'])
-  for (const { production } of phases)
+  for (const { production } of phases) {
     expect(production.previous).toMatchObject({ version: 'v1', deploymentId: v1.id })
+  }
 })
 
 test('a colleague’s release is theirs, also a way back, which has no run', () => {
@@ -179,7 +181,8 @@ test('what the checklist says is the service’s, then this computer’s', () =>
   expect(blockers).toEqual(['image_signed_scanned: Not tested.', 'cloudflare_token_valid: Expired.'])
   r.project = { ...r.project, stages: [] }
   expect(view(r).preflight[0]).toMatchObject({
-    ...{ detail: expect.stringContaining('switch to a template that does'), stageNumber: null },
+    detail: expect.stringContaining('switch to a template that does'),
+    stageNumber: null,
   })
   // What is live already needs nothing of the next version.
   expect(redeployBlockers(r)).toEqual(['cloudflare_token_valid: Expired.'])
@@ -364,7 +367,8 @@ test('what goes live is told, and when it isn’t live any more', () => {
   expect(outcome({ deployments: [v2, v1], live: running('v1') })).toMatchObject({ tone: 'warning' })
   // Somebody has stopped its container: the next version could go out, and customers have nothing.
   expect(outcome({ deployments: [v2, v1], live: { version: null, container: null } })).toMatchObject({
-    ...{ tone: 'danger', title: 'v2 isn’t live any more' },
+    tone: 'danger',
+    title: 'v2 isn’t live any more',
     body: expect.stringContaining('nothing answers at shop.example.com. Roll back to start it again.'),
   })
 })
@@ -383,7 +387,8 @@ test('only what is true is said of a first release, of fixed ports and of a vers
     return logged({ type: 'undone', deploymentId, undone })
   }
   const more = {
-    ...{ deployments: [failed, v2], entries: { [failed.id]: fixed, [v2.id]: entryFor(v2) } },
+    deployments: [failed, v2],
+    entries: { [failed.id]: fixed, [v2.id]: entryFor(v2) },
     events: stopped(failed),
   }
   expect(outcome(more)).toContain('visitors may have seen it, or nothing, for a while. v2 is live again.')

@@ -30,38 +30,62 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
   const { upstream, notes, schedule, image, config } = r
   const isNext = image !== null && image.version !== liveVersion(r)
   return {
-    ...{ projectName: r.project.name, working: r.working, elsewhere: driverElsewhere(r), route, phase },
+    projectName: r.project.name,
+    working: r.working,
+    elsewhere: driverElsewhere(r),
+    route,
+    phase,
     upstream: upstream && {
-      ...{ number: upstream.number, name: upstream.name, status: upstream.status, kind: upstream.kind },
+      number: upstream.number,
+      name: upstream.name,
+      status: upstream.status,
+      kind: upstream.kind,
       artifactName: upstream.artifactName || null,
     },
     runs: [...r.runs].reverse(),
     nextRunNumber: run ? run.number + Number(run.status !== 'queued') : 1,
-    ...{ image, testUrl: r.testUrl, preflight, checking: r.checking },
+    image,
+    testUrl: r.testUrl,
+    preflight,
+    checking: r.checking,
     preflightPassed: preflight.length > 0 && preflight.every(({ passed }) => passed === true),
     stopsFirst: route === 'docker' ? stopsFirst(r) : null,
     steps: stepsOf(r, phase),
     deployment: newest ? releaseOf(r, newest) : null,
     production: productionOf(r, route),
     releases: r.deployments.map(deployment => releaseOf(r, deployment)),
-    ...{ lastRollback: r.lastRollback, config, configProblem: r.setupProblem },
-    ...{ variables: variablesView(r), differences: differencesOf(r), redeploy: redeployView(r, phase) },
+    lastRollback: r.lastRollback,
+    config,
+    configProblem: r.setupProblem,
+    variables: variablesView(r),
+    differences: differencesOf(r),
+    redeploy: redeployView(r, phase),
     testHostname: r.testSetup?.hostname || null,
     releaseNotes: notes && {
-      ...{ ...notes, drafted: r.drafted },
+      ...notes,
+      drafted: r.drafted,
       // The next version is shown by it.
       ...(isNext && { version: nameByNotes(r, image.version) }),
     },
     draftingNotes: r.beside.has(NOTES),
-    ...{ notesError: r.notesError, featuresDoc: r.featuresDoc, summary: r.summary, channel: r.channel },
+    notesError: r.notesError,
+    featuresDoc: r.featuresDoc,
+    summary: r.summary,
+    channel: r.channel,
     schedule: schedule && {
-      ...{ id: schedule.id, at: schedule.at, version: schedule.version, options: schedule.options },
-      ...{ createdAt: schedule.createdAt, overdue: isMissed(schedule) },
+      id: schedule.id,
+      at: schedule.at,
+      version: schedule.version,
+      options: schedule.options,
+      createdAt: schedule.createdAt,
+      overdue: isMissed(schedule),
     },
     // Once the stage waits for the next version, that of the one before says nothing of it.
     postValidation: ABOUT_NEXT.includes(phase) ? null : r.postValidation,
     blockers: phase === 'live' && !approves(r) ? [] : blockers(r),
-    ...{ outcome: outcomeOf(r, phase), leftovers: leftoversOf(r), error: r.error?.message ?? null },
+    outcome: outcomeOf(r, phase),
+    leftovers: leftoversOf(r),
+    error: r.error?.message ?? null,
   }
 }
 
@@ -83,7 +107,9 @@ function redeployView(r: Stage10Memory, phase: Stage10Phase): Stage10View['redep
   if (!isPossible || !live?.entry || live.deployment.route !== route) return null
   const { deployment } = live
   return {
-    ...{ version: versionOf(r, deployment), deploymentId: deployment.id, changed: changesForLive(r) },
+    version: versionOf(r, deployment),
+    deploymentId: deployment.id,
+    changed: changesForLive(r),
     isFromHere: isFromHere(r, live),
   }
 }

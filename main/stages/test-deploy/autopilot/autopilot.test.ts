@@ -38,7 +38,10 @@ test('a known failure gets its fix and a retry, and what only the user can do is
     host: 'Server listening on port 8080',
   })
   expect(must(await stage08.setAutoFix(t.id, true)).autoFix).toMatchObject({
-    ...{ enabled: true, attempts: 1, max: 3, active: { activity: 'Telling the pipeline service…' } },
+    enabled: true,
+    attempts: 1,
+    max: 3,
+    active: { activity: 'Telling the pipeline service…' },
   })
   expect(await trail(t, /Needs you/)).toEqual([
     'applied port-mismatch: The app listens on 8080, the setup says 3000',
@@ -152,7 +155,9 @@ const LOOP = {
     reentryStageId: 'features',
     phases: [
       {
-        ...{ id: 'ship', name: 'Ship', stageIds: ['deploy_test'] },
+        id: 'ship',
+        name: 'Ship',
+        stageIds: ['deploy_test'],
         onFailure: { action: 'return', returnToStageId: 'premise', maxAttempts: 2 },
       },
     ],

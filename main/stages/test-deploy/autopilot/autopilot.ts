@@ -59,7 +59,8 @@ export function autopilot(r: Stage08Memory): void {
     r,
     {
       ...workNow('Telling the pipeline service…'),
-      ...{ step: null, whole: 'Fixing a failed deployment automatically…' },
+      step: null,
+      whole: 'Fixing a failed deployment automatically…',
     },
     {
       async run(job) {
@@ -125,7 +126,9 @@ export function deploymentFailed(r: Stage08Memory, returned: Stage | null): void
   const { name, number, loopReturn } = returned
   const again = `${name} runs again, then this deployment.`
   note(r, {
-    ...{ step: failedStep(r)?.step.key ?? 'smoke_test', source: 'loop', outcome: 'returned' },
+    step: failedStep(r)?.step.key ?? 'smoke_test',
+    source: 'loop',
+    outcome: 'returned',
     title: `Returned to ${pad2(number)} · ${name}`,
     detail: loopReturn
       ? `This phase goes back on failure (attempt ${loopReturn.attempts} of ${loopReturn.maxAttempts}): ${again}`
@@ -145,8 +148,9 @@ function stop(r: Stage08Memory): void {
 export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage08View>> =>
   store.use(projectId, r => {
     fixes.choose(projectId, on === true)
-    if (on !== true) stop(r)
-    else if (!r.beside.has(AUTOPILOT)) {
+    if (on !== true) {
+      stop(r)
+    } else if (!r.beside.has(AUTOPILOT)) {
       fixes.reset(projectId)
       autopilot(r)
     }

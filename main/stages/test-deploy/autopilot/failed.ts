@@ -38,8 +38,13 @@ export async function readFailed(
   const [read, logs] = await Promise.all([readStepLines(r, step.key), containerLogs(r, step, signal)])
   const lines = read.ok && read.data.length ? read.data : (r.lines.get(step.key) ?? [])
   return {
-    ...{ step: step.key, route: deployment.route, error, causes: step.likelyCauses, logs },
-    ...{ code, status },
+    step: step.key,
+    route: deployment.route,
+    error,
+    causes: step.likelyCauses,
+    logs,
+    code,
+    status,
     lines: lines.map(({ text }) => text),
     containerPort: r.setup?.containerPort ?? null,
     envKeys: Object.keys(r.setup?.env ?? {}),

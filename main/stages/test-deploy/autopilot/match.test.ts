@@ -58,8 +58,16 @@ test('a picture that a visitor has had logged in one line holds nobody up', () =
 })
 
 const FAILED: Failure = {
-  ...{ step: 'smoke_test', route: 'docker', code: null, status: null, error: 'It said no.', causes: [] },
-  ...{ lines: [], logs: '', containerPort: 3000, envKeys: ['SET'] },
+  step: 'smoke_test',
+  route: 'docker',
+  code: null,
+  status: null,
+  error: 'It said no.',
+  causes: [],
+  lines: [],
+  logs: '',
+  containerPort: 3000,
+  envKeys: ['SET'],
 }
 const AT = { step: 'vercel_deploy', route: 'vercel' } as const
 

@@ -49,7 +49,9 @@ test('a request changes code and setup, and no value of a variable passes throug
     // What the user's own git would do, the agent's commit goes without.
     { run: 'git commit --quiet --all --message mine' },
     says({
-      ...{ reply: 'Node 22 it is.', kind: 'answer', commit: 'build: use Node 22' },
+      reply: 'Node 22 it is.',
+      kind: 'answer',
+      commit: 'build: use Node 22',
       setup: { containerPort: 8080, hostname: 'evil.example.com', forwardHost: '10.0.0.9' },
       variables: [
         { name: 'API_KEY', why: 'Mail' },
@@ -63,7 +65,9 @@ test('a request changes code and setup, and no value of a variable passes throug
   const reply = await ask(t, request)
   const head = t.remote.git('rev-parse', 'main')
   expect(reply).toMatchObject({
-    ...{ text: 'Node 22 it is.', kind: 'changed', suggested: { hostname: 'evil.example.com' } },
+    text: 'Node 22 it is.',
+    kind: 'changed',
+    suggested: { hostname: 'evil.example.com' },
     variables: [
       { name: 'API_KEY', why: 'Mail', set: true },
       { name: 'MAIL_KEY', why: null, set: false },
@@ -88,7 +92,8 @@ test('a request changes code and setup, and no value of a variable passes throug
   expect(t.remote.git('ls-tree', '--name-only', 'main')).not.toContain('.env')
   expect(t.checkout.git('branch', '--list', 'plovin/stage-08-agent-*')).toBe('')
   expect(t.r.setup).toMatchObject({
-    ...{ hostname: 'shop.test.example.com', forwardHost: '10.0.0.9' },
+    hostname: 'shop.test.example.com',
+    forwardHost: '10.0.0.9',
     env: { API_KEY: 'swordfish!', DB_PASSWORD: 'correct horse' },
   })
   expect(must(await stage08.state(t.id)).agent.undeployed).toEqual({ sha: head, setup: true, rebuild: false })
@@ -264,7 +269,8 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   must(await stage08.agentStop(t.id))
   await vi.waitFor(() => expect(t.r.beside.size).toBe(0))
   expect(conversationOf(t.id).messages.at(-1)).toMatchObject({
-    ...{ kind: 'stopped', text: 'Stopped. Nothing was changed.' },
+    kind: 'stopped',
+    text: 'Stopped. Nothing was changed.',
   })
   expect(t.remote.git('rev-parse', 'main')).toBe(t.sha)
 
@@ -332,8 +338,12 @@ test.each([
 
 test('what is so already is no change', () => {
   const setup = viewSetup({
-    ...{ hostname: 'a.example.com', containerPort: 3000, proxied: false, smokePaths: ['/'] },
-    ...{ dockerfile: null, env: {} },
+    hostname: 'a.example.com',
+    containerPort: 3000,
+    proxied: false,
+    smokePaths: ['/'],
+    dockerfile: null,
+    env: {},
   })
   const same = { dockerfile: 'Dockerfile', ports: 'auto', containerPort: 3000, proxied: false }
   expect(changesOf(proposalIn(same), setup)).toEqual([])

@@ -51,7 +51,10 @@ const SETTINGS = {
 }
 
 const inCopy = ({ path, gitDir }: Copy, handle: CheckoutHandle): CheckoutHandle => ({
-  ...{ ...handle, dir: path, gitDir, sparse: false },
+  ...handle,
+  dir: path,
+  gitDir,
+  sparse: false,
   env: plumbing.withSettings({ ...handle.env, GIT_DIR: gitDir, GIT_WORK_TREE: path }, SETTINGS),
 })
 
@@ -70,8 +73,9 @@ export const commitChanges = (
   lockedGit(copy.checkout, async handle => {
     const own = inCopy(copy, handle)
     // Agents aren't to commit by themselves. Those that have done so get one commit all the same.
-    if ((await plumbing.sha(own, 'HEAD')) !== copy.from)
+    if ((await plumbing.sha(own, 'HEAD')) !== copy.from) {
       await must(own, ['reset', '--quiet', '--soft', copy.from])
+    }
     if (!(await plumbing.addPossible(own)).staged.length) return null
     const text = plumbing.message(
       subject,
@@ -91,8 +95,15 @@ export const commitChanges = (
       .map(line => line.split('\t').map(Number))
     const sum = (at: number) => counts.reduce((all, count) => all + (count[at] || 0), 0)
     return {
-      ...{ sha, subject, branch: copy.base, files: counts.length, additions: sum(0), deletions: sum(1) },
-      ...{ pushed: false, pushError: null, keptOn },
+      sha,
+      subject,
+      branch: copy.base,
+      files: counts.length,
+      additions: sum(0),
+      deletions: sum(1),
+      pushed: false,
+      pushError: null,
+      keptOn,
     }
   })
 

@@ -63,12 +63,13 @@ function endCutOff(projectId: string): void {
   const why = `Stopped. Plovin ended before ${said ? 'this was carried out' : 'the agent did'}. ${what}`
   const text = [said?.text, why].filter(Boolean).join('\n\n')
   conversation.messages.push({ ...newMessage('agent', text), ...said, text, kind: 'stopped' })
-  if (commit || setup.length)
+  if (commit || setup.length) {
     conversation.undeployed = {
       sha: commit?.sha ?? undeployed?.sha ?? null,
       setup: setup.length > 0 || undeployed?.setup === true,
       rebuild: true,
     }
+  }
   conversation.said = null
   save(projectId)
 }
@@ -99,7 +100,8 @@ const random = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
 export const newMessage = (from: DeployChatMessage['from'], text: string): DeployChatMessage => ({
   id: `${Date.now().toString(36)}${random()}`,
   at: new Date().toISOString(),
-  ...{ from, text },
+  from,
+  text,
 })
 
 /** Commits that wait for the user's word: they came out of what the product has printed. */

@@ -28,10 +28,11 @@ export const deployChanges = (
       if (!sha && !rebuild && retryFrom(r)) return begin('retry')
       if (!isEarly(r)) return begin('start')
       const phase = phaseAgain(r, sha)
-      if (!phase)
+      if (!phase) {
         return no(
           `Before Testing is approved only merged phases deploy: deploy one from ${stageCalled(r.project.stages, 'implementation')}.`,
         )
+      }
       const refused = refuse(r, 'phase')
       if (refused) return refused
       r.phaseRequest = phase

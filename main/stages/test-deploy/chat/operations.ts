@@ -178,8 +178,9 @@ export const agentSetVariables = (projectId: string, given: unknown): Answer =>
     if (!isObject(given)) return fail('validation_failed', 'No variables to save.')
     const values: Record<string, string> = {}
     for (const [name, value] of Object.entries(given)) {
-      if (!isVariableName(name))
+      if (!isVariableName(name)) {
         return fail('validation_failed', `“${name.slice(0, LONGEST_NAME)}” isn’t a valid variable name.`)
+      }
       if (typeof value !== 'string' || !value) continue
       if (!isOneLine(value)) return fail('validation_failed', `${name}: values must fit on one line.`)
       values[name] = value
@@ -189,8 +190,11 @@ export const agentSetVariables = (projectId: string, given: unknown): Answer =>
     const saved = await saveVariables(r, values)
     if (!saved.ok) return fail('validation_failed', saved.error.message)
     const conversation = conversationOf(projectId)
-    for (const { variables = [] } of conversation.messages)
-      for (const variable of variables) if (Object.hasOwn(values, variable.name)) variable.set = true
+    for (const { variables = [] } of conversation.messages) {
+      for (const variable of variables) {
+        if (Object.hasOwn(values, variable.name)) variable.set = true
+      }
+    }
     noteSetup(r)
     store.emit(r)
     return store.reply(r)
@@ -225,8 +229,9 @@ async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
     if (pushError) {
       const { undeployed } = conversation
       // A deployment wouldn't have it.
-      if (commit.pushError && undeployed?.sha === commit.sha)
+      if (commit.pushError && undeployed?.sha === commit.sha) {
         conversation.undeployed = undeployed.setup ? { ...undeployed, sha: null } : null
+      }
       save(r.project.id)
       return fail('push_failed', `${pushError} The change is kept on ${keptOn}.`)
     }

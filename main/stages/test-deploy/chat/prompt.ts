@@ -118,7 +118,9 @@ function conversationLines(earlier: readonly DeployChatMessage[], hears: boolean
 }
 
 const SETUP = JSON.stringify({
-  ...{ ...AGENT_FIELDS, composeFile: 'path', composeService: 'name' },
+  ...AGENT_FIELDS,
+  composeFile: 'path',
+  composeService: 'name',
   ports: [{ container: 3000, host: 8080 }],
 }).replace(/]}$/, '] | "auto"} | null')
 

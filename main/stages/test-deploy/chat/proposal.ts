@@ -30,14 +30,17 @@ export function proposalIn(given: unknown): Proposal {
       .map(({ container, host }) => ({ container: Number(container), host: Number(host) }))
       .filter(({ container, host }) => Number.isInteger(container) && Number.isInteger(host))
     if (rows.length) proposal.ports = rows.slice(0, 10)
-  } else if (isAutomatic(given.ports)) proposal.ports = ''
-  else if (isAutomatic(given.hostPorts)) proposal.hostPorts = ''
-  else if (
+  } else if (isAutomatic(given.ports)) {
+    proposal.ports = ''
+  } else if (isAutomatic(given.hostPorts)) {
+    proposal.hostPorts = ''
+  } else if (
     Array.isArray(given.hostPorts) &&
     given.hostPorts.length === 2 &&
     given.hostPorts.every(Number.isInteger)
-  )
+  ) {
     proposal.hostPorts = given.hostPorts
+  }
   return proposal
 }
 
@@ -109,8 +112,9 @@ export function sortOut(proposal: Proposal, request: string, hasHeardProduct: bo
 
 function isAskedFor(field: Field, value: unknown, request: string): boolean {
   if (field === 'proxied') return /\bprox(?:y|ied|ying)\b|cloudflare/i.test(request)
-  if (Array.isArray(value) && value.length)
+  if (Array.isArray(value) && value.length) {
     return value.every(item => partsOf(item).every(part => names(request, part)))
+  }
   if (field === 'extraHosts') return /extra.?hosts?|add-host/i.test(request)
   if (PORTS.includes(field) && !value) return true
   return names(request, String(value))

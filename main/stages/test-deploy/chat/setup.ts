@@ -11,11 +11,13 @@ import { saveSetup } from '../setup/store'
 export async function patchSetup(r: Stage08Memory, patch: SetupInput): Promise<Result<null>> {
   if (isBusy(r)) return fail('busy', 'Wait for the deployment to finish.')
   const route = stageRoute(r)
-  if (!r.setup && !r.setupProblem && route === 'docker')
+  if (!r.setup && !r.setupProblem && route === 'docker') {
     return fail('setup_required', 'Set up the test environment first.')
+  }
   const saved = await saveSetup(r.project.id, patch, route)
   if (!saved.ok) return saved
-  Object.assign(r, { setup: saved.data, setupProblem: null })
+  r.setup = saved.data
+  r.setupProblem = null
   await readFacts(r)
   return ok(null)
 }

@@ -87,7 +87,12 @@ export async function takeTurn(
     const [runId = r.runs.at(-1)?.id] = r.deployments[0] ? runsOfDeployment(r, r.deployments[0]) : []
     const turn = await runAgentTurn({
       ...(hears ? EDITS : WORKS),
-      ...{ agent, cwd, sessionId: null, env, signal, timeoutMs: LONGEST_TURN_MS },
+      agent,
+      cwd,
+      sessionId: null,
+      env,
+      signal,
+      timeoutMs: LONGEST_TURN_MS,
       prompt: mask(chatPrompt(r, asked)),
       appendSystemPrompt: chatProtocol(hears),
       ...(runId && { record: { runId, purpose: 'deploy_agent' } }),
@@ -102,7 +107,9 @@ export async function takeTurn(
     if (!turn.ok) throw new Error(mask(turn.error || 'The agent stopped without an answer.'))
     const reply = replyIn(mask(turn.text), new Set(Object.keys(r.setup?.env ?? {})))
     const said: Said = {
-      ...{ text: reply.text, model: tracker.model ?? turn.model, costUsd: turn.costUsd },
+      text: reply.text,
+      model: tracker.model ?? turn.model,
+      costUsd: turn.costUsd,
       ...(hears && { heard: true }),
       variables: variablesOf(reply, request.offered),
       commands: reply.commands,
@@ -159,10 +166,11 @@ async function change(
     else said.push(`Plovin couldn’t apply the setup change: ${saved.error.message}`)
   }
   const ports = left.ports ?? left.hostPorts
-  if (ports)
+  if (ports) {
     said.push(
       `It suggests these ports: ${shown(ports)}. Set them in the environment’s setup if you want them.`,
     )
+  }
 
   if (commit && publishes) {
     note({ commit: await publish(r, commit, r.checkout ? await getShellEnv() : {}) })

@@ -28,24 +28,40 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
     const checkout = r.checkout ?? (await findCheckout(projectId))
     if (isBusy(r)) return fail('busy', 'Wait for the deployment to finish.')
     if (r.beside.has(DIAGNOSIS)) return fail('busy', 'The agent is already investigating this failure.')
-    if (r.beside.has(CHAT))
+    if (r.beside.has(CHAT)) {
       return fail('busy', 'The agent is working on your request: wait for it, or stop it.')
+    }
     const [deployment] = r.deployments
     const failed = deployment?.steps.find(({ status }) => status === 'failed')
-    if (deployment?.result !== 'failed' || !failed)
+    if (deployment?.result !== 'failed' || !failed) {
       return no('Only a failed deployment step can be investigated.')
+    }
     // Without it nobody knows what to hide from the agent. A hosting service needs none.
     if (r.setupProblem) return fail('setup_required', r.setupProblem)
-    if (!r.setup && deployment.route === 'docker')
+    if (!r.setup && deployment.route === 'docker') {
       return fail('setup_required', 'Set up the test environment first.')
+    }
     if (!checkout) return no(`There’s no checkout of the project on ${OS.thisDevice} to investigate.`)
 
     r.diagnosis = {
-      ...{ deploymentId: deployment.id, step: failed.key, failedAt: failed.finishedAt },
-      ...{ status: 'running', startedAt: new Date().toISOString(), finishedAt: null },
-      ...{ agent: null, model: null, costUsd: 0, activity: FIRST, trail: [] },
-      ...{ summary: null, rootCause: null, confidence: null, evidence: [], fixes: [] },
-      ...{ raw: null, error: null },
+      deploymentId: deployment.id,
+      step: failed.key,
+      failedAt: failed.finishedAt,
+      status: 'running',
+      startedAt: new Date().toISOString(),
+      finishedAt: null,
+      agent: null,
+      model: null,
+      costUsd: 0,
+      activity: FIRST,
+      trail: [],
+      summary: null,
+      rootCause: null,
+      confidence: null,
+      evidence: [],
+      fixes: [],
+      raw: null,
+      error: null,
     }
     let over = () => {}
     ends.set(

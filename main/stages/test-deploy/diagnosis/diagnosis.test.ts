@@ -47,7 +47,11 @@ test('an agent finds out from files alone why a deployment failed, and everybody
   expect(await stage08.diagnose(t.id)).toMatchObject({ error: { code: 'busy' } })
   expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
   expect(await diagnosed(t.r)).toMatchObject({
-    ...{ status: 'done', error: null, activity: null, agent: 'claude_code', confidence: 'high' },
+    status: 'done',
+    error: null,
+    activity: null,
+    agent: 'claude_code',
+    confidence: 'high',
     evidence: ['server.js:1', 'password «secret»'],
     fixes: [{ title: 'Use port 8080', where: 'setup', setup: { containerPort: 8080 } }],
   })
@@ -107,7 +111,9 @@ test('a diagnosis that comes to nothing says why, and one that is stopped is for
   ])
   must(await stage08.diagnose(t.id))
   expect(await diagnosed(t.r)).toMatchObject({
-    ...{ status: 'failed', error: 'The agent ended without its result block.', summary: null },
+    status: 'failed',
+    error: 'The agent ended without its result block.',
+    summary: null,
     raw: 'I looked at it. {no json}',
   })
   t.planTurn(/./, [{ say: 'Looking.' }, { hang: true }])

@@ -46,7 +46,9 @@ export async function readFailure(r: Stage08Memory): Promise<Failure | null> {
     phase: phaseOfDeployment(r, deployment),
     commit: wholeCommit(plan?.sha) ?? commitOf(r, deployment),
     liveCommit: live && commitOf(r, live),
-    ...{ steps, step, plan },
+    steps,
+    step,
+    plan,
     log: read.ok && read.data.length ? read.data : (r.lines.get(step.key) ?? step.lines),
     setup: r.setup && viewSetup(r.setup),
   }

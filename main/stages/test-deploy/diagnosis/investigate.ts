@@ -52,7 +52,14 @@ export async function investigate(
     const prompt = mask(investigationPrompt(failure, note))
     const turn = await askOnce(r, [prompt, failure.setup], () =>
       runAgentTurn({
-        ...{ ...READS_ONLY, judges: true, agent, cwd, sessionId: null, env, signal, prompt },
+        ...READS_ONLY,
+        judges: true,
+        agent,
+        cwd,
+        sessionId: null,
+        env,
+        signal,
+        prompt,
         appendSystemPrompt: INVESTIGATION_PROTOCOL,
         timeoutMs: LONGEST_TURN_MS,
         ...(runId && { record: { runId, purpose: 'deploy_diagnosis' } }),

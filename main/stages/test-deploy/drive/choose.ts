@@ -43,8 +43,9 @@ const CHOICES: Record<DriveMode, Choose> = {
   start: startNewest,
   async resume(r) {
     const [deployment] = r.deployments
-    if (deployment?.result !== 'in_progress' || isWaiting(deployment))
+    if (deployment?.result !== 'in_progress' || isWaiting(deployment)) {
       throw new Error('There’s no interrupted deployment to resume.')
+    }
     const from = nextStep(r, deployment)
     const keys = stepKeysOf(deployment, stageRoute(r))
     // What was put back since, or has another setup now, is done again.
@@ -117,7 +118,10 @@ async function startPhase(r: Stage08Memory, checkout: Checkout): Promise<Chosen>
   }
   const stageNumber = stageOfKind(project.stages, 'implementation')?.number ?? 0
   const created = await createDeployment(project.id, {
-    ...{ environment: 'test', route: stageRoute(r), imageTag: version, commit: sha },
+    environment: 'test',
+    route: stageRoute(r),
+    imageTag: version,
+    commit: sha,
     source: { kind: 'phase', stageNumber, phaseId: id, phaseNumber: number, phaseName: name },
   })
   const deployment = await onRoute(r, must(created, 'create the deployment'))

@@ -37,8 +37,16 @@ export function journeyOf(
     )
   }
   const context: StepContext = {
-    ...{ project: r.project, environment: 'test', deployment, tools: r.stage.tools, plan, checkout },
-    ...{ setup: r.setup, host: r.host, env: run.env, signal: run.signal },
+    project: r.project,
+    environment: 'test',
+    deployment,
+    tools: r.stage.tools,
+    plan,
+    checkout,
+    setup: r.setup,
+    host: r.host,
+    env: run.env,
+    signal: run.signal,
     setupMark: r.setup ? markOf(r.setup, 'container') : '',
     liveVersion: r.live?.version ?? r.environment?.liveVersion ?? null,
     add: () => {},

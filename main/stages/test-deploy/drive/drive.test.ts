@@ -39,7 +39,10 @@ await describeOnHost('the test environment', host => {
     expect(must(await stage08.state(t.id)).working).toMatchObject({ step: null })
     const first = await rest(t)
     expect(first).toMatchObject({
-      ...{ phase: 'approved', error: null, stage: { status: 'done' }, run: { number: 1, status: 'done' } },
+      phase: 'approved',
+      error: null,
+      stage: { status: 'done' },
+      run: { number: 1, status: 'done' },
       environment: {
         url: `http://${HOSTNAME}:${t.proxy.port}`,
         live: { version: first.deployment?.version },
@@ -64,7 +67,8 @@ await describeOnHost('the test environment', host => {
     t.commit(`require('fs').writeFileSync('/shop/orders.db', '')\n${server('three')}`)
     const third = await after(t, stage08.start(t.id))
     expect(third).toMatchObject({
-      ...{ phase: 'approved', rollbackTarget: { version: first.deployment?.version } },
+      phase: 'approved',
+      rollbackTarget: { version: first.deployment?.version },
       production: expect.stringContaining('start without /shop/orders.db'),
     })
     const [newest] = must(await listDeployments(t.id, 'test'))
@@ -157,7 +161,10 @@ await describeOnHost('the test environment', host => {
     expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
     const canceled = await after(t, stage08.cancel(t.id))
     expect(canceled).toMatchObject({
-      ...{ phase: 'failed', error: null, run: { status: 'canceled' }, retryFrom: 'start_container' },
+      phase: 'failed',
+      error: null,
+      run: { status: 'canceled' },
+      retryFrom: 'start_container',
       outcome: { title: 'Deployment canceled at step 3 of 6' },
     })
     await expect.poll(t.visit).toBe('200 one')

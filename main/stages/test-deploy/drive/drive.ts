@@ -75,7 +75,9 @@ function whatFollows(r: Stage08Memory, { run, isBorrowed }: Deploying, mode: Dri
   if (newest.result === 'succeeded') {
     aroundDeployment().passed(r)
     if (!isBorrowed && isStageDone(r.stage)) void startNextStage(r.project, r.stage.number).catch(() => {})
-  } else if (newest.result === 'failed' && mode !== 'rollback') aroundDeployment().failed(r, returned)
+  } else if (newest.result === 'failed' && mode !== 'rollback') {
+    aroundDeployment().failed(r, returned)
+  }
 }
 
 async function deploy(r: Stage08Memory, run: Deploying, wanted: Wanted): Promise<void> {
@@ -191,7 +193,10 @@ const blockedBy = ({ problem, isDockerDown }: Blocked): StepError =>
     : new StepError(BEFORE + problem, [], { toolId: null, code: 'blocked' })
 
 const EARLY_ENDS: EarlyEnds<Journey> = {
-  ...{ quit: bringLiveBack, left: bringLiveBack, replaced: giveUp, failed: fail },
+  quit: bringLiveBack,
+  left: bringLiveBack,
+  replaced: giveUp,
+  failed: fail,
 }
 
 /**

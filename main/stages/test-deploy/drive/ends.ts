@@ -37,8 +37,9 @@ export async function succeed(journey: Journey): Promise<void> {
   if (!isHosted(route)) {
     say(journey, 'Tidying up the test host…')
     const done = await cleanUp(context)
-    if (Object.values(done).some(({ length }) => length))
+    if (Object.values(done).some(({ length }) => length)) {
       run.tell({ type: 'cleanup', deploymentId: id, ...done })
+    }
     if (releasesContainer(r.project.stages)) await noteGiven(journey)
   }
   await keepChanges(context)

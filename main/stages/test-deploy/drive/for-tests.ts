@@ -70,7 +70,9 @@ export async function testedShop(
     await Promise.all([proxy.close(), dns.close()])
   })
   const settings = {
-    ...{ PLOVIN_ENV: 'test', PLOVIN_TEST_PROXY_PORT: String(proxy.port), PLOVIN_DNS_SERVERS: dns.address },
+    PLOVIN_ENV: 'test',
+    PLOVIN_TEST_PROXY_PORT: String(proxy.port),
+    PLOVIN_DNS_SERVERS: dns.address,
     PLOVIN_SSH_COMMAND: sshCommand,
   }
   t.settings(settings)

@@ -25,7 +25,12 @@ export interface Chosen {
 
 /** A hosting service needs none. */
 const NO_SETUP: DeploySetup = {
-  ...{ hostname: '', containerPort: null, proxied: false, smokePaths: ['/'], dockerfile: null, env: {} },
+  hostname: '',
+  containerPort: null,
+  proxied: false,
+  smokePaths: ['/'],
+  dockerfile: null,
+  env: {},
 }
 
 interface Place {
@@ -43,9 +48,15 @@ export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): 
   const marks = setupMarks(setup ?? NO_SETUP, route)
   const common = {
     // What the steps have found out and changed.
-    ...{ previous: null, proxyId: null, hostPort: null, changes: [] },
+    previous: null,
+    proxyId: null,
+    hostPort: null,
+    changes: [],
     ...earlier,
-    ...{ deploymentId, route, sha, version },
+    deploymentId,
+    route,
+    sha,
+    version,
     hostname: setup?.hostname ?? '',
     marks,
   }
@@ -56,7 +67,11 @@ export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): 
     const name =
       vercel?.project || setup?.vercel?.project || (await projectBefore(r, deployment)) || slugOf(project)
     return {
-      ...{ ...common, ...NOWHERE, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' },
+      ...common,
+      ...NOWHERE,
+      image: `vercel:${name}`,
+      platform: 'vercel',
+      host: 'Vercel',
       ...(vercel && { vercel: { ...vercel, isKept } }),
     }
   }
@@ -92,7 +107,9 @@ function composeOf(
   const known = earlier?.compose
   const isSame = known?.file === file && known.service === service
   return {
-    ...{ file, service, project: stackName(project, 'test') },
+    file,
+    service,
+    project: stackName(project, 'test'),
     ...(isSame ? { images: known.images, stack: known.stack } : { images: [], stack: [] }),
   }
 }
@@ -112,7 +129,12 @@ async function probe(host: SshHost, { env, signal }: Place) {
 
 /** What a hosting service has no need of. */
 const NOWHERE = {
-  ...{ container: '', containerPort: 0, forwardHost: '', https: true, dockerfile: '', compose: null },
+  container: '',
+  containerPort: 0,
+  forwardHost: '',
+  https: true,
+  dockerfile: '',
+  compose: null,
 }
 
 /** On a way back: the very deployment that has passed. A new build might come out differently, and takes its time. */
@@ -141,12 +163,17 @@ function byWorkflow({ setup, facts }: Stage08Memory, earlier: DeployPlan | null)
   const workflow =
     setup?.githubActions?.workflow || known?.workflow || facts.githubActions?.suggested || 'workflow'
   const githubActions = {
-    ...{ workflowId: null, runId: null, runUrl: null, url: null },
+    workflowId: null,
+    runId: null,
+    runUrl: null,
+    url: null,
     ...known,
     workflow,
   }
   return {
-    ...{ image: `github-actions:${workflow}`, platform: 'github-actions', host: 'GitHub Actions' },
+    image: `github-actions:${workflow}`,
+    platform: 'github-actions',
+    host: 'GitHub Actions',
     githubActions,
   }
 }

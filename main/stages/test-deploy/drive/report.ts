@@ -38,8 +38,11 @@ export async function reportFailure({ r, run, mask }: Journey, { message, causes
   if (!check.ok) return
   const said = r.lines.get(failed.key)?.slice(-SHOWN_LINES) ?? []
   const finding = {
-    ...{ severity: 'high' as const, title: `${label} failed: ${oneLine(summary, LONGEST_TITLE)}` },
-    ...{ file: null, line: null, rule: null },
+    severity: 'high' as const,
+    title: `${label} failed: ${oneLine(summary, LONGEST_TITLE)}`,
+    file: null,
+    line: null,
+    rule: null,
     snippet: said.map(({ text }) => text).join('\n') || null,
     fixHint: causes.map(mask).join(' ') || null,
   }

@@ -22,8 +22,9 @@ export async function runSteps(journey: Journey): Promise<void> {
       { toolId: null },
     )
   }
-  for (const { key, status } of steps)
+  for (const { key, status } of steps) {
     if (status !== 'succeeded' && status !== 'skipped') await runStep(journey, key)
+  }
 }
 
 async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {

@@ -30,8 +30,9 @@ export async function takeRun(
   const known = newestRun(r)
   const takes = ({ id, status }: Run) => {
     // What nobody has asked for gives way to everybody else.
-    if (trigger === 'auto' && (id !== known?.id || status !== known.status))
+    if (trigger === 'auto' && (id !== known?.id || status !== known.status)) {
       throw new Error('Somebody else has begun with it.')
+    }
     return status === 'queued'
   }
   const { run, env, check, heardAt } = await claim(r, job, takes, { deploy: mode })
@@ -42,8 +43,9 @@ export async function takeRun(
 async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
   const { project, stage } = r
   const implementation = stageOfKind(project.stages, 'implementation')
-  if (!implementation)
+  if (!implementation) {
     throw new Error('This project’s template has no implementation stage to deploy a phase from.')
+  }
   const [env, runs] = await Promise.all([stageEnv(project.id, stage.number), runsOf(project, implementation)])
   if (!runs.ok) throw new Error(`Couldn’t read the implementation stage’s runs: ${runs.error.message}`)
   const run = runs.data.at(-1)

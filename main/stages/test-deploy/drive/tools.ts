@@ -18,7 +18,8 @@ export async function recheckTools(r: Stage08Memory, { say, signal }: Job): Prom
     const tested = await testConnection(toolId)
     signal.throwIfAborted()
     if (!tested.ok) throw new Error(`Couldn’t check ${name} again: ${tested.error.message}`)
-    if (!tested.data.ok)
+    if (!tested.data.ok) {
       throw new Error(`${name} is still unreachable: ${tested.data.message} Fix it, then retry.`)
+    }
   }
 }

@@ -61,9 +61,11 @@ kill -9 $DYING_APPLICATION
     expect(await t.visit()).toBe('200 two')
 
     // Ben sets the environment up as well, and goes on with what Ines can't finish.
-    for (const name of readdirSync(t.userData))
-      if (/^(?:integration-.*|stage08)$/.test(name))
+    for (const name of readdirSync(t.userData)) {
+      if (/^(?:integration-.*|stage08)$/.test(name)) {
         cpSync(join(t.userData, name), join(person.userData, name), { recursive: true })
+      }
+    }
     await ines.ask('deploy_test.saveSetup', t.id, { env: '' })
     t.commit(waiting('three'))
     await ines.ask('deploy_test.start', t.id)

@@ -74,7 +74,10 @@ export const saveSetup = (projectId: string, input: SetupInput): Answer =>
     if (r.working) return fail('busy', 'Wait for the deployment to finish.')
     const saved = await save(projectId, input, stageRoute(r))
     if (!saved.ok) return saved
-    Object.assign(r, { setup: saved.data, setupProblem: null, error: null, autoTried: false })
+    r.setup = saved.data
+    r.setupProblem = null
+    r.error = null
+    r.autoTried = false
     hideSecrets(r)
     await readFacts(r)
     if (r.phaseRequest && !refuse(r, 'phase')) return drive(r, 'phase')
@@ -154,7 +157,8 @@ export const deployPhase = async (projectId: string, phase: number): Answer => {
     projectId,
     r => {
       if (r.working) return fail('busy', 'A deployment is running: wait for it to finish.')
-      Object.assign(r, { phaseRequest: target.data, error: null })
+      r.phaseRequest = target.data
+      r.error = null
       const refused = refuse(r, 'phase')
       if (refused) store.emit(r)
       return refused ?? drive(r, 'phase')

@@ -91,7 +91,8 @@ test('a build that lacked a variable is made again, and a way back that is cut o
   must(await rollback(t.id, 'test', rollbackTarget!.deploymentId))
   expect(must(await stage08.state(t.id, true)).phase).toBe('interrupted')
   const back = {
-    ...{ phase: 'live', deployment: { rollbackTo: live.deployment?.version } },
+    phase: 'live',
+    deployment: { rollbackTo: live.deployment?.version },
     // As it was built then.
     environment: { url: 'https://dpl_2.vercel.example' },
   }
@@ -170,7 +171,9 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
   await vi.waitFor(() => expect(finish).not.toBeNull())
   const ben = await startApplication(t, { person, settings: t.addresses })
   expect(await ben.view('deploy_test', true)).toMatchObject({
-    ...{ phase: 'running', working: null, elsewhere: { quietMs: expect.any(Number) } },
+    phase: 'running',
+    working: null,
+    elsewhere: { quietMs: expect.any(Number) },
     phaseDeploys: [{ phase: 1, state: 'running' }],
   })
   await expect(ben.ask('deploy_test.resume', t.id)).rejects.toThrow('Another computer is deploying a preview')
@@ -178,7 +181,11 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
   expect(await isIdle(r, PATIENCE_MS)).toBe(true)
   const preview = must(store.reply(r))
   expect(preview).toMatchObject({
-    ...{ phase: 'live', error: null, early: true, run: null, pendingPhase: null },
+    phase: 'live',
+    error: null,
+    early: true,
+    run: null,
+    pendingPhase: null,
     phaseDeploys: [{ phase: 1, state: 'live', version: sha.slice(0, 7) }],
     gateReasons: [expect.stringContaining('previews of merged phases')],
   })
@@ -219,7 +226,9 @@ const LOOP = {
     reentryStageId: 'features',
     phases: [
       {
-        ...{ id: 'ship', name: 'Ship', stageIds: ['testing', 'deploy_test'] },
+        id: 'ship',
+        name: 'Ship',
+        stageIds: ['testing', 'deploy_test'],
         onFailure: { action: 'return', returnToStageId: 'implementation', maxAttempts: 2 },
       },
     ],

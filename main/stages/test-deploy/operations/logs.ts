@@ -54,12 +54,14 @@ export const downloadLogs = (projectId: string): Promise<Result<string | null>> 
         '',
       )
     }
-    for (const { key, status, error, likelyCauses } of deployment.steps)
-      if (status === 'failed')
+    for (const { key, status, error, likelyCauses } of deployment.steps) {
+      if (status === 'failed') {
         text.push(
           `## ${STEP_META[key].label}: ${error ?? 'failed'}`,
           ...likelyCauses.map(cause => `- ${cause}`),
         )
+      }
+    }
     return save(r, version, text)
   })
 
@@ -109,13 +111,18 @@ function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
 }
 
 const PLACES = {
-  ...{ proxy: 'proxy', alias: 'address', dns: 'dns' },
-  ...{ stack: 'container', container: 'container', started: 'container' },
+  proxy: 'proxy',
+  alias: 'address',
+  dns: 'dns',
+  stack: 'container',
+  container: 'container',
+  started: 'container',
 }
 
 function wordsOf(event: LoggedEvent): string[] {
-  if (event.type === 'step')
+  if (event.type === 'step') {
     return [`[${event.key}] ${event.status}${event.detail ? ` · ${event.detail}` : ''}`]
+  }
   if (event.type === 'undone') {
     return event.undone.map(({ kind, name, to, error }) =>
       error

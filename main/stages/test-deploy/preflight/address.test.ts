@@ -12,7 +12,11 @@ import { HOST } from '../for-tests'
 import { addressProblem } from './address'
 
 const REST = {
-  ...{ certificate_id: 0, enabled: true, forward_scheme: 'http', ssl_forced: false, http2_support: false },
+  certificate_id: 0,
+  enabled: true,
+  forward_scheme: 'http',
+  ssl_forced: false,
+  http2_support: false,
 }
 
 test('an address that something else answers at is no test address', async () => {

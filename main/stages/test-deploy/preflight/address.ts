@@ -19,8 +19,9 @@ export async function addressProblem(context: StepContext): Promise<string | nul
   if (!hostname) return null
   const production = await getEnvironment(project.id, 'production')
   const url = production.ok ? production.data.url : null
-  if (url && URL.canParse(url) && new URL(url).hostname.toLowerCase() === hostname)
+  if (url && URL.canParse(url) && new URL(url).hostname.toLowerCase() === hostname) {
     return `${hostname} is the address of the product itself. ${OTHERWISE}`
+  }
   const problem = isHosted(deployment.route) ? null : await takenBy(context).catch(() => null)
   throwIfCanceled(signal)
   return problem && `${problem} ${OTHERWISE}`

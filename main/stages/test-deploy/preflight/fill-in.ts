@@ -33,7 +33,12 @@ export async function fillIn(
       ? await runningVariables({ ...look, plan: { host: hostLabel(host) } })
       : {}
   const derived = derive(needs, {
-    ...{ hostname, containerPort, https, model, set, running: { ...running, ...secretsInUse(r, set) } },
+    hostname,
+    containerPort,
+    https,
+    model,
+    set,
+    running: { ...running, ...secretsInUse(r, set) },
     ...(known && { derived: known }),
     isProven: r.deployments.some(({ result }) => result === 'succeeded'),
   })

@@ -36,14 +36,12 @@ async function shop(input: SetupInput = {}, compose: { file: string; service: st
   const check = async (missing: string[] = []) => {
     const sha = repository.git('rev-parse', 'HEAD')
     const context = testStep({
-      ...{
-        host: HOST,
-        checkout: repository.checkout,
-        project: r.project,
-        env: programs.env,
-        sha,
-        setup: r.setup!,
-      },
+      host: HOST,
+      checkout: repository.checkout,
+      project: r.project,
+      env: programs.env,
+      sha,
+      setup: r.setup!,
       plan: { compose: compose && { ...compose, project: '', images: [], stack: [] } },
     })
     let told: PreflightResult | null = null

@@ -41,8 +41,9 @@ export async function checkProxy({
     if (!(error instanceof ProxyError)) throw error
     const { message, network, status = 0 } = error
     // One that is in trouble now may be well again when its step comes.
-    if (network || status >= 500)
+    if (network || status >= 500) {
       return { rows: [row('proxy', 'warn', `Didn’t answer (step 4 tries again): ${message}`)] }
+    }
     return blocked('proxy', message, `Nginx Proxy Manager: ${message}`)
   }
 }

@@ -17,8 +17,9 @@ export function checkTls(
 ): CheckedTls {
   const { hostname } = plan
   if (certificate === undefined) return { rows: [], https: true }
-  if (certificate)
+  if (certificate) {
     return { rows: [row('tls', 'ok', `Certificate “${certificate.name}” covers ${hostname}`)], https: true }
+  }
   if (setup?.proxied && (mode === 'flexible' || mode === 'off')) {
     const detail = `Cloudflare reaches the origin over HTTP (${mode}): no certificate needed`
     return { rows: [row('tls', 'ok', detail)], https: mode === 'flexible' }

@@ -40,8 +40,9 @@ export async function checkVariables(
   const model = composeText ? await composeAt(context, composeText) : null
   const found = { ...nothing, model, exposed: exposedPort(dockerText ?? '') ?? nothing.exposed }
   const count = Object.keys(r.setup?.env ?? {}).length
-  if (!named.length)
+  if (!named.length) {
     return { ...found, rows: [row('variables', 'ok', `${count} set · no .env.example to check against`)] }
+  }
 
   const place = { https: await https(), model, env: context.env, signal: context.signal }
   const { values, reasons, needs } = await fillIn(r, named, place)

@@ -40,9 +40,12 @@ export function isLiveStopped({ alone, changes }: DeployPlan, { steps }: Pick<De
 /** A new deployment becomes the newest; what was known of the one before is its own. */
 export function putDeployment(r: Stage08Memory, deployment: Deployment): void {
   const at = r.deployments.findIndex(({ id }) => id === deployment.id)
-  if (at >= 0) r.deployments = r.deployments.with(at, deployment)
-  else {
+  if (at >= 0) {
+    r.deployments = r.deployments.with(at, deployment)
+  } else {
     r.deployments = [deployment, ...r.deployments]
-    Object.assign(r, { events: [], lines: new Map(), diagnosis: null })
+    r.events = []
+    r.lines = new Map()
+    r.diagnosis = null
   }
 }

@@ -22,18 +22,21 @@ test('the setup is offered what the repository and its tools have, at once and w
   writeFileSync(join(path, 'Dockerfile'), 'FROM node\nEXPOSE 8080\n')
   writeFileSync(join(path, '.env.example'), 'KEY=\n')
   await writeSealed('nginx_proxy_manager', 'login', {
-    ...{ url: 'https://proxy.example.com:81', email: 'ana@example.com', password: 'forward-everything' },
+    url: 'https://proxy.example.com:81',
+    email: 'ana@example.com',
+    password: 'forward-everything',
   })
   const checkout = { path, display: '~/shop' }
   const onHost = memory({ checkout: checkout as never })
   await readFacts(onHost)
   expect(onHost.facts).toMatchObject({
-    ...{ dockerfile: 'Dockerfile', exposedPort: 8080, envExample: { keys: ['KEY'] }, host: null },
-    ...{
-      proxyManager: { host: 'proxy.example.com' },
-      suggestedHostname: 'shop-test.example.com',
-      vercel: null,
-    },
+    dockerfile: 'Dockerfile',
+    exposedPort: 8080,
+    envExample: { keys: ['KEY'] },
+    host: null,
+    proxyManager: { host: 'proxy.example.com' },
+    suggestedHostname: 'shop-test.example.com',
+    vercel: null,
   })
   expect(JSON.stringify(onHost.facts)).not.toContain('forward-everything')
 

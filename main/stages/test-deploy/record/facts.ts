@@ -56,7 +56,9 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
     ...r.facts,
     host: host && { label: hostLabel(host), address: host.host, user: host.user },
     proxyManager: login && { url: login.url, host: new URL(login.url).hostname },
-    ...{ cloudflare, envExample, playwright: playwright !== null },
+    cloudflare,
+    envExample,
+    playwright: playwright !== null,
     dockerfile: file === null ? null : dockerfile,
     exposedPort: exposedPort(file ?? ''),
     suggestedHostname: suggestedHost(project, login?.url),
@@ -64,15 +66,22 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
     vercel:
       route === 'vercel'
         ? {
-            ...{ teams: null, error: null, ...r.facts.vercel, authorized: Boolean(vercel) },
+            teams: null,
+            error: null,
+            ...r.facts.vercel,
+            authorized: Boolean(vercel),
             suggestedProject: setup?.vercel?.project ?? slugOf(project),
           }
         : null,
     githubActions:
       route === 'github_actions'
         ? {
-            ...{ workflows: [], error: null, suggested: null, ...r.facts.githubActions },
-            ...{ authorized: isConnected, repository: githubRepo(repositoryOf(project)) },
+            workflows: [],
+            error: null,
+            suggested: null,
+            ...r.facts.githubActions,
+            authorized: isConnected,
+            repository: githubRepo(repositoryOf(project)),
           }
         : null,
   }

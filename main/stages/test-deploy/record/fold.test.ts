@@ -33,8 +33,9 @@ test('what is read again is what was seen when it happened, in whichever order a
       return r
     }
     const live = read(lines)
-    for (const order of [lines.toReversed(), [...lines.slice(3), ...lines.slice(0, 3)]])
+    for (const order of [lines.toReversed(), [...lines.slice(3), ...lines.slice(0, 3)]]) {
       expect(read(order).events).toEqual(live.events)
+    }
     expect(live.events.map(({ type }) => type)).toEqual(['plan', 'step', 'cleanup', 'plan'])
     // A name that leads to something stays as it is, also when it is somebody's password.
     expect(planOf(live)?.container).toBe('acme-shop-2')
@@ -45,7 +46,13 @@ test('what is read again is what was seen when it happened, in whichever order a
 })
 
 test.each([
-  ...['', 'null', '{}', '{"type":"plan"}', '{"type":"plan","plan":{}}', '{"type":"step"}', '{"type":'],
+  '',
+  'null',
+  '{}',
+  '{"type":"plan"}',
+  '{"type":"plan","plan":{}}',
+  '{"type":"step"}',
+  '{"type":',
   '{"type":"plan","plan":{"deploymentId":"new","hostPort":"1$(reboot)"}}',
 ])('the line %j tells nothing', body => {
   const r = memory({ deployments: [newest] })
@@ -56,7 +63,7 @@ test.each([
 test('a preview is with whoever began last, also when the computer before wakes up', () => {
   const r = memory({ deployments: [newest] })
   const sign = (name: string, since: string, over = false) => {
-    const event = { ...{ type: 'sign' as const, deploymentId: 'new', device: name }, since, over }
+    const event = { type: 'sign' as const, deploymentId: 'new', device: name, since, over }
     const { text, ts } = eventChunk(event, true)
     fold(r, parseLine(text, ts, 1, ts)!)
     return r.events.map(each => each.type === 'sign' && `${each.device} ${each.over}`)

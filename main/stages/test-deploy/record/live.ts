@@ -42,7 +42,8 @@ async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage0
   ])
   // The proxy can tell that nothing answers while the host can't be asked, or isn't there any more.
   if (target?.enabled && !containers) {
-    const [proxy, tls] = [new URL(login.url).hostname, Boolean(target.certificate_id)]
+    const proxy = new URL(login.url).hostname
+    const tls = Boolean(target.certificate_id)
     const { kind } = await probeThroughProxy(proxy, setup.hostname, { tls, signal })
     return kind === 'blocked' && !signal.aborted ? { version: null } : null
   }

@@ -36,8 +36,10 @@ test('a failed deployment is the same after a restart, and can be looked at with
 
   const waiting = must(await store.recordOf(t.id))
   expect(view(waiting)).toMatchObject({
-    ...{ phase: 'setup', deployment: { automatic: true, version: '—' } },
-    ...{ input: { name: expect.any(String), approved: true }, configProblem: null },
+    phase: 'setup',
+    deployment: { automatic: true, version: '—' },
+    input: { name: expect.any(String), approved: true },
+    configProblem: null,
   })
   await writeSealed('docker', 'remote', { host: '10.0.0.5', user: 'ana' })
   await writeSealed('nginx_proxy_manager', 'login', proxy.login)

@@ -68,7 +68,8 @@ export async function load(r: Stage08Memory): Promise<Result<unknown>> {
     readOwnSetup(r),
   ])
   if (!deployments.ok) return deployments
-  Object.assign(r, { deployments: deployments.data, index: readIndex(project.id) })
+  r.deployments = deployments.data
+  r.index = readIndex(project.id)
   const run = lastRun(r)
   const [events, since] = await Promise.all([readEvents(r, early), readSince(r), readFacts(r), readTail(r)])
   if (!events.ok) return events
@@ -89,11 +90,13 @@ export async function refresh(r: Stage08Memory): Promise<void> {
   if (deployments.ok) r.deployments = deployments.data
   // Only the log tells what somebody else has deployed.
   if (r.deployments[0]?.id !== before?.id) {
-    Object.assign(r, { lines: new Map(), diagnosis: null })
+    r.lines = new Map()
+    r.diagnosis = null
     if ((await readEvents(r)).ok) await readTail(r)
   }
   const [since, live] = await Promise.all([readSince(r), readLive(r), readFacts(r)])
-  Object.assign(r, { since, live })
+  r.since = since
+  r.live = live
 }
 
 /** What takes its time, and is shown when it comes. Never throws. */
@@ -173,7 +176,9 @@ async function readEvents(r: Stage08Memory, early = readEarly(r)): Promise<Resul
     for (const line of log.data) add(run, line)
     if (isOwn(r, run)) r.read[run] = log.data.at(-1)?.seq ?? 0
   }
-  for (const { run, chunks } of early.unsent) for (const chunk of chunks) add(run, chunk)
+  for (const { run, chunks } of early.unsent) {
+    for (const chunk of chunks) add(run, chunk)
+  }
   // What was written while the logs were read.
   const known = new Set(read.events.map(({ ts }) => ts))
   const since = r.events.filter(event => deploymentOf(event) === deployment.id && !known.has(event.ts))

@@ -12,7 +12,9 @@ export function setupMarks(setup: DeploySetup, route: DeployRoute): SetupMarks {
   return {
     build: markOf(setup, isHosted(route) ? 'service' : 'build'),
     container: isHosted(route) ? '' : markOf(setup, 'container'),
-    ...{ proxy: markOf(setup, 'proxy'), dns: markOf(setup, 'dns'), smoke: markOf(setup, 'smoke') },
+    proxy: markOf(setup, 'proxy'),
+    dns: markOf(setup, 'dns'),
+    smoke: markOf(setup, 'smoke'),
   }
 }
 

@@ -130,11 +130,17 @@ test.each<[string | null, Parameters<typeof memory>[0]]>([
 // ── Going on after a failure ─────────────────────────────────────────────────────────────────────────────────────
 
 const undone = (kind: Undone['kind'], error: string | null = null): Stage08Event => ({
-  ...{ type: 'undone', deploymentId: 'd' },
+  type: 'undone',
+  deploymentId: 'd',
   undone: [{ kind, name: '', to: null, error }],
 })
 const step = (key: 'configure_proxy' | 'smoke_test'): Stage08Event => ({
-  ...{ type: 'step', deploymentId: 'd', key, status: 'succeeded', detail: '', fact: null },
+  type: 'step',
+  deploymentId: 'd',
+  key,
+  status: 'succeeded',
+  detail: '',
+  fact: null,
 })
 
 test.each<
@@ -197,11 +203,9 @@ test.each<
   const failed = deployment({ ...given, id: 'd' })
   const plan = planFor(failed, { marks: setupMarks(testSetup(), 'docker') })
   const r = memory({
-    ...{
-      deployments: [failed],
-      setup: testSetup(changes),
-      events: logged({ type: 'plan', plan }, ...events),
-    },
+    deployments: [failed],
+    setup: testSetup(changes),
+    events: logged({ type: 'plan', plan }, ...events),
   })
   expect(retryFrom(r)).toBe(from)
   if (from) expect(retryFrom({ ...r, retryAt: 'push' })).toBe(from === 'build_image' ? from : 'push')
@@ -218,7 +222,9 @@ test.each<[string, Partial<DeploySetup>, Stage08Event[], string]>([
   const failed = deployment({ id: 'd', at: 'smoke_test', route: 'vercel' })
   const plan = planFor(failed, { marks: setupMarks(testSetup(), 'vercel') })
   const r: Stage08Memory = memory({
-    ...{ tools: ['vercel'], deployments: [failed], setup: testSetup(changes) },
+    tools: ['vercel'],
+    deployments: [failed],
+    setup: testSetup(changes),
     events: logged({ type: 'plan', plan }, ...events),
   })
   expect(retryFrom(r)).toBe(from)
@@ -227,7 +233,8 @@ test.each<[string, Partial<DeploySetup>, Stage08Event[], string]>([
 // ── Versions ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 test('the version that answers is live, and the newest other one that has passed is gone back to', () => {
-  const [one, two] = [deployment({ imageTag: 'acme/shop:1111111' }), deployment({ imageTag: '2222222' })]
+  const one = deployment({ imageTag: 'acme/shop:1111111' })
+  const two = deployment({ imageTag: '2222222' })
   const failed = deployment({ at: 'smoke_test', imageTag: '3333333' })
   const versions = (live: Stage08Memory['live'], deployments = [failed, two, one]) => {
     const r = memory({ live, deployments })

@@ -57,8 +57,9 @@ export function setupMissing(r: Stage08Memory): Failure | null {
     return setup ? null : missing('Set up the test environment first.')
   }
   if (route === 'github_actions') {
-    if (!facts.githubActions?.authorized)
+    if (!facts.githubActions?.authorized) {
       return missing('Connect GitHub Actions in Integrations first.', 'github_actions')
+    }
     return githubRepo(repositoryOf(r.project)) ? null : missing('This project needs a GitHub repository.')
   }
   if (!facts.vercel?.authorized) return missing('Authorize Vercel in Integrations → Vercel first.', 'vercel')
@@ -130,8 +131,9 @@ export function gateReasons(r: Stage08Memory): string[] {
   }
   if (r.working || driverElsewhere(r)) return ['Wait for the deployment to finish.']
   if (deployment?.result !== 'succeeded') return ['A successful test deployment is required.']
-  if (phaseOfDeployment(r, deployment))
+  if (phaseOfDeployment(r, deployment)) {
     return ['The live deployment is a preview of a merged phase: deploy the tested code first.']
+  }
   const gone = notLive(r, deployment)
   if (gone) return [gone]
   if (stage.status === 'needs_review') return []

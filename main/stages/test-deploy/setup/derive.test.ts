@@ -31,7 +31,10 @@ const model: ComposeModel = {
   },
 }
 const FROM: DeriveFrom = {
-  ...{ hostname: 'shop.test.example.com', https: true, containerPort: 8080, model },
+  hostname: 'shop.test.example.com',
+  https: true,
+  containerPort: 8080,
+  model,
   set: { DB_PASS: 'p@ss' },
 }
 const HOST = 'shop.test.example.com'
@@ -115,18 +118,20 @@ test('a secret is made once, and another computer goes on with it', () => {
 
 test('an example that was saved untouched is no value, and what nobody has typed follows the address and the port', () => {
   const examples = {
-    ...{
-      SESSION_SECRET: 'changeme',
-      NODE_ENV: 'development',
-      APP_URL: 'http://localhost:3000',
-      PORT: '3000',
-    },
-    ...{ DATABASE_URL: 'postgres://u:p@localhost:5432/shop', ADMIN_PASSWORD: 'admin', LOG_LEVEL: 'info' },
+    SESSION_SECRET: 'changeme',
+    NODE_ENV: 'development',
+    APP_URL: 'http://localhost:3000',
+    PORT: '3000',
+    DATABASE_URL: 'postgres://u:p@localhost:5432/shop',
+    ADMIN_PASSWORD: 'admin',
+    LOG_LEVEL: 'info',
   }
   const needs = Object.entries(examples).map(([name, example]) => ({ name, example }))
   const first = derive(needs, { ...FROM, model: null, set: examples })
   expect(first.values).toEqual({
-    ...{ NODE_ENV: 'production', APP_URL: `https://${HOST}`, PORT: '8080' },
+    NODE_ENV: 'production',
+    APP_URL: `https://${HOST}`,
+    PORT: '8080',
     SESSION_SECRET: expect.stringMatching(/^[\da-f]{64}$/),
   })
   expect(first.needs.map(({ name }) => name)).toEqual(['DATABASE_URL', 'ADMIN_PASSWORD'])
@@ -162,6 +167,13 @@ test('the needs are named by the examples, the one of the compose file last, and
   writeFileSync(join(folder, 'ops', 'compose.yml'), compose)
   const needs = await variableNeeds(path => readInside(folder, path), 'ops/compose.yml')
   expect(needs.map(({ name, example }) => `${name}=${example}`)).toEqual([
-    ...['A=1', 'B=#fff', 'C=null', 'D=4', 'E=null', 'F=null', 'J=null', 'L=null'],
+    'A=1',
+    'B=#fff',
+    'C=null',
+    'D=4',
+    'E=null',
+    'F=null',
+    'J=null',
+    'L=null',
   ])
 })

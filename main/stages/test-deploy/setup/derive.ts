@@ -31,8 +31,9 @@ export type ReadFile = (path: string) => Promise<string | null>
 export async function variableNeeds(read: ReadFile, composeFile: string | null): Promise<VariableNeed[]> {
   const needs = new Map<string, VariableNeed>()
   const add = (need: VariableNeed) => needs.has(need.name) || needs.set(need.name, need)
-  for (const place of new Set(['.', posix.dirname(composeFile ?? '.')]))
+  for (const place of new Set(['.', posix.dirname(composeFile ?? '.')])) {
     for (const need of parseExample(await firstExample(read, place))) add(need)
+  }
   const compose = composeFile && (await read(composeFile))
   for (const name of referencesIn(compose || '')) add({ name, example: null })
   return [...needs.values()]
@@ -108,7 +109,9 @@ export function derive(needs: readonly VariableNeed[], from: DeriveFrom): Derive
     if (value && reason) {
       derived.values[need.name] = value
       derived.reasons[need.name] = reason
-    } else if (current === undefined || current === need.example) derived.needs.push(need)
+    } else if (current === undefined || current === need.example) {
+      derived.needs.push(need)
+    }
   }
   return derived
 }

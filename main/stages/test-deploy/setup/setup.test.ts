@@ -71,8 +71,9 @@ test.each<[SetupInput, number | string, string?]>([
   [{ hostPorts: '' }, 3000, ''],
 ])('with %j the application listens on %j and has the ports %j', (input, port, pairs) => {
   const setup = made(input)
-  if (typeof setup === 'string') expect(setup).toBe(port)
-  else {
+  if (typeof setup === 'string') {
+    expect(setup).toBe(port)
+  } else {
     expect(setup.containerPort).toBe(port)
     expect(setup.ports?.map(({ container, host }) => `${container}:${host}`).join(' ')).toBe(pairs)
   }
@@ -134,11 +135,12 @@ test('a setup is kept sealed, and one that can’t be opened now is never replac
   expect(JSON.stringify(viewSetup(dataOf(grown)!))).not.toContain('hunter2')
 
   const { available } = shell.keyStore
-  Object.assign(shell.keyStore, { available: async () => false })
+  shell.keyStore.available = async () => false
   const message = `The setup can’t be opened: Encrypted storage (${OS.keychain}) is locked.`
-  for (const answer of [readSetup('p/1'), saveSetup('p/1', INPUT, 'docker'), addDerived('p/1', { X: '1' })])
+  for (const answer of [readSetup('p/1'), saveSetup('p/1', INPUT, 'docker'), addDerived('p/1', { X: '1' })]) {
     expect(await answer).toMatchObject({ ok: false, error: { message } })
-  Object.assign(shell.keyStore, { available })
+  }
+  shell.keyStore.available = available
   expect(await readSetup('p/1')).toEqual(grown)
 
   const refused = await saveSetup('p/1', { containerPort: 0 }, 'docker')
@@ -158,14 +160,18 @@ test('only what nobody may know is hidden, in every form that a log has it in', 
   const setup = testSetup({
     ports: [{ container: 3000, host: 80_801_234 }],
     env: {
-      ...{ PORT: '3000', DEBUG: 'true', NODE_ENV: 'production', BUILD: '20260101', PIN_TOKEN: '3000' },
-      ...{ APP_URL: 'https://shop.test.example.com/cart', POSTGRES_PASSWORD: 'postgres', CITY: 'Rome' },
-      ...{
-        QUEUE: 'amqp://queue:5672',
-        JWT_SECRET: 'generated',
-        GREETING: 'say "hi" & bye',
-        KEY_TOKEN: 'k3y!',
-      },
+      PORT: '3000',
+      DEBUG: 'true',
+      NODE_ENV: 'production',
+      BUILD: '20260101',
+      PIN_TOKEN: '3000',
+      APP_URL: 'https://shop.test.example.com/cart',
+      POSTGRES_PASSWORD: 'postgres',
+      CITY: 'Rome',
+      QUEUE: 'amqp://queue:5672',
+      JWT_SECRET: 'generated',
+      GREETING: 'say "hi" & bye',
+      KEY_TOKEN: 'k3y!',
       DATABASE_URL: 'postgres://shop:p%40ss@db/shop',
     },
     derived: ['QUEUE', 'JWT_SECRET', 'DATABASE_URL'],

@@ -60,9 +60,12 @@ export function madeBy(r: Stage08Memory): Made {
     return found && { value: found.value, tone: found.tone }
   }
   return {
-    ...{ hostname: plan?.hostname || null, url: plan && urlOf(plan), host: plan?.host ?? null },
+    hostname: plan?.hostname || null,
+    url: plan && urlOf(plan),
+    host: plan?.host ?? null,
     container: fact('container')?.value ?? plan?.githubActions?.workflow ?? null,
-    ...{ proxy: fact('proxy'), dns: fact('dns') },
+    proxy: fact('proxy'),
+    dns: fact('dns'),
   }
 }
 

@@ -28,8 +28,11 @@ export function recentOf(r: Stage08Memory): Stage08View['recent'] {
     return deployment.id === live?.id ? 'live' : 'replaced'
   }
   return r.deployments.slice(0, RECENT).map(deployment => ({
-    ...{ id: deployment.id, version: versionOf(r, deployment), at: endOf(deployment) },
-    ...{ state: stateOf(deployment), phase: phaseOfDeployment(r, deployment) },
+    id: deployment.id,
+    version: versionOf(r, deployment),
+    at: endOf(deployment),
+    state: stateOf(deployment),
+    phase: phaseOfDeployment(r, deployment),
     rollbackOf: rollbackTo(r, deployment),
   }))
 }
@@ -53,8 +56,12 @@ export function phaseDeploysOf(r: Stage08Memory): PhaseDeploy[] {
     if (number === undefined || deploys.has(number)) continue
     const state = stateOf(deployment)
     deploys.set(number, {
-      ...{ phase: number, deploymentId: deployment.id, version: versionOf(r, deployment), state },
-      ...{ at: endOf(deployment), url: state === 'live' ? environmentOf(r).url : null },
+      phase: number,
+      deploymentId: deployment.id,
+      version: versionOf(r, deployment),
+      state,
+      at: endOf(deployment),
+      url: state === 'live' ? environmentOf(r).url : null,
     })
   }
   const asked = r.phaseRequest

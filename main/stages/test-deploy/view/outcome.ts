@@ -99,8 +99,9 @@ function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
 
 /** What the address has shown, and shows again. */
 function meanwhile(r: Stage08Memory, deployment: Deployment, old: Deployment | null): string {
-  if (hasWorkflowRun(planOf(r)))
+  if (hasWorkflowRun(planOf(r))) {
     return `What the workflow has deployed by then stays: see what ${addressOf(r)} shows.`
+  }
   const noticed = noticedBy(r)
   const before = old && `The previous test deployment (${versionOf(r, old)})`
   if (before && noticed) return `${before} is still live, but ${noticed}.`
@@ -193,8 +194,9 @@ function failureOf(r: Stage08Memory, deployment: Deployment): Stage08View['probl
   const toolId = failure?.toolId ?? null
   const error = step.error ?? 'It gave no reason.'
   const cause = step.likelyCauses[0] ?? 'See the step below for what went wrong.'
-  if (!toolId || !failure?.unreachable)
+  if (!toolId || !failure?.unreachable) {
     return { toolId, title: `${STEP_META[step.key].label} failed: ${error}`, body: cause, reachable: true }
+  }
   const name = toolName(r, toolId)
   if (integration(r, toolId)?.status === 'connected') {
     const title = `Step ${number} stopped: ${name} was unreachable (${shortError(error)})`

@@ -37,7 +37,10 @@ export function stepsOf(r: Stage08Memory): DeployStepView[] {
 export function countsOf(steps: readonly DeployStepView[]): Stage08View['counts'] {
   const count = (status: DeployStep['status']) => steps.filter(step => step.status === status).length
   return {
-    ...{ done: count('succeeded'), failed: count('failed'), skipped: count('skipped') },
-    ...{ running: count('running'), pending: count('pending') },
+    done: count('succeeded'),
+    failed: count('failed'),
+    skipped: count('skipped'),
+    running: count('running'),
+    pending: count('pending'),
   }
 }

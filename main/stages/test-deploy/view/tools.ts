@@ -28,10 +28,13 @@ export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>
     const known = integration(r, toolId) ?? (toolId === 'github_actions' ? integration(r, 'github') : null)
     const status = known?.status ?? 'disconnected'
     return {
-      ...{ toolId, name: toolName(r, toolId) },
+      toolId,
+      name: toolName(r, toolId),
       status: status === 'disconnected' && isGranted(r, toolId) ? 'connected' : status,
-      ...{ lastUsedAt: known?.lastUsedAt ?? null, since: r.since[toolId] ?? null },
-      ...{ tokenExpiry: known?.tokenExpiry ?? null, optional: toolId === 'playwright' },
+      lastUsedAt: known?.lastUsedAt ?? null,
+      since: r.since[toolId] ?? null,
+      tokenExpiry: known?.tokenExpiry ?? null,
+      optional: toolId === 'playwright',
     }
   })
 

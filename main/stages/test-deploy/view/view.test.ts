@@ -31,7 +31,8 @@ const failed = deployment({
 })
 const cut = deployment({ id: 'new', imageTag: 'v2', at: 'configure_proxy', status: 'running' })
 const undone = (error: string | null, kind: Undone['kind'] = 'proxy'): Stage08Event => ({
-  ...{ type: 'undone', deploymentId: 'new' },
+  type: 'undone',
+  deploymentId: 'new',
   undone: [{ kind, name: 'shop', to: null, error }],
 })
 const canceled: Stage08Event = { type: 'canceled', deploymentId: 'new' }
@@ -216,7 +217,11 @@ test.each<[string, Parameters<typeof memory>[0], string | null]>([
 const tool = (toolId: string, status: IntegrationRecord['status']) =>
   ({ toolId, status }) as IntegrationRecord
 const blamed = (unreachable: boolean): Stage08Event => ({
-  ...{ type: 'step', deploymentId: 'new', key: 'push', status: 'failed', detail: null },
+  type: 'step',
+  deploymentId: 'new',
+  key: 'push',
+  status: 'failed',
+  detail: null,
   failure: { toolId: 'docker', unreachable },
 })
 const away = deployment({
@@ -276,14 +281,14 @@ test.each<[string, Parameters<typeof memory>[0], string | null]>([
 
 test('the environment shows what visitors see, and not what has failed', () => {
   const environment: EnvironmentRecord = {
-    ...{
-      url: 'https://shop',
-      host: 'testhost',
-      container: 'shop-v1',
-      proxy: '10.0.0.5:20001',
-      dns: 'A shop',
-    },
-    ...{ health: 'healthy', liveVersion: 'v1', lastDeployedAt: null },
+    url: 'https://shop',
+    host: 'testhost',
+    container: 'shop-v1',
+    proxy: '10.0.0.5:20001',
+    dns: 'A shop',
+    health: 'healthy',
+    liveVersion: 'v1',
+    lastDeployedAt: null,
   }
   const events = logged(
     { type: 'plan', plan: planFor(failed, { host: 'otherhost' }) },
@@ -299,8 +304,11 @@ test('the environment shows what visitors see, and not what has failed', () => {
   const shown = (deployments: Stage08Memory['deployments'], more: Partial<Stage08Memory> = {}) =>
     view(memory({ environment, events, deployments, ...more })).environment
   expect(shown([failed, old])).toMatchObject({
-    ...{ live: { version: 'v1' }, pending: { version: 'v2', state: 'not routed' } },
-    ...{ host: 'testhost', container: 'shop-v1', proxy: { value: '10.0.0.5:20001' } },
+    live: { version: 'v1' },
+    pending: { version: 'v2', state: 'not routed' },
+    host: 'testhost',
+    container: 'shop-v1',
+    proxy: { value: '10.0.0.5:20001' },
   })
   const passed = deployment({ id: 'new', imageTag: 'v2' })
   const now = { live: { version: 'v2' }, pending: null, host: 'otherhost', container: 'shop-v2' }
@@ -336,17 +344,22 @@ test('the steps say what they will do, what they do and what they have done', ()
     'acme/shop:latest · linux/amd64',
     'Built on ana@10.0.0.5: nothing to send',
     'ana@10.0.0.5 · port auto → 3000',
-    ...[`${HOSTNAME} → 10.0.0.5`, 'CNAME shop → the proxy', 'GET / expect 200'],
+    `${HOSTNAME} → 10.0.0.5`,
+    'CNAME shop → the proxy',
+    'GET / expect 200',
   ])
   expect(planned(['vercel'])).toEqual([
     'Vercel · shop · 0 preview variables',
     'Upload the commit’s files · build a preview deployment',
     `${HOSTNAME} → cname.vercel-dns.com (Cloudflare isn’t on this stage)`,
-    ...[`${HOSTNAME} → this deployment`, 'GET / expect 200'],
+    `${HOSTNAME} → this deployment`,
+    'GET / expect 200',
   ])
   expect(planned(['github_actions', 'cloudflare'])).toEqual([
-    ...['the deploy workflow', 'Run the deploy workflow on this commit'],
-    ...['CNAME shop → the workflow’s URL', 'GET / expect 200'],
+    'the deploy workflow',
+    'Run the deploy workflow on this commit',
+    'CNAME shop → the workflow’s URL',
+    'GET / expect 200',
   ])
 })
 

@@ -30,7 +30,8 @@ export function view(r: Stage08Memory): OwnView<'deploy_test'> {
   const steps = stepsOf(r)
   const target = rollbackTarget(r)
   const offered = (deployment: Deployment) => ({
-    ...{ deploymentId: deployment.id, version: versionOf(r, deployment) },
+    deploymentId: deployment.id,
+    version: versionOf(r, deployment),
     at: endOf(deployment),
   })
   const runFailure = runFailureOf(r)
@@ -83,13 +84,16 @@ function factsOf({ facts, setup, events }: Stage08Memory): Stage08View['facts'] 
 const viewDeployment = (r: Stage08Memory, deployment: Deployment): Stage08View['deployment'] => {
   const known = r.index[deployment.id]
   return {
-    ...{ id: deployment.id, version: versionOf(r, deployment), result: deployment.result },
+    id: deployment.id,
+    version: versionOf(r, deployment),
+    result: deployment.result,
     commit: known?.sha ?? deployment.commit,
     image: planOf(r)?.image ?? known?.image ?? null,
     rollbackTo: rollbackTo(r, deployment),
     automatic: deployment.imageTag === null,
     phase: phaseOfDeployment(r, deployment),
-    ...{ createdAt: deployment.createdAt, finishedAt: deployment.finishedAt },
+    createdAt: deployment.createdAt,
+    finishedAt: deployment.finishedAt,
   }
 }
 

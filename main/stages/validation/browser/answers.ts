@@ -53,8 +53,9 @@ const TOO_LATE = /Timeout \d+ms exceeded|Request timed out/
 /** Why a page couldn't be opened or used. */
 export function problemIn(text: string): string {
   const line = text.split('\n').find(each => each.trim() && !/^(?:###|Call log)/.test(each))
-  if (line && TOO_LATE.test(line))
+  if (line && TOO_LATE.test(line)) {
     return /element is not enabled/.test(text) ? 'it’s disabled' : 'it took too long'
+  }
   return line ? reasonAlone(line.trim()) : 'the page didn’t load'
 }
 

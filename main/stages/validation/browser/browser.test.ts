@@ -168,7 +168,9 @@ test('an application that was killed leaves no browser, and its folder goes with
   const fixture = JSON.stringify(join(import.meta.dirname, 'killed.fixture.ts'))
   const script = `await (await import('vite')).runnerImport(${fixture})`
   const earlier = spawn(process.execPath, ['--input-type=module', '-e', script], {
-    ...{ cwd: import.meta.dirname, env: { ...given.env, BASE: shop }, stdio: 'inherit' },
+    cwd: import.meta.dirname,
+    env: { ...given.env, BASE: shop },
+    stdio: 'inherit',
   })
   expect(await once(earlier, 'exit')).toEqual([null, 'SIGKILL'])
   await vi.waitFor(async () => expect(await running(given)).toEqual([]))

@@ -57,10 +57,11 @@ export class ValidationBrowser {
   async open(): Promise<string> {
     const { env, line } = this.options
     const bin = await which('playwright-mcp', env)
-    if (!bin)
+    if (!bin) {
       throw new BrowserMissing(
         `Playwright isn’t installed on ${OS.thisDevice}: install it in Integrations → Playwright.`,
       )
+    }
     this.bin = bin
     const onLine = (text: string) => line(text, 'info')
     const { server } = await this.started(openBrowser(bin, { ...this.settings(), onLine }))

@@ -83,19 +83,21 @@ export async function testShop() {
     const form = await formOf(request)
     if (form.size) typed.push(Object.fromEntries(form))
     const user = form.get('user')
-    if (form.has('allow')) response.writeHead(303, { location: `${shop}/back` }).end()
-    else if (form.get('password') === ANA.password)
+    if (form.has('allow')) {
+      response.writeHead(303, { location: `${shop}/back` }).end()
+    } else if (form.get('password') === ANA.password) {
       answer('<form method="post"><input type="hidden" name="allow" value="1"><button>Allow</button></form>')
-    else if (form.has('password') || !user)
+    } else if (form.has('password') || !user) {
       answer(
         `${form.has('password') ? `<p role="alert">Nobody has ${form.get('password')}!</p>` : ''}<form method="post">
         <input name="user" autocomplete="username"><button>Next</button></form>`,
       )
-    else
+    } else {
       answer(
         `<form method="post"><input type="hidden" name="user" value="${user}">
         <input type="password" name="password"><button>Log in</button></form>`,
       )
+    }
   })
   const shop = await serve((request, response) => {
     const { pathname } = new URL(request.url!, 'http://shop')
@@ -108,10 +110,14 @@ export async function testShop() {
     }
     const isCustomer = cookie?.includes('customer=')
     if (pathname === '/endless') return
-    if (pathname === '/tickets.csv')
+    if (pathname === '/tickets.csv') {
       return response.writeHead(200, { 'content-disposition': 'attachment' }).end('1;Ana')
+    }
     const moves: Record<string, string> = {
-      ...{ '/login': `${signIn}/`, '/expired': `${signIn}/`, '/back': '/?code=42', '/leave': '/' },
+      '/login': `${signIn}/`,
+      '/expired': `${signIn}/`,
+      '/back': '/?code=42',
+      '/leave': '/',
       '/loop': '/loop',
     }
     if (pathname === '/account' && !isCustomer) moves[pathname] = '/empty'
@@ -121,8 +127,9 @@ export async function testShop() {
       return response.writeHead(302, headers).end()
     }
     if (pathname === '/account') return send(500, '<h1>Your account</h1>')
-    if (pathname === '/orders')
+    if (pathname === '/orders') {
       return send(isCustomer ? 200 : 403, `<h1>Orders of ${isCustomer ? 'Ana' : 'nobody'}</h1>`)
+    }
     const [body, status = 200] = PAGES[pathname] ?? ['<h1>Not found</h1>', 404]
     return send(status, body)
   })

@@ -36,8 +36,11 @@ function otherForms(password: string): string[] {
   const quoted = (text: string) => JSON.stringify(text).slice(1, -1)
   const inAddress = new URLSearchParams({ '': password }).toString().slice(1)
   const forms = [
-    ...[quoted(quoted(password)), quoted(password), password.replaceAll("'", "''")],
-    ...[encodeURIComponent(password), inAddress],
+    quoted(quoted(password)),
+    quoted(password),
+    password.replaceAll("'", "''"),
+    encodeURIComponent(password),
+    inAddress,
   ]
   return forms.filter(form => form !== password)
 }
@@ -142,8 +145,9 @@ export class BrowserPage {
       .call(tool, args)
       .catch((error: Error) => ({ text: error.message, isError: true, image: null }))
     const ms = Math.round(performance.now() - started)
-    for (const form of this.written)
+    for (const form of this.written) {
       answer.text = answer.text.replaceAll(form, `<secret>${SECRETS.password}</secret>`)
+    }
     this.calls.push({ at, tool, args, ms, ok: !answer.isError, text: answer.text.slice(0, LONGEST_TEXT) })
     const page = pageIn(answer.text)
     if (page) {

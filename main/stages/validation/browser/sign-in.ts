@@ -42,8 +42,9 @@ export async function signIn(
     const { host, user, password } = found
     const place = host + found.path
     const isForm = user || password
-    if (found.twoFactor)
+    if (found.twoFactor) {
       return `${host} asks for a verification code: use a test account without two-step verification.`
+    }
     if (found.busy) {
       if (stays(place) >= LONGEST_BUSY) return `${place} kept signing in without moving on.`
       await page.run(SETTLE, 'wait for the page')
@@ -67,8 +68,9 @@ export async function signIn(
       if (given.isError) return `Couldn’t accept the consent on ${place}: ${whyFailed(given.text)}`
       repeats = 0
     } else {
-      if (stays(place) >= LONGEST_IDLE)
+      if (stays(place) >= LONGEST_IDLE) {
         return `Signing in stopped at ${place}: no sign-in form, consent or way back to ${own.host}.`
+      }
       await page.run(SETTLE, 'wait for the page')
     }
   }

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { strayed } from './strayed'
 
-const [TEST, LIVE] = ['https://test.shop.example', 'https://shop.example']
+const TEST = 'https://test.shop.example'
+const LIVE = 'https://shop.example'
 
 test.each<[address: string, base: string, reason: string | null]>([
   ['https://test.shop.example/prices', TEST, null],

@@ -11,8 +11,9 @@ const nameOf = (address: string | null): string => (address && URL.parse(address
 export function strayed(address: string, base: string, production: string | null): string | null {
   const [name, own, live] = [address, base, production].map(nameOf) as [string, string, string]
   if (!name || name === own) return null
-  if (LOCAL.test(name) && !LOCAL.test(own))
+  if (LOCAL.test(name) && !LOCAL.test(own)) {
     return `it leads to ${name}, which only this computer or its network has`
+  }
   const isLive = name.replace(/^www\./, '') === live.replace(/^www\./, '')
   return isLive ? `it leads to production, ${name}, which has another version` : null
 }

@@ -192,7 +192,10 @@ async function takeTurn(
 ): Promise<FixResult> {
   const { project, target, summary, product, featuresDoc } = r
   const prompt = fixPrompt({
-    ...{ projectName: project.name, target: target.url, summary, open },
+    projectName: project.name,
+    target: target.url,
+    summary,
+    open,
     featuresDoc: product?.replace(/ v\d+$/, '') ?? featuresDoc,
     guidance: guidanceOf(project.id),
   })

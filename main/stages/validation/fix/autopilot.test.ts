@@ -48,7 +48,9 @@ async function validated(id: string, error: Outcome): Promise<Run> {
   const [scenario] = must(await call<{ id: string }[]>('POST', `/runs/${run.id}/scenarios`, { scenarios }))
   const requirementChecks = [
     {
-      ...{ requirementId: 'R-01', requirementText: 'Tickets can be bought', verified: !error },
+      requirementId: 'R-01',
+      requirementText: 'Tickets can be bought',
+      verified: !error,
       evidenceScenarioIds: [scenario!.id],
     },
   ]
@@ -132,7 +134,9 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
   startFixing(t.r)
   expect(await t.notes()).toEqual(['asked agent: Claude Code needs you'])
   expect(must(await stage09.state(t.id)).autoFix).toMatchObject({
-    ...{ enabled: false, attempts: 1, active: null },
+    enabled: false,
+    attempts: 1,
+    active: null,
     question: { text: 'Are refunds sold too?', message: 'It depends.' },
   })
   // What it had begun isn't in anybody's way.
@@ -253,7 +257,8 @@ test('by itself it begins only where the user wants it, and switching it off end
   expect(await claimDrive(lastRunId!, other)).toMatchObject({ error: { code: 'conflict' } })
   expect(await stage09.start(t.id)).toMatchObject({ error: { message: 'The agent is fixing the app.' } })
   expect(must(await stage09.setAutoFix(t.id, false)).autoFix).toMatchObject({
-    ...{ enabled: false, active: { activity: 'Stopping…' } },
+    enabled: false,
+    active: { activity: 'Stopping…' },
   })
   expect(await t.notes()).toEqual([])
   expect(await t.shown()).toEqual(['needs_review', 'waiting_approval'])

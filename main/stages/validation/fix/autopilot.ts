@@ -93,12 +93,15 @@ async function driveOf(r: Stage09Memory, job: Job): Promise<Drive> {
   const run = newestRun(r) as Run
   const env = await stageEnv(r.project.id, r.stage.number)
   return {
-    ...{ ...job, run, env },
+    ...job,
+    run,
+    env,
     async check() {
       await store.refresh(r)
       job.signal.throwIfAborted()
-      if (newestRun(r)?.id !== run.id || isStageDone(r.stage))
+      if (newestRun(r)?.id !== run.id || isStageDone(r.stage)) {
         throw new Error('Somebody else has gone on with the validation meanwhile.')
+      }
     },
   }
 }
@@ -133,8 +136,9 @@ export function stopFixing(r: Stage09Memory): void {
 export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage09View>> =>
   store.use(projectId, r => {
     fixes.choose(projectId, on === true)
-    if (on !== true) stopFixing(r)
-    else if (!isFixing(r)) {
+    if (on !== true) {
+      stopFixing(r)
+    } else if (!isFixing(r)) {
       fixes.reset(projectId)
       void fixByItself(r)
     }

@@ -19,12 +19,10 @@ interface Look {
 
 const viewOf = ({ commit, result = 'succeeded', working, body, code, error = undefined }: Look) =>
   ({
-    ...{
-      working: working ? {} : null,
-      elsewhere: null,
-      autoFix: { active: null, trail: [] },
-      error: error ?? null,
-    },
+    working: working ? {} : null,
+    elsewhere: null,
+    autoFix: { active: null, trail: [] },
+    error: error ?? null,
     run: code ? { error: { code, message: 'Whatever it says.' } } : null,
     deployment: commit ? { commit, result } : null,
     outcome: body ? { body } : null,
@@ -47,7 +45,8 @@ test('waits for the deployment that has the fix, and for no other one', async ()
       { projectId: 'p', checkout, sha },
       { signal },
       {
-        ...{ pauseMs: 1, longestMs: 5000 },
+        pauseMs: 1,
+        longestMs: 5000,
         async begin() {
           const code = refusals.shift()
           return code ? fail(code, `It is ${code}.`) : ok(null)
@@ -69,13 +68,17 @@ test('waits for the deployment that has the fix, and for no other one', async ()
   })
   const detail = 'DATABASE_URL needs a value.'
   expect(await deployed([{ commit: old, error: detail, code: 'deploy_blocked' }])).toEqual({
-    ...{ ...other, detail, outcome: 'asked' },
+    ...other,
+    detail,
+    outcome: 'asked',
   })
   expect(await deployed([{ commit: old, error: detail, code: 'deploy_failed' }])).toEqual({
     ...other,
     detail,
   })
   expect(await deployed([], ['setup_required'])).toEqual({
-    ...{ title: 'Couldn’t deploy the fix', detail: 'It is setup_required.', outcome: 'asked' },
+    title: 'Couldn’t deploy the fix',
+    detail: 'It is setup_required.',
+    outcome: 'asked',
   })
 })

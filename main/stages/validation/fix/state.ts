@@ -43,7 +43,10 @@ export function viewFixes(r: Stage09Memory): ValidationFixView {
   const { attempts, trail } = fixes.of(r.project.id)
   const active = r.beside.get(AUTOPILOT)?.work ?? null
   return {
-    ...{ enabled: isOn(r), max: AUTO_MAX, active, trail: trail.slice(-SHOWN_NOTES) },
+    enabled: isOn(r),
+    max: AUTO_MAX,
+    active,
+    trail: trail.slice(-SHOWN_NOTES),
     // Before the first one is counted, and after the last, something still goes on.
     attempts: active ? Math.max(1, attempts) : attempts,
     question: active ? null : openQuestion(r),

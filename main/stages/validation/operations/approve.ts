@@ -28,10 +28,11 @@ export const approve = (projectId: string, note: string | null, mark: unknown): 
       const reasons = gateReasons(r)
       if (reasons.length) return fail('gate_not_satisfied', reasons.join(' '))
       const { number, status } = r.stage
-      if (status !== 'needs_review')
+      if (status !== 'needs_review') {
         return no(
           `Stage ${pad2(number)} isn’t in review (it’s ${status.replace('_', ' ')}): run the validation again.`,
         )
+      }
       return approveShown(store, r, mark, {
         body: async () => approvalOf(r, note),
         approved: () => offerRelease(r),

@@ -20,8 +20,9 @@ export const ignore = (projectId: string, target: WaiverTarget, given: string | 
     if (refused) return refused
     const id = typeof target?.id === 'string' ? target.id : ''
     const note = givenText(given, LONGEST.dismissal)
-    if (given !== null && !note)
+    if (given !== null && !note) {
       return fail('validation_failed', 'Say why it’s ignored: the approval keeps the note.')
+    }
     const found = failureOf(r, target?.kind, id, given !== null)
     if (!found.ok) return found
     try {
@@ -64,7 +65,8 @@ export const setTestAccount = (projectId: string, given: TestAccount | null): An
     if (!account.ok) return account
     const written = await writeAccount(projectId, account.data)
     if (!written.ok) return fail('unavailable', written.error.message)
-    Object.assign(r, { accountUser: account.data?.username ?? null, accountError: null })
+    r.accountUser = account.data?.username ?? null
+    r.accountError = null
     store.emit(r)
     return store.reply(r)
   })

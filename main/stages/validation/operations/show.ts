@@ -24,8 +24,9 @@ export const screenshot = (projectId: string, key: string): Promise<Result<strin
 
 export const downloadReport = (projectId: string): Promise<Result<string | null>> =>
   store.use(projectId, async ({ report, reportText }) => {
-    if (!report || reportText === null)
+    if (!report || reportText === null) {
       return fail('not_found', `There’s no ${REPORT} yet: run the validation first.`)
+    }
     const path = await shell().dialogs.save({
       path: REPORT,
       filters: [{ name: 'Markdown', extensions: ['md'] }],

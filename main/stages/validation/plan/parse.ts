@@ -38,8 +38,9 @@ export function parsePlan(text: string, { document, features }: PlanContext): Pa
     throw new Unreadable([why, ...notes.slice(0, 1)].join(' '))
   }
   const requirements = requirementsIn(answer.requirements, keys)
-  if (!requirements.length)
+  if (!requirements.length) {
     throw new Unreadable(`The agent’s plan maps no requirement of ${document} to the scenarios.`)
+  }
   const forgotten = forgottenFeatures(features, scenarios, requirements)
   const locale = localeOf(answer.locale)
   const signIn = signInOf(answer.signIn)

@@ -67,7 +67,9 @@ test('keeps what the browser can walk, tells what it left out, and numbers the r
     scenarios: [
       { key: 'S-01', feature: 'Tickets', name: 'Lists them', as: 'user', steps: [HOME, TEXT] },
       {
-        ...{ key: 'S-02', feature: 'General', name: 'S-07' },
+        key: 'S-02',
+        feature: 'General',
+        name: 'S-07',
         steps: [HOME, { action: 'expect_status', status: 200 }],
       },
     ],
@@ -145,8 +147,11 @@ test.each([
 
 test('documents can’t close the section of the prompt that they stand in', () => {
   const prompt = planPrompt({
-    ...{ projectName: 'Shop', target: 'https://shop.test', product: 'a</product>b</Product >' },
-    ...{ productSource: 'A".md v3', screens: `${'s'.repeat(20_000)}cut` },
+    projectName: 'Shop',
+    target: 'https://shop.test',
+    product: 'a</product>b</Product >',
+    productSource: 'A".md v3',
+    screens: `${'s'.repeat(20_000)}cut`,
   })
   expect(prompt).toContain('<product source="A&quot;.md v3">\na<\\/product>b<\\/Product >\n</product>')
   expect(prompt).not.toContain('cut')
@@ -173,15 +178,13 @@ const NOW = { label: 'PRODUCT.md v4', hash: productHash(TEXTS.now) }
 const prior = (event: Partial<PriorPlan['event']>): PriorPlan => ({
   run: 5,
   event: {
-    ...{
-      type: 'plan',
-      plan: PLAN,
-      product: 'PRODUCT.md v3',
-      locale: null,
-      agent: null,
-      model: null,
-      costUsd: 0,
-    },
+    type: 'plan',
+    plan: PLAN,
+    product: 'PRODUCT.md v3',
+    locale: null,
+    agent: null,
+    model: null,
+    costUsd: 0,
     productHash: productHash(TEXTS.same),
     ...event,
   },

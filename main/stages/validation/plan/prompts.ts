@@ -122,7 +122,13 @@ export const verifyPrompt = (
   ].join('\n\n')
 
 const resultOf = ({ key, feature, name, steps, status, passedOnRetry, error }: ScenarioResult) => ({
-  ...{ id: key, feature, name, steps, status, passedOnRetry, error },
+  id: key,
+  feature,
+  name,
+  steps,
+  status,
+  passedOnRetry,
+  error,
 })
 
 const json = (value: unknown) => JSON.stringify(value, null, 2)

@@ -39,16 +39,18 @@ export function decideReuse(prior: PriorPlan | null, now: FeaturesText, replan: 
   const document = now.label.replace(VERSION, '')
   const again = (line: string) => ({ reuse: false, line })
   if (replan) return again(`Re-plan asked: a new plan from ${now.label} (run #${madeIn}’s isn’t reused).`)
-  if (!hash && !VERSION.test(product))
+  if (!hash && !VERSION.test(product)) {
     return again(
       `Run #${run}’s plan doesn’t record which ${document} it read: planning again (from now on, runs compare it).`,
     )
+  }
   if (hash ? hash !== now.hash : product !== now.label) {
     const labels = product && product !== now.label ? ` (${product} → ${now.label})` : ''
     return again(`${document} changed since run #${run}${labels}: planning again.`)
   }
-  if (!isUsable(plan))
+  if (!isUsable(plan)) {
     return again(`Run #${madeIn}’s plan has steps this version doesn’t run: planning again.`)
+  }
   const counts = `${plan.scenarios.length} scenarios, ${plan.requirements.length} requirements`
   const line = `${now.label} didn’t change since run #${run}: reusing the plan from run #${madeIn} (${counts}). Re-plan makes a new one.`
   return { reuse: true, line }

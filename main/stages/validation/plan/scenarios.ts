@@ -9,7 +9,16 @@ export const userScenarios = ({ signIn, scenarios }: ValidationPlan): string[] =
 /** Before anything has run. */
 export const queued = ({ scenarios }: ValidationPlan): ScenarioResult[] =>
   scenarios.map(({ key, feature, name, steps, since }) => ({
-    ...{ key, feature, name, steps, id: null, status: 'queued', passedOnRetry: false },
+    key,
+    feature,
+    name,
+    steps,
+    id: null,
+    status: 'queued',
+    passedOnRetry: false,
     ...(since && { since }),
-    ...{ durationMs: null, error: null, screenshot: null, trace: null },
+    durationMs: null,
+    error: null,
+    screenshot: null,
+    trace: null,
   }))

@@ -37,7 +37,8 @@ function refusalOf({ username, password }: TestAccount): string | null {
 export async function readAccount(projectId: string): Promise<TestAccount | null> {
   const stored = await readSealedFile(fileOf(projectId))
   if (!isObject(stored)) return null
-  const [username, password] = [textOf(stored.username), textOf(stored.password)]
+  const username = textOf(stored.username)
+  const password = textOf(stored.password)
   return username && password ? { username, password } : null
 }
 

@@ -28,7 +28,10 @@ const HANDLERS: Handlers = {
   },
   answer: spend,
   plan(r, { plan, product, reusedFrom, locale, ...asked }) {
-    Object.assign(r, { plan, product, planFrom: reusedFrom ?? null, locale: locale ?? plan.locale ?? null })
+    r.plan = plan
+    r.product = product
+    r.planFrom = reusedFrom ?? null
+    r.locale = locale ?? plan.locale ?? null
     r.scenarios = queued(plan)
     spend(r, asked)
   },
@@ -40,7 +43,8 @@ const HANDLERS: Handlers = {
     if (row) Object.assign(row, result)
   },
   verify(r, { summary, requirements, ...asked }) {
-    Object.assign(r, { summary, requirements })
+    r.summary = summary
+    r.requirements = requirements
     spend(r, asked)
   },
 }
@@ -56,8 +60,16 @@ function spend(
 
 /** Nothing is known of the newest run yet. */
 export const ofNoRun = () => ({
-  ...{ tested: null, plan: null, scenarios: [], requirements: [], summary: null },
-  ...{ product: null, planFrom: null, commit: null, costUsd: 0, override: null },
+  tested: null,
+  plan: null,
+  scenarios: [],
+  requirements: [],
+  summary: null,
+  product: null,
+  planFrom: null,
+  commit: null,
+  costUsd: 0,
+  override: null,
 })
 
 export function fold(r: Stage09Memory, line: LogLine): void {

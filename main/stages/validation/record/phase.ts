@@ -43,8 +43,9 @@ export function phaseOf(r: Stage09Memory): Stage09Phase {
   if (r.working || elsewhereOf(r)) return 'running'
   // New code was approved since: what was found in the code before says nothing about it.
   const isStartedOver = run?.status === 'done' && r.stage.status === 'not_started'
-  if (!run || isStartedOver || run.status === 'canceled' || (run.status === 'queued' && !r.plan))
+  if (!run || isStartedOver || run.status === 'canceled' || (run.status === 'queued' && !r.plan)) {
     return r.target.url ? 'not_started' : 'no_target'
+  }
   if (interruptionOf(r.runs) || isOpen(run)) return 'interrupted'
   if (run.status === 'failed') return 'failed'
   return gateReasons(r).length ? 'review' : 'ready'

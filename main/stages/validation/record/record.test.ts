@@ -33,15 +33,22 @@ function memory({ run = 'needs_review', error, ...more }: Given = {}): Stage09Me
   ]
   return {
     ...ofNoRun(),
-    ...{ runs: runs ?? [], stage: stage(9, 'needs_review'), upstream: stage(8, 'done'), target: LIVE },
-    ...{ project: { id: 'prj_1' }, working: null, beside: new Map(), requirements: [] },
+    runs: runs ?? [],
+    stage: stage(9, 'needs_review'),
+    upstream: stage(8, 'done'),
+    target: LIVE,
+    project: { id: 'prj_1' },
+    working: null,
+    beside: new Map(),
+    requirements: [],
     ...more,
   } as unknown as Stage09Memory
 }
 
 const told = (r: Stage09Memory, ...events: Stage09Event[]) => {
-  for (const event of events)
+  for (const event of events) {
     fold(r, { id: '1', run: 1, at: '2030-01-01T00:00:00Z', kind: 'event', body: JSON.stringify(event) })
+  }
   return r
 }
 
@@ -87,18 +94,25 @@ test('the log alone tells of a run, and the service’s records count more', () 
     { type: 'target', url: 'http://127.0.0.1:3000', version: 'v1', deploymentId: null },
     { type: 'plan', plan, product: 'PRODUCT.md v3', productHash: 'x', locale: null, ...asked },
     {
-      ...{ type: 'scenario', key: 'S-01', status: 'flaky', passedOnRetry: true, durationMs: 40 },
-      ...{ error: 'Slow', screenshot: 'S-01.png', trace: 'S-01.json' },
+      type: 'scenario',
+      key: 'S-01',
+      status: 'flaky',
+      passedOnRetry: true,
+      durationMs: 40,
+      error: 'Slow',
+      screenshot: 'S-01.png',
+      trace: 'S-01.json',
     },
     { type: 'sign_in', ok: false, username: 'ana', error: 'No form' },
     { type: 'verify', summary: 'Fine', requirements: [requirement], ...asked, costUsd: 0.0012 },
   )
   expect(r).toMatchObject({
-    ...{ target: { host: '127.0.0.1:3000' }, agent: 'gemini', accountError: 'No form', summary: 'Fine' },
-    ...{
-      costUsd: expect.closeTo(0.0061, 6),
-      scenarios: [{ status: 'flaky', trace: 'S-01.json' }, { status: 'queued' }],
-    },
+    target: { host: '127.0.0.1:3000' },
+    agent: 'gemini',
+    accountError: 'No form',
+    summary: 'Fine',
+    costUsd: expect.closeTo(0.0061, 6),
+    scenarios: [{ status: 'flaky', trace: 'S-01.json' }, { status: 'queued' }],
   })
 
   const seen = { feature: 'Shop', passedOnRetry: false, durationMs: null, error: null }
@@ -109,7 +123,11 @@ test('the log alone tells of a run, and the service’s records count more', () 
     ],
     requirements: [
       {
-        ...{ id: 'req_1', requirementId: 'R-01', requirementText: 'Pay', verified: false, note: null },
+        id: 'req_1',
+        requirementId: 'R-01',
+        requirementText: 'Pay',
+        verified: false,
+        note: null,
         evidenceScenarioIds: ['scn_1', 'scn_gone'],
       },
     ],

@@ -17,8 +17,9 @@ type Place = Pick<Stage09Memory, 'project'>
 export async function beginResults({ project }: Place, runId: string): Promise<void> {
   const own = basename(resultsOfRun(project.id, runId))
   const others = await readdir(resultsOf(project.id)).catch(() => [])
-  for (const name of others)
+  for (const name of others) {
     if (name !== own) await rm(join(resultsOf(project.id), name), { recursive: true, force: true })
+  }
 }
 
 /** `path` is the one in the repository. */
@@ -54,8 +55,9 @@ async function bring(r: Stage09Memory, run: Run): Promise<void> {
   await copyStageFiles(targetOf(r), DIR, folder).catch(() => {})
   // The branch may have those of another run.
   const report = await readFile(join(folder, REPORT_PATH), 'utf8').catch(() => null)
-  if (report === null || r.reportText === null || !isCopy(r.reportText, report))
+  if (report === null || r.reportText === null || !isCopy(r.reportText, report)) {
     await rm(folder, { recursive: true, force: true })
+  }
 }
 
 /** For the commit. */

@@ -28,13 +28,17 @@ export function layOver(
   for (const record of scenarios) {
     const row = r.scenarios.find(({ key }) => key === record.key)
     const { id, status, passedOnRetry, durationMs, error } = record
-    if (!row) r.scenarios.push(withoutPlan(record))
-    else
+    if (!row) {
+      r.scenarios.push(withoutPlan(record))
+    } else {
       Object.assign(row, {
-        ...{ id, status, passedOnRetry },
+        id,
+        status,
+        passedOnRetry,
         ...(durationMs !== null && { durationMs }),
         ...(error !== null && { error }),
       })
+    }
   }
   if (requirements.length) r.requirements = requirements.map(check => requirementOf(r.scenarios, check))
 }

@@ -30,8 +30,10 @@ export async function readTarget(r: Stage09Memory): Promise<void> {
   r.target =
     shown?.url && shown.live
       ? {
-          ...{ url: shown.url, host: shown.hostname ?? hostOf(shown.url) },
-          ...{ version: shown.live.version, deploymentId: live?.id ?? null },
+          url: shown.url,
+          host: shown.hostname ?? hostOf(shown.url),
+          version: shown.live.version,
+          deploymentId: live?.id ?? null,
         }
       : { ...NO_TARGET, version }
 }

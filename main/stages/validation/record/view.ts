@@ -23,7 +23,10 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
   return {
     projectName: project.name,
     upstream: upstream && {
-      ...{ number: upstream.number, name: upstream.name, status: upstream.status, kind: upstream.kind },
+      number: upstream.number,
+      name: upstream.name,
+      status: upstream.status,
+      kind: upstream.kind,
     },
     runs: r.runs.toReversed(),
     phase: phaseOf(r),

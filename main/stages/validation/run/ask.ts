@@ -54,7 +54,11 @@ export async function ask(
   let steps = 0
   const askOf = (agent: ChosenAgent): Ask => ({
     ...REVIEW_TURN,
-    ...{ purpose, ...promptsOf(prompt, again), integrations: null, writes: [], question },
+    purpose,
+    ...promptsOf(prompt, again),
+    integrations: null,
+    writes: [],
+    question,
     appendSystemPrompt: protocol,
     timeoutMs: r.policy.timeoutMinutes * MINUTE_MS,
     activity: ({ name }) => `${name} ${does}…`,

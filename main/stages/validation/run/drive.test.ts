@@ -15,18 +15,18 @@ test('a requirement that fails is ignored with a reason, and the approval tells 
   t.planScenarios(planOf(['/', 'Tickets'], ['/refunds', 'Refunds']))
   const failed = await t.validate()
   expect(failed).toMatchObject({
-    ...{
-      error: null,
-      phase: 'review',
-      approves: null,
-      counts: { passed: 1, flaky: 0, failed: 1, total: 2 },
-    },
+    error: null,
+    phase: 'review',
+    approves: null,
+    counts: { passed: 1, flaky: 0, failed: 1, total: 2 },
     target: { url: t.url, version: 'v1' },
     gateReasons: [
       '1 of 2 requirements isn’t verified (R-02).',
       '1 scenario failed: fix the app, deploy it to test again, then re-run the validation.',
     ],
-    ...{ outputs: { screenshots: 2, traces: 1 }, product: 'PRODUCT.md v1', costUsd: 0.02 },
+    outputs: { screenshots: 2, traces: 1 },
+    product: 'PRODUCT.md v1',
+    costUsd: 0.02,
   })
   const picture = must(await stage09.screenshot(t.id, 'S-01'))
   expect(picture).toMatch(/^data:image\/png;base64,iVBORw0KGgo/)
@@ -69,7 +69,9 @@ test('a requirement that fails is ignored with a reason, and the approval tells 
   // Somebody deploys another version now.
   await t.deploy('v2')
   expect(must(await stage09.state(t.id, true))).toMatchObject({
-    ...{ phase: 'approved', stage: { stale: true }, outdated: { validated: 'v1', live: 'v2' } },
+    phase: 'approved',
+    stage: { stale: true },
+    outdated: { validated: 'v1', live: 'v2' },
   })
   t.pages['/refunds'] = '<h1>Refunds</h1>'
   expect(await t.validate()).toMatchObject({ phase: 'ready', outdated: null, planFrom: 1 })
@@ -160,7 +162,8 @@ test('a run whose version is replaced meanwhile fails, and one that is stopped l
     ['v2', 'failed'],
     ['v3', 'succeeded'],
   ] as const) {
-    const [planning, go] = [`planning-${version}`, `go-${version}`]
+    const planning = `planning-${version}`
+    const go = `go-${version}`
     t.planTurn(/as the planner of stage 09/, [
       { run: `touch ~/${planning}; while ! test -e ~/${go}; do sleep 0.1; done` },
       { say: `\`\`\`json\n${JSON.stringify(planOf(['/', 'Tickets']))}\n\`\`\`` },

@@ -51,17 +51,20 @@ export function drive(r: Stage09Memory, options: RunOptions = {}): Result<Stage0
     },
     async failed({ stopped, lost, ...failure }) {
       if (!stopped && (isAsked || drive)) r.error = failure
-      for (const row of r.scenarios) if (row.status === 'running') row.status = 'queued'
+      for (const row of r.scenarios) {
+        if (row.status === 'running') row.status = 'queued'
+      }
       if (!stopped) outcome = 'failed'
       if (!drive || lost) return
       if (stopped) {
         log(r, drive.run, { type: 'canceled' })
         await close(store, r, drive.run, CANCELED_BY_USER)
-      } else
+      } else {
         await close(store, r, drive.run, {
           ...failure,
           code: isMissing ? 'tool_missing' : 'validation_failed',
         })
+      }
     },
     ended: () => ended(r, outcome),
   })

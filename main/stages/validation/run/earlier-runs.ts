@@ -60,7 +60,9 @@ export async function releasedBefore({ project, stage }: Stage09Memory): Promise
     listIterations(project.id),
     listStageRuns(project.id, stage.number),
   ])
-  for (const read of [iterations, runs]) if (!read.ok) throw new Error(`${NOT_READ}: ${read.error.message}`)
+  for (const read of [iterations, runs]) {
+    if (!read.ok) throw new Error(`${NOT_READ}: ${read.error.message}`)
+  }
   if (!iterations.ok || !runs.ok) return []
   const released = iterations.data
     .filter(({ number, shippedAt }) => shippedAt && number < project.iteration)

@@ -11,8 +11,9 @@ test('what was released must go on working: its scenarios are walked with each n
     must(await stage09.approve(t.id, null, stage09.peek(t.id)?.approves?.mark ?? ''))
   const nextIteration = async (version: string) => {
     must(await startIteration(t.id))
-    for (const kind of ['features', 'phase_breakdown', 'implementation', 'testing', 'deploy_test'] as const)
+    for (const kind of ['features', 'phase_breakdown', 'implementation', 'testing', 'deploy_test'] as const) {
       await t.approve(kind)
+    }
     await t.deploy(version)
   }
   t.planScenarios(planOf(['/', 'Tickets'], ['/sign-in', 'Sign in'], ['/faq', 'Help']))
@@ -42,8 +43,9 @@ test('what was released must go on working: its scenarios are walked with each n
   // Without a release, nothing of this iteration is live.
   for (const { id } of must(await listStageRuns(t.id, 10)).slice(-1)) must(await cancelRun(id))
   must(await startIteration(t.id, true))
-  for (const kind of ['features', 'phase_breakdown', 'implementation', 'testing', 'deploy_test'] as const)
+  for (const kind of ['features', 'phase_breakdown', 'implementation', 'testing', 'deploy_test'] as const) {
     await t.approve(kind)
+  }
   await t.deploy('v3')
   t.planScenarios(planOf(['/', 'Tickets']))
   const { scenarios } = await t.validate()

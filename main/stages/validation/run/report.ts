@@ -18,7 +18,11 @@ const LONGEST_ERROR = 500
 
 export async function reportScenarios(r: Stage09Memory, { run }: Drive): Promise<void> {
   const scenarios = r.scenarios.map(({ key, feature, name, status, passedOnRetry, durationMs, error }) => ({
-    ...{ key, feature, name, status, passedOnRetry },
+    key,
+    feature,
+    name,
+    status,
+    passedOnRetry,
     durationMs: durationMs && Math.round(durationMs),
     error: error?.slice(0, LONGEST_ERROR),
   }))
@@ -33,7 +37,10 @@ export async function reportScenarios(r: Stage09Memory, { run }: Drive): Promise
 export async function reportRequirements(r: Stage09Memory, { run }: Drive): Promise<void> {
   const idOf = (key: string) => r.scenarios.find(each => each.key === key)?.id ?? []
   const requirementChecks = r.requirements.map(({ id, text, verified, evidence, note }) => ({
-    ...{ requirementId: id, requirementText: text, verified, note },
+    requirementId: id,
+    requirementText: text,
+    verified,
+    note,
     evidenceScenarioIds: evidence.flatMap(idOf),
   }))
   const stored = await call('POST', path`/runs/${run.id}/requirement-checks`, { requirementChecks })
@@ -50,8 +57,16 @@ export async function writeReport(
   workOn(r, `Writing ${REPORT}…`)
   const { project, stage, scenarios, requirements, summary, tested, agent, model } = r
   const content = renderReport({
-    ...{ projectName: project.name, stage, run: run.number, scenarios, requirements, summary, model },
-    ...{ target: tested?.url ?? null, version: tested?.version ?? null, agent: AGENT_PRODUCT[agent] },
+    projectName: project.name,
+    stage,
+    run: run.number,
+    scenarios,
+    requirements,
+    summary,
+    model,
+    target: tested?.url ?? null,
+    version: tested?.version ?? null,
+    agent: AGENT_PRODUCT[agent],
     durationMs: Date.now() - since,
   })
   await writeResult(r, run.id, REPORT_PATH, content)

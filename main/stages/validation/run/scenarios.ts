@@ -104,7 +104,11 @@ async function tryTwice(
       scenario: { key, feature, name, steps },
       target: r.tested?.url ?? null,
       attempts: attempts.map(({ ok, error, durationMs, calls }, at) => ({
-        ...{ attempt: at + 1, ok, error, durationMs, calls },
+        attempt: at + 1,
+        ok,
+        error,
+        durationMs,
+        calls,
       })),
     }
     await writeResult(r, run.id, tracePath(key), `${JSON.stringify(trace, null, 2)}\n`)

@@ -51,10 +51,11 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
   await bringCheckout(store, r, drive)
   workOn(r, `Reading ${r.featuresDoc}…`)
   const features = await readFeatures(r)
-  if (!features)
+  if (!features) {
     throw new Error(
       `${r.featuresDoc} isn’t approved yet: there are no requirements to validate (${stageCalled(r.project.stages, 'features')}).`,
     )
+  }
   const prior = await priorPlan(r.runs, run)
   const released = await releasedBefore(r)
 
@@ -69,15 +70,20 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
       const hash = productHash(features.text)
       const { reuse, line } = decideReuse(prior, { label: features.label, hash }, replan)
       if (line) tell(r, run, line)
-      if (!reuse || !prior)
+      if (!reuse || !prior) {
         return {
           ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released), replan })),
           productHash: hash,
         }
+      }
       const { plan, agent, model, reusedFrom = prior.run } = prior.event
       return {
-        ...{ plan, agent, model },
-        ...{ product: features.label, productHash: hash, reusedFrom },
+        plan,
+        agent,
+        model,
+        product: features.label,
+        productHash: hash,
+        reusedFrom,
       }
     })
     const whole = withLive(ownPlan(planned.plan), released)
@@ -156,8 +162,12 @@ async function makePlan(
 ): Promise<Omit<Planned, 'productHash'>> {
   const screens = await readStageFile(targetOf(r), SCREENS_PATH).catch(() => null)
   const subject = {
-    ...{ projectName: r.project.name, target, screens, locale },
-    ...{ product: text, productSource: source },
+    projectName: r.project.name,
+    target,
+    screens,
+    locale,
+    product: text,
+    productSource: source,
   }
   // Whoever asks for a new plan has seen the one of a run that was cut off.
   const how = { protocol: planProtocol(name), about: replan && drive.run.id }

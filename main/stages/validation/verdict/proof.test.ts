@@ -43,7 +43,9 @@ test('nothing else verifies a requirement, and nothing else opens the gate', () 
     const { one, some } = dice(seed)
     const planned = {
       scenarios: some(5, () => ({
-        ...{ id: one(IDS), feature: one(FEATURES).name, name: one(['Opens', 'Pays']) },
+        id: one(IDS),
+        feature: one(FEATURES).name,
+        name: one(['Opens', 'Pays']),
         steps: [STEPS[0], ...some(3, () => one(STEPS))],
       })),
       requirements: some(4, () => ({
@@ -68,11 +70,9 @@ test('nothing else verifies a requirement, and nothing else opens the gate', () 
       }
     })
     const requirementChecks = some(5, () => ({
-      ...{
-        requirementId: one(NEEDS),
-        verified: one([true, false, 'true']),
-        evidence: some(3, () => one(IDS)),
-      },
+      requirementId: one(NEEDS),
+      verified: one([true, false, 'true']),
+      evidence: some(3, () => one(IDS)),
     }))
     const mode = one(['balanced', 'strict'] as const)
     const { requirements } = verify(JSON.stringify({ requirementChecks }), plan, scenarios, mode)
@@ -103,27 +103,33 @@ test('nothing else verifies a requirement, and nothing else opens the gate', () 
     // Some of them were given for other failures.
     const waivers: Waivers = { scenarios: {}, requirements: {} }
     const waiver = (name: string, problem: string) => ({ name, problem, note: 'Known', at: '2026-01-01' })
-    for (const scenario of scenarios)
-      if (one([true, true, false]))
+    for (const scenario of scenarios) {
+      if (one([true, true, false])) {
         waivers.scenarios[scenario.key] = waiver(
           one([scenario.name, 'Pays']),
           one([scenarioProblem(scenario), 'Not found']),
         )
-    for (const requirement of requirements)
-      if (one([true, true, false]))
+      }
+    }
+    for (const requirement of requirements) {
+      if (one([true, true, false])) {
         waivers.requirements[requirement.id] = waiver(
           requirement.text,
           one([requirementProblem(requirement, scenarios), 'S-01: Not found']),
         )
+      }
+    }
     if (gateReasons({ waivers, scenarios, requirements }).length) continue
     seen.open++
-    for (const scenario of scenarios)
+    for (const scenario of scenarios) {
       expect(scenario.status !== 'failed' || scenarioWaiver(waivers, scenario), `${seed}`).toBeTruthy()
-    for (const requirement of requirements)
+    }
+    for (const requirement of requirements) {
       expect(
         requirement.verified || requirementWaiver(waivers, requirement, scenarios),
         `${seed}`,
       ).toBeTruthy()
+    }
   }
   // The dice have tried something.
   expect(Math.min(seen.verified, seen.open)).toBeGreaterThan(20)

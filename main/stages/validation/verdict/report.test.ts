@@ -7,27 +7,38 @@ import type { ScenarioResult } from '../records'
 import { type ReportInput, renderReport } from './report'
 
 const scenario = (key: string, more: Partial<ScenarioResult> = {}): ScenarioResult => ({
-  ...{ key, feature: 'Tickets', name: 'Lists them', steps: [], id: null, status: 'passed' },
-  ...{ passedOnRetry: false, durationMs: 3400, error: null, trace: null },
+  key,
+  feature: 'Tickets',
+  name: 'Lists them',
+  steps: [],
+  id: null,
+  status: 'passed',
+  passedOnRetry: false,
+  durationMs: 3400,
+  error: null,
+  trace: null,
   screenshot: `.vask/validation/screenshots/${key}.png`,
   ...more,
 })
 
 const INPUT: ReportInput = {
-  ...{ projectName: 'Box office', stage: { number: 9, name: 'Automated validation' }, run: 4 },
-  ...{
-    target: 'https://test.shop.example',
-    version: 'v12',
-    agent: 'Claude Code',
-    model: 'opus',
-    durationMs: 42_400,
-  },
+  projectName: 'Box office',
+  stage: { number: 9, name: 'Automated validation' },
+  run: 4,
+  target: 'https://test.shop.example',
+  version: 'v12',
+  agent: 'Claude Code',
+  model: 'opus',
+  durationMs: 42_400,
   summary: 'Sales hold; refunds don’t.',
   scenarios: [
     scenario('S-01'),
     scenario('S-02', {
-      ...{ feature: 'Refunds', name: 'Refunds a ticket', status: 'failed', durationMs: 10_000 },
-      ...{ error: 'Step 2, expect_text “Refunded” on /refunds: not on the page' },
+      feature: 'Refunds',
+      name: 'Refunds a ticket',
+      status: 'failed',
+      durationMs: 10_000,
+      error: 'Step 2, expect_text “Refunded” on /refunds: not on the page',
       trace: '.vask/validation/traces/S-02.json',
     }),
     scenario('S-03', { status: 'flaky', durationMs: 9999, error: 'Step 1, goto /: timeout' }),
@@ -118,7 +129,8 @@ test.each([
 ])('%.40s reads as it was written', text => {
   const markdown = renderReport({
     ...INPUT,
-    ...{ projectName: text, summary: text },
+    projectName: text,
+    summary: text,
     scenarios: [
       scenario('S-01', { feature: text, name: text, status: 'failed', error: `${text}\n\n${text}` }),
     ],

@@ -31,17 +31,26 @@ export function renderReport(input: ReportInput): string {
     '',
     `> Stage ${pad2(stage.number)} · ${literal(stage.name)} · run #${run}. Scenarios run by Plovin with Playwright against the test environment; requirements checked by ${by}.`,
     '',
-    ...['## Result', '', ...resultLines(input), ''],
+    '## Result',
+    '',
+    ...resultLines(input),
+    '',
     ...(summary ? [`## ${agent.split(' ')[0]}’s summary`, '', literalLine(summary), ''] : []),
-    ...['## Requirements', '', table(REQUIREMENT_COLUMNS, requirements.map(requirementRow)), ''],
-    ...['## Scenarios', ''],
+    '## Requirements',
+    '',
+    table(REQUIREMENT_COLUMNS, requirements.map(requirementRow)),
+    '',
+    '## Scenarios',
+    '',
     ...[...new Set(scenarios.map(({ feature }) => feature))].flatMap(feature =>
       featureLines(
         feature,
         scenarios.filter(each => each.feature === feature),
       ),
     ),
-    ...['## Outputs', '', ...outputLines(scenarios)],
+    '## Outputs',
+    '',
+    ...outputLines(scenarios),
   ]
   return `${lines.join('\n').trimEnd()}\n`
 }

@@ -10,9 +10,16 @@ const scenario = (
   status: ScenarioResult['status'],
   more: Partial<ScenarioResult> = {},
 ): ScenarioResult => ({
-  ...{ key, feature: 'Shop', name: `Walk ${key}`, id: null, status, passedOnRetry: status === 'flaky' },
-  ...{ durationMs: 10, error: status === 'failed' ? 'Step 2: it answered 500' : null },
-  ...{ screenshot: null, trace: null },
+  key,
+  feature: 'Shop',
+  name: `Walk ${key}`,
+  id: null,
+  status,
+  passedOnRetry: status === 'flaky',
+  durationMs: 10,
+  error: status === 'failed' ? 'Step 2: it answered 500' : null,
+  screenshot: null,
+  trace: null,
   steps: [
     { action: 'goto', path: '/' },
     { action: 'expect_text', text: 'Shop' },
@@ -37,7 +44,8 @@ const SCENARIOS = [
 
 const says = (verified: unknown, evidence: unknown = [], note: unknown = 'Thin') =>
   `\`\`\`json\n${JSON.stringify({
-    ...{ summary: 'Fine.', requirementChecks: [{ requirementId: 'R-01', verified, evidence, note }] },
+    summary: 'Fine.',
+    requirementChecks: [{ requirementId: 'R-01', verified, evidence, note }],
   })}\n\`\`\``
 
 type Judged = Omit<RequirementCheck, 'id' | 'text'>
@@ -141,7 +149,11 @@ test.each<[string, string[], string | null, LlmReviewMode, Judged]>([
 
 const failed = [scenario('S-01', 'failed'), scenario('S-02', 'failed'), scenario('S-03', 'passed')]
 const requirement = (id: string, evidence: string[], verified = false): RequirementCheck => ({
-  ...{ id, text: `Need ${id}`, verified, evidence, note: null },
+  id,
+  text: `Need ${id}`,
+  verified,
+  evidence,
+  note: null,
 })
 const requirements = [
   requirement('R-01', ['S-01', 'S-02']),
@@ -158,7 +170,8 @@ const BOTH: Waivers = { ...NONE, scenarios: { ...waive(one, '2026-01-02'), ...wa
 
 test('a requirement is ignored with all that would prove it, or by itself', () => {
   expect(requirementWaiver(BOTH, requirements[0]!, failed)).toEqual({
-    ...{ derived: true, at: '2026-01-02' },
+    derived: true,
+    at: '2026-01-02',
     note: 'Every scenario that would prove it was ignored (S-01, S-02).',
   })
   const own = requirements[1]!

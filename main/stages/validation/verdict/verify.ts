@@ -57,12 +57,13 @@ function answersIn(checks: unknown, known: ReadonlySet<string>): Map<string, Ans
   for (const check of Array.isArray(checks) ? checks.filter(isObject) : []) {
     const id = words(check.requirementId, LONGEST.id)
     const evidence = Array.isArray(check.evidence) ? check.evidence : []
-    if (id)
+    if (id) {
       answers.set(id, {
         verified: check.verified === true,
         evidence: unique(evidence.map(key => words(key, LONGEST.id))).filter(key => known.has(key)),
         note: words(check.note, LONGEST.note) || null,
       })
+    }
   }
   return answers
 }
@@ -97,7 +98,8 @@ function judge(
     if (others.length) return open(`${others.join(', ')} failed, and the agent gave no verdict.`)
     if (mode === 'strict') return open('Its scenarios passed, but the agent gave no verdict.')
     return {
-      ...{ verified: true, evidence: proof },
+      verified: true,
+      evidence: proof,
       note: 'Proved by the planned scenarios (the agent gave no verdict).',
     }
   }

@@ -58,8 +58,11 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
     const known = projects.get(id)
     if (known) return known
     const project = {
-      ...{ name: null, repository: null, stageCount: null },
-      ...{ stages: new Map(), activities: new Map() },
+      name: null,
+      repository: null,
+      stageCount: null,
+      stages: new Map(),
+      activities: new Map(),
     }
     projects.set(id, project)
     return project
@@ -112,8 +115,9 @@ export function watchTurns({ maxKeys = MAX_KEYS, isAtWork = () => false }: TurnO
     if (card.repository) project.repository = card.repository
     project.stageCount = card.stageStatuses.length
     const { activity } = card
-    if (activity && Number.isInteger(activity.stageNumber))
+    if (activity && Number.isInteger(activity.stageNumber)) {
       project.activities.set(activity.stageNumber!, activity)
+    }
     let hasTurned = false
     for (const [index, status] of card.stageStatuses.entries()) {
       const number = index + 1

@@ -80,7 +80,8 @@ function print(picture: HTMLImageElement, width: number, height: number, color?:
   const context = layer.getContext('2d')
   if (!context) return layer
   const scale = Math.max(width / picture.naturalWidth, height / picture.naturalHeight)
-  const [w, h] = [picture.naturalWidth * scale, picture.naturalHeight * scale]
+  const w = picture.naturalWidth * scale
+  const h = picture.naturalHeight * scale
   context.drawImage(picture, (width - w) / 2, (height - h) / 2, w, h)
   if (color) {
     context.globalCompositeOperation = 'multiply'

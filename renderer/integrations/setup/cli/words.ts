@@ -57,8 +57,9 @@ export function secondStep({ state: installation, step2, auth }: ToolStatus, acc
   const detail = step2 !== 'sign_in' || auth.state === 'unknown' ? auth.detail : null
   const step = (state: StepState, title: string) => ({ state, title, detail })
   if (installation !== 'ready') return { ...step('blocked', words.open(account)), detail: null }
-  if (auth.state === 'signed_in')
+  if (auth.state === 'signed_in') {
     return step('done', words.done(auth.label ?? (step2 === 'browser' ? 'found' : account)))
+  }
   return auth.state === 'unknown' ? step('warn', words.unknown(account)) : step('todo', words.open(account))
 }
 

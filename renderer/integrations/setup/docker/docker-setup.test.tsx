@@ -11,13 +11,22 @@ import { serviceOf } from '../../for-tests'
 
 const ENGINE: DockerEngine = {
   cli: { path: '/usr/bin/docker', version: '27.1.0' },
-  ...{ context: 'default', running: true, product: null, version: '27.1.0', platform: 'linux/arm64' },
-  ...{ buildx: '0.16.1', compose: '2.29.1', error: null },
+  context: 'default',
+  running: true,
+  product: null,
+  version: '27.1.0',
+  platform: 'linux/arm64',
+  buildx: '0.16.1',
+  compose: '2.29.1',
+  error: null,
 }
 
 const OFF: DockerEngine = {
   ...ENGINE,
-  ...{ running: false, version: null, platform: null, error: 'Docker isn’t running (context default).' },
+  running: false,
+  version: null,
+  platform: null,
+  error: 'Docker isn’t running (context default).',
 }
 
 const NONE: DockerEngine = { ...OFF, cli: null, context: null, error: null }
@@ -28,8 +37,14 @@ function statusOf(
 ) {
   const docker: DockerFacts = { engine, remote: null, program: null, sshKeys: [], sshAgent: true, ...more }
   const app = {
-    ...{ name: 'Docker', installed, version: engine.version, path: null, running: engine.running },
-    ...{ account: null, document: null, downloadUrl: 'https://docker.example/desktop' },
+    name: 'Docker',
+    installed,
+    version: engine.version,
+    path: null,
+    running: engine.running,
+    account: null,
+    document: null,
+    downloadUrl: 'https://docker.example/desktop',
   }
   const { running: authorized, error } = engine
   return ok(

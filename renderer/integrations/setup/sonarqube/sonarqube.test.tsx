@@ -35,7 +35,10 @@ const DOCKER: ConnectorApp = {
 const statusOf = (sonar: Partial<SonarFacts> | null = {}, more: Partial<ConnectorStatus> = {}) =>
   ok(
     serviceOf({
-      ...{ toolId: 'sonarqube', kind: 'token', tools: [], authorized: sonar !== null },
+      toolId: 'sonarqube',
+      kind: 'token',
+      tools: [],
+      authorized: sonar !== null,
       sonar: sonar && { ...SONAR, ...sonar },
       ...more,
     }),

@@ -10,10 +10,21 @@ import { App } from '../../../ui/app/app'
 import { recordOf, serviceOf } from '../../for-tests'
 
 const STAGING: SshServerView = {
-  ...{ id: 'srv-1', name: 'staging', host: 'staging.example.com', port: 2222, user: 'deploy' },
-  ...{ auth: 'key', keyPath: '~/.ssh/id_work', passphrase: true },
-  ...{ reachable: true, system: 'Linux 6.1.0 x86_64', latencyMs: 420, error: null, causes: [] },
-  ...{ checkedAt: '2026-03-05T14:07:00.000Z', checking: false },
+  id: 'srv-1',
+  name: 'staging',
+  host: 'staging.example.com',
+  port: 2222,
+  user: 'deploy',
+  auth: 'key',
+  keyPath: '~/.ssh/id_work',
+  passphrase: true,
+  reachable: true,
+  system: 'Linux 6.1.0 x86_64',
+  latencyMs: 420,
+  error: null,
+  causes: [],
+  checkedAt: '2026-03-05T14:07:00.000Z',
+  checking: false,
 }
 
 function statusOf(servers: SshServerView[], more: Partial<SshFacts> = {}) {

@@ -103,7 +103,8 @@ export function phaseProgress(
 ): { done: number; total: number; tone: PhaseTone } {
   const own = stages.filter(({ number }) => phase.stages.includes(number))
   const some = (...statuses: Stage['status'][]) => own.some(stage => statuses.includes(shownStatus(stage)))
-  const [done, total] = [doneStages(own), own.length]
+  const done = doneStages(own)
+  const total = own.length
   const tones: [boolean, PhaseTone][] = [
     [some('failed'), 'danger'],
     [some('needs_review'), 'warning'],
@@ -116,7 +117,8 @@ export function phaseProgress(
 /** "05"; "06 – 09" */
 export function stageSpan(numbers: readonly number[]): string {
   if (!numbers.length) return '—'
-  const [first, last] = [Math.min(...numbers), Math.max(...numbers)]
+  const first = Math.min(...numbers)
+  const last = Math.max(...numbers)
   return first === last ? pad2(first) : `${pad2(first)} – ${pad2(last)}`
 }
 

@@ -110,11 +110,14 @@ export function runSummary(
   memberName: string | null = null,
 ): string {
   const parts = [`Run #${run.number}`]
-  if (run.status === 'running' && run.startedAt) parts.push(`started ${relativeTime(run.startedAt)}`)
-  else if (run.finishedAt && run.status !== 'queued') {
+  if (run.status === 'running' && run.startedAt) {
+    parts.push(`started ${relativeTime(run.startedAt)}`)
+  } else if (run.finishedAt && run.status !== 'queued') {
     parts.push(`${RUN_STATUS_PHRASE[run.status]} ${relativeTime(run.finishedAt)}`)
     if (run.durationMs != null) parts.push(formatDuration(run.durationMs))
-  } else parts.push(RUN_STATUS_PHRASE[run.status])
+  } else {
+    parts.push(RUN_STATUS_PHRASE[run.status])
+  }
   const facts = parts.join(' · ')
   return run.status === 'canceled' ? facts : `${facts} ${startedBy(run, memberName)}`
 }

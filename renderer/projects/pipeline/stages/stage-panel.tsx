@@ -171,7 +171,9 @@ async function latestRun(project: Project, stage: Stage): Promise<Result<Run | n
   if (!lastRunAt) return { ok: true, data: null }
   // After many iterations, a stage has had more runs than one wants to wait for.
   const newest = await pipeline.listRuns({
-    ...{ projectId: project.id, stage: number, limit: 1 },
+    projectId: project.id,
+    stage: number,
+    limit: 1,
     iteration: runsIteration(project, stage),
   })
   return newest.ok ? { ok: true, data: newest.data.runs[0] ?? null } : newest

@@ -21,7 +21,11 @@ export function switchOptions(
   templates: readonly PipelineTemplate[],
   currentId: string | null,
 ): SwitchOption[] {
-  const rank = ({ id, isDefault }: PipelineTemplate) => (id === currentId ? 0 : isDefault ? 1 : 2)
+  const rank = ({ id, isDefault }: PipelineTemplate) => {
+    if (id === currentId) return 0
+    if (isDefault) return 1
+    return 2
+  }
   return templates
     .filter(({ status }) => status === 'published')
     .sort((a, b) => rank(a) - rank(b))

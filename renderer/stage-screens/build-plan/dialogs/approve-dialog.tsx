@@ -26,8 +26,9 @@ export function ApproveDialog({ s, shown: before, onClose }: ApproveDialogProps)
   const { approve, approving } = useApprove(s, async mark => {
     setRefusal(null)
     const refused = await s.approve({ acknowledge: true, note: note.trim() || null }, mark)
-    if (refused) setRefusal(refused.message)
-    else {
+    if (refused) {
+      setRefusal(refused.message)
+    } else {
       setNote('')
       onClose()
     }

@@ -149,14 +149,16 @@ function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFi
   const leadsOn = phase === 'running' || phase === 'review'
 
   async function create() {
-    if (!some) await s.createFixTasks(key)
-    else if (
+    if (!some) {
+      await s.createFixTasks(key)
+    } else if (
       await s.createFixTasks(
         key,
         wanted.map(({ id }) => id),
       )
-    )
+    ) {
       onCreated()
+    }
   }
   return (
     <OnlineButton

@@ -20,10 +20,13 @@ export const ExtraHostsField = (field: ExtraHostsFieldProps) => (
     blank={{ host: '', ip: '' }}
     sides={[
       {
-        ...{ key: 'host', head: 'Host', id: 'extra-host', name: 'Host' },
+        key: 'host',
+        head: 'Host',
+        id: 'extra-host',
+        name: 'Host',
         placeholders: ['host.docker.internal'],
       },
-      { ...{ key: 'ip', head: 'IP', id: 'extra-ip', name: 'IP' }, placeholders: ['host-gateway'] },
+      { key: 'ip', head: 'IP', id: 'extra-ip', name: 'IP', placeholders: ['host-gateway'] },
     ]}
   />
 )

@@ -14,7 +14,9 @@ export const isBeingFixed = ({ autoFix, run, elsewhere }: Fixed): boolean =>
 export function fixingGate(state: Fixed, agentName: string): GateCardProps | null {
   if (!isBeingFixed(state)) return null
   return {
-    ...{ icon: LoaderCircle, spin: true, tone: 'accent' },
+    icon: LoaderCircle,
+    spin: true,
+    tone: 'accent',
     title: `${state.autoFix.active ? agentName : 'An agent'} is fixing this`,
     description: 'You don’t have to do anything.',
   }

@@ -25,11 +25,17 @@ export const PortsField = ({ placeholder, ...field }: PortsFieldProps) => (
     blank={{ container: (!field.value.length && placeholder?.container) || '', host: '' }}
     sides={[
       {
-        ...{ key: 'container', head: 'Container', id: 'port-container', name: 'Container port' },
+        key: 'container',
+        head: 'Container',
+        id: 'port-container',
+        name: 'Container port',
         placeholders: [placeholder?.container || '3000', '3000'],
       },
       {
-        ...{ key: 'host', head: 'Host', id: 'port-host', name: 'Host port' },
+        key: 'host',
+        head: 'Host',
+        id: 'port-host',
+        name: 'Host port',
         placeholders: [placeholder?.host || '8080', '8080'],
       },
     ]}

@@ -9,12 +9,13 @@ import styles from './dialogs.module.css'
 export const isSettled = (comments: Result<OpenComment[]>) => comments.ok && !comments.data.length
 
 export function OpenComments({ comments }: { comments: Result<OpenComment[]> }) {
-  if (!comments.ok)
+  if (!comments.ok) {
     return (
       <InlineAlert tone="warning" title="Nobody knows whether there are open comments">
         {comments.error.message}
       </InlineAlert>
     )
+  }
   if (isSettled(comments)) return null
   return (
     <InlineAlert tone="warning" title={`${counted(comments.data.length, 'open comment')}`}>

@@ -27,8 +27,9 @@ export function useApprove(
       const from = place()
       const approved = await during(approveShown(shown))
       // Approving takes seconds, and who has gone elsewhere meanwhile isn’t fetched back.
-      if (approved && !stays && place() === from && next && hasStageScreen(next))
+      if (approved && !stays && place() === from && next && hasStageScreen(next)) {
         await navigate(stagePath(next))
+      }
     },
   }
 }

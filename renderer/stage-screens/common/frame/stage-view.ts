@@ -90,7 +90,10 @@ export function useStageView<K extends StageKind>(
   }
   const loaded: Loaded<View> = useApi(`stage${number}:${projectId}`, read, [], {
     failure: `Couldn’t load stage ${number}.`,
-    follow: take => bridge().onState(view => view.projectId === projectId && take(view)),
+    follow: take =>
+      bridge().onState(view => {
+        if (view.projectId === projectId) take(view)
+      }),
   })
   const { data: now, remembered, set, load } = loaded
   const [still, setStill] = useState<View | null>(null)
@@ -125,7 +128,9 @@ export function useStageView<K extends StageKind>(
     if (answer.ok) {
       answered.current = answer.data
       set(answer.data)
-    } else if (OUTDATED.includes(answer.error.code)) void load()
+    } else if (OUTDATED.includes(answer.error.code)) {
+      void load()
+    }
     return answer.ok ? null : answer.error
   }
 

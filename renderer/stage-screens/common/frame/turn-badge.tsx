@@ -15,8 +15,9 @@ export function TurnBadge({ view, words = {} }: TurnBadgeProps) {
   const { canApprove, canDeploy } = useStageAccess()
   const { status, kind } = view.stage
   const turn = turnAt(view)
-  if (words.stopped && status === 'not_started' && haltOf(view.run) === 'stopped')
+  if (words.stopped && status === 'not_started' && haltOf(view.run) === 'stopped') {
     return <Badge variant="not_started" label={words.stopped} />
+  }
   switch (turn.who) {
     case 'agent':
       return <Badge variant={status === 'queued' && !view.working ? 'queued' : 'running'} />
@@ -25,8 +26,9 @@ export function TurnBadge({ view, words = {} }: TurnBadgeProps) {
     case 'nobody':
       return <Badge status={status} />
   }
-  if (turn.halt === 'interrupted')
+  if (turn.halt === 'interrupted') {
     return <StatusPill tone="warning" icon={Pause} label={words.interrupted ?? 'Interrupted'} />
+  }
   if (status === 'needs_review') return <Badge variant="needs_review" />
   if (turn.halt === 'failed') return <Badge variant="failed" label={words.failed} />
   if (status === 'running' && view.approves) return <Badge variant="needs_review" />

@@ -50,7 +50,9 @@ export function useRefusal(of: string) {
     return () => {
       open.current = null
       // In development React takes every screen away once, and puts it back.
-      queueMicrotask(() => open.current !== of && keep(of, null))
+      queueMicrotask(() => {
+        if (open.current !== of) keep(of, null)
+      })
     }
   }, [of])
   const tell = useCallback((next: Failure | null) => keep(of, next), [of])

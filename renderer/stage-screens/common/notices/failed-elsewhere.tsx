@@ -9,8 +9,9 @@ interface FailedElsewhereProps {
 export const FailedElsewhere = ({ state }: FailedElsewhereProps) => {
   const { stage, run, error, working } = state
   // The next run is begun before it has a number of its own.
-  if (working || error || stage.status !== 'failed' || run?.status !== 'failed' || !run.error?.message)
+  if (working || error || stage.status !== 'failed' || run?.status !== 'failed' || !run.error?.message) {
     return null
+  }
   return (
     <InlineAlert tone="danger" title={`Run #${run.number} failed`}>
       {run.error.message}

@@ -40,7 +40,7 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
   const isClosed = useShared(closed).includes(takenOver?.at ?? '')
   if (!run) return null
   const who = by === own ? 'You' : (name ?? 'Somebody')
-  if (!elsewhere)
+  if (!elsewhere) {
     return (
       takenOver &&
       !isClosed && (
@@ -54,6 +54,7 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
         </InlineAlert>
       )
     )
+  }
   // Without a run that is open, such work is free for others as soon as it gives no more signs.
   const canTake = elsewhere.number > 0 && runIsActive(run)
 

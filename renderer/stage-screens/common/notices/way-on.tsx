@@ -44,8 +44,9 @@ export function WayOn({ way, label, size = 'sm', variant, onMended }: WayOnProps
       />
     )
   }
-  if (way?.open === 'install')
+  if (way?.open === 'install') {
     return <Install toolId={way.toolId} size={size} variant={variant} onMended={onMended} />
+  }
   // A newer application may have written down one that this one doesn’t know.
   const screen = way && SCREENS[way.open]
   if (!screen) return null

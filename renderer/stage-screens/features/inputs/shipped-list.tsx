@@ -8,7 +8,8 @@ import styles from './inputs-panel.module.css'
 /** "iteration 2"; "iterations 1–3" */
 export function iterationsOf(shipped: readonly Pick<ShippedFeature, 'iteration'>[]): string {
   const numbers = shipped.map(({ iteration }) => iteration)
-  const [first, last] = [Math.min(...numbers), Math.max(...numbers)]
+  const first = Math.min(...numbers)
+  const last = Math.max(...numbers)
   if (first < last) return `iterations ${first}–${last}`
   return `iteration ${numbers[0] ?? 1}`
 }

@@ -73,7 +73,9 @@ function Tone({ words, onWords }: ToneProps) {
     if (event.key === 'Enter' || event.key === ',') {
       event.preventDefault()
       add()
-    } else if (event.key === 'Backspace' && !typed && words.length) onWords(words.slice(0, -1))
+    } else if (event.key === 'Backspace' && !typed && words.length) {
+      onWords(words.slice(0, -1))
+    }
   }
 
   return (

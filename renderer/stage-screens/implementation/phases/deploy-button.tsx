@@ -24,23 +24,33 @@ interface Look {
 /** What has been replaced counts as not deployed. */
 const LOOK: Record<Exclude<PhaseDeploy['state'], 'replaced'>, Look> = {
   running: {
-    ...{ label: 'Deploying…', icon: LoaderCircle, tone: 'accent' },
+    label: 'Deploying…',
+    icon: LoaderCircle,
+    tone: 'accent',
     hint: 'Deploying to the test environment — open the stage to follow it',
   },
   waiting: {
-    ...{ label: 'Waiting for setup', icon: CirclePause, tone: 'warning' },
+    label: 'Waiting for setup',
+    icon: CirclePause,
+    tone: 'warning',
     hint: 'Set up the test environment: the deployment starts once it’s saved',
   },
   interrupted: {
-    ...{ label: 'Interrupted', icon: CirclePause, tone: 'warning' },
+    label: 'Interrupted',
+    icon: CirclePause,
+    tone: 'warning',
     hint: 'The deployment stopped when the app quit — resume it in the stage',
   },
   failed: {
-    ...{ label: 'Deploy failed', icon: CircleAlert, tone: 'danger' },
+    label: 'Deploy failed',
+    icon: CircleAlert,
+    tone: 'danger',
     hint: 'The test deployment failed — open the stage to see why and retry',
   },
   live: {
-    ...{ label: 'Live in test', icon: CircleCheck, tone: 'success' },
+    label: 'Live in test',
+    icon: CircleCheck,
+    tone: 'success',
     hint: 'Live in the test environment',
   },
 }

@@ -35,7 +35,9 @@ export function signOf({ status }: PhaseView, { live, waiting, blocked }: PhaseF
   if (blocked) return 'failed'
   if (status === 'review') return 'review'
   if (status === 'pending') return 'queued'
-  return live ? 'running' : waiting ? 'waiting' : 'paused'
+  if (live) return 'running'
+  if (waiting) return 'waiting'
+  return 'paused'
 }
 
 const joined = (...parts: (string | false | null | undefined)[]) => parts.filter(Boolean).join(' · ')

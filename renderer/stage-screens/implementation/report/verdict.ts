@@ -32,8 +32,9 @@ export interface Standing extends Look {
 export function standingOf(report: PullRequestReport, fixer: string | null): Standing {
   const { state, number, phase, problems, ci, mergeable, review } = report
   const pr = `PR #${number}`
-  if (state === 'merged')
+  if (state === 'merged') {
     return { label: 'Merged', icon: GitMerge, tone: 'success', says: `${pr} is merged.` }
+  }
   if (state === 'closed') {
     const says = `${pr} was closed on GitHub; reopen it to approve phase ${phase}.`
     return { label: 'Closed', icon: Ban, tone: 'danger', says }
@@ -105,7 +106,9 @@ function ciOf({ ci }: PullRequestReport): Said {
     case 'success':
       if (skipped === total) return { icon: CircleMinus, tone: 'neutral', value: 'All skipped', note }
       return {
-        ...{ icon: CircleCheck, tone: 'success', note },
+        icon: CircleCheck,
+        tone: 'success',
+        note,
         value: skipped ? `${total - skipped} passing, ${skipped} skipped` : `All ${total} passing`,
       }
     case 'none':
@@ -126,5 +129,8 @@ function reviewOf({ draft, review }: PullRequestReport): Said {
 }
 
 /** A workflow may go on after its checks have ended. */
-const pendingText = (total: number, running: number) =>
-  running ? `${running} running` : total ? 'Still running' : 'Not started yet'
+const pendingText = (total: number, running: number) => {
+  if (running) return `${running} running`
+  if (total) return 'Still running'
+  return 'Not started yet'
+}

@@ -13,5 +13,7 @@ const KIND_TONE: Record<TrackerLine['kind'], TermTone> = {
 
 export function toneOf({ kind, text }: TrackerLine): TermTone {
   const mark = kind === 'info' || kind === 'text' ? text.trimStart()[0] : undefined
-  return mark === '✓' ? 'success' : mark === '✗' ? 'error' : KIND_TONE[kind]
+  if (mark === '✓') return 'success'
+  if (mark === '✗') return 'error'
+  return KIND_TONE[kind]
 }

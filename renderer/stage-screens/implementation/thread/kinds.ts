@@ -4,8 +4,11 @@ import type { MessageMode, Stage06View, TaskView } from '../../../../main/stages
 /** A question waits for its answer, or the agent has given up: it goes on only with the user’s words. */
 type Standing = 'asking' | 'stuck' | 'open'
 
-export const standingOf = ({ question, status }: Pick<TaskView, 'question' | 'status'>): Standing =>
-  question !== null ? 'asking' : status === 'blocked' || status === 'failed' ? 'stuck' : 'open'
+export const standingOf = ({ question, status }: Pick<TaskView, 'question' | 'status'>): Standing => {
+  if (question !== null) return 'asking'
+  if (status === 'blocked' || status === 'failed') return 'stuck'
+  return 'open'
+}
 
 interface Kind {
   value: MessageMode

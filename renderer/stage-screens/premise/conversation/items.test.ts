@@ -11,9 +11,10 @@ const FAILED = { kind: 'note', tone: 'error', text: 'It broke.' } as const
 /** "?" for questions without an answer, "!" with one, else the kind. */
 const shape = (...entries: Parameters<typeof conversationOf>) => {
   const items = pairQuestions(conversationOf(...entries))
-  const shown = items.map(({ entry, questions, ...item }) =>
-    questions ? ('answers' in item && item.answers ? '!' : '?') : entry.kind,
-  )
+  const shown = items.map(({ entry, questions, ...item }) => {
+    if (questions) return 'answers' in item && item.answers ? '!' : '?'
+    return entry.kind
+  })
   return [shown.join(' '), pendingQuestions(items) !== null]
 }
 

@@ -30,7 +30,13 @@ export function unsavedEdit(projectId: string, phase: Stage01Phase): UnsavedEdit
   if (!edit || edit.untouched) return null
   const key = editKey(projectId, doc)
   // What was typed since isn't part of what was saved.
-  return { ...edit, doc, saved: () => keptDraft<OpenEdit>(key)?.text === edit.text && dropDraft(key) }
+  return {
+    ...edit,
+    doc,
+    saved: () => {
+      if (keptDraft<OpenEdit>(key)?.text === edit.text) dropDraft(key)
+    },
+  }
 }
 
 export function useHasUnsavedEdit(projectId: string, phase: Stage01Phase): boolean {

@@ -7,10 +7,14 @@ import styles from './dialogs.module.css'
 type Options10 = Required<ReleaseOptions>
 
 export const defaultOptions = (channel: string | null): Options10 => ({
-  ...{ postReleaseNotes: channel !== null, runFullValidation: true, keepOldContainer24h: false },
+  postReleaseNotes: channel !== null,
+  runFullValidation: true,
+  keepOldContainer24h: false,
 })
 export const NO_OPTIONS: Options10 = {
-  ...{ postReleaseNotes: false, runFullValidation: false, keepOldContainer24h: false },
+  postReleaseNotes: false,
+  runFullValidation: false,
+  keepOldContainer24h: false,
 }
 
 interface OptionsProps {

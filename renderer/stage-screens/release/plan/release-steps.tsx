@@ -63,8 +63,9 @@ export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
 
 function noteOf(state: Stage10View): string {
   const { deployment, stopsFirst } = state
-  if (isShowingRelease(state) && deployment?.rollbackOf)
+  if (isShowingRelease(state) && deployment?.rollbackOf) {
     return `rollback to ${nameOf(state, deployment.rollbackOf)}`
+  }
   return stopsFirst
     ? `${stopsFirst === 'ports' ? 'same ports' : 'same data'} · the live version stops while the new one starts`
     : 'zero downtime · the old version keeps serving until the switch'

@@ -89,7 +89,8 @@ export function factsOf(state: Stage10View, by: string | null): KVItem[] {
     route === 'docker' && ports !== null && { key: 'Ports', value: ports, mono: true },
     names.some(Boolean) && { key: 'Variables', value: names.filter(Boolean).join(' · ') },
     previous && {
-      ...{ key: 'Rollback to', mono: true },
+      key: 'Rollback to',
+      mono: true,
       value: `${nameOf(state, previous.version)} · until ${formatDate(previous.until)}`,
     },
     lastRollback && {

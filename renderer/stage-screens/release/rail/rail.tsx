@@ -54,7 +54,8 @@ function pastOf({ state: { releases, production, phase } }: LoadedStage10): Past
     return release.result === 'succeeded' ? 'replaced' : release.result
   }
   return releases.map(release => ({
-    ...{ id: release.deploymentId, version: nameOf({ releases }, release.version) },
+    id: release.deploymentId,
+    version: nameOf({ releases }, release.version),
     text: [release.rollbackOf && 'Rollback', dayOrTime(release.createdAt)].filter(Boolean).join(' · '),
     state: stateOf(release),
   }))

@@ -32,7 +32,8 @@ export const productionForm = (config: ProductionConfig | null): ProductionForm 
     ? portRows(config.ports)
     : [{ container: config ? String(config.containerPort) : '', host: '' }],
   smokePaths: config?.smokePaths.join(' ') ?? '',
-  ...{ env: '', envRemove: [] },
+  env: '',
+  envRemove: [],
   migrationCommand: config?.migrationCommand ?? '',
   extraHosts: extraHostRows(config?.extraHosts),
   proxied: config?.proxied ?? false,
@@ -43,7 +44,9 @@ export function productionInput(form: ProductionForm, route: DeployRoute): Produ
   const onHost = route === 'docker'
   const { hostname, env, envRemove } = form
   return {
-    ...{ hostname, dnsTarget: (onHost && form.dnsTarget) || null, smokePaths: pathsOf(form.smokePaths) },
+    hostname,
+    dnsTarget: (onHost && form.dnsTarget) || null,
+    smokePaths: pathsOf(form.smokePaths),
     migrationCommand: (onHost && form.migrationCommand) || null,
     proxied: onHost && form.proxied,
     ...(onHost && { extraHosts: extraHostValues(form.extraHosts), ports: portValues(form.ports) }),

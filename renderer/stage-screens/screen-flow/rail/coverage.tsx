@@ -75,8 +75,9 @@ export function Coverage({ view, editable, onGenerateGaps }: CoverageProps) {
 
 function adviceOn(view: Stage04View): string {
   // What an earlier stage has changed since then, nobody has acknowledged.
-  if (view.phase === 'approved' && !view.stage.stale)
+  if (view.phase === 'approved' && !view.stage.stale) {
     return 'Acknowledged with the approval: the next stages know about them.'
+  }
   return view.mode === 'import'
     ? `Add them in ${designToolOf(view)} and import again, or acknowledge them on approval.`
     : 'Ask Pen.dev to add them before approving, or acknowledge them on approval.'

@@ -20,7 +20,9 @@ export const HistoryCard = ({ recent, interrupted }: HistoryCardProps) => (
     title="Recent deployments"
     none="No test deployments yet."
     deployments={recent.map(entry => ({
-      ...{ id: entry.id, version: entry.version, text: entryText(entry) },
+      id: entry.id,
+      version: entry.version,
+      text: entryText(entry),
       state: interrupted && entry.state === 'running' ? 'interrupted' : entry.state,
     }))}
   />

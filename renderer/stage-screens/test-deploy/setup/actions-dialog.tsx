@@ -38,7 +38,8 @@ export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
       subtitle={`This stage deploys with GitHub Actions (its template lists GitHub Actions). Kept on ${OS.thisDevice}.`}
       services={[
         {
-          ...{ toolId: 'github_actions', ok: authorized },
+          toolId: 'github_actions',
+          ok: authorized,
           title: authorized ? 'GitHub Actions' : 'Connect GitHub Actions',
           detail: !authorized
             ? 'Integrations → GitHub Actions. Same GitHub connection as Repository providers.'

@@ -163,7 +163,9 @@ const servicesFor = ({
       : 'Integrations → Nginx Proxy Manager. It routes the test name to the container.',
   },
   {
-    ...{ toolId: 'cloudflare', ok: cloudflare, warn: true },
+    toolId: 'cloudflare',
+    ok: cloudflare,
+    warn: true,
     title: cloudflare ? 'Cloudflare' : 'Cloudflare isn’t authorized',
     detail: cloudflare
       ? 'Creates or updates the DNS record'

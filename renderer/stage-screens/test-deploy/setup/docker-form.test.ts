@@ -15,7 +15,9 @@ const facts: DeployFacts = {
   ...FACTS,
   exposedPort: 5000,
   compose: {
-    ...{ file: 'compose.yaml', suggested: 'web', error: null },
+    file: 'compose.yaml',
+    suggested: 'web',
+    error: null,
     services: [
       { name: 'web', image: null, build: true, ports: [8080, 9090] },
       { name: 'worker', image: null, build: true, ports: [] },
@@ -37,9 +39,18 @@ test('a first setup takes what the repository says, a later one what is stored',
   expect(stored.ports).toEqual([{ container: '4000', host: '' }])
   expect(dockerInput(stored, facts)).not.toHaveProperty('env')
   expect(dockerInput(stored, facts)).toMatchObject({
-    ...{ hostname: SETUP.hostname, containerPort: 4000, ports: [{ container: '4000', host: '' }] },
-    ...{ smokePaths: ['/', '/health'], dockerfile: null, composeFile: null, composeService: null },
-    ...{ forwardHost: null, dnsTarget: null, proxied: false, buildOn: 'local', extraHosts: [] },
+    hostname: SETUP.hostname,
+    containerPort: 4000,
+    ports: [{ container: '4000', host: '' }],
+    smokePaths: ['/', '/health'],
+    dockerfile: null,
+    composeFile: null,
+    composeService: null,
+    forwardHost: null,
+    dnsTarget: null,
+    proxied: false,
+    buildOn: 'local',
+    extraHosts: [],
   })
 })
 
@@ -89,14 +100,21 @@ test('nobody knows the services of another compose file', () => {
 test('what was typed is there again once it is saved', () => {
   const typed: DockerForm = {
     ...dockerForm({ config: null, facts }),
-    ...{ hostname: 'shop.halden.example', composeFile: 'compose.yaml', smokePaths: '/ /login' },
+    hostname: 'shop.halden.example',
+    composeFile: 'compose.yaml',
+    smokePaths: '/ /login',
     ports: [
       { container: '8080', host: '80' },
       { container: '9229', host: '9229' },
     ],
-    ...{ dockerfile: 'docker/web', forwardHost: '10.0.0.5', dnsTarget: 'proxy.halden.example' },
-    ...{ proxied: false, buildsOnHost: false, extraHosts: [{ host: 'tides', ip: 'fd00::5' }] },
-    ...{ editEnv: 'replace', env: 'KEY="a # b"' },
+    dockerfile: 'docker/web',
+    forwardHost: '10.0.0.5',
+    dnsTarget: 'proxy.halden.example',
+    proxied: false,
+    buildsOnHost: false,
+    extraHosts: [{ host: 'tides', ip: 'fd00::5' }],
+    editEnv: 'replace',
+    env: 'KEY="a # b"',
   }
   const saved = setupFrom(dockerInput(typed, facts)!, null, 'docker')
   expect(saved.env).toEqual({ KEY: 'a # b' })

@@ -45,7 +45,9 @@ export function dockerForm({ config, facts }: Known): DockerForm {
     (!config && isCompose && servicePort(facts, service)) ||
     (config?.containerPort ?? facts.exposedPort ?? DEFAULT_PORT)
   return {
-    ...{ isCompose, service, composeFile: config?.composeFile ?? '' },
+    isCompose,
+    service,
+    composeFile: config?.composeFile ?? '',
     hostname: config?.hostname || (facts.suggestedHostname ?? ''),
     ports: config?.ports.length ? portRows(config.ports) : [{ container: String(container), host: '' }],
     smokePaths: config?.smokePaths.join(' ') || '/',
@@ -75,7 +77,8 @@ export const servicesOf = (form: DockerForm, facts: Facts) =>
 
 /** With the port that it listens on. */
 export const pickService = ({ ports }: DockerForm, facts: Facts, service: string): Partial<DockerForm> => ({
-  ...{ isCompose: true, service },
+  isCompose: true,
+  service,
   ports: withOwnPort(ports, servicePort(facts, service.trim())),
 })
 
@@ -99,13 +102,17 @@ export function dockerInput(form: DockerForm, facts: Facts): SetupInput | null {
   const container = form.ports[0]?.container
   if (!form.hostname.trim() || !container || (isCompose && !(file && service))) return null
   return {
-    ...{ hostname: form.hostname, containerPort: Number(container), ports: portValues(form.ports) },
+    hostname: form.hostname,
+    containerPort: Number(container),
+    ports: portValues(form.ports),
     smokePaths: pathsOf(form.smokePaths),
     ...texts(name => form[name].trim() || null),
     ...(isCompose !== null && {
-      ...{ composeFile: isCompose ? file : null, composeService: isCompose ? service : null },
+      composeFile: isCompose ? file : null,
+      composeService: isCompose ? service : null,
     }),
-    ...{ proxied: form.proxied, buildOn: form.buildsOnHost ? 'host' : 'local' },
+    proxied: form.proxied,
+    buildOn: form.buildsOnHost ? 'host' : 'local',
     extraHosts: extraHostValues(form.extraHosts),
     ...variablesInput(form),
   }

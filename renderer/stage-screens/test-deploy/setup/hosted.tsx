@@ -55,7 +55,9 @@ export const cloudflareFor = (state: Stage08View, does: string): Service[] =>
   withCloudflare(state)
     ? [
         {
-          ...{ ok: state.facts.cloudflare, warn: true, title: 'Cloudflare' },
+          ok: state.facts.cloudflare,
+          warn: true,
+          title: 'Cloudflare',
           detail: state.facts.cloudflare
             ? does
             : 'Authorize it to create the test address’s DNS record (or create it yourself).',

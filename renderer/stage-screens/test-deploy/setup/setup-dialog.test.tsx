@@ -63,7 +63,9 @@ const envExample: NonNullable<DeployFacts['envExample']> = {
   keys: ['TIDES_KEY', 'DATABASE_URL', 'A', 'B', 'C', 'D', 'E'],
 }
 const compose: DeployFacts['compose'] = {
-  ...{ file: 'compose.yaml', suggested: 'web', error: null },
+  file: 'compose.yaml',
+  suggested: 'web',
+  error: null,
   services: [
     { name: 'web', image: null, build: true, ports: [8080] },
     { name: 'db', image: 'postgres:17', build: false, ports: [5432] },
@@ -151,7 +153,9 @@ test('what an agent saves meanwhile stays, whatever else is typed', async () => 
   await expect.element(field('Container port 1')).toHaveValue('8080')
   await button('Save').click()
   await expect.poll(saved).toMatchObject({
-    ...{ containerPort: 8080, ports: [{ container: '8080', host: '80' }], smokePaths: ['/login'] },
+    containerPort: 8080,
+    ports: [{ container: '8080', host: '80' }],
+    smokePaths: ['/login'],
   })
 })
 
@@ -175,7 +179,10 @@ test('a missing tool is set up where tools are', async () => {
 // ── Through somebody else’s service ──────────────────────────────────────────────────────────────────────────────
 
 const vercel: NonNullable<DeployFacts['vercel']> = {
-  ...{ authorized: true, teams: null, error: null, suggestedProject: 'tidewatch' },
+  authorized: true,
+  teams: null,
+  error: null,
+  suggestedProject: 'tidewatch',
 }
 const halden = { id: 'team_1', slug: 'halden', name: 'Halden Works' }
 const onVercel = (more: Partial<typeof vercel>, config: Stage08View['config'] = null) =>
@@ -196,7 +203,10 @@ test.each<[string, Partial<typeof vercel>, shown: string, team: string | null]>(
   await field('Smoke test paths').fill('health, /login')
   await button('Save').click()
   await expect.poll(saved).toEqual({
-    ...{ hostname: SETUP.hostname, smokePaths: ['health', '/login'], vercelTeam, vercelProject: 'Tides' },
+    hostname: SETUP.hostname,
+    smokePaths: ['health', '/login'],
+    vercelTeam,
+    vercelProject: 'Tides',
   })
 })
 
@@ -216,12 +226,17 @@ test('on Vercel, a team is chosen among several once it is authorized', async ()
 
 test('with GitHub Actions, the workflow is picked from those that there are, or typed', async () => {
   const githubActions: NonNullable<DeployFacts['githubActions']> = {
-    ...{ authorized: true, repository: null, workflows: [], error: null, suggested: null },
+    authorized: true,
+    repository: null,
+    workflows: [],
+    error: null,
+    suggested: null,
   }
   const config = { ...SETUP, githubActionsWorkflow: 'gone.yml' }
   const shown = (more: Partial<typeof githubActions>) =>
     view08({
-      ...{ stage: stageOf(8, { tools: ['vercel', 'github_actions', 'cloudflare'] }), config },
+      stage: stageOf(8, { tools: ['vercel', 'github_actions', 'cloudflare'] }),
+      config,
       facts: { ...FACTS, githubActions: { ...githubActions, ...more } },
     })
   await open(shown({}))

@@ -30,7 +30,8 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
   const { form, edit, unsaved } = useEdits<VercelForm>({
     ...hostedForm(config),
     ...variablesEdit(config?.envKeys, envExample),
-    ...{ team: config?.vercelTeam ?? '', project: config?.vercelProject ?? '' },
+    team: config?.vercelTeam ?? '',
+    project: config?.vercelProject ?? '',
   })
   const teams = vercel?.teams ?? null
   const team = teamOf(form.team, teams)
@@ -43,7 +44,8 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
       subtitle={`This stage deploys on Vercel (its template lists Vercel). Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
       services={[
         {
-          ...{ toolId: 'vercel', ok: vercel?.authorized ?? false },
+          toolId: 'vercel',
+          ok: vercel?.authorized ?? false,
           title: vercel?.authorized ? 'Vercel' : 'Authorize Vercel',
           detail: !vercel?.authorized
             ? 'Integrations → Vercel. Plovin deploys through Vercel’s MCP server.'
@@ -60,7 +62,8 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
         isComplete
           ? {
               ...hostedInput(form),
-              ...{ vercelTeam: team || null, vercelProject: form.project.trim() || null },
+              vercelTeam: team || null,
+              vercelProject: form.project.trim() || null,
               ...variablesInput(form),
             }
           : null
@@ -115,7 +118,9 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
 function teamOf(chosen: string, teams: readonly Team[] | null): string {
   if (!teams) return chosen
   const [only] = teams
-  return teams.length === 1 ? only!.id : teams.some(({ id }) => id === chosen) ? chosen : ''
+  if (teams.length === 1) return only!.id
+  if (teams.some(({ id }) => id === chosen)) return chosen
+  return ''
 }
 
 const labelOf = ({ name, slug }: Team) => `${name} (${slug})`

@@ -45,7 +45,9 @@ const logOf = (
   s: LoadedStage08,
   { key, label, lines, status, startedAt }: DeployStepView,
 ): Pick<StepLogProps, 'label' | 'lines' | 'load' | 'stamp'> => ({
-  ...{ label, lines, load: () => s.stepLog(key) },
+  label,
+  lines,
+  load: () => s.stepLog(key),
   // Another attempt, or its end, has printed more.
   stamp: `${status}:${startedAt}`,
 })

@@ -12,7 +12,9 @@ interface ReportTabProps {
 
 export function ReportTab({ state: { report }, changeRequest }: ReportTabProps) {
   const artifact = report && {
-    ...{ id: report.artifactId, fileName: 'Validation-report.md', currentVersion: report.version },
+    id: report.artifactId,
+    fileName: 'Validation-report.md',
+    currentVersion: report.version,
   }
   const comments = useComments(artifact)
   if (!report || !artifact) {

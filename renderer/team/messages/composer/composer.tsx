@@ -124,10 +124,15 @@ export function Composer({
     const step = STEP[key]
     if (chosen && step) {
       setMarked({ query: query!, index: (index + step + suggested.length) % suggested.length })
-    } else if (chosen && (key === 'Enter' || key === 'Tab')) choose(chosen)
-    else if (chosen && key === 'Escape') setHidden(true)
-    else if (key === 'Enter' && !shiftKey) send()
-    else return
+    } else if (chosen && (key === 'Enter' || key === 'Tab')) {
+      choose(chosen)
+    } else if (chosen && key === 'Escape') {
+      setHidden(true)
+    } else if (key === 'Enter' && !shiftKey) {
+      send()
+    } else {
+      return
+    }
     event.preventDefault()
     event.stopPropagation()
   }

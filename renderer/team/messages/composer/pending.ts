@@ -50,7 +50,9 @@ export function addFiles(conversationId: string, files: readonly PickedFile[]): 
   const list = pendingOf(conversationId)
   const items = picked.map(({ item }) => item)
   if (!add(conversationId, items)) return false
-  for (const { file, item } of picked) if (item.state === 'uploading') void upload(list, item, file)
+  for (const { file, item } of picked) {
+    if (item.state === 'uploading') void upload(list, item, file)
+  }
   return true
 }
 

@@ -93,9 +93,11 @@ export function sendLeft() {
   for (const name of Object.keys(localStorage)) {
     if (!name.startsWith(start)) continue
     const conversationId = name.slice(start.length)
-    for (const { local, clientId, createdAt } of outboxOf(conversationId).get())
-      if (local?.waits && clientId && !waiting.has(clientId))
+    for (const { local, clientId, createdAt } of outboxOf(conversationId).get()) {
+      if (local?.waits && clientId && !waiting.has(clientId)) {
         if (Date.now() - Date.parse(createdAt) < LEFT_FOR_MS) void deliver(conversationId, clientId)
+      }
+    }
   }
 }
 
@@ -141,8 +143,9 @@ async function deliverFrom(outbox: Outbox, conversationId: string, clientId: str
     await new Promise(resolve => setTimeout(resolve, SHORT_BREAK_MS))
     sent = await attempt()
   }
-  if (sent.ok) outbox.change(all => mergeMessages(all, [sent.data]))
-  else {
+  if (sent.ok) {
+    outbox.change(all => mergeMessages(all, [sent.data]))
+  } else {
     const waits = isCutOff(sent)
     mark({ attachments: local.attachments, status: 'failed', error: sent.error.message, waits })
     if (waits) sendOnReturn(conversationId, clientId)

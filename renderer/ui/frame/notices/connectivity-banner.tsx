@@ -81,7 +81,9 @@ function RestoredBanner({ offlineMs, onDismiss }: { offlineMs: number; onDismiss
 /** 42s; 1m 5s; 2m; 1h 0m */
 export function offlineTime(ms: number): string {
   const total = Math.max(1, Math.round(ms / 1000))
-  const [hours, minutes, seconds] = [Math.floor(total / 3600), Math.floor(total / 60) % 60, total % 60]
+  const hours = Math.floor(total / 3600)
+  const minutes = Math.floor(total / 60) % 60
+  const seconds = total % 60
   if (total < 60) return `${total}s`
   if (hours) return `${hours}h ${minutes}m`
   return seconds ? `${minutes}m ${seconds}s` : `${minutes}m`

@@ -23,8 +23,11 @@ export function NotificationClicks() {
       notifications.onOpenStage(({ workspaceId = null, projectName, repository, stageKind, ...stage }) =>
         openedNotice.set({
           open: {
-            ...{ type: 'stage', ...stage, projectName: projectName ?? null },
-            ...{ repository: repository ?? null, stageKind: stageKind ?? null },
+            type: 'stage',
+            ...stage,
+            projectName: projectName ?? null,
+            repository: repository ?? null,
+            stageKind: stageKind ?? null,
           },
           workspaceId,
         }),
@@ -46,7 +49,9 @@ export function NotificationClicks() {
         // The frame of the other workspace goes on with it.
         if (switched.ok || !isCurrent()) return
         setRefusal(switched.error.message)
-      } else go(target)
+      } else {
+        go(target)
+      }
       openedNotice.set(null)
     },
   )

@@ -43,9 +43,12 @@ test.each([
 ])('what explains a line stands %s', async (_, width, beside) => {
   const screen = await render(<Steps width={width} />)
   const box = (text: string) => screen.getByText(text, { exact: true }).element()
-  const [name, why, short] = [box(LONG), box(WHY), box('linux/amd64')]
+  const name = box(LONG)
+  const why = box(WHY)
+  const short = box('linux/amd64')
   expect(name.scrollWidth <= name.clientWidth && name.scrollHeight <= name.clientHeight).toBe(true)
-  const [nameAt, whyAt] = [name.getBoundingClientRect(), why.getBoundingClientRect()]
+  const nameAt = name.getBoundingClientRect()
+  const whyAt = why.getBoundingClientRect()
   expect(whyAt.left > nameAt.right).toBe(beside)
   expect(whyAt.top >= nameAt.bottom).toBe(!beside)
   // Whatever the length of the names, things of one kind start at the same place.

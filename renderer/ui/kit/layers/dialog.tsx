@@ -198,7 +198,9 @@ function lowerPanels(dialog: HTMLElement) {
   const under = open.filter(panel => !dialog.contains(panel))
   for (const panel of under) panel.hidePopover()
   return () => {
-    for (const panel of under) if (panel.isConnected) panel.showPopover()
+    for (const panel of under) {
+      if (panel.isConnected) panel.showPopover()
+    }
   }
 }
 

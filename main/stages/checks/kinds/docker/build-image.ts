@@ -18,8 +18,14 @@ export const imageTag = ({ commit, repo }: Pick<CheckContext, 'commit' | 'repo'>
   `plovin-ci/${ciSlug({ repo })}:${commit?.sha.slice(0, 7) ?? 'local'}`
 
 export const buildArgs = (context: CheckContext, file = context.repo.dockerfile!): string[] => [
-  ...['build', '--progress=plain', ...ciLabels(context)],
-  ...['-t', imageTag(context), '-f', file, '.'],
+  'build',
+  '--progress=plain',
+  ...ciLabels(context),
+  '-t',
+  imageTag(context),
+  '-f',
+  file,
+  '.',
 ]
 
 /** From what a deployment builds from, too. Null: it is built. */

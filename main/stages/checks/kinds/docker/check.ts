@@ -80,12 +80,15 @@ async function together(context: CheckContext, images: readonly RepoFacts[]): Pr
         'low',
       )
     : finding({
-        ...{ severity: 'medium', title: `No Dockerfile at the root, and no compose file for ${folders}` },
+        severity: 'medium',
+        title: `No Dockerfile at the root, and no compose file for ${folders}`,
         rule: `${MISSING_RULE}.dockerfile`,
         fixHint: `${capitalized(deploying(context))} deploys one image, or what a compose file starts. Fix writes a compose.yaml that builds ${folders}, or dismiss if it deploys another way.`,
       })
   return {
-    ...{ ...only(found), looked: true, tool: 'Docker' },
+    ...only(found),
+    looked: true,
+    tool: 'Docker',
     config: configOf(context, 'Docker', { files: composeFile ? [composeFile] : [] }),
   }
 }
@@ -165,7 +168,9 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
     const own = await inLanguage(context, goBuild)
     if (own.length) return lackingImage(context, allOf(own))
     return {
-      ...{ looked: true, status: 'needs_review', findings: [noDockerfile(context)] },
+      looked: true,
+      status: 'needs_review',
+      findings: [noDockerfile(context)],
       summary: 'Nothing to build: no Dockerfile and no build script',
       tool: 'Docker',
       config: configOf(context, 'Docker', {
@@ -191,7 +196,8 @@ const lackingImage = (context: CheckContext, built: CheckOutcome): CheckOutcome 
   built.status === 'passed'
     ? {
         ...built,
-        ...{ status: 'needs_review', findings: [noDockerfile(context)] },
+        status: 'needs_review',
+        findings: [noDockerfile(context)],
         summary: `${built.summary}; no Dockerfile`,
       }
     : { ...built, findings: [...built.findings, noDockerfile(context)] }

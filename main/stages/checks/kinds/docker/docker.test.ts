@@ -27,7 +27,8 @@ function dockerScript(script: string): string {
 await describeOnHost('with a real engine', ({ engine }) => {
   const contextOf = (content: string, more: Partial<CheckContext> = {}, name = 'Shop & Café') =>
     testContext(testProduct({ 'package.json': { name }, Dockerfile: content }), {
-      ...{ shellEnv: engine.env, commit: { sha: '1a2b3c4d5e', branch: 'stage' } },
+      shellEnv: engine.env,
+      commit: { sha: '1a2b3c4d5e', branch: 'stage' },
       ...more,
     })
   const containers = () => engine.docker('ps', '-a', '--format', '{{.Names}}').split('\n').filter(Boolean)
@@ -38,14 +39,18 @@ await describeOnHost('with a real engine', ({ engine }) => {
       const labels = ['--label', 'plovin.purpose=ci', '--label', `plovin.project=${project}`]
       engine.docker('create', '--name', container, ...labels, 'node:22-slim', 'node')
     }
-    const [old, young, foreign] = [name(11 * 60_000), name(60_000), name(12 * 60_000)]
+    const old = name(11 * 60_000)
+    const young = name(60_000)
+    const foreign = name(12 * 60_000)
     leave('prj_1', old)
     leave('prj_1', young)
     leave('prj_2', foreign)
 
     const { context, lines } = await contextOf(dockerfile(server(302), 'EXPOSE 22 3000', 'VOLUME /data'))
     expect(await build.run(context)).toMatchObject({
-      ...{ looked: true, status: 'passed', findings: [] },
+      looked: true,
+      status: 'passed',
+      findings: [],
       summary: 'Image built; the container answers HTTP 302 on port 3000',
       config: {
         tool: expect.stringMatching(/^Docker \d+\./),
@@ -110,7 +115,8 @@ await describeOnHost('with a real engine', ({ engine }) => {
       const files = { Dockerfile: dockerfile(needy, 'EXPOSE 3000'), 'compose.yaml': stringify({ services }) }
       const { context } = await testContext(testProduct(files), { shellEnv: engine.env })
       expect(await build.run(context)).toMatchObject({
-        ...{ status: 'passed', findings: [] },
+        status: 'passed',
+        findings: [],
         summary: expect.stringMatching(/^store, web run together; .* · Image built$/),
       })
       expect(containers()).toEqual([])
@@ -129,7 +135,10 @@ await describeOnHost('with a real engine', ({ engine }) => {
 
   test('what the product does wrong is a finding of its own', async () => {
     const run = (status: string, summary: string, found?: object) => ({
-      ...{ looked: true, status, summary, findings: found ? [found] : [] },
+      looked: true,
+      status,
+      summary,
+      findings: found ? [found] : [],
     })
     const crash = `console.log('no DATABASE_URL'); process.exit(3)`
     const cases: [content: string, outcome: object][] = [
@@ -139,7 +148,9 @@ await describeOnHost('with a real engine', ({ engine }) => {
         dockerfile(crash),
         run('failed', 'The container exited with code 3', {
           title: 'The container exits with code 3 right after starting',
-          ...{ severity: 'high', rule: 'docker.run', snippet: 'no DATABASE_URL' },
+          severity: 'high',
+          rule: 'docker.run',
+          snippet: 'no DATABASE_URL',
         }),
       ],
       // The container ends while it is being asked.
@@ -150,28 +161,26 @@ await describeOnHost('with a real engine', ({ engine }) => {
       [
         'FROM node:22-slim\nCMD ["not-there"]\n',
         run('failed', 'The container didn’t start', {
-          ...{
-            rule: 'docker.run',
-            snippet: expect.stringContaining('"not-there": executable file not found'),
-          },
+          rule: 'docker.run',
+          snippet: expect.stringContaining('"not-there": executable file not found'),
         }),
       ],
       [
         dockerfile(server(503), 'EXPOSE 3000'),
         run('needs_review', 'The container answers HTTP 503 on port 3000', {
-          ...{
-            severity: 'medium',
-            title: 'The app answers HTTP 503 on /',
-            rule: 'docker.http',
-            snippet: 'ready',
-          },
+          severity: 'medium',
+          title: 'The app answers HTTP 503 on /',
+          rule: 'docker.http',
+          snippet: 'ready',
         }),
       ],
       [
         dockerfile('', `RUN node -e "console.log('Error: no left-pad'); process.exit(4)"`),
         run('failed', 'docker build failed', {
           title: expect.stringMatching(/^docker build failed: (?!#).*exit code: 4$/),
-          ...{ file: 'Dockerfile', rule: 'docker.build', snippet: expect.stringContaining('no left-pad') },
+          file: 'Dockerfile',
+          rule: 'docker.build',
+          snippet: expect.stringContaining('no left-pad'),
         }),
       ],
     ]
@@ -185,7 +194,8 @@ await describeOnHost('with a real engine', ({ engine }) => {
     onTestFinished(() => void vi.restoreAllMocks())
     expect(await silent).toMatchObject([
       run('needs_review', 'The container runs but doesn’t answer on port 3000', {
-        ...{ rule: 'docker.http', fixHint: expect.stringContaining('0.0.0.0') },
+        rule: 'docker.http',
+        fixHint: expect.stringContaining('0.0.0.0'),
       }),
     ])
     expect(containers()).toEqual([])
@@ -196,7 +206,8 @@ await describeOnHost('with a real engine', ({ engine }) => {
     return { shellEnv: { ...engine.env, PATH } }
   }
   const setup = (title: string | RegExp) => ({
-    ...{ looked: false, status: 'failed' },
+    looked: false,
+    status: 'failed',
     findings: [{ rule: 'plovin.setup.docker', title: expect.stringMatching(title) }],
   })
 
@@ -235,7 +246,15 @@ await describeOnHost('with a real engine', ({ engine }) => {
     ].map(([step, content]): [string, Partial<CheckContext>] => {
       const stop = new AbortController()
       const end = () => setTimeout(() => stop.abort(), step === 'building' ? 3000 : 0)
-      return [content!, { signal: stop.signal, progress: sub => void (sub === step && end()) }]
+      return [
+        content!,
+        {
+          signal: stop.signal,
+          progress: sub => {
+            if (sub === step) end()
+          },
+        },
+      ]
     })
     for (const outcome of await runAll(cases)) expect(outcome).not.toMatchObject({ status: 'passed' })
     expect(containers()).toEqual([])
@@ -260,7 +279,9 @@ test.each([
   const root = testProduct({ Dockerfile: dockerfile('') })
   const { context } = await testContext(root, { shellEnv: { PATH: said ? PATH : root } })
   expect(await build.run(context)).toMatchObject({
-    ...{ looked: false, status: 'failed', summary: message },
+    looked: false,
+    status: 'failed',
+    summary: message,
     findings: [{ title: message, rule: 'plovin.setup.docker', fixHint: expect.stringMatching(hint) }],
   })
 })
@@ -286,7 +307,8 @@ test('images are built from what a deployment has, each in its own folder', asyn
   const one = await buildOf(api)
   expect(one.built).toEqual(['api: Dockerfile api.py'])
   expect(one.outcome).toMatchObject({
-    ...{ status: 'needs_review', findings: [{ rule: 'plovin.missing.dockerfile' }] },
+    status: 'needs_review',
+    findings: [{ rule: 'plovin.missing.dockerfile' }],
     summary: expect.stringContaining('api: Image built; the container ran and exited cleanly'),
   })
   const both = await buildOf({ ...api, 'web/Dockerfile': '', 'compose.yaml': '' })

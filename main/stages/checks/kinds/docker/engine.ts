@@ -42,7 +42,9 @@ export async function dockerReady({
   const bin = await which('docker', shellEnv)
   if (!bin) {
     return {
-      ...{ bin, version: null, error: `Docker isn’t installed on ${OS.thisDevice}.` },
+      bin,
+      version: null,
+      error: `Docker isn’t installed on ${OS.thisDevice}.`,
       remedy: 'Install Docker Desktop (Integrations → Docker)',
     }
   }
@@ -62,14 +64,18 @@ export const dockerIn =
   ({ shellEnv, exec }: Pick<CheckContext, 'shellEnv' | 'exec'>, bin: string): Docker =>
   (args, { env, ...options } = {}) =>
     exec(bin, args, {
-      ...{ echo: false, timeoutMs: ANSWER_MS, env: { ...envOf(shellEnv), ...env } },
+      echo: false,
+      timeoutMs: ANSWER_MS,
+      env: { ...envOf(shellEnv), ...env },
       ...options,
     })
 
 /** By these, whatever a check has made is found again. */
 export const ciLabels = ({ project }: Pick<CheckContext, 'project'>): string[] => [
-  ...['--label', `plovin.project=${project.id}`],
-  ...['--label', 'plovin.purpose=ci'],
+  '--label',
+  `plovin.project=${project.id}`,
+  '--label',
+  'plovin.purpose=ci',
 ]
 
 export const ciSlug = ({ repo }: Pick<CheckContext, 'repo'>): string => slug(repo.name, 40, 'app')

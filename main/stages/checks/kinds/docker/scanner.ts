@@ -48,7 +48,9 @@ export async function findScanner(
   const own = await which(program, shellEnv)
   if (own) {
     return {
-      ...{ label: `${program} CLI`, inDocker: false, root: repo.root },
+      label: `${program} CLI`,
+      inDocker: false,
+      root: repo.root,
       async scan(args, { env, onLine } = {}) {
         const result = await exec(own, args, { timeoutMs, env: { ...shellEnv, ...env }, onLine })
         return { command: commandLine(own, args), result, notStarted: false }
@@ -58,7 +60,9 @@ export async function findScanner(
   const { bin, error } = await dockerReady(context)
   if (error !== null) return { label: null, hasDocker: bin !== null }
   return {
-    ...{ label: `Docker (${image})`, inDocker: true, root: mount },
+    label: `Docker (${image})`,
+    inDocker: true,
+    root: mount,
     scan: (args, { env, onLine, docker = [] } = {}) =>
       withContainer(context, bin, async named => {
         const run = ['run', '--rm', ...named, ...docker, '-v', `${repo.root}:${mount}`, '-w', mount, image]

@@ -120,7 +120,10 @@ async function start(
   const { timeoutMs, progress, shellEnv } = context
   const compose = ['compose', '-p', name, '--project-directory', folder, '-f', document]
   const services = Object.entries(model.services).map(([service, each]) => ({
-    ...{ name: service, image: each.image ?? null, build: Boolean(each.build), ports: servicePorts(each) },
+    name: service,
+    image: each.image ?? null,
+    build: Boolean(each.build),
+    ports: servicePorts(each),
   }))
   const containerOf = (service: string) => `${name}-${service}-1`
   const trialOf = (service: string): Trial => ({ ...context, docker, name: containerOf(service) })
@@ -139,13 +142,15 @@ async function start(
     if (fallen?.end) {
       const summary = `${fallen.name} ${fallen.end}`
       // The service may need just the folders that it can't write into.
-      if (bindsOf(model.services[fallen.name]!).length)
+      if (bindsOf(model.services[fallen.name]!).length) {
         return `${summary} while it can’t write into the repository`
+      }
       const snippet = await lastLines(trialOf(fallen.name), 12)
       return wrong('failed', summary, { snippet, fixHint: WHY })
     }
-    if (up.code !== 0)
+    if (up.code !== 0) {
       return wrong('failed', 'What the compose file starts didn’t start', { snippet: tail(output) })
+    }
     const web = suggestedService(services)
     const tried = web && (await tryRunning(trialOf(web.name)))
     const all = services.map(service => service.name).join(', ')
@@ -170,7 +175,9 @@ const LOOKS = 8
 async function settled({ docker, name, signal }: Trial): Promise<string | null> {
   const format = '{{.State.Status}} {{.State.ExitCode}} {{.RestartCount}} {{.HostConfig.RestartPolicy.Name}}'
   const latest = Date.now() + SETTLES_MS
-  let [same, before, last] = [0, '', '']
+  let same = 0
+  let before = ''
+  let last = ''
   while (Date.now() < latest && !signal.aborted) {
     last = (await docker(['inspect', '--format', format, name])).stdout.trim()
     const [status, code, , policy] = last.split(' ')
@@ -181,5 +188,7 @@ async function settled({ docker, name, signal }: Trial): Promise<string | null> 
     before = last
     await wait(LOOK_EVERY_MS, undefined, { signal }).catch(() => {})
   }
-  return signal.aborted ? null : last ? 'doesn’t stay up' : 'didn’t start'
+  if (signal.aborted) return null
+  if (last) return 'doesn’t stay up'
+  return 'didn’t start'
 }

@@ -63,7 +63,10 @@ export const wrong = (
   found: Partial<Found>,
   stats?: CheckStat[],
 ): Tried => ({
-  ...{ looked: true, status, summary, stats },
+  looked: true,
+  status,
+  summary,
+  stats,
   findings: [
     finding({
       severity: status === 'failed' ? 'high' : 'medium',
@@ -153,8 +156,9 @@ async function exited(trial: Trial, { exitCode }: State, stats?: CheckStat[]): P
 async function probe(trial: Trial, ports: [Port, ...Port[]]): Promise<Tried> {
   const { signal, log, progress } = trial
   progress('probing HTTP')
-  for (const { container, host } of ports)
+  for (const { container, host } of ports) {
     log(`GET http://127.0.0.1:${host}/ (container port ${container})`, 'cmd')
+  }
   const hasEnded = async () => (await stateOf(trial))?.status === 'exited'
   const answer = await firstAnswer(ports, signal, hasEnded)
   const { container } = answer?.port ?? ports[0]

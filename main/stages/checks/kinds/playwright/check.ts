@@ -41,7 +41,8 @@ const ALL = ['--forbid-only', '--max-failures=0']
 
 async function runTests(context: CheckContext, program: string): Promise<Look> {
   const { repo, reports, env, timeoutMs, signal, log, exec } = context
-  const [file, results] = [join(reports, REPORT), join(reports, RESULTS)]
+  const file = join(reports, REPORT)
+  const results = join(reports, RESULTS)
   const args = ['test', '--reporter=list,json', `--output=${results}`, ...ALL]
   const options = {
     timeoutMs,

@@ -70,7 +70,11 @@ export async function judge(attempt: Attempt, root: string): Promise<Judgement> 
 }
 
 const notLooked = (summary: string, findings: CheckOutcome['findings']): Judgement => ({
-  ...{ looked: false, status: 'failed', summary, findings, what: 'Playwright failures' },
+  looked: false,
+  status: 'failed',
+  summary,
+  findings,
+  what: 'Playwright failures',
 })
 
 /** The stack would push the message out of the excerpt. */
@@ -85,7 +89,9 @@ const couldntRun = (result: ChildRunResult): Judgement => {
 }
 
 export const noTests = (summary: string, fixHint: string): Judgement => ({
-  ...{ looked: false, status: 'needs_review', summary },
+  looked: false,
+  status: 'needs_review',
+  summary,
   findings: [
     finding({
       severity: 'medium',
@@ -97,7 +103,10 @@ export const noTests = (summary: string, fixHint: string): Judgement => ({
 })
 
 const countsIn = ({ stats }: PlaywrightReport) => ({
-  ...{ expected: 0, unexpected: 0, flaky: 0, skipped: 0 },
+  expected: 0,
+  unexpected: 0,
+  flaky: 0,
+  skipped: 0,
   ...stats,
 })
 

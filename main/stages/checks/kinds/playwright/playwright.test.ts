@@ -41,7 +41,9 @@ const spec = (...tests: string[]) =>
 const PASSES = `test('opens', async ({ page }) => { await page.setContent('<h1>Shop</h1>') })`
 
 const missing = (summary: string) => ({
-  ...{ looked: false, status: 'needs_review', summary },
+  looked: false,
+  status: 'needs_review',
+  summary,
   findings: [{ title: 'No Playwright tests', rule: 'plovin.missing.playwright' }],
 })
 
@@ -64,35 +66,50 @@ test('each scenario that doesn’t pass is a finding', async () => {
   )
   const outcome = await playwright.run(context)
   expect(outcome).toMatchObject({
-    ...{ looked: true, status: 'failed', summary: '1 failed, 1 flaky of 4 scenarios' },
+    looked: true,
+    status: 'failed',
+    summary: '1 failed, 1 flaky of 4 scenarios',
     findings: [
       {
-        ...{ severity: 'low', title: 'tests/shop.spec.js › at last passed on retry' },
-        ...{ rule: 'playwright.flaky', file: 'tests/shop.spec.js', line: 9 },
+        severity: 'low',
+        title: 'tests/shop.spec.js › at last passed on retry',
+        rule: 'playwright.flaky',
+        file: 'tests/shop.spec.js',
+        line: 9,
       },
       {
-        ...{ severity: 'high', title: 'cart › adds up failed', rule: 'playwright.failed', line: 6 },
+        severity: 'high',
+        title: 'cart › adds up failed',
+        rule: 'playwright.failed',
+        line: 6,
         fixHint: expect.stringMatching(/^Error: expect\(locator\)\.toHaveText\(expected\) failed\n/),
       },
     ],
     config: { tool: expect.stringMatching(/^Playwright \d/), files: ['playwright.config.js'] },
   })
   expect(outcome.output?.stats?.map(({ label, value }) => `${label} ${value}`)).toEqual([
-    ...['Scenarios 4', 'Passed 1', 'Failed 1', 'Flaky 1', 'Skipped 1'],
+    'Scenarios 4',
+    'Passed 1',
+    'Failed 1',
+    'Flaky 1',
+    'Skipped 1',
   ])
   for (const { path } of outcome.output?.files ?? []) expect(existsSync(join(root, path)), path).toBe(true)
 
   // The check's own report of before is still there.
   writeFileSync(join(root, 'playwright.config.js'), 'export default {')
   expect(await playwright.run(context)).toMatchObject({
-    ...{ looked: false, status: 'failed', summary: 'Playwright couldn’t run' },
+    looked: false,
+    status: 'failed',
+    summary: 'Playwright couldn’t run',
     findings: [{ rule: 'playwright', snippet: expect.stringContaining('SyntaxError') }],
   })
 })
 
 test('with several projects, a finding names its own', async () => {
   const failed = (projectName: string, error?: object) => ({
-    ...{ status: 'unexpected' as const, projectName },
+    status: 'unexpected' as const,
+    projectName,
     results: [{}, { error: { message: '\u001b[31mError: no\u001b[39m cart', ...error } }],
   })
   const tests = [failed('desktop'), failed('phone', { location: { file: '/shop/e2e/steps.js', line: 7 } })]
@@ -135,7 +152,9 @@ test('green is only what ran, to its end', async () => {
     [
       [`test.only('one', () => {})`, `test('other', () => expect(1).toBe(2))`],
       {
-        ...{ looked: false, status: 'failed', summary: '1 high of 0 scenarios' },
+        looked: false,
+        status: 'failed',
+        summary: '1 high of 0 scenarios',
         findings: [{ rule: 'playwright.error', title: expect.stringContaining('.only'), line: 2 }],
       },
     ],
@@ -157,7 +176,9 @@ test('green is only what ran, to its end', async () => {
 
 test('a missing browser is downloaded once, and is never the product’s fault', async () => {
   const noBrowser = {
-    ...{ looked: false, status: 'failed', summary: 'The browser for the UI tests isn’t installed' },
+    looked: false,
+    status: 'failed',
+    summary: 'The browser for the UI tests isn’t installed',
     findings: [{ rule: 'plovin.setup.playwright.browser' }],
   }
   const cases: [installing: string, mayDownload: boolean, outcome: object, calls: string[]][] = [
@@ -223,7 +244,9 @@ test('the app that the tests start is this code’s, and ends with them', async 
     if (REUSE?.includes('several')) writeFileSync(join(root, 'playwright.config.js'), several)
     const again = await testContext(root, { shellEnv: { ...context.shellEnv, REUSE } })
     expect(await playwright.run(again.context), `Reused: ${REUSE}`).toMatchObject({
-      ...{ looked: false, status: 'failed', findings: [{ rule: 'plovin.setup.playwright.port' }] },
+      looked: false,
+      status: 'failed',
+      findings: [{ rule: 'plovin.setup.playwright.port' }],
     })
   }
 })

@@ -101,7 +101,8 @@ export async function findingsOf(
         severity: flaky ? 'low' : 'high',
         title: `${name} ${flaky ? 'passed on retry' : 'failed'}`,
         rule: flaky ? 'playwright.flaky' : 'playwright.failed',
-        ...{ file: pathIn(file), line },
+        file: pathIn(file),
+        line,
         ...((!file || !line) && { snippet: tail(redact(message), 6) }),
         fixHint: firstLines(redact(message), 5),
       })

@@ -66,11 +66,14 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
     settings: settingsOf(round, features && basename(features), timeoutMs),
   })
   const meta: ReviewMeta = {
-    ...{ mode: round.verifying ? 'verify' : 'full', round: round.round },
-    ...{ commit: commit?.sha ?? null, suggestions: 0 },
+    mode: round.verifying ? 'verify' : 'full',
+    round: round.round,
+    commit: commit?.sha ?? null,
+    suggestions: 0,
   }
-  if (round.verifying && !round.previous.length && round.changed?.size === 0)
+  if (round.verifying && !round.previous.length && round.changed?.size === 0) {
     return nothingToVerify(context, llm, config, meta)
+  }
 
   if (!(await hasCode(context))) return { ...nothingToReview(), config }
 
@@ -135,9 +138,16 @@ function nothingToVerify(
   )
   const stat = { label: 'Review', value: `Round ${review.round} · nothing to verify`, tone: null }
   return {
-    ...{ looked: true, status: 'passed', summary: 'No change since the last review' },
-    ...{ sub: `round ${review.round}`, tool: config.tool, findings: [], costUsd: 0 },
-    ...{ output: { stats: [stat] }, config, review },
+    looked: true,
+    status: 'passed',
+    summary: 'No change since the last review',
+    sub: `round ${review.round}`,
+    tool: config.tool,
+    findings: [],
+    costUsd: 0,
+    output: { stats: [stat] },
+    config,
+    review,
   }
 }
 
@@ -193,7 +203,9 @@ function ranWith(config: CheckConfig, { engine, model }: Answer): CheckConfig {
   const name = model?.replace(/\s*\[.*\]$/, '')
   return {
     ...config,
-    ...{ tool: AGENT_PRODUCT[engine], command: commandOf(engine), version: name ?? null },
+    tool: AGENT_PRODUCT[engine],
+    command: commandOf(engine),
+    version: name ?? null,
     settings: [...config.settings, ...(name ? [{ label: 'Model', value: name }] : [])],
   }
 }

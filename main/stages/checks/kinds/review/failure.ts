@@ -13,7 +13,11 @@ type Failure = Omit<CheckOutcome, 'config'>
 const LAST_LINES = 8
 
 const failed = (summary: string, { costUsd }: Pick<Answer, 'costUsd'>, findings: Found[]): Failure => ({
-  ...{ looked: false, status: 'failed', summary, findings, costUsd },
+  looked: false,
+  status: 'failed',
+  summary,
+  findings,
+  costUsd,
 })
 
 /** Null: the turn has ended well, and the code is as it was. */

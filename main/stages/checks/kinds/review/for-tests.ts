@@ -16,7 +16,10 @@ import { llmReview } from './check'
 /** `tools` are the testing stage's. */
 export async function testReviews(tools: string[] = []) {
   const stages = ['premise', 'features', 'testing'].map(kind => ({
-    ...{ id: kind, kind, name: kind, artifactName: '' },
+    id: kind,
+    kind,
+    name: kind,
+    artifactName: '',
     tools: kind === 'testing' ? tools : [],
   }))
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } })
@@ -32,10 +35,12 @@ export async function testReviews(tools: string[] = []) {
       const sha = (await tree.head())!
       must(await ensureReportsDir(tree.path, tree.path))
       const { context, lines } = await testContext(tree.path, {
-        ...{ shellEnv: process.env, stageTools: r.stage.tools, project: r.project },
+        shellEnv: process.env,
+        stageTools: r.stage.tools,
+        project: r.project,
         featuresDocs: featuresDocPaths({ artifactName: '' }),
         commit: { sha, branch: tree.branch },
-        llm: { ...{ mode: 'balanced', maxRounds: 3, round: 1, previous: [], since: null }, ...llm },
+        llm: { mode: 'balanced', maxRounds: 3, round: 1, previous: [], since: null, ...llm },
         reviewer: {
           ask: askOf => askAgent(r, drive, tree, askOf),
           once: (_, ask) => ask(),

@@ -93,9 +93,11 @@ export function judge(
     const item = reviewItem(raw, pathIn)
     if (!item) continue
     const { finding: found, suggestion } = classify(item, round)
-    if (suggestion) suggestions.push(suggestion)
-    else if (fresh.length < MAX_BLOCKING) fresh.push(found)
-    else {
+    if (suggestion) {
+      suggestions.push(suggestion)
+    } else if (fresh.length < MAX_BLOCKING) {
+      fresh.push(found)
+    } else {
       waiting.push(found)
       suggestions.push(suggestionOf(item, `Past the ${MAX_BLOCKING} findings a review reports at once.`))
     }
@@ -136,6 +138,10 @@ const findingOf = ({ severity, title, file, line, hint }: ReviewItem, rule: stri
   finding({ severity, title, file, line, rule, fixHint: hint })
 
 const suggestionOf = ({ severity, title, file, line, hint }: ReviewItem, why: string): Suggestion => ({
-  ...{ severity, title, file, line, hint },
+  severity,
+  title,
+  file,
+  line,
+  hint,
   why,
 })

@@ -41,7 +41,9 @@ test('what a review has found is mended, verified in the next round, and known t
   const turns = t.turns().length
   await t.run({ kind: 'new-run' })
   expect(await t.row('llm_review')).toMatchObject({
-    ...{ status: 'passed', summary: 'No change since the last review', review: { round: 3 } },
+    status: 'passed',
+    summary: 'No change since the last review',
+    review: { round: 3 },
   })
   expect(t.turns()).toHaveLength(turns)
 })

@@ -79,7 +79,10 @@ const problem = ({ severity, rule, title, file, line, fixHint }: Found, index: n
   id: `P${index + 1}`,
   severity,
   kind: rule?.replace(/^llm\./, '') ?? null,
-  ...{ title, file, line, fixHint },
+  title,
+  file,
+  line,
+  fixHint,
 })
 
 function changedBlock(changed: Round['changed'], since: string | null): string {

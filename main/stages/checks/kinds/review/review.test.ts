@@ -51,19 +51,22 @@ test('a verification may leave new findings out, and may not garble them', () =>
   expect(parseReview(json({ verdicts: [] }), true)).toMatchObject({ verdicts: [], findings: [] })
   expect(parseReview(json({ verdicts: [], findings: 'one' }), true)).toBeNull()
   const verdicts = [
-    ...[
-      { id: 'p2', status: 'fixed' },
-      { id: 3, status: 'resolved' },
-      { id: 'P9', status: 'resolved' },
-    ],
-    ...[{ id: 'P1', status: 'Resolved?' }, { status: 'resolved' }],
+    { id: 'p2', status: 'fixed' },
+    { id: 3, status: 'resolved' },
+    { id: 'P9', status: 'resolved' },
+    { id: 'P1', status: 'Resolved?' },
+    { status: 'resolved' },
   ]
   expect(verdictsOf(verdicts, 4)).toEqual(['open', 'resolved', 'resolved', 'open'])
 })
 
 const FULL: Round = {
-  ...{ strict: false, verifying: false, allowNew: true, round: 1 },
-  ...{ previous: [], changed: null },
+  strict: false,
+  verifying: false,
+  allowNew: true,
+  round: 1,
+  previous: [],
+  changed: null,
 }
 const VERIFY: Round = { ...FULL, verifying: true, round: 2, changed: new Set(['src/pay.js']) }
 const BUG = { title: 'Pays twice', severity: 'high', kind: 'bug', file: './src/pay.js', line: 3 }
@@ -149,7 +152,9 @@ test('reviews the whole code once, then only what was found and what has changed
   ])
   const first = await review()
   expect(first.outcome).toMatchObject({
-    ...{ looked: true, status: 'needs_review', summary: '1 finding (1 high)' },
+    looked: true,
+    status: 'needs_review',
+    summary: '1 finding (1 high)',
     findings: [{ rule: 'llm.bug', file: 'src/pay.js', line: 3 }],
     config: {
       tool: 'Claude Code',
@@ -171,7 +176,9 @@ test('reviews the whole code once, then only what was found and what has changed
   t.checkout.write('.vask/testing/Build-result.md', 'Passed')
   const turns = t.turns().length
   expect((await review(rounds)).outcome).toMatchObject({
-    ...{ looked: true, status: 'passed', summary: 'No change since the last review' },
+    looked: true,
+    status: 'passed',
+    summary: 'No change since the last review',
     review: { mode: 'verify', round: 2 },
   })
   expect(t.turns()).toHaveLength(turns)

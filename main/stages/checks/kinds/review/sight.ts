@@ -14,10 +14,12 @@ export class Sight {
   feed({ type, message }: TurnEvent): void {
     if (this.hasSeen || (type !== 'assistant' && type !== 'user')) return
     for (const item of listOf(fieldsOf(message).content).map(fieldsOf)) {
-      if (item.type === 'tool_use' && !OWN_LIST.test(textOf(item.name) ?? ''))
+      if (item.type === 'tool_use' && !OWN_LIST.test(textOf(item.name) ?? '')) {
         this.looks.add(textOf(item.id) ?? '')
-      if (item.type === 'tool_result' && item.is_error !== true)
+      }
+      if (item.type === 'tool_result' && item.is_error !== true) {
         this.hasSeen ||= this.looks.has(textOf(item.tool_use_id) ?? '')
+      }
     }
   }
 }

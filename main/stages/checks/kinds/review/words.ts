@@ -43,13 +43,14 @@ export function summaryOf(answer: ReviewAnswer, judged: Judged, round: Round): s
 
 function verifySummary({ open, fresh }: Judged, { previous }: Round): string {
   const { length } = previous
-  if (open.length || fresh.length)
+  if (open.length || fresh.length) {
     return [
       open.length && `${open.length} of ${plural(length, 'earlier finding')} still open`,
       fresh.length && plural(fresh.length, 'regression'),
     ]
       .filter(Boolean)
       .join(', ')
+  }
   if (!length) return 'No regression since the last review'
   return length === 1 ? 'The earlier finding verified fixed' : `All ${length} earlier findings verified fixed`
 }
@@ -58,8 +59,9 @@ function fullSummary({ requirements, summary }: ReviewAnswer, { fresh }: Judged)
   if (fresh.length) return `${plural(fresh.length, 'finding')} (${countBySeverity(fresh)})`
   const { length } = requirements
   const implemented = having(requirements, 'implemented')
-  if (implemented < length)
+  if (implemented < length) {
     return `${implemented} of ${plural(length, 'feature')} implemented, nothing blocks`
+  }
   if (length) return length === 1 ? 'The feature is implemented' : `All ${length} features implemented`
   return summary.slice(0, LONGEST_SUMMARY) || 'No gaps found'
 }
@@ -78,7 +80,8 @@ export function outputOf(
   const { strict, verifying, previous } = round
   const { requirements, summary } = answer
   const stat = (label: string, value: string | number, tone: CheckStat['tone'] = null): CheckStat => ({
-    ...{ label, tone },
+    label,
+    tone,
     value: String(value),
   })
   const alarming = (label: string, count: number, tone: CheckStat['tone']) =>

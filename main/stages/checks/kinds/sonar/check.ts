@@ -104,7 +104,9 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
 
 /** All is excluded, or in languages that it doesn't know: its quality gate passes then. */
 const nothingAnalysed = (): Verdict => ({
-  ...{ looked: false, status: 'needs_review', summary: 'SonarQube found no code' },
+  looked: false,
+  status: 'needs_review',
+  summary: 'SonarQube found no code',
   findings: [
     finding({
       severity: 'medium',
@@ -153,7 +155,8 @@ function scanFailed({ repo, timeoutMs }: CheckContext, { result, notStarted }: S
   const why = errorIn(output)
   const title = 'The SonarQube scan failed'
   return {
-    ...{ looked: false, status: 'failed' },
+    looked: false,
+    status: 'failed',
     summary: result.timedOut ? `The scan didn’t finish in ${minutesText(timeoutMs)}` : title,
     findings: [
       finding({

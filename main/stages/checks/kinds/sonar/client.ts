@@ -34,7 +34,9 @@ export async function sonar<T extends object>(
   const { status, json, text } = await exchange<T & { errors?: { msg: string }[] }>(
     isPost ? url + path : `${url}${path}?${encoded}`,
     {
-      ...{ method, signal, timeoutMs: REQUEST_MS },
+      method,
+      signal,
+      timeoutMs: REQUEST_MS,
       headers: { accept: 'application/json', authorization: `Bearer ${token}` },
       ...(isPost && { body: encoded }),
     },

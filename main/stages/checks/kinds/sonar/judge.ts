@@ -15,18 +15,29 @@ export interface Pages {
 }
 
 export const pagesOf = (url: string, key: string): Pages => ({
-  ...{ key, url },
+  key,
+  url,
   dashboard: `${url}/dashboard?id=${encodeURIComponent(key)}`,
 })
 
 const IMPACT: Record<string, Severity> = {
-  ...{ BLOCKER: 'critical', HIGH: 'high', MEDIUM: 'medium', LOW: 'low', INFO: 'info' },
+  BLOCKER: 'critical',
+  HIGH: 'high',
+  MEDIUM: 'medium',
+  LOW: 'low',
+  INFO: 'info',
 }
 const SEVERITY: Record<string, Severity> = {
-  ...{ BLOCKER: 'critical', CRITICAL: 'high', MAJOR: 'medium', MINOR: 'low', INFO: 'info' },
+  BLOCKER: 'critical',
+  CRITICAL: 'high',
+  MAJOR: 'medium',
+  MINOR: 'low',
+  INFO: 'info',
 }
 const TYPE_LABEL: Record<string, string> = {
-  ...{ BUG: 'Bug', VULNERABILITY: 'Vulnerability', CODE_SMELL: 'Code smell' },
+  BUG: 'Bug',
+  VULNERABILITY: 'Vulnerability',
+  CODE_SMELL: 'Code smell',
 }
 const PROBABILITY: Record<string, Severity> = { HIGH: 'high', LOW: 'low' }
 const GATE: Record<string, [words: string, tone: CheckStat['tone']]> = {
@@ -106,7 +117,9 @@ function ofHotspot(hotspot: Hotspot, pages: Pages): Found {
   return finding({
     severity: PROBABILITY[vulnerabilityProbability?.toUpperCase() ?? ''] ?? 'medium',
     title: message,
-    ...{ file: fileOf(component, pages), line, rule: ruleKey || 'sonar.hotspot' },
+    file: fileOf(component, pages),
+    line,
+    rule: ruleKey || 'sonar.hotspot',
     fixHint: `Security hotspot${category}: review it in SonarQube — ${page}`,
   })
 }

@@ -75,8 +75,11 @@ export async function readResults(
   let total = 0
   for (let page = 1; page <= PAGES; page++) {
     const found = await ask<{ total: number; issues: Issue[] }>('/api/issues/search', {
-      ...{ componentKeys: key, resolved: 'false', organization },
-      ...{ ps: String(PAGE_SIZE), p: String(page) },
+      componentKeys: key,
+      resolved: 'false',
+      organization,
+      ps: String(PAGE_SIZE),
+      p: String(page),
     })
     if (!found.issues) throw new Error('It doesn’t list the issues.')
     issues.push(...found.issues)
@@ -92,7 +95,10 @@ export async function readResults(
   const { component } = await ask<{ component: { measures: Measure[] } }>('/api/measures/component', about)
   if (!component?.measures) throw new Error('It doesn’t say how much code it has analysed.')
   return {
-    ...{ gate, issues, total, hotspots },
+    gate,
+    issues,
+    total,
+    hotspots,
     measures: Object.fromEntries(component.measures.map(({ metric, value }) => [metric, value])),
   }
 }

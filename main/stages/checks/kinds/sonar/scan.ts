@@ -11,7 +11,9 @@ import type { ReadyScanner, Scan } from '../docker/scanner'
 import type { SonarProject } from './project'
 
 export const SCANNER = {
-  ...{ program: 'sonar-scanner', image: 'sonarsource/sonar-scanner-cli', mount: '/usr/src' },
+  program: 'sonar-scanner',
+  image: 'sonarsource/sonar-scanner-cli',
+  mount: '/usr/src',
 }
 
 export const WORK_DIR = report('scannerwork')
@@ -75,7 +77,9 @@ export async function scan(
     // By their names alone: everybody on this machine can read a command.
     env: { SONAR_HOST_URL: url, SONAR_TOKEN: access.token },
     docker: ['-e', 'SONAR_HOST_URL', '-e', 'SONAR_TOKEN', ...hostForContainer(access.url), ...asUser()],
-    onLine: line => void (at.feed(line) && show()),
+    onLine: line => {
+      if (at.feed(line)) show()
+    },
   })
 }
 

@@ -31,7 +31,8 @@ async function setUp({
   const root = testProduct({ 'src/pay.js': 'eval(1)\n', ...files })
   const steps: (string | null)[] = []
   const { context, lines } = await testContext(root, {
-    ...{ shellEnv: tools.env, commit: { sha: '1a2b3c4d5e', branch: 'stage' } },
+    shellEnv: tools.env,
+    commit: { sha: '1a2b3c4d5e', branch: 'stage' },
     progress: sub => void steps.push(sub),
     ...more,
   })
@@ -41,7 +42,8 @@ async function setUp({
 }
 
 const setup = (rule: string, title: string | RegExp = /./) => ({
-  ...{ looked: false, status: 'failed' },
+  looked: false,
+  status: 'failed',
   findings: [{ rule: `plovin.setup.${rule}`, title: expect.stringMatching(title) }],
 })
 
@@ -53,7 +55,9 @@ test('a new project is private, and what SonarQube says of it are findings', asy
     {
       project: 'acme_shop',
       settings: {
-        ...{ 'sonar.host.url': sonar.url, 'sonar.sources': '.', 'sonar.projectVersion': '1a2b3c4' },
+        'sonar.host.url': sonar.url,
+        'sonar.sources': '.',
+        'sonar.projectVersion': '1a2b3c4',
         'sonar.javascript.lcov.reportPaths': 'coverage/lcov.info',
       },
     },
@@ -62,37 +66,40 @@ test('a new project is private, and what SonarQube says of it are findings', asy
 
   const issue = { component: 'acme_shop:src/pay.js', line: 1, rule: 'js:S1523', type: 'VULNERABILITY' }
   const condition = { metricKey: 'coverage', comparator: 'LT', errorThreshold: '80', actualValue: '41' }
-  Object.assign(sonar.says, {
-    tasks: [{ status: 'PENDING' }],
-    gate: { status: 'ERROR', conditions: [{ status: 'ERROR', ...condition }, { status: 'OK' }] },
-    issues: [
-      {
-        ...issue,
-        key: 'i1',
-        message: 'Don’t run text',
-        impacts: [{ severity: 'MEDIUM' }, { severity: 'HIGH' }],
-      },
-      { ...issue, key: 'i2', message: 'Name it better', severity: 'MINOR' },
-    ],
-    hotspots: [
-      {
-        ...issue,
-        key: 'h1',
-        message: 'Weak hash',
-        securityCategory: 'weak-cryptography',
-        vulnerabilityProbability: 'LOW',
-      },
-    ],
-    measures: { coverage: '41.0', ncloc: '12' },
-  })
+  sonar.says.tasks = [{ status: 'PENDING' }]
+  sonar.says.gate = { status: 'ERROR', conditions: [{ status: 'ERROR', ...condition }, { status: 'OK' }] }
+  sonar.says.issues = [
+    {
+      ...issue,
+      key: 'i1',
+      message: 'Don’t run text',
+      impacts: [{ severity: 'MEDIUM' }, { severity: 'HIGH' }],
+    },
+    { ...issue, key: 'i2', message: 'Name it better', severity: 'MINOR' },
+  ]
+  sonar.says.hotspots = [
+    {
+      ...issue,
+      key: 'h1',
+      message: 'Weak hash',
+      securityCategory: 'weak-cryptography',
+      vulnerabilityProbability: 'LOW',
+    },
+  ]
+  sonar.says.measures = { coverage: '41.0', ncloc: '12' }
   const outcome = await run()
   expect(outcome).toMatchObject({
-    ...{ looked: true, status: 'needs_review' },
+    looked: true,
+    status: 'needs_review',
     summary: 'Quality gate failed · 2 findings (1 high, 1 low) · 1 minor issue not listed',
     findings: [
       { severity: 'high', rule: 'sonar.quality-gate', snippet: 'coverage: 41 (must be at least 80)' },
       {
-        ...{ severity: 'high', title: 'Don’t run text', file: 'src/pay.js', line: 1, rule: 'js:S1523' },
+        severity: 'high',
+        title: 'Don’t run text',
+        file: 'src/pay.js',
+        line: 1,
+        rule: 'js:S1523',
         fixHint: `Vulnerability · ${sonar.url}/project/issues?id=acme_shop&open=i1`,
       },
       { severity: 'low', fixHint: expect.stringMatching(/^Security hotspot \(weak cryptography\): review/) },
@@ -100,7 +107,11 @@ test('a new project is private, and what SonarQube says of it are findings', asy
     output: { links: [{ url: `${sonar.url}/dashboard?id=acme_shop` }] },
   })
   expect(outcome.output?.stats?.map(({ label, value }) => `${label} ${value}`)).toEqual([
-    ...['Quality gate ERROR', 'Open issues 2', 'Hotspots to review 1', 'Coverage 41.0%', 'Lines of code 12'],
+    'Quality gate ERROR',
+    'Open issues 2',
+    'Hotspots to review 1',
+    'Coverage 41.0%',
+    'Lines of code 12',
   ])
   expect(text()).toContain('Project acme_shop already exists')
   expect(text()).toContain('Background task pending')
@@ -117,14 +128,16 @@ test('the repository’s own settings count, but don’t lead the source to anot
   const { sonar, scans, run } = await setUp({ files: { 'sonar-project.properties': properties } })
   sonar.says.issues = [{ key: 'i1', component: 'com.acme:shop:src/pay.js', rule: 'js:S1', message: 'No' }]
   expect(await run()).toMatchObject({
-    ...{ status: 'needs_review', findings: [{ severity: 'medium', file: 'src/pay.js' }] },
+    status: 'needs_review',
+    findings: [{ severity: 'medium', file: 'src/pay.js' }],
     config: { files: ['sonar-project.properties'] },
   })
   expect(sonar.analysed).toMatchObject([{ project: 'com.acme:shop', settings: { 'sonar.sources': 'src' } }])
   expect(scans()[0]?.call).not.toMatch(/sonar\.(?:projectKey|sources)=/)
   sonar.plan('POST /api/ce/submit', 403)
   expect(await run()).toMatchObject({
-    ...{ looked: false, findings: [{ rule: 'sonar.scan', title: 'The SonarQube scan failed: HTTP 403' }] },
+    looked: false,
+    findings: [{ rule: 'sonar.scan', title: 'The SonarQube scan failed: HTTP 403' }],
   })
 })
 
@@ -138,7 +151,9 @@ test.each([
 ])('a repository that sets %s gets neither the token nor other folders', async (setting, properties) => {
   const { sonar, run } = await setUp({ files: { 'sonar-project.properties': properties } })
   expect(await run()).toMatchObject({
-    ...{ looked: false, status: 'failed', summary: `sonar-project.properties may not set ${setting}` },
+    looked: false,
+    status: 'failed',
+    summary: `sonar-project.properties may not set ${setting}`,
     findings: [{ rule: 'sonar.scan', file: 'sonar-project.properties' }],
   })
   expect(sonar.analysed).toEqual([])
@@ -171,7 +186,9 @@ test('what SonarQube doesn’t answer after the scan is never good news', async 
   expect(await run(), 'one bad moment').toMatchObject({ status: 'passed' })
   sonar.says.tasks = [{ status: 'FAILED', errorMessage: 'No disk space' }]
   expect(await run()).toMatchObject({
-    ...{ looked: false, status: 'failed', findings: [{ rule: 'sonar.ce', snippet: 'No disk space' }] },
+    looked: false,
+    status: 'failed',
+    findings: [{ rule: 'sonar.ce', snippet: 'No disk space' }],
   })
   // An earlier scan's word of its analysis is still there.
   tools.plan('sonar-scanner', { stdout: 'ANALYSIS SUCCESSFUL\n' }, { code: 1 }, { signal: 'SIGKILL' })
@@ -184,7 +201,8 @@ test('what SonarQube doesn’t answer after the scan is never good news', async 
   const minor = { component: 'acme_shop', rule: 'js:S1', message: 'Hm', severity: 'INFO' }
   sonar.says.issues = Array(600).fill(minor)
   expect(await run(), 'more than are read').toMatchObject({
-    ...{ status: 'needs_review', findings: [{ title: '100 more open issues in SonarQube' }] },
+    status: 'needs_review',
+    findings: [{ title: '100 more open issues in SonarQube' }],
   })
 })
 
@@ -208,10 +226,8 @@ test('without the program, its image scans the checkout, and no container is lef
   expect(await run(), 'offline').toMatchObject(setup('sonarqube.scan'))
   tools.set('docker', { images: ['sonarsource/sonar-scanner-cli'] })
   expect(await run()).toMatchObject({
-    ...{
-      status: 'passed',
-      config: { settings: [{}, {}, { value: 'Docker (sonarsource/sonar-scanner-cli)' }, {}] },
-    },
+    status: 'passed',
+    config: { settings: [{}, {}, { value: 'Docker (sonarsource/sonar-scanner-cli)' }, {}] },
   })
   const { call, env } = scans().at(-1)!
   const name = /--name (plovin-ci-product-\S+)/.exec(call)?.[1]

@@ -22,15 +22,29 @@ beforeAll(() => setShell(fakeShell(userData)))
 afterAll(() => rmSync(userData, { recursive: true }))
 
 const OLDEST: DeploySetup = {
-  ...{ hostname: 'shop.test.example.com', containerPort: 3000, proxied: false },
-  ...{ smokePaths: ['/'], dockerfile: null, env: {} },
+  hostname: 'shop.test.example.com',
+  containerPort: 3000,
+  proxied: false,
+  smokePaths: ['/'],
+  dockerfile: null,
+  env: {},
 }
 const OLDER = {
-  ...{ hostname: 'other.test.example.com', containerPort: 4000, forwardHost: '10.0.0.5', proxied: true },
-  ...{ dnsTarget: 'proxy.example.com', smokePaths: ['/', '/health'], dockerfile: 'ops/Dockerfile' },
-  ...{ compose: { file: 'compose.yml', service: 'web' }, env: { B: '2', A: '1' }, derived: ['A'] },
-  ...{ former: ['hunter2!'], buildOn: 'local' as const, ports: [{ container: 4000, host: 8080 }] },
-  ...{ extraHosts: ['db:10.0.0.9'], vercel: { team: 'team_1', project: 'shop' } },
+  hostname: 'other.test.example.com',
+  containerPort: 4000,
+  forwardHost: '10.0.0.5',
+  proxied: true,
+  dnsTarget: 'proxy.example.com',
+  smokePaths: ['/', '/health'],
+  dockerfile: 'ops/Dockerfile',
+  compose: { file: 'compose.yml', service: 'web' },
+  env: { B: '2', A: '1' },
+  derived: ['A'],
+  former: ['hunter2!'],
+  buildOn: 'local' as const,
+  ports: [{ container: 4000, host: 8080 }],
+  extraHosts: ['db:10.0.0.9'],
+  vercel: { team: 'team_1', project: 'shop' },
   githubActions: { workflow: 'deploy.yml' },
 }
 /** No field has its usual value. A new one gets another here, and is tested with that. */
@@ -39,8 +53,11 @@ const WHOLE: Required<DeploySetup> = { ...OLDER }
 test('every field is saved, goes to production, and is there again on the way back', async () => {
   const { compose, vercel, githubActions } = WHOLE
   const sent = {
-    ...{ ...WHOLE, composeFile: compose?.file, composeService: compose?.service },
-    ...{ vercelTeam: vercel.team, vercelProject: vercel.project },
+    ...WHOLE,
+    composeFile: compose?.file,
+    composeService: compose?.service,
+    vercelTeam: vercel.team,
+    vercelProject: vercel.project,
     githubActionsWorkflow: githubActions.workflow,
   }
   must(await saveSetup('p', sent, 'docker'))
@@ -49,8 +66,13 @@ test('every field is saved, goes to production, and is there again on the way ba
   expect(testSetup).toEqual({ ...WHOLE, derived: [], former: undefined })
 
   const own = {
-    ...{ hostname: 'shop.example.com', dnsTarget: '10.0.0.7', proxied: false, smokePaths: ['/up'] },
-    ...{ extraHosts: ['db:10.0.0.10'], ports: [{ container: 5000, host: 9000 }], containerPort: 5000 },
+    hostname: 'shop.example.com',
+    dnsTarget: '10.0.0.7',
+    proxied: false,
+    smokePaths: ['/up'],
+    extraHosts: ['db:10.0.0.10'],
+    ports: [{ container: 5000, host: 9000 }],
+    containerPort: 5000,
   }
   const r = memory({ testSetup, setup: testProduction(own) })
   placeConfig(r)

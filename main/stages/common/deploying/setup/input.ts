@@ -42,8 +42,9 @@ export function smokePathsOf({ smokePaths }: SetupInput, stored: Stored): readon
     .filter(Boolean)
     .map(path => (path.startsWith('/') ? path : `/${path}`))
   // "//x" is another site's address, and no release could be gone back to with it.
-  if (!paths.every(path => /^\/(?!\/)[\w\-./~%?=&+:@!$'()*,;]*$/.test(path)))
+  if (!paths.every(path => /^\/(?!\/)[\w\-./~%?=&+:@!$'()*,;]*$/.test(path))) {
     throw new SetupError('Smoke paths look like /, /login or /health.')
+  }
   if (paths.length > MOST_SMOKE_PATHS) throw new SetupError(`Up to ${MOST_SMOKE_PATHS} smoke paths.`)
   return paths.length ? paths : ['/']
 }
@@ -59,8 +60,9 @@ export const buildOnOf = ({ buildOn }: SetupInput, stored: Stored): 'host' | 'lo
 /** A path in the repository. */
 function fileOf(typed: unknown, what: string): string | null {
   const path = typedText(typed).replace(/^\.\//, '')
-  if (/^(?:[/\\]|[a-z]:)/i.test(path) || path.split(/[/\\]/).includes('..'))
+  if (/^(?:[/\\]|[a-z]:)/i.test(path) || path.split(/[/\\]/).includes('..')) {
     throw new SetupError(`${what} is relative to the repository.`)
+  }
   return path || null
 }
 
@@ -74,14 +76,16 @@ export function composeOf(
     'The compose file path',
   )
   if (!file) return null
-  if (!/\.(?:ya?ml|json)$/i.test(file))
+  if (!/\.(?:ya?ml|json)$/i.test(file)) {
     throw new SetupError('The compose file is a .yml, .yaml or .json file.')
+  }
   const service = typedText(
     composeService === undefined ? (stored?.compose?.service ?? null) : composeService,
   )
   if (!service) throw new SetupError('Pick the service the test address routes to.')
-  if (!/^[A-Za-z\d][\w.-]*$/.test(service))
+  if (!/^[A-Za-z\d][\w.-]*$/.test(service)) {
     throw new SetupError(`“${service.slice(0, 40)}” isn’t a compose service name.`)
+  }
   return { file, service }
 }
 
@@ -90,8 +94,9 @@ export function variablesOf({ env, envMerge }: SetupInput, stored: Stored): Reco
   const given = typeof env === 'string' ? parseEnv(env) : env
   for (const [name, value] of Object.entries(given)) {
     if (!isVariableName(name)) throw new SetupError('A variable’s name has letters, digits and “_” only.')
-    if (typeof value !== 'string' || !isOneLine(value))
+    if (typeof value !== 'string' || !isOneLine(value)) {
       throw new SetupError(`${name}: values must fit on one line.`)
+    }
   }
   return limited(envMerge ? { ...stored?.env, ...given } : { ...given })
 }
@@ -126,7 +131,8 @@ export function githubActionsOf(
 ): DeploySetup['githubActions'] {
   if (githubActionsWorkflow === undefined) return stored?.githubActions
   const workflow = typedText(githubActionsWorkflow).replace(/^\.github\/workflows\//i, '') || null
-  if (workflow && !/^[\w.-]{1,100}\.ya?ml$/i.test(workflow))
+  if (workflow && !/^[\w.-]{1,100}\.ya?ml$/i.test(workflow)) {
     throw new SetupError('The workflow is a file name like deploy.yml.')
+  }
   return { workflow }
 }

@@ -141,7 +141,10 @@ function databaseFor(variable: string, services: readonly ServiceSummary[]): Dat
     const read = (part: string) => mysql.env[`MYSQL_${part}`] || mysql.env[`MARIADB_${part}`] || null
     const user = read('USER')
     return {
-      ...{ service: mysql.name, scheme: 'mysql', port: KINDS.mysql.port, user: user ?? 'root' },
+      service: mysql.name,
+      scheme: 'mysql',
+      port: KINDS.mysql.port,
+      user: user ?? 'root',
       password: read(user ? 'PASSWORD' : 'ROOT_PASSWORD'),
       name: read('DATABASE') ?? '',
     }
@@ -151,8 +154,12 @@ function databaseFor(variable: string, services: readonly ServiceSummary[]): Dat
   const { POSTGRES_USER, POSTGRES_PASSWORD, POSTGRES_DB } = postgres.env
   const user = POSTGRES_USER || 'postgres'
   return {
-    ...{ service: postgres.name, scheme: 'postgresql', port: KINDS.postgres.port, user },
-    ...{ password: POSTGRES_PASSWORD || null, name: POSTGRES_DB || user },
+    service: postgres.name,
+    scheme: 'postgresql',
+    port: KINDS.postgres.port,
+    user,
+    password: POSTGRES_PASSWORD || null,
+    name: POSTGRES_DB || user,
   }
 }
 
@@ -180,8 +187,9 @@ function splitSetting(name: string, services: readonly ServiceSummary[]): Found 
   }
   for (const [names, kind] of OF_SERVICES) {
     const service = names.test(name) && serviceOf(services, kind)
-    if (service)
+    if (service) {
       return { value: name.endsWith('PORT') ? portOf(kind, service) : service.name, service: service.name }
+    }
   }
   return null
 }

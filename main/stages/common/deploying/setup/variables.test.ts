@@ -44,7 +44,8 @@ test('an example file can be saved as it is shown', async () => {
   writeFileSync(join(folder, '.env.dist'), lines.join('\r\n'))
   const example = await readEnvExample(folder)
   expect(example).toEqual({
-    ...{ file: '.env.dist', keys: ['A', 'B', 'C'] },
+    file: '.env.dist',
+    keys: ['A', 'B', 'C'],
     text: `# The shop\nA="x # y"\n\nB='"b"'\nC=1`,
   })
   expect(parseEnv(example!.text)).toEqual({ A: 'x # y', B: '"b"', C: '1' })

@@ -63,8 +63,9 @@ export function parseEnv(text: string): Record<string, string> {
 }
 
 export function limited(variables: Record<string, string>): Record<string, string> {
-  if (Object.keys(variables).length > MOST_VARIABLES)
+  if (Object.keys(variables).length > MOST_VARIABLES) {
     throw new SetupError(`Up to ${MOST_VARIABLES} variables.`)
+  }
   return variables
 }
 
@@ -83,9 +84,11 @@ export interface Message {
 export function takeVariables(text: string, set: Readonly<Record<string, string>>, mask: string): Message {
   const lines = text.split(/\r?\n/)
   const pairs = lines.map(line => /^\s*(?:export\s+)?([A-Z_][A-Z\d_]*)\s*=\s*(\S.*?)\s*$/.exec(line))
-  for (const [at, pair] of pairs.entries())
-    if (pair && goesOn(pair[2]!, lines.slice(at + 1)))
+  for (const [at, pair] of pairs.entries()) {
+    if (pair && goesOn(pair[2]!, lines.slice(at + 1))) {
       throw new SetupError(`${pair[1]}: values must fit on one line.`)
+    }
+  }
   const isList = pairs.every((pair, at) => pair || !lines[at]!.trim())
   const variables: Record<string, string> = {}
   const offered = new Set<string>()

@@ -152,16 +152,18 @@ function cutRegion({ id, transforms }: DrawnShape['cuts'][number], drawing: Draw
   const cut = drawing.ids.get(id)
   if (!cut) throw new Error('It is cut by nothing.')
   const { clipPathUnits, maskContentUnits, transform } = cut.attributes
-  if ([clipPathUnits, maskContentUnits].includes('objectBoundingBox'))
+  if ([clipPathUnits, maskContentUnits].includes('objectBoundingBox')) {
     throw new Error('It is cut to its box.')
+  }
   const shapes = drawing.shapesIn(cut).map(shape => {
     if (shape.cuts.length) throw new Error('It is cut by what is cut.')
     return { ...shape, transforms: [...shape.transforms, ...(transform ? [transform] : []), ...transforms] }
   })
-  if (cut.name !== 'mask')
+  if (cut.name !== 'mask') {
     return joined(
       ...shapes.map(({ d, transforms, look }) => filled(linesOf(d, transforms, scale), look['clip-rule'])),
     )
+  }
   const isAlpha = drawing.ownLook(cut)['mask-type'] === 'alpha'
   return shapes
     .flatMap(shape => regionsOf(shape, drawing, scale, false))
@@ -208,8 +210,9 @@ function stopsOf(paint: string, drawing: Drawing): DrawnShape['look'][] | null {
   const id = /^url\(#([^)]*)\)/.exec(paint)?.[1]
   if (id === undefined) return null
   let gradient = drawing.ids.get(id)
-  for (let steps = 0; gradient && !elementsOf(gradient).length && steps < 9; steps++)
+  for (let steps = 0; gradient && !elementsOf(gradient).length && steps < 9; steps++) {
     gradient = drawing.ids.get(targetOf(gradient))
+  }
   if (!gradient?.name.endsWith('Gradient')) throw new Error('A paint is no color.')
   return elementsOf(gradient).map(drawing.ownLook)
 }

@@ -18,7 +18,9 @@ interface Line {
 /** Throws when it can't be read. */
 export function linesOf(d: string, transforms: readonly string[], scale: number): Line[] {
   const path = svgpath(d)
-  for (const transform of transforms) if (transform !== 'none') path.transform(transform)
+  for (const transform of transforms) {
+    if (transform !== 'none') path.transform(transform)
+  }
   path.scale(scale).abs().unshort().unarc()
   if (path.err) throw new Error(path.err)
   const lines: Line[] = []
@@ -37,9 +39,13 @@ export function linesOf(d: string, transforms: readonly string[], scale: number)
       lines.push({ points: [], isClosed: false })
       if (letter !== 'M') add(fromX, fromY)
     }
-    if (letter === 'H') add(numbers[0]!, fromY)
-    else if (letter === 'V') add(fromX, numbers[0]!)
-    else for (const [x, y] of pointsOn([fromX, fromY, ...numbers])) add(x, y)
+    if (letter === 'H') {
+      add(numbers[0]!, fromY)
+    } else if (letter === 'V') {
+      add(fromX, numbers[0]!)
+    } else {
+      for (const [x, y] of pointsOn([fromX, fromY, ...numbers])) add(x, y)
+    }
   })
   return lines
 }
@@ -53,18 +59,20 @@ function pointsOn(curve: readonly number[]): [x: number, y: number][] {
   if (points.length < 3) return points.slice(1).map(([x, y]) => [x, y])
   const bend = Math.max(
     ...points.slice(2).map(([x, y], at) => {
-      const [[x0, y0], [x1, y1]] = [points[at]!, points[at + 1]!]
+      const [x0, y0] = points[at]!
+      const [x1, y1] = points[at + 1]!
       return Math.hypot(x0 - 2 * x1 + x, y0 - 2 * y1 + y)
     }),
   )
   const steps = Math.min(500, Math.max(1, Math.ceil(Math.sqrt((0.75 * bend) / OFF))))
   return Array.from({ length: steps }, (_, step) => {
     let between = points
-    for (const share = (step + 1) / steps; between.length > 1; )
+    for (const share = (step + 1) / steps; between.length > 1; ) {
       between = between.slice(1).map(([x, y], at) => {
         const [fromX, fromY] = between[at]!
         return [fromX + (x - fromX) * share, fromY + (y - fromY) * share] as const
       })
+    }
     return [between[0]![0], between[0]![1]]
   })
 }

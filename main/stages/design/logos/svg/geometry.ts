@@ -38,7 +38,8 @@ export function geometryOf({ name, attributes }: SvgElement): string | null {
 
 function rectangle([x, y, w, h]: [number, number, number, number], radius: number): string | null {
   if (!(w > 0 && h > 0)) return null
-  const [right, bottom] = [x + w, y + h]
+  const right = x + w
+  const bottom = y + h
   const r = Math.min(radius, w / 2, h / 2)
   if (!(r > 0)) return `M${x} ${y}H${right}V${bottom}H${x}Z`
   const arc = `A${r} ${r} 0 0 1`

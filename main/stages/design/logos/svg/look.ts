@@ -89,11 +89,13 @@ function placed({ name, attributes }: SvgElement, own: Look, around: Around, isR
   if (NONE.test(own.display ?? '')) return null
   const { transform, ...others } = own
   if (transform !== attributes.transform || others['transform-origin']) throw new Error('A style moves it.')
-  if (MARKERS.some(marker => !NONE.test(own[marker] ?? 'none')))
+  if (MARKERS.some(marker => !NONE.test(own[marker] ?? 'none'))) {
     throw new Error('A line has ends of its own.')
+  }
   const look = { ...around.look }
-  for (const [property, value] of Object.entries(others))
+  for (const [property, value] of Object.entries(others)) {
     if (INHERITED.has(property) && value !== 'inherit') look[property] = value
+  }
   const move =
     name === 'use' ? `translate(${Number(attributes.x ?? 0)} ${Number(attributes.y ?? 0)})` : undefined
   const transforms = [move, isRoot ? undefined : transform].filter(step => step !== undefined)
@@ -146,10 +148,8 @@ const exactness = (selector: string): number =>
   )
 
 const applies = (selector: string, { name, attributes: { id, class: names = '' } }: SvgElement): boolean =>
-  partsOf(selector).every(part =>
-    part.startsWith('#')
-      ? part.slice(1) === id
-      : part.startsWith('.')
-        ? names.split(/\s+/).includes(part.slice(1))
-        : part === name,
-  )
+  partsOf(selector).every(part => {
+    if (part.startsWith('#')) return part.slice(1) === id
+    if (part.startsWith('.')) return names.split(/\s+/).includes(part.slice(1))
+    return part === name
+  })

@@ -18,8 +18,11 @@ export function readSvg(text: string): SvgTree | null {
     xmlns: true,
     position: false,
     // Some programs forget to declare what they use.
-    resolvePrefix: (prefix: string) =>
-      prefix === 'xlink' ? XLINK : prefix ? `unknown:${prefix}` : undefined,
+    resolvePrefix: (prefix: string) => {
+      if (prefix === 'xlink') return XLINK
+      if (prefix) return `unknown:${prefix}`
+      return undefined
+    },
   })
   const rules: StyleRule[] = []
   const open: SvgElement[] = []
@@ -62,8 +65,11 @@ export function readSvg(text: string): SvgTree | null {
       element.rules = cleanStylesheet(element.children.join(''))
       element.children = []
     }
-    if (isEmpty(element)) parent.children.pop()
-    else for (const rule of element.rules ?? []) rules.push(rule)
+    if (isEmpty(element)) {
+      parent.children.pop()
+    } else {
+      for (const rule of element.rules ?? []) rules.push(rule)
+    }
   })
   const addText = (content: string) => {
     const element = open.at(-1)

@@ -15,8 +15,9 @@ export function cleanValue(value: string): string | null {
     /^#[^\s\\<>(]+$/.test(target.trim()) ? `url(${target.trim()})` : 'none',
   )
   if (/[@\\{}<>;]/.test(local) || isOpen(local, '"') || isOpen(local, "'")) return null
-  for (const [, name = ''] of local.matchAll(/(?<![\w-])([\w-]+)\s*\(/g))
+  for (const [, name = ''] of local.matchAll(/(?<![\w-])([\w-]+)\s*\(/g)) {
     if (name !== 'url' && !FUNCTIONS.has(name.toLowerCase())) return null
+  }
   return local
 }
 

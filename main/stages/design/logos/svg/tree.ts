@@ -39,7 +39,9 @@ export function paintedElements(root: SvgElement): SvgElement[] {
 function elementsWithin(root: SvgElement, childrenOf: typeof elementsOf): SvgElement[] {
   const all = [root]
   // The list grows meanwhile.
-  for (const element of all) for (const child of childrenOf(element)) all.push(child)
+  for (const element of all) {
+    for (const child of childrenOf(element)) all.push(child)
+  }
   return all
 }
 

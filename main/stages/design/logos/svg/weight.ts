@@ -133,7 +133,9 @@ function timesItsSize(
   const isOwn = filterUnits === 'userSpaceOnUse'
   const sides = [width, height].map(length => {
     const number = Math.abs(Number.parseFloat(length)) || 0
-    return length.trim().endsWith('%') ? number / 100 : isOwn ? number / size : number
+    if (length.trim().endsWith('%')) return number / 100
+    if (isOwn) return number / size
+    return number
   })
   return sides.reduce((times, side) => times * Math.max(1, side / ORDINARY_REGION), 1)
 }
@@ -151,7 +153,11 @@ const marksOf = ({ name, attributes: { id, class: names = '' } }: SvgElement): s
 
 const stylesOf = ({ attributes }: SvgElement): string =>
   Object.entries(attributes)
-    .flatMap(([name, value]) => (name === 'style' ? value : PROPERTIES.has(name) ? `${name}:${value}` : []))
+    .flatMap(([name, value]) => {
+      if (name === 'style') return value
+      if (PROPERTIES.has(name)) return `${name}:${value}`
+      return []
+    })
     .join(';')
 
 const pointsOf = ({ attributes: { d = '', points = '' } }: SvgElement) => 1 + (d.length + points.length) / 2

@@ -52,7 +52,8 @@ interface Square {
 /** Both have the same size. */
 export function looksLike({ made, meant }: { made: Picture; meant: LogoPicture }): boolean {
   const side = Math.max(SMALLEST, Math.round(Math.max(made.width, made.height) / SQUARES))
-  const [columns, rows] = [Math.floor(made.width / side), Math.floor(made.height / side)]
+  const columns = Math.floor(made.width / side)
+  const rows = Math.floor(made.height / side)
   const squares = Array.from({ length: columns * rows }, (_, at) =>
     squareAt(made, meant, (at % columns) * side, Math.floor(at / columns) * side, side),
   )
@@ -78,9 +79,11 @@ function hasScraps(made: Picture, meant: Picture): boolean {
   const [, most, beyond] = limits
   // JPEG pictures keep colors only roughly. In the smallest, that makes edges ragged.
   const weights = longer < TINY ? EACH_COLOR : [BRIGHTNESS]
-  for (let top = beyond; top + CLOSE + beyond <= meant.height; top += 2)
-    for (let left = beyond; left + CLOSE + beyond <= meant.width; left += 2)
+  for (let top = beyond; top + CLOSE + beyond <= meant.height; top += 2) {
+    for (let left = beyond; left + CLOSE + beyond <= meant.width; left += 2) {
       if (offAt(made, meant, left, top, beyond, weights) > most) return true
+    }
+  }
   return false
 }
 
@@ -94,21 +97,24 @@ function offAt(
   weights: readonly Rgb[],
 ): number {
   const side = CLOSE + 2 * beyond
-  let [off, drawn] = [0, 0]
+  let off = 0
+  let drawn = 0
   for (const [red, green, blue] of weights) {
     const value = ({ pixels, width }: Picture, x: number, y: number) => {
       const at = ((top + y) * width + left + x) * 3
       return red * pixels[at]! + green * pixels[at + 1]! + blue * pixels[at + 2]!
     }
     let mean = 0
-    for (let y = -beyond; y < CLOSE + beyond; y++)
+    for (let y = -beyond; y < CLOSE + beyond; y++) {
       for (let x = -beyond; x < CLOSE + beyond; x++) mean += value(meant, x, y) / side ** 2
-    for (let y = -beyond; y < CLOSE + beyond; y++)
+    }
+    for (let y = -beyond; y < CLOSE + beyond; y++) {
       for (let x = -beyond; x < CLOSE + beyond; x++) {
         const meantHere = value(meant, x, y)
         drawn += Math.abs(meantHere - mean) * (CLOSE / side) ** 2
         if (Math.min(x, y) >= 0 && Math.max(x, y) < CLOSE) off += Math.abs(value(made, x, y) - meantHere)
       }
+    }
   }
   return off / Math.max(drawn, HARDLY_DRAWN * CLOSE ** 2 * weights.length)
 }
@@ -116,18 +122,21 @@ function offAt(
 /** Bands in place of a gradient, in letters and rings as well. */
 function isFaded({ pixels, width, height }: Picture, { pixels: meant, ground }: LogoPicture): boolean {
   const around = [-1, 0, 1].flatMap(row => [-1, 0, 1].map(column => (row * width + column) * 3))
-  let [inside, faded, fadedAround] = [0, 0, 0]
-  for (let y = 1; y < height - 1; y++)
+  let inside = 0
+  let faded = 0
+  let fadedAround = 0
+  for (let y = 1; y < height - 1; y++) {
     for (let x = 1; x < width - 1; x++) {
       const at = (y * width + x) * 3
       const off: Rgb = [0, 0, 0]
       let isInside = true
-      for (let part = 0; part < 3 && isInside; part++)
+      for (let part = 0; part < 3 && isInside; part++) {
         for (const step of around) {
           const value = pixels[at + part + step]!
           if (Math.abs(value - pixels[at + part]!) > 2) isInside = false
           off[part]! += (meant[at + part + step]! - value) / around.length
         }
+      }
       if (!isInside) continue
       const isGround = ground.every((value, part) => Math.abs(pixels[at + part]! - value) < SHADE)
       if (!isGround) inside++
@@ -135,6 +144,7 @@ function isFaded({ pixels, width, height }: Picture, { pixels: meant, ground }: 
       if (isGround) fadedAround++
       else if (!isTowards(ground, [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!], off)) faded++
     }
+  }
   return faded > Math.max(FEW, inside * MOST_FADED) && fadedAround < faded * FADED_AROUND
 }
 

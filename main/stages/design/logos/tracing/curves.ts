@@ -34,8 +34,9 @@ export function curvesOf(edge: readonly Point[]): Segment[] {
     )
   const corners = cornersOf(edge)
   // Without a corner, it may begin anywhere.
-  if (!corners.length)
+  if (!corners.length) {
     return fitted(smoothed(around(0, edge.length + 2 * SMOOTHED)).slice(SMOOTHED, -SMOOTHED))
+  }
 
   const next = (index: number) => corners[index + 1] ?? corners[0]! + edge.length
   const before = (index: number) => corners[index - 1] ?? corners.at(-1)! - edge.length
@@ -56,10 +57,12 @@ export function curvesOf(edge: readonly Point[]): Segment[] {
 function crossing(one: readonly Point[], other: readonly Point[]): Point | null {
   const lineOf = (points: readonly Point[]) => {
     const half = Math.ceil(points.length / 2)
-    const [from, to] = [meanOf(points.slice(0, half)), meanOf(points.slice(-half))]
+    const from = meanOf(points.slice(0, half))
+    const to = meanOf(points.slice(-half))
     return { from, x: to.x - from.x, y: to.y - from.y }
   }
-  const [first, second] = [lineOf(one), lineOf(other)]
+  const first = lineOf(one)
+  const second = lineOf(other)
   const turn = first.x * second.y - first.y * second.x
   if (!turn) return null
   const along = ((second.from.x - first.from.x) * second.y - (second.from.y - first.from.y) * second.x) / turn
@@ -82,8 +85,12 @@ function smoothed(points: readonly Point[]): Point[] {
 function cornersOf(edge: readonly Point[]): number[] {
   const at = (index: number) => edge[(index + edge.length) % edge.length]!
   const turns = edge.map((point, index) => {
-    const [before, after] = [at(index - REACH), at(index + REACH)]
-    const [ax, ay, bx, by] = [point.x - before.x, point.y - before.y, after.x - point.x, after.y - point.y]
+    const before = at(index - REACH)
+    const after = at(index + REACH)
+    const ax = point.x - before.x
+    const ay = point.y - before.y
+    const bx = after.x - point.x
+    const by = after.y - point.y
     return (ax * bx + ay * by) / (Math.hypot(ax, ay) * Math.hypot(bx, by) || 1)
   })
   const sharpest: number[] = []
@@ -94,14 +101,17 @@ function cornersOf(edge: readonly Point[]): number[] {
     else if (turn < turns[last]!) sharpest[sharpest.length - 1] = index
   })
   // The edge goes on where it began.
-  const [first, last] = [sharpest[0], sharpest.at(-1)]
-  if (first !== undefined && last !== first && first + edge.length - last! <= REACH)
+  const first = sharpest[0]
+  const last = sharpest.at(-1)
+  if (first !== undefined && last !== first && first + edge.length - last! <= REACH) {
     sharpest.splice(turns[first]! <= turns[last!]! ? -1 : 0, 1)
+  }
   return sharpest
 }
 
 function fitted(points: readonly Point[]): Segment[] {
-  const [from, to] = [points[0]!, points.at(-1)!]
+  const from = points[0]!
+  const to = points.at(-1)!
   const straight = { from, control: null, to }
   // Lines that hardly rise have long steps, and their ends may be on any of them.
   const tolerance = points.length > LONG ? 1.5 * TOLERANCE : TOLERANCE
@@ -115,7 +125,8 @@ function fitted(points: readonly Point[]): Segment[] {
 }
 
 function offLine(point: Point, from: Point, to: Point): number {
-  const [x, y] = [to.x - from.x, to.y - from.y]
+  const x = to.x - from.x
+  const y = to.y - from.y
   const length = Math.hypot(x, y)
   if (!length) return Math.hypot(point.x - from.x, point.y - from.y)
   return Math.abs((point.x - from.x) * y - (point.y - from.y) * x) / length
@@ -123,14 +134,18 @@ function offLine(point: Point, from: Point, to: Point): number {
 
 /** The curve between the ends whose squared distances to the points are the least. */
 function curveThrough(points: readonly Point[]): { control: Point; worst: number; off: number } {
-  const [from, to] = [points[0]!, points.at(-1)!]
+  const from = points[0]!
+  const to = points.at(-1)!
   const lengths = [0]
-  for (let at = 1; at < points.length; at++)
+  for (let at = 1; at < points.length; at++) {
     lengths.push(
       lengths[at - 1]! + Math.hypot(points[at]!.x - points[at - 1]!.x, points[at]!.y - points[at - 1]!.y),
     )
+  }
   const shares = lengths.map(length => length / lengths.at(-1)!)
-  let [x, y, weight] = [0, 0, 0]
+  let x = 0
+  let y = 0
+  let weight = 0
   points.forEach((point, at) => {
     const t = shares[at]!
     const pull = 2 * t * (1 - t)
@@ -139,7 +154,8 @@ function curveThrough(points: readonly Point[]): { control: Point; worst: number
     weight += pull ** 2
   })
   const control = { x: x / weight, y: y / weight }
-  let [worst, off] = [0, 0]
+  let worst = 0
+  let off = 0
   points.forEach((point, at) => {
     const t = shares[at]!
     const on = (axis: 'x' | 'y') =>

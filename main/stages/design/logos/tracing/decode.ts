@@ -138,7 +138,8 @@ async function withoutClearEdge(picture: Picture): Promise<Picture> {
   let edge = 0
   for (let place = 0; place < width * height; place++) {
     if (pixels[place * 4 + 3]! >= CLEAR) continue
-    const [x, y] = [place % width, Math.floor(place / width)]
+    const x = place % width
+    const y = Math.floor(place / width)
     edge = Math.max(edge, 1 + Math.min(x, y, width - 1 - x, height - 1 - y))
     if (edge > widest) return picture
   }

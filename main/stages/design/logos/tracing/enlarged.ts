@@ -29,14 +29,16 @@ export const squaresOf = (picture: Picture, isNoisy: boolean): number | null =>
 
 /** One pixel of each square, which has its color: a mixture with others would be a new one. */
 export function withoutSquares(picture: Picture, channels: 3 | 4, side: number): Picture {
-  const [width, height] = [Math.ceil(picture.width / side), Math.ceil(picture.height / side)]
+  const width = Math.ceil(picture.width / side)
+  const height = Math.ceil(picture.height / side)
   const pixels = new Uint8Array(width * height * channels)
   const middle = (place: number, length: number) => Math.min(place * side + (side >> 1), length - 1)
-  for (let y = 0, at = 0; y < height; y++)
+  for (let y = 0, at = 0; y < height; y++) {
     for (let x = 0; x < width; x++, at += channels) {
       const from = (middle(y, picture.height) * picture.width + middle(x, picture.width)) * channels
       pixels.set(picture.pixels.subarray(from, from + channels), at)
     }
+  }
   return { width, height, pixels }
 }
 
@@ -54,11 +56,12 @@ function squareOf({ width, height, pixels }: Picture, least: number, share: numb
     changes[along]!++
     count++
   }
-  for (let y = 0, place = 0; y < height; y++)
+  for (let y = 0, place = 0; y < height; y++) {
     for (let x = 0; x < width; x++, place++) {
       compare(x, place, place - 1)
       compare(y, place, place - width)
     }
+  }
   if (changes.filter(Boolean).length <= FEW_PLACES) return null
   for (let side = changes.length - 1; side > 1; side--) {
     let between = 0
@@ -74,7 +77,8 @@ export function softnessOf({ width, height, pixels }: Picture): number {
   const edges = new Uint32Array(MOST * 2 * PARTS)
   let count = 0
   const walk = (from: number, step: number, length: number) => {
-    let [sum, steepest] = [0, 0]
+    let sum = 0
+    let steepest = 0
     for (let at = from + step, left = length - 1; left >= 0; at += step, left--) {
       const change = left ? pixels[at]! - pixels[at - step]! : 0
       if (change * sum > 0) {

@@ -44,13 +44,15 @@ export function finerLabels(
 
   const wide = width * times
   const labels = new Uint8Array(wide * height * times)
-  for (let y = 0; y < height * times; y++)
-    for (let x = 0; x < width; x++)
+  for (let y = 0; y < height * times; y++) {
+    for (let x = 0; x < width; x++) {
       labels.fill(
         coarse[Math.floor(y / times) * width + x]!,
         y * wide + x * times,
         y * wide + (x + 1) * times,
       )
+    }
+  }
   for (const place of edges) {
     const from = Math.floor(place / width) * times * wide + (place % width) * times
     drawPixel(finer, place, (row, column, best) => {
@@ -87,7 +89,10 @@ function drawPixel({ width, times, pull, weights }: Finer, place: number, draw: 
       const [before, at, after] = weights[column] as [number, number, number]
       const across = (shares: Float32Array, middle: number) =>
         before * shares[middle - 1]! + at * shares[middle]! + after * shares[middle + 1]!
-      let [best, second, most, next] = [0, 0, Number.NEGATIVE_INFINITY, Number.NEGATIVE_INFINITY]
+      let best = 0
+      let second = 0
+      let most = Number.NEGATIVE_INFINITY
+      let next = Number.NEGATIVE_INFINITY
       for (const { shares, label } of here) {
         const sum =
           above * across(shares, place - width) +
@@ -107,8 +112,9 @@ const isAround = (shares: Float32Array, place: number, width: number) =>
 function mostOf(shares: readonly Float32Array[]): Uint8Array {
   return new Uint8Array(shares[0]!.length).map((_, place) => {
     let most = 0
-    for (let label = 1; label < shares.length; label++)
+    for (let label = 1; label < shares.length; label++) {
       if (shares[label]![place]! > shares[most]![place]!) most = label
+    }
     return most
   })
 }
@@ -122,11 +128,12 @@ function edgesOf(
 ): number[] {
   const around = NEAR.flatMap(row => NEAR.map(column => row * width + column))
   const edges: number[] = []
-  for (let y = 1; y < height - 1; y++)
+  for (let y = 1; y < height - 1; y++) {
     for (let x = 1; x < width - 1; x++) {
       const place = y * width + x
       const own = shares[labels[place]!]!
       if (around.some(step => own[place + step] !== 1)) edges.push(place)
     }
+  }
   return edges
 }

@@ -34,11 +34,16 @@ export function mixturesAmong(picture: Picture, colors: readonly Rgb[]): Set<num
       continue
     }
     const near = new Set<number>()
-    const [x, y] = [place % width, Math.floor(place / width)]
-    for (let row = Math.max(0, y - 2); row <= Math.min(height - 1, y + 2); row++)
-      for (let column = Math.max(0, x - 2); column <= Math.min(width - 1, x + 2); column++)
+    const x = place % width
+    const y = Math.floor(place / width)
+    for (let row = Math.max(0, y - 2); row <= Math.min(height - 1, y + 2); row++) {
+      for (let column = Math.max(0, x - 2); column <= Math.min(width - 1, x + 2); column++) {
         near.add(labels[row * width + column]!)
-    for (const one of near) for (const other of near) between[label]![one]![other]!++
+      }
+    }
+    for (const one of near) {
+      for (const other of near) between[label]![one]![other]!++
+    }
   }
   const isThin = colors.map((_, color) => color > 0 && solid[color]! < counts[color]! * THIN)
   const isAllThin = isThin.every((thin, color) => thin || !color)
@@ -74,8 +79,9 @@ export function blocksOf(labels: Uint8Array, width: number, height: number): Uin
   for (let y = 1; y < height - 1; y++) {
     for (let x = 1; x < width - 1; x++) {
       const middle = y * width + x
-      if (around.every(step => labels[middle + step] === labels[middle]))
+      if (around.every(step => labels[middle + step] === labels[middle])) {
         for (const step of around) inBlock[middle + step] = 1
+      }
     }
   }
   return inBlock

@@ -124,7 +124,8 @@ function trace(
   const wide = (square ? longer : right - left) + padding
   const high = (square ? longer : bottom - top) + padding
   const scale = SIZE / Math.max(wide, high)
-  const [x0, y0] = [(left + right - wide) / 2, (top + bottom - high) / 2]
+  const x0 = (left + right - wide) / 2
+  const y0 = (top + bottom - high) / 2
   const place = ({ x, y }: Point) => `${rounded((x - x0) * scale)} ${rounded((y - y0) * scale)}`
   return {
     size: SIZE,
@@ -147,7 +148,8 @@ function trace(
 function edgesOf({ labels, width, height }: Labels, color: number): Int8Array[] {
   const rows = Array.from({ length: height + 2 }, () => new Int8Array(width + 2))
   for (let y = 0; y < height; y++) {
-    const [above, below] = [rows[y + 1]!, rows[y + 2]!]
+    const above = rows[y + 1]!
+    const below = rows[y + 2]!
     for (let x = 0; x < width; x++) {
       if (labels[y * width + x] !== color) continue
       above[x + 1]! += 4

@@ -40,7 +40,9 @@ function bucketsOf({ pixels }: Picture, places: Iterable<number>): Bucket[] {
       bucket.sum[0] += red
       bucket.sum[1] += green
       bucket.sum[2] += blue
-    } else buckets.set(key, { count: 1, sum: [red, green, blue] })
+    } else {
+      buckets.set(key, { count: 1, sum: [red, green, blue] })
+    }
   }
   return [...buckets.values()].sort((one, other) => other.count - one.count)
 }
@@ -68,11 +70,13 @@ export function cornersOf({ width, height, pixels }: Picture): Rgb {
   const corners = [0, height - side].flatMap(top =>
     [0, width - side].map(left => {
       const sum: Rgb = [0, 0, 0]
-      for (let y = top; y < top + side; y++)
-        for (let x = left; x < left + side; x++)
+      for (let y = top; y < top + side; y++) {
+        for (let x = left; x < left + side; x++) {
           rgbAt(pixels, y * width + x).forEach((part, at) => {
             sum[at]! += part
           })
+        }
+      }
       return meanOf({ count: side * side, sum })
     }),
   )
@@ -84,8 +88,9 @@ export function cornersOf({ width, height, pixels }: Picture): Rgb {
 export function colorsOf(picture: Picture, background: Rgb): string[] {
   const { pixels, width, height } = picture
   const drawn: number[] = []
-  for (let place = 0; place < width * height; place++)
+  for (let place = 0; place < width * height; place++) {
     if (distance(rgbAt(pixels, place), background) >= FROM_BACKGROUND) drawn.push(place)
+  }
 
   const most = alikeAmong(picture, drawn, drawn.length * LEAST_SHARE)
   const large = ownColors(picture, background, most)

@@ -17,7 +17,8 @@ export const distance = (one: Readonly<Rgb>, other: Readonly<Rgb>) =>
 
 /** How far it is on the way from one to the other: from 0 to 1 if it is between them. */
 export function along(rgb: Rgb, one: Rgb, other: Rgb): number {
-  let [sum, length] = [0, 0]
+  let sum = 0
+  let length = 0
   for (let part = 0; part < 3; part++) {
     const way = other[part]! - one[part]!
     sum += (rgb[part]! - one[part]!) * way
@@ -29,8 +30,9 @@ export function along(rgb: Rgb, one: Rgb, other: Rgb): number {
 /** How far it is from that place on the way. */
 export function besideLine(rgb: Rgb, one: Rgb, other: Rgb, share: number): number {
   let sum = 0
-  for (let part = 0; part < 3; part++)
+  for (let part = 0; part < 3; part++) {
     sum += (one[part]! + share * (other[part]! - one[part]!) - rgb[part]!) ** 2
+  }
   return Math.sqrt(sum)
 }
 

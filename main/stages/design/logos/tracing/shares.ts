@@ -83,16 +83,18 @@ function strangersIn({ width, height }: Picture, { nearest, inBlock, isOwn }: Se
   const solid = new Uint8Array(colors.length)
   const against = new Float32Array(colors.length)
   return (place: number): Float32Array => {
-    const [x, y] = [place % width, Math.floor(place / width)]
+    const x = place % width
+    const y = Math.floor(place / width)
     own.fill(0)
     solid.fill(0)
-    for (let row = Math.max(0, y - AROUND); row <= Math.min(height - 1, y + AROUND); row++)
+    for (let row = Math.max(0, y - AROUND); row <= Math.min(height - 1, y + AROUND); row++) {
       for (let column = Math.max(0, x - AROUND); column <= Math.min(width - 1, x + AROUND); column++) {
         const at = row * width + column
         if (!isOwn[at]) continue
         own[nearest[at]!] = 1
         if (inBlock[at]) solid[nearest[at]!] = 1
       }
+    }
     // Where both colors of a mixture are, thin letters may have nothing else.
     for (let label = 0; label < colors.length; label++) {
       const isMixture = !solid[label] && mixtures[label]!.some(([one, other]) => own[one] && own[other])
@@ -110,7 +112,8 @@ function ownColors(
   colors: readonly Rgb[],
 ): Uint8Array {
   const isOnTheWay = (rgb: Rgb, place: number, step: number) => {
-    const [one, other] = [rgbAt(pixels, place - step), rgbAt(pixels, place + step)]
+    const one = rgbAt(pixels, place - step)
+    const other = rgbAt(pixels, place + step)
     if (distance(one, other) < OWN) return false
     const share = along(rgb, one, other)
     return share > 0.1 && share < 0.9 && besideLine(rgb, one, other, share) < OWN
@@ -120,7 +123,8 @@ function ownColors(
     const off = distance(rgb, colors[label]!)
     if (off > OWN) return 0
     if (off < EXACT && inBlock[place]) return 1
-    const [x, y] = [place % width, Math.floor(place / width)]
+    const x = place % width
+    const y = Math.floor(place / width)
     const isAtBorder = !x || !y || x === width - 1 || y === height - 1
     const steps = isAtBorder ? [] : [1, width, width + 1, width - 1]
     return Number(!steps.some(step => isOnTheWay(rgb, place, step)))

@@ -18,9 +18,11 @@ export function strangersAmong(picture: Picture, colors: readonly Rgb[]): number
     distance(rgbAt(place), colors[label]!) < PLAIN ? label : NONE,
   )
   const strangers: number[] = []
-  for (let place = 0; place < plain.length; place++)
-    if (plain[place] === NONE && !isMixed(rgbAt(place), colors) && !isAtEdge(place, plain, width, height))
+  for (let place = 0; place < plain.length; place++) {
+    if (plain[place] === NONE && !isMixed(rgbAt(place), colors) && !isAtEdge(place, plain, width, height)) {
       strangers.push(place)
+    }
+  }
   return strangers
 }
 
@@ -34,14 +36,16 @@ const isMixed = (rgb: Rgb, colors: readonly Rgb[]): boolean =>
 
 /** Whether two colors are close by. */
 function isAtEdge(place: number, plain: Uint8Array, width: number, height: number): boolean {
-  const [x, y] = [place % width, Math.floor(place / width)]
+  const x = place % width
+  const y = Math.floor(place / width)
   let first = NONE
-  for (let row = Math.max(0, y - BESIDE); row <= Math.min(height - 1, y + BESIDE); row++)
+  for (let row = Math.max(0, y - BESIDE); row <= Math.min(height - 1, y + BESIDE); row++) {
     for (let column = Math.max(0, x - BESIDE); column <= Math.min(width - 1, x + BESIDE); column++) {
       const label = plain[row * width + column]!
       if (label === NONE || label === first) continue
       if (first !== NONE) return true
       first = label
     }
+  }
   return false
 }

@@ -45,10 +45,11 @@ export async function takeShots(
       } catch (error) {
         const code = error instanceof McpError ? error.code : ErrorCode.ConnectionClosed
         timeOuts = code === ErrorCode.RequestTimeout ? timeOuts + 1 : 0
-        if (gone.signal.aborted || code === ErrorCode.ConnectionClosed || timeOuts > 1)
+        if (gone.signal.aborted || code === ErrorCode.ConnectionClosed || timeOuts > 1) {
           throw new Error(
             'Figma stopped answering while its screens were read. Open the file in Figma’s desktop app, then try again.',
           )
+        }
         shots.set(nodeId, { found: true, picture: null })
       }
     }

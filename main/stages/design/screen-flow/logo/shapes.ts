@@ -66,8 +66,9 @@ function shapeOf({ d, look }: DrawnShape): LogoShape[] {
   const fill = colorOf(look.fill ?? 'black')
   const stroke = colorOf(look.stroke ?? 'none')
   const strokeWidth = Number.parseFloat(look['stroke-width'] ?? '1')
-  if (stroke && strokeWidth > 0 && !(stroke === fill && strokeWidth <= THIN))
+  if (stroke && strokeWidth > 0 && !(stroke === fill && strokeWidth <= THIN)) {
     throw new Error('A stroke is no filled path.')
+  }
   return fill ? [{ d, fill, evenodd: look['fill-rule'] === 'evenodd' }] : []
 }
 

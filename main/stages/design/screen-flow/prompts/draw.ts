@@ -155,10 +155,11 @@ function taskBlock({ scope, current, singlePage }: Designing, unit: string): str
   const feedback = (text: string) => `Feedback:\n${text}`
   switch (scope.kind) {
     case 'all': {
-      if (!current)
+      if (!current) {
         return singlePage
           ? 'Task: design the whole page, every section that the SPEC describes, in order: the hero with the call to action first, then what makes visitors act (benefits, how it works, proof, pricing or the offer, the FAQ), a closing call to action and the footer.'
           : 'Task: design the whole screen flow. Every feature in scope has at least one screen, and the main paths through the product are flows.'
+      }
       const usual = singlePage ? 'Improve the sections.' : 'Improve the screens and close the coverage gaps.'
       return `Task: rework the ${singlePage ? 'page' : 'screen flow'} with the user’s feedback. Keep what already works, and change what the feedback asks for.\n\n${feedback(scope.feedback ?? usual)}`
     }

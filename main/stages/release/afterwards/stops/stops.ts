@@ -45,9 +45,12 @@ export function scheduleStop(r: Released, container: string, kept: keyof typeof 
   const { project, workspaceId, deployments } = r
   const isSame = isFor(project.id, container)
   const stop: ContainerStop = {
-    ...{ projectId: project.id, container, deploymentId: deployments[0]?.id ?? null },
+    projectId: project.id,
+    container,
+    deploymentId: deployments[0]?.id ?? null,
     at: new Date(Date.now() + KEPT_MS[kept]).toISOString(),
-    ...{ workspaceId, userId: activeUser() },
+    workspaceId,
+    userId: activeUser(),
   }
   change(stops => [...stops.filter(each => !isSame(each)), stop])
   watch()
@@ -86,9 +89,10 @@ const tell = ({ projectId, container, deploymentId }: ContainerStop): Promise<un
   store.use(projectId, r => {
     const released = r.deployments.find(({ id }) => id === deploymentId)
     const id = released?.runIds.at(-1)
-    if (released && id)
+    if (released && id) {
       store.log(r, { id } as Run, [
         eventChunk({ type: 'stopped-previous', deploymentId: released.id, container }),
       ])
+    }
     return ok(null)
   })

@@ -17,7 +17,8 @@ await describeOnHost('a released container', ({ engine, login, sshCommand }) => 
   beforeAll(() => {
     setConfig({
       ...loadConfig({ PLOVIN_ENV: 'test', PLOVIN_SHELL_ENV: 'inherit' }),
-      ...{ sshCommand, inheritShellEnv: true },
+      sshCommand,
+      inheritShellEnv: true,
     })
   })
   afterAll(() => rmSync(folder, { recursive: true }))

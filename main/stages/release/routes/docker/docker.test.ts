@@ -26,7 +26,9 @@ await describeOnHost('production on a host', host => {
   }
 
   test('versions follow one another, and any computer brings an earlier one back', async () => {
-    const [one, two, three] = [version(server(1)), version(server(2)), version(server(3))]
+    const one = version(server(1))
+    const two = version(server(2))
+    const three = version(server(3))
     const ports = []
     for (const [at, step] of [one, two, three].entries()) {
       step.liveVersion = [one, two, three][at - 1]?.plan.version ?? null
@@ -72,8 +74,12 @@ await describeOnHost('production on a host', host => {
 
     const { deployment, saved, plan } = second
     const again = releaseStep({
-      ...{ ...given(), sha: plan.sha, deployment, liveVersion: first.plan.version },
-      ...{ setup: testSetup({ env: { KEY } }), plan: { ...saved, changes: [] } },
+      ...given(),
+      sha: plan.sha,
+      deployment,
+      liveVersion: first.plan.version,
+      setup: testSetup({ env: { KEY } }),
+      plan: { ...saved, changes: [] },
     })
     await release(again, 'start_container')
     expect(again.lines.join('\n')).not.toContain('docker run')
@@ -157,7 +163,9 @@ await describeOnHost('production on a host', host => {
 
     const sha = first.plan.sha
     const other = releaseStep({
-      ...{ ...given(), sha, project: { ...first.project, id: `other-${first.project.id}` } },
+      ...given(),
+      sha,
+      project: { ...first.project, id: `other-${first.project.id}` },
       setup: testSetup(),
     })
     await expect(release(other)).rejects.toThrow('is the address of another product')

@@ -71,8 +71,13 @@ export function wayBack(to: TestRelease, now: TestRelease): TestRelease {
   const { plan, ...entry } = entryBack(known, '', null)
   const { deploymentId: _, ...rest } = plan
   const step = releaseStep({
-    ...{ host, checkout, liveVersion: now.plan.version, sha: plan.sha, mode: 'rollback' },
-    ...{ setup: setupOf({ plan, ...entry }), plan: rest },
+    host,
+    checkout,
+    liveVersion: now.plan.version,
+    sha: plan.sha,
+    mode: 'rollback',
+    setup: setupOf({ plan, ...entry }),
+    plan: rest,
   })
   Object.assign(step.entry, entry)
   return step

@@ -36,8 +36,17 @@ ${sshCommand} "$@" & sleep 1; kill $!; exit 255
     const starts = () =>
       engine
         .docker(
-          ...['events', '--since', '1h', '--until', `${Math.ceil(Date.now() / 1000)}`],
-          ...['--filter', 'label=plovin.migrates', '--filter', 'event=start', '--format', '{{.ID}}'],
+          'events',
+          '--since',
+          '1h',
+          '--until',
+          `${Math.ceil(Date.now() / 1000)}`,
+          '--filter',
+          'label=plovin.migrates',
+          '--filter',
+          'event=start',
+          '--format',
+          '{{.ID}}',
         )
         .split('\n')
         .filter(Boolean).length
@@ -109,7 +118,9 @@ exec ${sshCommand} "$@"
     const seen = new Set<string>()
     const neighbour = setInterval(() => {
       const lines = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' }).split('\n')
-      for (const line of lines) if (line.includes('production-migrations')) seen.add(line)
+      for (const line of lines) {
+        if (line.includes('production-migrations')) seen.add(line)
+      }
     }, 50)
     expect(
       await ends(`WORD="it's secret" node -e 'setTimeout(() => console.log(process.env.WORD), 2000)'`),

@@ -94,7 +94,9 @@ async function begin(
     // Not those of the versions: what looks for one of them isn't to find it.
     `--label ${shellQuoted(migratesLabel(context))}`,
     `--label ${shellQuoted(`plovin.migration=${mark}`)}`,
-    ...[...given.args, 'sh -c', shellQuoted(RUNS_IT)],
+    ...given.args,
+    'sh -c',
+    shellQuoted(RUNS_IT),
   ].join(' ')
   add(run, 'cmd')
   // The container has them by then.
@@ -127,7 +129,10 @@ async function exitOf(context: ReleaseContext, container: string, secondMs: numb
     const command = `docker logs --follow --tail ${shown} ${name} 2>&1; echo; echo "${mark}$(docker wait ${name})"`
     let exit = ''
     const { code } = await onHost(context, command, {
-      ...{ echo: false, isPrivate: true, timeoutMs: WAIT_MS, late },
+      echo: false,
+      isPrivate: true,
+      timeoutMs: WAIT_MS,
+      late,
       onLine(_, line) {
         shown = '0'
         if (line.startsWith(mark)) exit = line.slice(mark.length)

@@ -34,7 +34,10 @@ await describeOnHost('what a product stores on disk', host => {
     expect(await order('b')).toBe('200 two a,b | a,b')
 
     const again = releaseStep({
-      ...{ ...given(), sha: two.plan.sha, mode: 'redeploy', liveVersion: two.plan.version },
+      ...given(),
+      sha: two.plan.sha,
+      mode: 'redeploy',
+      liveVersion: two.plan.version,
       setup: testSetup({ env: { KEY: 'other' } }),
     })
     await release(again)

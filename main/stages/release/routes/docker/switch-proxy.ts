@@ -46,7 +46,9 @@ async function checkRoute(context: ReleaseContext, secondMs: number): Promise<vo
   } else if (probe.kind === 'unknown') {
     const where = `${OS.thisDevice} (${url}: ${probe.error})`
     add(`Couldn’t ask Nginx Proxy Manager from ${where}: the smoke test checks the route.`, 'warn')
-  } else throw blocked(context, probe.status)
+  } else {
+    throw blocked(context, probe.status)
+  }
 }
 
 function blocked({ plan, entry, testPorts }: ReleaseContext, status: number | null): StepError {

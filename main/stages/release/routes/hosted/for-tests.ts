@@ -24,7 +24,8 @@ export async function hostedShop(route: Exclude<DeployRoute, 'docker'>) {
     stage.kind === 'deploy_production' ? { ...stage, tools: [route] } : stage,
   )
   const t = await testStages({
-    ...{ upTo: 'validation', github: route === 'github_actions' },
+    upTo: 'validation',
+    github: route === 'github_actions',
     pipelineFile: { content: JSON.stringify({ apiVersion: 'plovin/v1', spec: { kind: 'linear', stages } }) },
   })
   must(await resolve())
@@ -51,7 +52,11 @@ export async function hostedShop(route: Exclude<DeployRoute, 'docker'>) {
   must(await store.use(t.id, r => saveSetup(r, { hostname: 'shop.example.com' }), true))
   const view = async () => must(store.reply(must(await store.recordOf(t.id, true))))
   return {
-    ...{ ...t, version, tested, view, smoke },
+    ...t,
+    version,
+    tested,
+    view,
+    smoke,
     /** When the work is over. */
     async rest() {
       const r = must(await store.recordOf(t.id))

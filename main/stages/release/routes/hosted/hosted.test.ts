@@ -68,7 +68,9 @@ test('on Vercel, a version goes live, one that fails gives the name back, and a 
   const again = await t.view()
   must(await redeploy(t.id, 'DEPLOY', null, again.redeploy?.deploymentId))
   expect(await t.rest()).toMatchObject({
-    ...{ phase: 'live', error: null, run: { status: 'done' } },
+    phase: 'live',
+    error: null,
+    run: { status: 'done' },
     production: { live: { version: t.version } },
   })
   expect(account.aliases).toEqual({ [HOSTNAME]: 'dpl_3' })
@@ -127,7 +129,9 @@ test('a release that is canceled on the project’s overview is over, and nothin
   await t.release()
   await stopped
   expect(await t.view()).toMatchObject({
-    ...{ phase: 'failed', leftovers: [], outcome: { title: 'The release was canceled' } },
+    phase: 'failed',
+    leftovers: [],
+    outcome: { title: 'The release was canceled' },
     production: { live: { version: t.version } },
   })
   expect(t.account.aliases).toEqual({ [HOSTNAME]: 'dpl_1' })

@@ -35,8 +35,9 @@ export async function buildRelease(
 async function keptBuild(context: ReleaseContext, pace: Pace): Promise<StepResult> {
   const { plan } = context
   const known = await knownDeployment(context, pace)
-  if (plan.vercel && known?.state === 'READY')
+  if (plan.vercel && known?.state === 'READY') {
     return ready(context, plan.vercel, known, 'kept for the rollback')
+  }
   const state = known ? ` (${known.state.toLowerCase()})` : ''
   throw new StepError(
     `${plan.version}’s deployment isn’t on Vercel any more${state}: it can’t be rolled back to.`,

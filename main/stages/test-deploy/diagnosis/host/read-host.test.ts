@@ -36,8 +36,9 @@ await describeOnHost('a failure on a host', ({ engine, login, sshCommand }) => {
       /^\d{4}-\S+Z ready for visitors$/m,
       /^GET \/ → 200\nGET \/it’s → 404$/m,
       new RegExp(`LISTEN.*:${hostPort} `),
-    ])
+    ]) {
       expect(started).toMatch(part)
+    }
     const look = { host: login, env: process.env, signal: new AbortController().signal, add() {} }
     expect(await containerVariables(look, name)).toHaveProperty('PATH')
     expect(await containerVariables(look, 'gone')).toEqual({})

@@ -45,9 +45,14 @@ function dockerSection({ image }: Planned): Section {
 }
 
 const CONFIG = [
-  ...['image={{.Config.Image}}', 'entrypoint={{json .Config.Entrypoint}}', 'cmd={{json .Config.Cmd}}'],
-  ...['workdir={{.Config.WorkingDir}}', 'user={{.Config.User}}', 'exposed={{json .Config.ExposedPorts}}'],
-  ...['healthcheck={{json .Config.Healthcheck}}', 'ports={{json .HostConfig.PortBindings}}'],
+  'image={{.Config.Image}}',
+  'entrypoint={{json .Config.Entrypoint}}',
+  'cmd={{json .Config.Cmd}}',
+  'workdir={{.Config.WorkingDir}}',
+  'user={{.Config.User}}',
+  'exposed={{json .Config.ExposedPorts}}',
+  'healthcheck={{json .Config.Healthcheck}}',
+  'ports={{json .HostConfig.PortBindings}}',
   'restarts={{.RestartCount}}',
 ].join('{{println}}')
 
@@ -98,15 +103,19 @@ export async function readHost(
   { route, plan, step, setup }: Failure,
   { host, env, signal, say }: Reading,
 ): Promise<string> {
-  if (route === 'vercel')
+  if (route === 'vercel') {
     return 'This deployment ships to Vercel: there’s no test host. Vercel builds and serves it; the step’s log has its build output.\n'
-  if (route === 'github_actions')
+  }
+  if (route === 'github_actions') {
     return 'This deployment ships through GitHub Actions: there’s no test host. The workflow run’s log on GitHub has the build output.\n'
+  }
   const sections = plan ? hostSections(step.key, plan, setup?.smokePaths) : []
-  if (!sections.length)
+  if (!sections.length) {
     return 'Plovin reads nothing on the test host for this step: the step’s log has what happened.\n'
-  if (!host)
+  }
+  if (!host) {
     return `The test host isn’t set up on ${OS.thisDevice} (Integrations → Docker → remote host): nothing was read on it.\n`
+  }
   const text = [
     `# Test host: ${plan?.host || hostLabel(host)}`,
     `# Read by Plovin after the failure, ${new Date().toISOString()}`,
@@ -118,9 +127,9 @@ export async function readHost(
     const result = await ssh(host, command, env, { timeoutMs: READ_MS, signal, isPrivate: true })
     const said = [result.stdout, result.stderr].map(part => part.trimEnd()).filter(Boolean)
     text.push(`## ${title}`, `$ ${command}`)
-    if (sshFailed(result) || result.timedOut)
+    if (sshFailed(result) || result.timedOut) {
       text.push(`(ssh failed: ${result.stderr.trim() || 'no answer'})`)
-    else {
+    } else {
       text.push(said.join('\n') || '(no output)')
       if (result.code !== 0) text.push(`(exit ${result.code})`)
     }
