@@ -43,7 +43,7 @@ export const isSettled = ({
     findings.length > 0 &&
     !findings.some(({ resolution }) => resolution === 'open'))
 
-/** The same, where it had found something. */
+/** Whether a check had findings, and none of them is open any more. */
 export const isResolved = (check: Parameters<typeof isSettled>[0]): boolean =>
   check.status !== 'passed' && isSettled(check)
 

@@ -2,7 +2,7 @@
 
 export interface NamedRelease {
   version: string
-  /** By its notes. */
+  /** The number that its release notes give it. Null: it has none. */
   called: string | null
   result: string
 }

@@ -180,7 +180,7 @@ export function usualStage(kind: StageKind, id: string = kind) {
   return { id, kind, name, artifactName, tools: [...tools], gate, maxAttempts, mode: null }
 }
 
-/** Of every new workspace. */
+/** The stages that the pipeline of a new workspace has. */
 export const standardPipeline = () => STAGE_KINDS.map(kind => usualStage(kind))
 
 /** What tells of which kind a stage is. */

@@ -43,7 +43,7 @@ export interface AgentPick {
   insteadOf?: Lack
 }
 
-/** Also while nobody knows. */
+/** True for null, too: as long as the service doesn't say, nobody is held up. */
 export const isConnected = (status: IntegrationStatus | null): boolean =>
   status === null || status === 'connected' || status === 'token_expiring'
 

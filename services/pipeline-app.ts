@@ -47,14 +47,14 @@ export function pipelineApp(house: House): Hono<Vars> {
 
   let written = Number.NEGATIVE_INFINITY
   /** A full disk still lets everybody read. */
-  const canWork = async () => {
+  const checkDatabase = async () => {
     if (performance.now() - written < WRITTEN_AGAIN_MS) return sql`select 1`.execute(house.db)
     await keep(house, 'health', '', true, WRITTEN_AGAIN_MS)
     written = performance.now()
   }
   app.get('/health', async c => {
     // What stands before several servers sends people to those that can work.
-    await canWork().catch(error => {
+    await checkDatabase().catch(error => {
       console.error('[services] health', error)
       throw new Refusal('database_unavailable', 'The server can’t use its database right now.')
     })

@@ -6,12 +6,12 @@ import { settingsFile } from './settings-file'
 
 const file = settingsFile<{ deviceId: string }>('metrics-device.json')
 
-let known: string | null = null
+let idOfDevice: string | null = null
 
 /** Made once, then kept for good. */
 export function device(): string {
-  known ??= readOrMake()
-  return known
+  idOfDevice ??= readOrMake()
+  return idOfDevice
 }
 
 function readOrMake(): string {

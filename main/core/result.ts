@@ -41,7 +41,7 @@ export class Failed extends Error {
   }
 }
 
-/** Anything can be thrown. */
+/** The message of whatever was thrown: that needn't be an Error. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
 /** At the edge of such a module. What nobody has expected has no code of its own. */

@@ -23,7 +23,7 @@ function writeJson(path: string, content: unknown): void {
   replaceFile(path, `${JSON.stringify(content, null, 2)}\n`, 0o600)
 }
 
-/** One that holds an object. */
+/** A settings file whose JSON is one object. */
 export function settingsFile<T extends object>(name: string) {
   const path = () => pathOf(name)
   /** Empty when there is nothing that can be read. */

@@ -65,7 +65,7 @@ export const updateStep = (
   change: Pick<DeployStep, 'status'> & Partial<Pick<DeployStep, 'error' | 'likelyCauses'>>,
 ) => call<DeployStep>('PATCH', path`/deployments/${id}/steps/${key}`, change)
 
-/** In progress again, from that step. */
+/** Puts a failed deployment in progress again, beginning with `fromStep`. */
 export const retryDeployment = (id: string, fromStep: DeployStepKey) =>
   begin(path`/deployments/${id}/retry`, { fromStep })
 

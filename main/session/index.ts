@@ -72,7 +72,7 @@ export {
   updateIteration,
 } from './service/iterations'
 export { observeStages, type StageObservation } from './service/observations'
-export { hasTeam, isMissingRoute, orGone } from './service/older-service'
+export { isMissingRoute, orGone, orNoTeam } from './service/older-service'
 export { readPages } from './service/pages'
 export { onIterationChange, rememberTemplate, withModes } from './service/project-results'
 export {

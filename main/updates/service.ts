@@ -193,7 +193,7 @@ export class UpdateService {
     this.#core.emit('available', this.#available)
   }
 
-  /** What is known already stays on offer. */
+  /** Notes that a check for updates has failed. An update that was found earlier can still be installed. */
   #notFound(failure: UpdateFailure): void {
     const error = this.#core.errorOf(failure)
     const count = (this.#core.stored.failures?.count ?? 0) + 1

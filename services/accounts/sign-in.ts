@@ -65,7 +65,7 @@ async function signIn(
   for (const each of tries) {
     if (!(await mayTry(house, ...each))) return 'TOO_MANY_ATTEMPTS_TRY_LATER'
   }
-  const isIn = async () => {
+  const noteSignedIn = async () => {
     await Promise.all(tries.map(([what, from]) => succeeded(house, what, from)))
     if (asker.isApplication || asker.isShared) return
     await keep(house, placesOf(email), networkOf(asker.source), true, KNOWN_MS)
@@ -74,7 +74,7 @@ async function signIn(
   const known = await accountOf(house.db, email)
   const first = asker.isApplication && !(await anyWorkspace(house.db))
   if ((known || !first) && (await passwordMatches(password, known?.password ?? null, house.passwordCost))) {
-    await isIn()
+    await noteSignedIn()
     return known?.is_active ? toAccount(known) : 'USER_DISABLED'
   }
   if (!first) return 'INVALID_LOGIN_CREDENTIALS'
@@ -89,7 +89,7 @@ async function signIn(
     return addAccount(tx, email, hash, house.now())
   })
   if (!account) return 'INVALID_LOGIN_CREDENTIALS'
-  await isIn()
+  await noteSignedIn()
   return toAccount(account)
 }
 

@@ -110,8 +110,8 @@ export function assignmentRoutes(app: App, house: House): void {
     const { status = before.status, runId = before.runId, waitingReason = before.waitingReason } = change
     const now = house.now().toISOString()
     const isWaiting = status === 'waiting_on_human'
-    const isKnown = change.waitingReason === undefined && before.waitsFor
-    const waitsFor = change.waitsFor ?? (isKnown || waitsForInWords(waitingReason))
+    const keptReason = change.waitingReason === undefined && before.waitsFor
+    const waitsFor = change.waitsFor ?? (keptReason || waitsForInWords(waitingReason))
     const isSame = isWaiting && runId === before.runId && waitingReason === before.waitingReason
     await db.transaction().execute(async tx => {
       await tx

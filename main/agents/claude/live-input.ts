@@ -18,12 +18,12 @@ export function liveInput(
   onSay: (say: ((text: string) => boolean) | null) => void,
 ): LiveInput {
   let input: { write: (text: string) => void; close: () => void } | null = null
-  let said = 0
-  let wasRead = 0
+  let messagesSent = 0
+  let messagesRead = 0
   let quiet: NodeJS.Timeout | undefined
   const say = (text: string) => {
     if (!input) return false
-    said++
+    messagesSent++
     input.write(`${JSON.stringify({ type: 'user', message: { role: 'user', content: text } })}\n`)
     return true
   }
@@ -41,14 +41,14 @@ export function liveInput(
       say(prompt)
       onSay(say)
     },
-    read: () => void wasRead++,
+    read: () => void messagesRead++,
     stir: () => clearTimeout(quiet),
     answered(failed, finished) {
       const end = () => {
         close()
         finished()
       }
-      if (failed || !wasRead || wasRead >= said) end()
+      if (failed || !messagesRead || messagesRead >= messagesSent) end()
       else quiet = setTimeout(end, QUIET_MS).unref()
     },
     close,

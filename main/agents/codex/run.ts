@@ -90,7 +90,7 @@ async function turn(bin: string, options: CodexTurnOptions, model: string | null
       cwd,
       ...(plovin ? ['--model', plovin.model] : []),
       ...(await withoutOwnServer(env)),
-      // Then it reads none at all.
+      // An AGENTS.md that links out of the checkout must not be read. With a limit of 0 bytes Codex reads none.
       ...(leadOut ? ['--config', 'project_doc_max_bytes=0'] : []),
       '-',
     ],

@@ -9,7 +9,7 @@ import { ensureReadable } from '../common/kept'
 import { sayingOf } from '../common/status'
 import { ServiceError, wordOf } from '../common/web'
 import { readTestHost } from '../ssh/host'
-import { known, loginFrom } from '../ssh/login'
+import { hidePassphrase, loginFrom } from '../ssh/login'
 import { tryLogin } from '../ssh/try-login'
 import { ENGINE_IS_OFF, type EngineVersion, platformOf } from './engine'
 
@@ -25,7 +25,7 @@ export async function readRemote(): Promise<RemoteHost | null> {
   const host = await readTestHost()
   if (!host) return null
   const { lifecycle } = (await readSealed('docker', 'remote')) as Partial<RemoteHost>
-  return known({ ...host, lifecycle: lifecycle === true })
+  return hidePassphrase({ ...host, lifecycle: lifecycle === true })
 }
 
 /** Throws a sentence. */

@@ -18,7 +18,7 @@ export interface RelayOptions {
   trust: Trust
   /** The tools that may be called. */
   allow: readonly string[]
-  /** Ends every refusal. */
+  /** The sentence that every refusal of a tool ends with. */
   reason: string
 }
 

@@ -60,7 +60,7 @@ export async function loadedContext(server: OllamaServer, model: string): Promis
 }
 
 /** By address, name and digest: a model that has changed is asked about again. */
-const known = new Map<string, Details>()
+const detailsCache = new Map<string, Details>()
 
 async function modelOf(server: OllamaServer, tag: Tag, signal?: AbortSignal): Promise<OllamaModel> {
   const name = wordOf(tag.name) ?? wordOf(tag.model) ?? ''
@@ -82,11 +82,11 @@ async function modelOf(server: OllamaServer, tag: Tag, signal?: AbortSignal): Pr
 
 async function detailsOf(server: OllamaServer, model: string, { digest = '' }: Tag, signal?: AbortSignal) {
   const id = [server.url, model, digest].join('|')
-  const before = known.get(id)
+  const before = detailsCache.get(id)
   if (before) return before
   const request = { body: { model }, timeoutMs: SHOW_TIMEOUT_MS, signal }
   const details = await call<Details>(server, '/api/show', request).catch(() => null)
-  if (details) known.set(id, details)
+  if (details) detailsCache.set(id, details)
   return details
 }
 

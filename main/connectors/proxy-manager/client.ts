@@ -16,7 +16,7 @@ export interface ProxyHost {
   forward_scheme?: 'http' | 'https'
   forward_host: string
   forward_port: number
-  /** 0: none. */
+  /** 0 when the host has no certificate. */
   certificate_id: number
   enabled: boolean
   /** Who may see it; 0: everybody. */

@@ -76,7 +76,7 @@ function read<T>({ status, statusText, text, json }: WebAnswer<T>, request: stri
   if (ok && (json !== null || !text)) return (json ?? undefined) as T
   const { error, debug } = (json ?? {}) as { error?: { message?: unknown }; debug?: unknown }
   const reason = ok ? 'something else than Nginx Proxy Manager answered' : `${status} ${statusText}`.trim()
-  const message = `${request} → ${status}: ${told(debug) || (wordOf(error?.message) ?? reason)}`
+  const message = `${request} → ${status}: ${messageInStack(debug) || (wordOf(error?.message) ?? reason)}`
   throw new ProxyError(message, { network: status >= 502, status, request })
 }
 
@@ -85,7 +85,7 @@ const NOISE =
   /^\s*(?:at |Saving debug log|Ask for help|See the logfile|An unexpected error|Command failed|certbot )|^\s*$/
 
 /** What a program said that was run there: "Internal Error" is all that the answer itself says then. */
-function told(debug: unknown): string {
+function messageInStack(debug: unknown): string {
   const { stack } = (debug ?? {}) as { stack?: unknown }
   const lines = Array.isArray(stack) ? stack.map(String) : typeof stack === 'string' ? stack.split('\n') : []
   const words = lines.map(line => line.replace(/^\w*Error: ?/, '')).filter(line => !NOISE.test(line))

@@ -3,7 +3,7 @@
 /** Slack turns these words into a call of everybody in the channel. The sign between them isn't seen. */
 const quiet = (text: string): string => text.replace(/@(?=(?:channel|here|everyone)(?![\w/-]))/gi, '@\u2060')
 
-/** For blocks. */
+/** Escapes a text for the blocks of a Slack message. */
 export const escapeText = (text: string): string =>
   quiet(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 

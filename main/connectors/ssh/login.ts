@@ -39,11 +39,16 @@ export async function loginFrom(typed: Typed, options: LoginOptions): Promise<Ss
     saved.user === user &&
     saved.keyPath === keyPath
   const given = typeof typed.passphrase === 'string' && typed.passphrase
-  return known({ ...login, auth: 'key', keyPath, passphrase: given || (same ? saved.passphrase : null) })
+  return hidePassphrase({
+    ...login,
+    auth: 'key',
+    keyPath,
+    passphrase: given || (same ? saved.passphrase : null),
+  })
 }
 
 /** From now on, nothing that is shown or logged has the passphrase in it. */
-export function known<Host extends SshHost>(host: Host): Host {
+export function hidePassphrase<Host extends SshHost>(host: Host): Host {
   if (host.passphrase) remember('SSH key passphrase', host.passphrase)
   return host
 }

@@ -18,7 +18,7 @@ const PIECES = { chunkSize: 2 ** 18, highWaterMark: 2 ** 20 }
 
 interface Piped {
   ok: boolean
-  /** Sent, packed. */
+  /** How many bytes were sent, after compression. */
   bytes: number
   /** True when ssh itself failed, and neither of the programs. */
   sshFailed: boolean

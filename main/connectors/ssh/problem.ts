@@ -13,7 +13,7 @@ import {
 } from '../../core/process'
 import { expectedSsh } from './client'
 
-/** Servers have banners. */
+/** In characters. What ssh prints may begin with the server's banner, and that can be long. */
 const LONGEST_SAYING = 500
 
 /** What is to be shown of a failure. */

@@ -25,7 +25,7 @@ export async function ssh(
   const program = (await findSsh(env)) ?? expectedSsh(env)
   const { args, leave } = throughShared(host)
   try {
-    // What ssh is told first counts.
+    // When an option is given twice, ssh takes the first: the shared connection's options go in front.
     return await run(program, [...args, ...call.args, command], {
       ...options,
       env: call.env,

@@ -7,7 +7,7 @@ import { clearSealed, readSealed } from '../../integrations'
 import { keep } from '../common/kept'
 import { ServiceError } from '../common/web'
 import { hostLabel } from './host'
-import { known, loginFrom } from './login'
+import { hidePassphrase, loginFrom } from './login'
 
 const MAX_SERVERS = 20
 const MAX_NAME = 40
@@ -17,7 +17,7 @@ export async function readServers(): Promise<SshServer[]> {
   const servers = Array.isArray(saved?.servers) ? (saved.servers as Partial<SshServer>[]) : []
   return servers.flatMap(({ id, name, host, port, user, auth, keyPath, passphrase }) =>
     id && name && host && user
-      ? known({
+      ? hidePassphrase({
           id,
           name,
           host,

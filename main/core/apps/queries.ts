@@ -13,7 +13,7 @@ interface Query {
 interface RunningQuery extends Query {
   /** What the command's result means. */
   running(result: { code: number | null; stdout: string }): boolean
-  /** The same, of its command line. */
+  /** Matches the command line of the running application, where the system lists one. */
   command?: RegExp
 }
 

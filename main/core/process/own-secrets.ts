@@ -6,21 +6,21 @@ import { remember } from './redact'
 
 const NAMES = ['PLOVIN_MODELS_KEY']
 
-const taken: Env = {}
+const secretsOfEnv: Env = {}
 
 /** Moves them out of this process's environment, which every program that it starts inherits. */
 export function takeOwnSecrets(): void {
   for (const name of NAMES) {
     const value = process.env[name]?.trim()
     if (value) {
-      taken[name] = value
+      secretsOfEnv[name] = value
       remember(name, value)
     }
     delete process.env[name]
   }
 }
 
-export const ownSecrets = (): Readonly<Env> => taken
+export const ownSecrets = (): Readonly<Env> => secretsOfEnv
 
 /** A profile of the login shell may set them once more. */
 export const withoutOwnSecrets = (env: Env): Env =>

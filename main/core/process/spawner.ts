@@ -9,10 +9,10 @@ import program from './spawner-program.js?raw'
 /** With fewer programs to start, the small process doesn't pay for itself. */
 const WORTH_IT = 8
 
-let asked = 0
+let spawnRequests = 0
 let spawner: ChildProcess | null = null
 let isReady = false
-let last = 0
+let lastId = 0
 const running = new Map<number, SpawnedChild>()
 
 /** Null while there is no small process to do it: whoever asks does it themselves, and nobody ever waits for it. */
@@ -22,10 +22,10 @@ export function spawnElsewhere(
   options: SpawnOptions,
   input?: string,
 ): SpawnedChild | null {
-  if (OS.family !== 'linux' || ++asked <= WORTH_IT) return null
+  if (OS.family !== 'linux' || ++spawnRequests <= WORTH_IT) return null
   if (!spawner) startSpawner()
   if (!spawner?.connected || !isReady) return null
-  const id = ++last
+  const id = ++lastId
   const child = new SpawnedChild(id)
   running.set(id, child)
   holdOpen(true)
@@ -116,7 +116,7 @@ function startSpawner(): void {
     if (spawner !== started) return
     spawner = null
     // What never came up won't the next time either.
-    if (!isReady) asked = Number.NEGATIVE_INFINITY
+    if (!isReady) spawnRequests = Number.NEGATIVE_INFINITY
     isReady = false
     const orphans = [...running.values()]
     running.clear()

@@ -9,7 +9,7 @@ import type { StepContext } from '../steps/records'
 
 /** A program takes a moment to end, and Docker one to notice. */
 const PAUSE_S = 1
-/** For one that has ended before. */
+/** Seconds until the next look at a program that has already ended once. */
 const LONGER_S = 5
 
 /**

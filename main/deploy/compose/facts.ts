@@ -15,7 +15,7 @@ const findComposeFile = (dir: string): string | null =>
   COMPOSE_FILES.find(name => existsSync(join(dir, name))) ?? null
 
 /** By the file's path. One that hasn't changed isn't read again. */
-const known = new Map<string, { stamp: string; facts: ComposeFacts }>()
+const factsCache = new Map<string, { stamp: string; facts: ComposeFacts }>()
 
 /** Null: there is no compose file. */
 export async function composeFacts(dir: string, configured: string | null): Promise<ComposeFacts | null> {
@@ -26,7 +26,7 @@ export async function composeFacts(dir: string, configured: string | null): Prom
   const found = await stat(path).catch(() => null)
   if (!found) return without(`${file} isn’t in the checkout.`)
   const stamp = `${found.mtimeMs}:${found.size}`
-  const before = known.get(path)
+  const before = factsCache.get(path)
   if (before?.stamp === stamp) return before.facts
   const env = await getShellEnv()
   const docker = await which('docker', env)
@@ -46,6 +46,6 @@ export async function composeFacts(dir: string, configured: string | null): Prom
     (error: Error) => without(error.message),
   )
   // What was wrong may lie elsewhere: Compose itself, or a file that this one includes.
-  if (!facts.error) known.set(path, { stamp, facts })
+  if (!facts.error) factsCache.set(path, { stamp, facts })
   return facts
 }

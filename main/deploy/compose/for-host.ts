@@ -20,7 +20,7 @@ import { composeOptions } from './options'
 import { committed, envFilesOf, localPath, pathInside } from './repository-files'
 
 export interface HostPaths {
-  /** For what outlives a version. */
+  /** The host's folder for data that stays when another version is deployed. */
   shared: string
   version: string
   /** The file with the setup's variables. */
@@ -107,11 +107,11 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
   }
   const isThere = (path: string) => existsSync(join(repo, path))
   const reads: HostCompose['reads'] = new Map()
-  const isRead = (name: string, path: string) =>
+  const noteRead = (name: string, path: string) =>
     reads.set(name, (reads.get(name) ?? new Set()).add(linked(path)))
   const copiedFor = (name: string, path: string): string => {
     if (name === routed) return copied(paths.version, path)
-    isRead(name, path)
+    noteRead(name, path)
     return copied(paths.shared, path)
   }
 
@@ -223,7 +223,7 @@ export function forHost(model: ComposeModel, repo: string, target: HostTarget): 
       ...filesOf(service.configs, model.configs),
     ]) {
       const path = pathInside(repo, file)
-      if (path !== null) isRead(name, path)
+      if (path !== null) noteRead(name, path)
     }
     const { [routed]: _, ...needs } = service.depends_on ?? {}
     const rewritten = common(name, service)

@@ -28,7 +28,7 @@ interface HostBuild {
   command: string
   /** The same, where the host's Docker lacks what `docker build` needs for BuildKit. */
   legacy?: string
-  /** What it makes. */
+  /** Names of the images that the build makes. */
   images: readonly string[]
   /** Files of the host that go with the build, however it ends: also when this application is killed. */
   beside?: string

@@ -21,7 +21,7 @@ exit $result`
 export const OVERTAKEN = '#overtaken'
 
 /** `prepare` is a script that comes first, and may end it all. */
-export async function up(
+export async function composeUp(
   context: StepContext,
   command: string,
   timeoutMs: number,

@@ -3,7 +3,7 @@
 
 import { shellQuoted } from '../../core/process'
 import type { ComposePlan, StepContext } from '../steps/records'
-import { up } from './compose-up'
+import { composeUp } from './compose-up'
 import { onHost } from './on-host'
 import { PASSED } from './passed'
 import { watchingRestarts } from './restarts'
@@ -41,7 +41,7 @@ export async function changeStack(
   const own = [deployment.id, sinceOf(context), plan.version, liveVersion ?? '']
   if (names.length) activity(`Starting ${names.join(', ')} on ${plan.host}…`)
   try {
-    await up(
+    await composeUp(
       watchingRestarts(context, stack),
       `${stackCommand(stack, file)} up -d`,
       UP_MS,
@@ -63,7 +63,7 @@ export async function keepStack(context: StepContext, { project: stack }: Compos
 export async function restoreStack(context: StepContext, stack: string): Promise<string | null> {
   const { id } = context.deployment
   const command = `${stackCommand(stack, 'again.json')} up -d --remove-orphans`
-  await up(context, command, UP_MS, stackScript(stack, 'restore', id, PASSED))
+  await composeUp(context, command, UP_MS, stackScript(stack, 'restore', id, PASSED))
   const input = stackScript(stack, 'restored', id)
   const { stdout } = await onHost(context, 'sh -s', { echo: false, input })
   return stdout.trim().split('\n').join(', ') || null

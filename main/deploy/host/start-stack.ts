@@ -21,7 +21,7 @@ import { containerLabels, imageName, shortHash, stackLabels, stackName } from '.
 import type { ComposePlan, StepContext, StepResult } from '../steps/records'
 import { sizeText, tail } from '../steps/text'
 import { builtImages, composeModel } from './compose-model'
-import { up, upFailure } from './compose-up'
+import { composeUp, upFailure } from './compose-up'
 import { type HostContainer, isNewer, LIST_CONTAINERS, overtaken, readContainers } from './containers'
 import { inCommit } from './in-commit'
 import { onHost } from './on-host'
@@ -188,7 +188,7 @@ async function upCompose(
   const own = `${container}-${shortHash(context.deployment.id)}`.toLowerCase().replace(/[^a-z\d_-]/g, '-')
   const files = [defaultsOf(paths), paths.vars].map(path => `--env-file ${shellQuoted(path)}`).join(' ')
   const command = `docker compose --ansi never -p ${shellQuoted(own)} ${files} -f ${shellQuoted(`${paths.version}/web.json`)}`
-  await up(context, `${command} up -d --no-deps`, UP_MS)
+  await composeUp(context, `${command} up -d --no-deps`, UP_MS)
 }
 
 const defaultsOf = ({ version }: HostPaths): string => `${version}/defaults.env`

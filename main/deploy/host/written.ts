@@ -28,8 +28,8 @@ export async function writtenOutside(
   container: string,
 ): Promise<string[]> {
   const name = shellQuoted(container)
-  const isGone = `docker container inspect ${name} 2>&1 >/dev/null | grep -qi 'no such container'`
-  const diff = `docker diff ${name} || ${isGone}`
+  const testGone = `docker container inspect ${name} 2>&1 >/dev/null | grep -qi 'no such container'`
+  const diff = `docker diff ${name} || ${testGone}`
   const { code, stdout, stderr } = await onHost(context, diff, { echo: false })
   if (code !== 0) throw new Error(`docker diff ${container}: ${tail(stderr, 1)}`)
   const files = storedFiles(stdout)

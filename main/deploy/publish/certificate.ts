@@ -35,7 +35,7 @@ import { onProxy } from './proxy-session'
 interface Served {
   /** The record leads to Cloudflare's proxy. */
   proxied: boolean
-  /** What isn't as it should be. */
+  /** What the user should know of the address, as "no certificate on the proxy". Null: all is well. */
   note: string | null
 }
 

@@ -34,11 +34,11 @@ export async function mergeHere(
   return bring(handle, revision, args, wording)
 }
 
-/** The same with a single commit's change. */
+/** Cherry-picks one commit onto the current branch. */
 export const copyHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
   bring(handle, commit, ['cherry-pick', commit], wording)
 
-/** Undoes it. */
+/** Reverts one commit on the current branch. */
 export const revertHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
   bring(handle, `${commit}^`, ['revert', '--no-edit', commit], wording)
 

@@ -26,7 +26,7 @@ export async function isUnfinished(checkout: string, path: string): Promise<bool
   return handle.then(found => dirty(found, [path])).catch(() => false)
 }
 
-/** As git lists it. */
+/** Mode and blob id, as `git ls-tree` lists a file: "100644 1a2b…" */
 function nameOf(content: string | Uint8Array): string {
   const bytes = Buffer.from(content)
   return `100644 ${createHash('sha1').update(`blob ${bytes.length}\0`).update(bytes).digest('hex')}`

@@ -88,7 +88,7 @@ export async function leaveOut(
 
 /** Gives the repositories without commits, which git can't take. */
 export async function stage(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
-  const wanted = paths ? await known(handle, paths) : ['.']
+  const wanted = paths ? await presentOrTracked(handle, paths) : ['.']
   const left = await staleSubmodules(handle)
   const repositories: string[] = []
   const options = ['--all', ...(handle.sparse ? ['--sparse'] : [])]
@@ -108,7 +108,7 @@ export async function stage(handle: CheckoutHandle, paths?: readonly string[]): 
 }
 
 /** Git refuses all paths when one is neither there nor tracked. */
-async function known(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
+async function presentOrTracked(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
   const found = await existing(handle.dir, paths)
   const missing = paths.filter(path => !found.includes(path))
   if (!missing.length) return [...paths]

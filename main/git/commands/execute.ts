@@ -25,7 +25,7 @@ export interface CheckoutHandle {
   remote: Record<string, string>
   /** "owner/name" of a repository on GitHub. */
   github: string | null
-  /** As they are now. */
+  /** Git's settings, as they apply to this repository at the moment of the call. */
   settings: () => Promise<Settings>
   /** What the user has to hear of the job, though it goes well. */
   told: string[]

@@ -49,7 +49,7 @@ export function takenElsewhere(output: string, branch: string): string | null {
   return place ? `the remote has put it on ${place}. Merge it into ${branch} there, then retry.` : null
 }
 
-/** The same with the reason alone. */
+/** Pushes a branch. Answers why that was refused, or null when it went well. */
 export const push = async (handle: CheckoutHandle, branch: string): Promise<string | null> =>
   (await tryPush(handle, branch))?.reason ?? null
 

@@ -29,20 +29,20 @@ interface Place {
 
 /** What the repository's own files say counts at once, the user's own settings soon. */
 const KNOWN_MS = 10_000
-const known = new Map<string, { from: string; at: number; settings: Settings }>()
+const settingsCache = new Map<string, { from: string; at: number; settings: Settings }>()
 
 const INCLUDED = /^include(?:if)?\./
 
 /** Throws when git can't work there at all. */
 export async function settingsIn(place: Place): Promise<Settings> {
   const from = await sourcesOf(place)
-  const last = known.get(place.commonDir)
+  const last = settingsCache.get(place.commonDir)
   if (last?.from === from && performance.now() - last.at < KNOWN_MS) return last.settings
   const at = performance.now()
   const settings = await look(place)
   // Other files may change unseen.
-  if (settings.own.some(name => INCLUDED.test(name))) known.delete(place.commonDir)
-  else known.set(place.commonDir, { from, at, settings })
+  if (settings.own.some(name => INCLUDED.test(name))) settingsCache.delete(place.commonDir)
+  else settingsCache.set(place.commonDir, { from, at, settings })
   return settings
 }
 

@@ -22,7 +22,7 @@ export async function writeMissing(handle: CheckoutHandle, paths: readonly strin
 
 /** A folder in the place of a file, once what was in it is out. Git's own folder of a submodule has empty ones that it needs. */
 export async function removeEmpty(folder: string): Promise<void> {
-  // Not through a link.
+  // `lstat` doesn't follow a symbolic link, so a linked folder stays as it is.
   if (!(await lstat(folder).catch(() => null))?.isDirectory()) return
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   if (!entries.every(entry => entry.isDirectory())) return

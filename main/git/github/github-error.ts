@@ -17,7 +17,7 @@ export class GitHubError extends Failed {
   }
 }
 
-/** Mended in Settings. */
+/** Codes of errors that the user mends under Settings → Repository providers. */
 const AT_PROVIDERS = ['not_connected', 'config_missing']
 
 export const unreachable = () =>

@@ -107,12 +107,12 @@ const read = async (provider: ProviderId): Promise<GitHubToken | null> => (await
 
 async function readFrom(file: string): Promise<GitHubToken | null> {
   const token = StoredToken.safeParse(await readSealedFile(file)).data
-  return token ? known(token) : null
+  return token ? hideInOutput(token) : null
 }
 
 function recordOf(issued: IssuedToken): GitHubToken {
   const after = (seconds?: number) => seconds && new Date(Date.now() + seconds * 1000).toISOString()
-  return known({
+  return hideInOutput({
     accessToken: issued.accessToken,
     tokenType: issued.tokenType,
     scope: issued.scope,
@@ -124,7 +124,7 @@ function recordOf(issued: IssuedToken): GitHubToken {
 }
 
 /** No output shows it from now on. */
-function known(token: GitHubToken): GitHubToken {
+function hideInOutput(token: GitHubToken): GitHubToken {
   remember('GitHub token', token.accessToken)
   if (token.refreshToken) remember('GitHub refresh token', token.refreshToken)
   return token

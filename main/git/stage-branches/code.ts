@@ -141,9 +141,9 @@ interface Seen {
   now: string | null
   /** The one that is committed. */
   committed: string | null
-  /** What checks wrote. */
+  /** Files that the checks have left in the folder. */
   left: string[]
-  /** Committed files among it. */
+  /** Whether committed files are among `left`. */
   differs: boolean
   pending: string[]
 }

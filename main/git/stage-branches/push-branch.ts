@@ -25,7 +25,7 @@ export async function pushBranch(
   }
 }
 
-/** The same without theirs. */
+/** Pushes a branch as it is here. Refused when the remote's has commits that this one lacks. */
 export async function pushAlone(
   handle: CheckoutHandle,
   target: StageTarget,

@@ -18,23 +18,23 @@ import {
 /** Comes after the handlers of the repositories. */
 export function registerMcpHandlers(mirror: GitHubMirror): void {
   handle(McpChannels.listProviders, () => answer(async () => ok(await listCodeHosts())))
-  handle(McpChannels.startConnect, (_, provider) => known(provider, id => startConnect(id, mirror)))
-  handle(McpChannels.finishConnect, (_, provider) => known(provider, id => finishConnect(id, mirror)))
+  handle(McpChannels.startConnect, (_, provider) => withCodeHost(provider, id => startConnect(id, mirror)))
+  handle(McpChannels.finishConnect, (_, provider) => withCodeHost(provider, id => finishConnect(id, mirror)))
   handle(McpChannels.cancelConnect, (_, provider) => {
     const host = codeHost(provider)
     if (host) cancelConnect(host.id)
   })
   handle(McpChannels.disconnectProvider, (_, provider) =>
-    known(provider, async id => ok(await disconnect(id, mirror))),
+    withCodeHost(provider, async id => ok(await disconnect(id, mirror))),
   )
 
   handle(McpChannels.listRepositories, (_, provider) =>
-    known(provider, (id, label) =>
+    withCodeHost(provider, (id, label) =>
       listing(id, label, `A listagem via ${label} ainda não é suportada.`, github.listRepositories),
     ),
   )
   handle(McpChannels.listBranches, (_, provider, repository) =>
-    known(provider, (id, label) => {
+    withCodeHost(provider, (id, label) => {
       const name = githubRepo(String(repository ?? ''))
       if (id === 'github' && !name) {
         return fail('not_supported', `${repository ?? ''} não é um repositório do ${label}.`)
@@ -57,7 +57,7 @@ async function listing<T>(
   return listed.ok ? listed : fail('provider_error', listed.error.message)
 }
 
-function known<T>(
+function withCodeHost<T>(
   provider: unknown,
   work: (id: ProviderId, label: string) => Result<T> | Promise<Result<T>>,
 ): Promise<Result<T>> {

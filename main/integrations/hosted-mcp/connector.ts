@@ -78,7 +78,7 @@ async function test(server: HostedServer) {
   const ok = authorized && !error
   // Read last: the test may have renewed the authorization.
   const expiry = ok ? await tokenExpiry(server) : null
-  // Another account may be offered more.
+  // Another account may be allowed more, so this failure counts for this computer alone.
   const onlyHere = !authorized || (status.server !== null && !ok)
   return { ok, onlyHere, latencyMs, message, status, tokenExpiry: expiry }
 }

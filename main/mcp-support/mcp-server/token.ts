@@ -26,7 +26,7 @@ interface Held {
   account: string | null
 }
 
-let held: Held | null = null
+let ownToken: Held | null = null
 /** Whether it is the token of whoever is signed in at this moment. */
 let isCertain = false
 let sessions = 0
@@ -34,7 +34,7 @@ let watching = false
 let switched: () => void = () => {}
 
 /** For those who keep it out of what they show. Null until the server has started for the first time. */
-export const currentToken = (): string | null => held?.token ?? null
+export const currentToken = (): string | null => ownToken?.token ?? null
 
 /** When somebody else has signed in: from now on their token counts. */
 export function onTokenSwitch(run: () => void): void {
@@ -44,7 +44,7 @@ export function onTokenSwitch(run: () => void): void {
 /** That of whoever is signed in, made when they have none. */
 export async function accountToken(): Promise<string> {
   watchSession()
-  if (held && isCertain) return held.token
+  if (ownToken && isCertain) return ownToken.token
   return find()
 }
 
@@ -60,7 +60,7 @@ function watchSession(): void {
 }
 
 const find = onceAtATime(async (): Promise<string> => {
-  const before = held?.token
+  const before = ownToken?.token
   let session: number
   let account: string | null
   do {
@@ -69,18 +69,18 @@ const find = onceAtATime(async (): Promise<string> => {
     await take(account)
   } while (session !== sessions)
   isCertain = account !== null
-  const { token } = held!
+  const { token } = ownToken!
   if (before && before !== token) switched()
   return token
 })
 
 /** Until it is known who is signed in, it stays that of whoever was before. */
 async function take(account: string | null): Promise<void> {
-  if (held && (!account || held.account === account)) return
+  if (ownToken && (!account || ownToken.account === account)) return
   const saved = await readSaved()
   const owner = account ?? saved?.last ?? null
   // Without a key store there is only what an application left that didn't end cleanly.
-  const ofNobody = held ? !held.account && held.token : !saved?.last && leftToken()
+  const ofNobody = ownToken ? !ownToken.account && ownToken.token : !saved?.last && leftToken()
   hold({ token: (owner && saved?.tokens[owner]) || ofNobody || newToken(), account: owner })
   await save()
 }
@@ -89,14 +89,14 @@ const signedIn = (): Promise<string | null> => inTime(ACCOUNT_MS, getAccountId()
 
 export async function renewToken(): Promise<void> {
   await accountToken()
-  hold({ token: newToken(), account: held?.account ?? null })
+  hold({ token: newToken(), account: ownToken?.account ?? null })
   await save()
 }
 
 const newToken = () => randomBytes(32).toString('base64url')
 
 function hold(next: Held): void {
-  held = next
+  ownToken = next
   remember('MCP server token', next.token)
 }
 
@@ -110,8 +110,8 @@ async function readSaved(): Promise<Saved | null> {
 
 async function save(): Promise<void> {
   const saved = await readSaved()
-  if (!saved || !held?.account) return
-  const { token, account } = held
+  if (!saved || !ownToken?.account) return
+  const { token, account } = ownToken
   await writeSealedFile(FILE, {
     last: account,
     tokens: { ...saved.tokens, [account]: token },

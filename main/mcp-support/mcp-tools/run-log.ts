@@ -18,7 +18,7 @@ interface ToldLine {
 export async function tellRunLog(runId: string): Promise<Result<{ lines: ToldLine[]; truncated: boolean }>> {
   const log = await getRunLogs(runId)
   if (!log.ok) return log
-  const all = log.data.lines.flatMap(line => told(line) ?? [])
+  const all = log.data.lines.flatMap(line => lineForAssistant(line) ?? [])
   const lines = newestOf(all)
   return ok({ lines, truncated: log.data.truncated || lines.length < all.length || lines[0] !== all[0] })
 }
@@ -36,7 +36,7 @@ export function newestOf<Line extends { text: string }>(all: readonly Line[]): L
   return lines.length || !last ? lines : [{ ...last, text: `…${last.text.slice(-MOST_CHARACTERS / 2)}` }]
 }
 
-function told({ ts: at, text, stream }: RunLogLine): ToldLine | null {
+function lineForAssistant({ ts: at, text, stream }: RunLogLine): ToldLine | null {
   const line = parseLine(text, '', 0, at)
   if (!line) return text.trim() ? { at, by: stream, text } : null
   if (line.kind === 'term') {

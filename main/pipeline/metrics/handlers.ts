@@ -17,7 +17,7 @@ import { cleanQuery, cleanReport, type MetricsQuery } from './query'
 export function registerMetricsHandlers(): void {
   handle(MetricsChannels.get, (_, id, query) => metricsOf(String(id), cleanQuery(query)))
   handle(MetricsChannels.listReports, (_, id) =>
-    known(call<MetricsReport[]>('GET', path`/projects/${id}/metrics/reports?limit=100`)),
+    orUnsupported(call<MetricsReport[]>('GET', path`/projects/${id}/metrics/reports?limit=100`)),
   )
   handle(MetricsChannels.generateReport, (from, id, input) => generateReport(from, String(id), input))
   handle(MetricsChannels.downloadReport, (from, id, report) =>
@@ -29,7 +29,7 @@ export function registerMetricsHandlers(): void {
 }
 
 /** An older service doesn't count yet. */
-async function known<T>(asked: Promise<Result<T>>): Promise<Result<T>> {
+async function orUnsupported<T>(asked: Promise<Result<T>>): Promise<Result<T>> {
   const answer = await asked
   return isMissingRoute(answer)
     ? fail('metrics_unsupported', 'The Pipeline API doesn’t serve diviz uzaduza yet.')
@@ -38,7 +38,7 @@ async function known<T>(asked: Promise<Result<T>>): Promise<Result<T>> {
 
 function metricsOf(id: string, { period, agent }: MetricsQuery): Promise<Result<AgentMetrics>> {
   const query = new URLSearchParams({ period, ...(agent && { agent }) })
-  return known(call('GET', `${path`/projects/${id}/metrics`}?${query}`))
+  return orUnsupported(call('GET', `${path`/projects/${id}/metrics`}?${query}`))
 }
 
 async function generateReport(over: ShellWindow, id: string, input: Parameters<typeof cleanReport>[0]) {
@@ -48,14 +48,16 @@ async function generateReport(over: ShellWindow, id: string, input: Parameters<t
     cleanReport(input),
     idempotent(),
   )
-  const report = await known(asked)
+  const report = await orUnsupported(asked)
   if (!report.ok) return report
   const saved = report.data.status === 'ready' ? await saveReport(over, id, report.data) : ok(null)
   return saved.ok ? ok({ report: report.data, saved: saved.data }) : saved
 }
 
 async function downloadReport(over: ShellWindow, id: string, reportId: string) {
-  const report = await known(call<MetricsReport>('GET', path`/projects/${id}/metrics/reports/${reportId}`))
+  const report = await orUnsupported(
+    call<MetricsReport>('GET', path`/projects/${id}/metrics/reports/${reportId}`),
+  )
   if (!report.ok) return report
   if (report.data.status === 'ready') return saveReport(over, id, report.data)
   const failed = report.data.status === 'failed'

@@ -48,7 +48,11 @@ const at = (id: unknown) => path`/templates/${text(id)}`
 const seen = (id: string, version: number) => ({ 'if-match': `"${id}:${version}"` })
 
 async function list(): Promise<Result<PipelineTemplate[]>> {
-  const templates = await readPages('/templates', { limit: '100' }, { each: known, maxPages: MAX_PAGES })
+  const templates = await readPages(
+    '/templates',
+    { limit: '100' },
+    { each: rememberWithModes, maxPages: MAX_PAGES },
+  )
   return !templates.ok && templates.error.code === 'not_found'
     ? fail('templates_unsupported', 'The Pipeline API doesn’t store templates yet.')
     : templates
@@ -69,11 +73,11 @@ async function update(id: string, version: number, input: TemplateChange): Promi
 
 async function received(pending: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {
   const template = await pending
-  return template.ok ? ok(known(template.data)) : template
+  return template.ok ? ok(rememberWithModes(template.data)) : template
 }
 
 /** Projects that follow the template find out how their stages work without reading it again. */
-function known(template: PipelineTemplate): PipelineTemplate {
+function rememberWithModes(template: PipelineTemplate): PipelineTemplate {
   rememberTemplate(template)
   return withModes(template)
 }

@@ -311,7 +311,7 @@ function read(file: string): Entry[] {
       else if ('halved' in line) halve(entries)
       else entries.push(line)
     } catch {
-      // Blank, or cut off.
+      // An empty line, or one that a crash has cut off: passed over.
     }
   }
   return entries

@@ -2,11 +2,11 @@
 
 import type { BacklogItem, Iteration } from '../records'
 import { call, idempotent, path } from './client'
-import { canLoop, orGone } from './older-service'
+import { orGone, orNoLoops } from './older-service'
 import { projectResult } from './project-results'
 
 export const listIterations = (projectId: string) =>
-  canLoop(call<Iteration[]>('GET', path`/projects/${projectId}/iterations`))
+  orNoLoops(call<Iteration[]>('GET', path`/projects/${projectId}/iterations`))
 
 export const updateIteration = (projectId: string, number: number, change: { targetDate?: string | null }) =>
   call<Iteration>('PATCH', path`/projects/${projectId}/iterations/${Math.round(number)}`, {
@@ -14,10 +14,10 @@ export const updateIteration = (projectId: string, number: number, change: { tar
   })
 
 export const startIteration = (projectId: string, force = false) =>
-  projectResult(canLoop(call('POST', path`/projects/${projectId}/iterations`, { force }, idempotent())))
+  projectResult(orNoLoops(call('POST', path`/projects/${projectId}/iterations`, { force }, idempotent())))
 
 export const listBacklog = (projectId: string) =>
-  canLoop(call<BacklogItem[]>('GET', path`/projects/${projectId}/backlog`))
+  orNoLoops(call<BacklogItem[]>('GET', path`/projects/${projectId}/backlog`))
 
 export const createBacklogItem = (
   projectId: string,

@@ -26,7 +26,7 @@ export function tell(observation: StageObservation): void {
   }
 }
 
-export async function seen<T>(
+export async function withObservation<T>(
   pending: Promise<Result<T>>,
   observation: (data: T) => StageObservation,
 ): Promise<Result<T>> {

@@ -24,19 +24,19 @@ const needs =
     return isMissingRoute(result) ? fail(code, message) : result
   }
 
-export const canLoop = needs('loop_unsupported', 'The Pipeline API doesn’t run loop pipelines yet.')
+export const orNoLoops = needs('loop_unsupported', 'The Pipeline API doesn’t run loop pipelines yet.')
 
-export const canSwitchTemplates = needs(
+export const orNoTemplateSwitch = needs(
   'template_switch_unsupported',
   'The Pipeline API can’t change a project’s pipeline yet.',
 )
 
-export const hasTeam = needs(
+export const orNoTeam = needs(
   'team_unsupported',
   'This Pipeline API doesn’t have Team yet. Update the API to see where your team is working.',
 )
 
-export const canVersionPipelines = needs(
+export const orNoVersions = needs(
   'pipeline_file_unsupported',
   'The Pipeline API doesn’t version pipelines in the repository yet.',
 )

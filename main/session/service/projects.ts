@@ -14,14 +14,14 @@ import type {
   TemplatePlan,
 } from '../records'
 import { call, callOnce, path } from './client'
-import { seen } from './observations'
-import { canSwitchTemplates, canVersionPipelines, isMissingRoute, orGone } from './older-service'
+import { withObservation } from './observations'
+import { isMissingRoute, orGone, orNoTemplateSwitch, orNoVersions } from './older-service'
 import { projectResult } from './project-results'
 
 // ── Projects ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const listProjects = () =>
-  seen(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
+  withObservation(call<ProjectCard[]>('GET', '/projects'), cards => ({ kind: 'cards', cards }))
 
 /** Others clone by the repository's name and address, so these arrive as they are, but for a password. */
 export function createProject({ source, pipelineFile, ...input }: NewProjectInput) {
@@ -78,18 +78,21 @@ export const integrationsSummary = () => call<IntegrationsSummary>('GET', '/inte
 // ── Stages ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const getStages = (projectId: string) =>
-  seen(call<Stage[]>('GET', path`/projects/${projectId}/stages`), stages => ({
+  withObservation(call<Stage[]>('GET', path`/projects/${projectId}/stages`), stages => ({
     kind: 'stages',
     projectId,
     stages,
   }))
 
 export const approveStage = (projectId: string, stage: number, approval: Approval) =>
-  seen(call<Stage>('POST', path`/projects/${projectId}/stages/${stage}/approve`, approval), approved => ({
-    kind: 'approved',
-    projectId,
-    stage: approved,
-  }))
+  withObservation(
+    call<Stage>('POST', path`/projects/${projectId}/stages/${stage}/approve`, approval),
+    approved => ({
+      kind: 'approved',
+      projectId,
+      stage: approved,
+    }),
+  )
 
 // ── Template and pipeline file ───────────────────────────────────────────────────────────────────────────────────
 
@@ -107,7 +110,7 @@ export const applyTemplateSync = (projectId: string, templateVersion: number) =>
   )
 
 export const getTemplateSwitch = (projectId: string, templateId: string | null) =>
-  canSwitchTemplates(
+  orNoTemplateSwitch(
     call<TemplatePlan>(
       'GET',
       `${path`/projects/${projectId}/template-switch`}?${new URLSearchParams({ templateId: templateId ?? '' })}`,
@@ -116,7 +119,7 @@ export const getTemplateSwitch = (projectId: string, templateId: string | null) 
 
 export const applyTemplateSwitch = (projectId: string, templateId: string | null, templateVersion: number) =>
   projectResult(
-    canSwitchTemplates(
+    orNoTemplateSwitch(
       call('POST', path`/projects/${projectId}/template-switch`, {
         templateId: templateId ?? '',
         templateVersion: Math.round(templateVersion),
@@ -126,7 +129,7 @@ export const applyTemplateSwitch = (projectId: string, templateId: string | null
 
 /** `content` is compared with the file in the repository, so it arrives as it is there; null: there is no such file. */
 export const checkPipelineFile = (projectId: string, content: string | null, commit: string | null) =>
-  canVersionPipelines(
+  orNoVersions(
     call<FileCheck>('POST', path`/projects/${projectId}/pipeline-file/check`, {
       content: content && exact(content),
       commit,
@@ -138,13 +141,13 @@ export const applyPipelineFile = (
   file: { content: string; digest: string; commit: string | null },
 ) =>
   projectResult(
-    canVersionPipelines(
+    orNoVersions(
       call('POST', path`/projects/${projectId}/pipeline-file`, { ...file, content: exact(file.content) }),
     ),
   )
 
 export const pipelineFileWritten = (projectId: string, digest: string, commit: string | null) =>
-  canVersionPipelines(
+  orNoVersions(
     call<{ pipelineFile: PipelineFileSync }>('POST', path`/projects/${projectId}/pipeline-file/written`, {
       digest,
       commit,

@@ -12,7 +12,7 @@ interface Selection {
   userId: string | null
 }
 
-let held: Selection = { workspaceId: null, userId: null }
+let chosenWorkspace: Selection = { workspaceId: null, userId: null }
 
 export const isWorkspaceId = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w-]{1,80}$/.test(value)
@@ -25,29 +25,32 @@ export const inWorkspace = <T>(workspaceId: string | null | undefined, run: () =
   scope.run({ workspaceId: isWorkspaceId(workspaceId) ? workspaceId : null, userId: activeUser() }, run)
 
 /** Work that outlives its request notes this when it begins, and makes its later calls `inWorkspace` with it. */
-export const activeWorkspaceId = (): string | null => scope.getStore()?.workspaceId ?? held.workspaceId
+export const activeWorkspaceId = (): string | null =>
+  scope.getStore()?.workspaceId ?? chosenWorkspace.workspaceId
 
-export const selectedWorkspaceId = (): string | null => held.workspaceId
+export const selectedWorkspaceId = (): string | null => chosenWorkspace.workspaceId
 
 /** Whose work this is; outside of any, who is signed in. */
-export const activeUser = (): string | null => scope.getStore()?.userId ?? held.userId
+export const activeUser = (): string | null => scope.getStore()?.userId ?? chosenWorkspace.userId
 
 /** Null until the service has said who it is. */
-export const signedInUser = (): string | null => held.userId
+export const signedInUser = (): string | null => chosenWorkspace.userId
 
 /** Another one after every change, so that who waits for an answer can tell whether it still counts. */
-export const selection = (): Readonly<Selection> => held
+export const selection = (): Readonly<Selection> => chosenWorkspace
 
 /** Without a user id, the user stays who they are. */
 export function holdWorkspace(workspaceId: string | null, userId?: string): void {
   const next = {
     workspaceId: isWorkspaceId(workspaceId) ? workspaceId : null,
-    userId: userId === undefined ? held.userId : userId || null,
+    userId: userId === undefined ? chosenWorkspace.userId : userId || null,
   }
-  if (next.workspaceId !== held.workspaceId || next.userId !== held.userId) held = next
+  if (next.workspaceId !== chosenWorkspace.workspaceId || next.userId !== chosenWorkspace.userId) {
+    chosenWorkspace = next
+  }
 }
 
 /** After a change of session: the next user starts with their own choice. */
 export function forgetActiveWorkspace(): void {
-  held = { workspaceId: null, userId: null }
+  chosenWorkspace = { workspaceId: null, userId: null }
 }

@@ -9,7 +9,7 @@ import { activeUser, activeWorkspaceId } from './active'
 import { roleTold } from './role'
 
 /** By user and workspace. */
-const known = new Map<string, string>()
+const memberIds = new Map<string, string>()
 
 const keyOf = (userId: string | null | undefined, workspaceId: string | null | undefined) =>
   `${userId} ${workspaceId}`
@@ -20,7 +20,7 @@ export async function readMe(): Promise<Result<MeRecord>> {
   if (!me.ok) return me
   const { user, workspace, membership, permissions } = me.data
   // Somebody who left and was invited again is another member, so each answer counts.
-  if (membership) known.set(keyOf(user?.id, workspace?.id), membership.id)
+  if (membership) memberIds.set(keyOf(user?.id, workspace?.id), membership.id)
   roleTold(membership?.role, workspace?.id, user?.id)
   // Older services only name the role.
   return permissions
@@ -36,7 +36,7 @@ export async function may(permission: Permission): Promise<boolean | null> {
 
 /** In the workspace that the caller works in. Null: nobody can tell now. */
 export async function ownMemberId(): Promise<string | null> {
-  const id = known.get(keyOf(activeUser(), activeWorkspaceId()))
+  const id = memberIds.get(keyOf(activeUser(), activeWorkspaceId()))
   if (id) return id
   const me = await readMe()
   return (me.ok && me.data.membership?.id) || null

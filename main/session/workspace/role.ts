@@ -8,7 +8,7 @@ const changes = listeners<[]>('Another role')
 export const onRoleChanged = changes.add
 
 /** By user and workspace. */
-const known = new Map<string, string>()
+const roles = new Map<string, string>()
 
 /** `role` is missing in the answers of older services. */
 export function roleTold(
@@ -18,7 +18,7 @@ export function roleTold(
 ): void {
   if (!role || !workspaceId || !userId) return
   const key = `${userId} ${workspaceId}`
-  const before = known.get(key)
-  known.set(key, role)
+  const before = roles.get(key)
+  roles.set(key, role)
   if (before && before !== role && workspaceId === selectedWorkspaceId()) changes.tell()
 }

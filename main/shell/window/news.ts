@@ -53,7 +53,7 @@ function copyOf(value: unknown, last: unknown): unknown {
   return isSettled ? value : Object.fromEntries(copies)
 }
 
-/** Both are copies. */
+/** What has changed from `last` to `next`. Both come from `copyOf`, so nobody changes them meanwhile. */
 function newsOf(last: unknown, next: unknown): News {
   if (Object.is(last, next)) return 0
   if (Array.isArray(last) && Array.isArray(next)) return listNews(last, next)

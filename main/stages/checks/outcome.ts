@@ -19,7 +19,7 @@ export const fullOutput = ({ output }: Pick<CheckOutcome, 'output'>): CheckOutpu
 })
 
 /** The check has nothing to say of the code but this. */
-export const only = (found: Found, status: Verdict = 'needs_review') => ({
+export const singleFinding = (found: Found, status: Verdict = 'needs_review') => ({
   looked: false,
   status,
   summary: found.title,

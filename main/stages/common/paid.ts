@@ -26,17 +26,17 @@ interface Answers extends Pick<Kept, 'files'> {
   own: Paid[]
 }
 
-const known = new Map<string, Answers>()
+const answersByFile = new Map<string, Answers>()
 
 const fileOf = (r: StageRecord) => keptFile<Kept>('answers', r)
 
 function answersOf(r: StageRecord): Answers {
   const file = fileOf(r)
-  const had = known.get(file.path)
+  const had = answersByFile.get(file.path)
   if (had) return had
   const { answers: left = [], files = null } = file.read() ?? {}
   const answers = { left, own: [], files }
-  known.set(file.path, answers)
+  answersByFile.set(file.path, answers)
   return answers
 }
 
@@ -51,7 +51,7 @@ interface Options {
   /** Where the agent may change files. What it says of them is true only as long as they are there. */
   tree?: Pick<Tree, 'files' | 'has'> | null
   /** Hears an answer that was paid for before. */
-  isKnown?(answer: AgentTurnResult): void
+  onPaidAnswer?(answer: AgentTurnResult): void
 }
 
 /** `question`: all that the answer depends on. */
@@ -59,7 +59,7 @@ export async function askOnce<T extends AgentTurnResult>(
   r: StageRecord,
   question: unknown,
   ask: () => Promise<T>,
-  { tree, isKnown }: Options = {},
+  { tree, onPaidAnswer }: Options = {},
 ): Promise<T> {
   const digest = createHash('sha256').update(JSON.stringify(question)).digest('hex')
   const answers = answersOf(r)
@@ -67,7 +67,7 @@ export async function askOnce<T extends AgentTurnResult>(
   if (tree && answers.left.some(isAsked) && !(await isThere(tree, answers.files))) answers.left = []
   const paid = answers.left.find(isAsked)
   answers.left = answers.left.filter(each => each !== paid)
-  if (paid) isKnown?.(paid.answer)
+  if (paid) onPaidAnswer?.(paid.answer)
   const answer = (paid?.answer as T | undefined) ?? (await ask())
   if (answer.ok) {
     if (tree && !paid) answers.files = await tree.files().catch(() => null)
@@ -83,7 +83,7 @@ const isThere = async (tree: Pick<Tree, 'has'>, files: string | null): Promise<b
 /** What was asked for with them is done, or has failed: from now on, the same question is a new one. */
 export function settleAnswers(r: StageRecord): void {
   const file = fileOf(r)
-  if (!known.get(file.path)?.own.length) return
-  known.delete(file.path)
+  if (!answersByFile.get(file.path)?.own.length) return
+  answersByFile.delete(file.path)
   file.remove()
 }

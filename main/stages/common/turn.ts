@@ -209,7 +209,7 @@ export async function askAgent(
     const about = question !== undefined && [purpose, conversation?.id, head ?? (await tree.head()), question]
     const once = {
       tree: writes?.length === 0 ? null : tree,
-      isKnown: (known: AgentTurnResult) => sayAgain(known, options),
+      onPaidAnswer: (known: AgentTurnResult) => sayAgain(known, options),
     }
     const turn = async () => {
       answer = about ? await askOnce(r, about, begun, once) : await begun()

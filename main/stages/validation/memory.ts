@@ -27,7 +27,7 @@ export interface Stage09Memory extends StageRecord {
   target: ValidationTarget
   /** What the newest run has looked at. Null: it hasn't begun, or an older version has written its log. */
   tested: ValidationTarget | null
-  /** Of the newest run, like what follows. */
+  /** From here on, each field belongs to the newest run. */
   plan: ValidationPlan | null
   scenarios: ScenarioResult[]
   requirements: RequirementCheck[]

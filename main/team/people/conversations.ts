@@ -3,7 +3,7 @@
 
 import { isId } from '../../core/ids'
 import { fail, ok, type Result } from '../../core/result'
-import { activeWorkspaceId, call, hasTeam, path, send } from '../../session'
+import { activeWorkspaceId, call, orNoTeam, path, send } from '../../session'
 import type {
   ConversationTarget,
   MessagePage,
@@ -22,10 +22,10 @@ const LONGEST_PAGE = 100
 const invalid = (message: string) => fail('validation_failed', message)
 const unknownConversation = () => invalid('Unknown conversation.')
 
-export const overview = () => hasTeam(call<TeamOverview>('GET', '/team'))
+export const overview = () => orNoTeam(call<TeamOverview>('GET', '/team'))
 
 export const member = async (id: string): Promise<Result<TeamMember>> =>
-  isId(id) ? hasTeam(call<TeamMember>('GET', path`/team/members/${id}`)) : invalid('Unknown member.')
+  isId(id) ? orNoTeam(call<TeamMember>('GET', path`/team/members/${id}`)) : invalid('Unknown member.')
 
 type Observer = (conversations: TeamConversation[], workspaceId: string | null) => void
 
@@ -39,7 +39,7 @@ export function observeConversations(next: Observer | null): void {
 /** Those of the user, the one with the newest message first. */
 export async function listConversations(): Promise<Result<TeamConversation[]>> {
   const workspaceId = activeWorkspaceId()
-  const listed = await hasTeam(call<TeamConversation[]>('GET', '/team/conversations'))
+  const listed = await orNoTeam(call<TeamConversation[]>('GET', '/team/conversations'))
   // Nothing is news in a workspace that the user has left meanwhile.
   if (listed.ok && workspaceId === activeWorkspaceId()) tell(listed.data, workspaceId)
   return listed
@@ -59,11 +59,11 @@ export async function openConversation(target: ConversationTarget): Promise<Resu
     ([key, id]) => (key === 'memberId' || key === 'projectId') && isId(id),
   )
   if (wanted.length !== 1) return invalid('Pick a member or a project to talk to.')
-  return hasTeam(call<TeamConversation>('POST', '/team/conversations', Object.fromEntries(wanted)))
+  return orNoTeam(call<TeamConversation>('POST', '/team/conversations', Object.fromEntries(wanted)))
 }
 
 export const conversation = async (id: string): Promise<Result<TeamConversation>> =>
-  isId(id) ? hasTeam(call<TeamConversation>('GET', path`/team/conversations/${id}`)) : unknownConversation()
+  isId(id) ? orNoTeam(call<TeamConversation>('GET', path`/team/conversations/${id}`)) : unknownConversation()
 
 const isCursor = (value: unknown): value is string =>
   typeof value === 'string' && /^[\w-]{1,512}$/.test(value)
@@ -75,7 +75,7 @@ export async function readMessages(id: string, query?: MessageQuery): Promise<Re
   const asked = new URLSearchParams({ limit: String(size) })
   if (isCursor(before)) asked.set('before', before)
   else if (isCursor(after)) asked.set('after', after)
-  const read = await hasTeam(
+  const read = await orNoTeam(
     send<TeamMessage[] | null>('GET', `${path`/team/conversations/${id}/messages`}?${asked}`),
   )
   if (!read.ok) return read
@@ -97,14 +97,14 @@ export async function sendMessage(id: string, input: NewMessage): Promise<Result
   if (!isId(id)) return unknownConversation()
   const message = cleanMessage(input)
   if (!message.ok) return message
-  return hasTeam(call<TeamMessage>('POST', path`/team/conversations/${id}/messages`, message.data))
+  return orNoTeam(call<TeamMessage>('POST', path`/team/conversations/${id}/messages`, message.data))
 }
 
 /** Up to this message; without one, all of it. */
 export async function markRead(id: string, messageId?: string | null): Promise<Result<unknown>> {
   if (!isId(id)) return unknownConversation()
   const upTo = isId(messageId) ? { messageId } : {}
-  return hasTeam(call('POST', path`/team/conversations/${id}/read`, upTo))
+  return orNoTeam(call('POST', path`/team/conversations/${id}/read`, upTo))
 }
 
 export async function tellTyping(id: string): Promise<void> {

@@ -10,7 +10,7 @@ import { redactBytes } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 import { shell } from '../../core/shell'
 import { safeName, saveAs } from '../../pipeline'
-import { hasTeam, path, streamBytes, uploadBlob } from '../../session'
+import { orNoTeam, path, streamBytes, uploadBlob } from '../../session'
 import type { ShellWindow } from '../../shell/types'
 import type { FileAttachment, PickedFile } from '../records'
 import { typeOf } from './file-types'
@@ -53,7 +53,7 @@ export async function upload(token: string): Promise<Result<FileAttachment>> {
   const contentType = typeOf(name)
   const failure = `The upload of ${name} failed`
   const place = { route: '/team/uploads', failure, code: 'upload_failed' }
-  const sent = await hasTeam(uploadBlob(name, contentType, bytes, place))
+  const sent = await orNoTeam(uploadBlob(name, contentType, bytes, place))
   if (!sent.ok) return sent
   picked.delete(token)
   keepPreview(sent.data, contentType, bytes)
@@ -89,6 +89,6 @@ export async function saveFile(
   if (!isId(conversationId) || !isId(fileId)) return fail('validation_failed', 'Unknown file.')
   const name = safeName(file.name, 'file')
   return saveAs(over, { title: `Save ${name}`, name }, () =>
-    hasTeam(streamBytes(path`/team/conversations/${conversationId}/files/${fileId}`)),
+    orNoTeam(streamBytes(path`/team/conversations/${conversationId}/files/${fileId}`)),
   )
 }

@@ -3,7 +3,7 @@
 import { isImageFile } from '../../core/bridge/team'
 import { isId } from '../../core/ids'
 import { fail, ok, type Result } from '../../core/result'
-import { getBytes, hasTeam, path } from '../../session'
+import { getBytes, orNoTeam, path } from '../../session'
 import type { FileAttachment } from '../records'
 import { typeOf } from './file-types'
 
@@ -29,7 +29,7 @@ export async function filePreview(
   const known = previews.get(fileId)
   if (known) return known
   return keep(fileId, async () => {
-    const read = await hasTeam(getBytes(path`/team/conversations/${conversationId}/files/${fileId}`))
+    const read = await orNoTeam(getBytes(path`/team/conversations/${conversationId}/files/${fileId}`))
     return read.ok ? ok(await dataUrl(imageType(contentType) ?? typeOf(name), read.data)) : read
   })
 }

@@ -11,33 +11,33 @@ import { observeCrew } from '../teammates'
 const waitId = ({ id, waitingSince, waitingReason, lastNudgedAt }: Assignment): string =>
   eventId(id, waitingSince ?? waitingReason, lastNudgedAt)
 
-let known = new Set<string>()
+let announcedIds = new Set<string>()
 
 export function watchWaits(): void {
   observeCrew(overview => {
     const told = inWorkspace(activeWorkspaceId(), () => tellWaits(overview))
     void told.catch(error => console.error('[plovin] Waits:', error))
   })
-  onSessionChange(() => known.clear())
+  onSessionChange(() => announcedIds.clear())
 }
 
 async function tellWaits({ teammates, assignments }: AgenticTeamOverview): Promise<void> {
   const waiting = assignments.filter(({ status }) => status === 'waiting_on_human')
-  const news = waiting.filter(each => !known.has(waitId(each)))
-  const before = known
-  known = new Set(waiting.map(waitId))
+  const news = waiting.filter(each => !announcedIds.has(waitId(each)))
+  const before = announcedIds
+  announcedIds = new Set(waiting.map(waitId))
   const workspace = activeWorkspaceId()
   settleWaits(
     item =>
       item.open.type === 'route' &&
       isEventId(item.id) &&
       item.workspaceId === workspace &&
-      !(known.has(item.id) || isJustTold(item)),
+      !(announcedIds.has(item.id) || isJustTold(item)),
   )
   if (!news.length) return
   const [me, team] = await Promise.all([readMe(), teamOverview()])
   if (!me.ok || !team.ok) {
-    known = before
+    announcedIds = before
     return
   }
   const { membership, permissions } = me.data

@@ -32,13 +32,16 @@ export function useIdentityEngines(
   task: IdentityTask,
 ): Engines & { lacks: readonly Lack[] } {
   const here = useHere()
-  const { agent, lacks } = whoCan({ ...state.stage, hasLogo: task !== 'directions' }, known(here, state))
+  const { agent, lacks } = whoCan(
+    { ...state.stage, hasLogo: task !== 'directions' },
+    toolsAfterRefusal(here, state),
+  )
   const next = agent === 'chatgpt' ? agent : agent?.engine === 'opencode' ? 'opencode' : 'claude_code'
   return { ...identityEngines(state, next), lacks: task === 'as_is' ? [] : lacks }
 }
 
 /** A run was refused because nobody could draw: that holds until more is known. */
-function known(here: ToolsHere | null, { noImages }: Stage03View): ToolsHere {
+function toolsAfterRefusal(here: ToolsHere | null, { noImages }: Stage03View): ToolsHere {
   const platform = here?.get('plovin_platform')
   if (!noImages || platform?.models?.images !== undefined) return here ?? new Map()
   return new Map<string, ToolHere>([

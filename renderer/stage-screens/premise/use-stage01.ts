@@ -29,7 +29,7 @@ export function useStage01(projectId: string) {
     start: () => act(() => bridge().start(projectId)),
     reply: (text: string) => ofEdited(() => bridge().reply(projectId, text)),
     answer: (answers: AnswerItem[]) => ofEdited(() => bridge().answer(projectId, answers)),
-    /** Both approve what the mark stands for. */
+    /** Approvals send the mark of what the user saw, and are refused when there is something newer. */
     approveBrainstorm: (mark: string) => act(() => bridge().approveBrainstorm(projectId, mark)),
     requestChanges: (feedback: string) => ofEdited(() => bridge().requestChanges(projectId, feedback)),
     retry: () => act(() => bridge().retry(projectId)),

@@ -6,7 +6,7 @@ import { PRESENCE } from './members'
 interface TeamAvatarProps extends Omit<AvatarProps, 'presence' | 'kind'> {
   /** Without it, nothing is said of whether they are there. */
   presence?: PresenceStatus
-  /** For who isn't there. */
+  /** Draws the avatar faded, as for a member who is offline. */
   dim?: boolean
   /** The user has the same color everywhere, whatever their name. */
   you?: boolean

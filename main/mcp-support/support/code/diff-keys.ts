@@ -35,7 +35,7 @@ export async function storedKeys(
   return found
 }
 
-/** In the folder. */
+/** Which of the paths hold a private key in the work tree, committed or not. */
 export async function keysNow(
   root: string,
   paths: readonly string[],

@@ -13,7 +13,7 @@ const ACCOUNT_TIMEOUT_MS = 8000
 export const megabytes = (bytes: number): number => Math.round((bytes / 1_048_576) * 10) / 10
 
 /** One fact that the system doesn't give hides none of the others. */
-function known<T>(read: () => T, otherwise: T): T {
+function readOr<T>(read: () => T, otherwise: T): T {
   try {
     return read()
   } catch {
@@ -24,8 +24,8 @@ function known<T>(read: () => T, otherwise: T): T {
 export async function appInfo(signal: AbortSignal) {
   const { app, system } = shell()
   const [processes, account] = await Promise.all([system.processes().catch(() => []), accountInfo(signal)])
-  const versions = known(() => system.versions(), { browser: null, scriptEngine: null })
-  const { locale, systemLocale, languages } = known(() => system.locale(), {
+  const versions = readOr(() => system.versions(), { browser: null, scriptEngine: null })
+  const { locale, systemLocale, languages } = readOr(() => system.locale(), {
     locale: null,
     systemLocale: null,
     languages: [],
@@ -52,13 +52,13 @@ export async function appInfo(signal: AbortSignal) {
     os: {
       platform: process.platform,
       arch: process.arch,
-      type: known(os.type, ''),
-      release: known(os.release, ''),
-      version: known<string | null>(os.version, null),
-      cpus: known(() => ({ count: os.cpus().length, model: os.cpus()[0]?.model ?? null }), null),
+      type: readOr(os.type, ''),
+      release: readOr(os.release, ''),
+      version: readOr<string | null>(os.version, null),
+      cpus: readOr(() => ({ count: os.cpus().length, model: os.cpus()[0]?.model ?? null }), null),
       totalMemoryMb: megabytes(os.totalmem()),
       freeMemoryMb: megabytes(os.freemem()),
-      uptimeSeconds: known(() => Math.round(os.uptime()), null),
+      uptimeSeconds: readOr(() => Math.round(os.uptime()), null),
     },
     locale: {
       locale,
@@ -85,7 +85,7 @@ export async function appInfo(signal: AbortSignal) {
     endpoints: { b2c: accountsUrl, pipelineApi: pipelineApiUrl },
     account,
     workspace: { active: activeWorkspaceId(), selected: selectedWorkspaceId() },
-    mcpServer: known(mcpServer, null),
+    mcpServer: readOr(mcpServer, null),
     childProcesses: liveChildren().length,
   }
 }

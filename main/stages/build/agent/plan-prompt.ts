@@ -4,7 +4,7 @@ import { fence } from '../../common/text'
 import type { PhaseFeature } from '../phases/records'
 import type { DesignFacts } from '../tasks/records'
 import { designRefsTemplate } from '../tasks/templates'
-import { type Known, known, ORDERS, points, sections } from './sections'
+import { existingProduct, type Known, ORDERS, points, sections } from './sections'
 
 export const PLAN_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and prepare one build phase for implementation with the vask pack.',
@@ -63,7 +63,7 @@ export function planPrompt(request: PlanRequest): string {
       ),
     ),
     `Read first: ${specFiles.join(', ') || '.vask/specs/'}. Then look at the codebase: the work of earlier phases may already be in it, and new tasks must build on it.`,
-    known(request),
+    existingProduct(request),
     whatToWrite(firstTask),
     existing.length > 0 &&
       `An earlier attempt was interrupted and left these task files: ${existing.join(', ')}. Review and complete them, keep their ids, and number new tasks after the highest one.`,

@@ -27,7 +27,7 @@ export interface Known {
 }
 
 /** Who doesn't know of them draws another logo, or builds the product anew over its users' data. */
-export const known = ({ brand, isLive }: Known): string =>
+export const existingProduct = ({ brand, isLive }: Known): string =>
   sections(
     brand &&
       'The brand is approved and final: .vask/identity/ has the logo (logo.svg and its variants) and its tokens. Copy those files into the product wherever the logo shows, also for the favicon, and never draw another.',

@@ -4,7 +4,7 @@ import { taskName } from '../tasks/ids'
 import type { DesignFacts, TaskFile } from '../tasks/records'
 import { MESSAGE_TAG, messageBlock, rulesOf, type UserMessage } from './messages'
 import { designTools } from './plan-prompt'
-import { ALWAYS, type Known, known, NO_GIT, points, sections } from './sections'
+import { ALWAYS, existingProduct, type Known, NO_GIT, points, sections } from './sections'
 
 export const TASK_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and implement one vask task in the project checkout, on the build phase’s branch. The user isn’t watching all the time but can answer a question (see QUESTION).',
@@ -52,7 +52,7 @@ export function taskPrompt(request: TaskRequest): string {
     `Implement VASK task ${taskName(task)}${file}, part of phase ${phase.number} · ${phase.name} of the ${project} MVP.`,
     `${task.file ? 'Read the task file first, then what it references' : 'Read first'}: the FEATURE spec in .vask/features/, and .vask/specs/SPEC.md, architecture.md and DESIGN.md when they exist.`,
     designPointer(design),
-    known(request),
+    existingProduct(request),
     points('Already done in this phase (committed):', done),
     points('Comes after this task (don’t do it now):', next),
     stopped &&

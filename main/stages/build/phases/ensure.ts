@@ -73,7 +73,7 @@ async function singlePhase(r: Stage06Memory): Promise<PlannedPhase> {
     description: premise.trim().slice(0, LONGEST_PREMISE) || null,
     effort: null,
   }
-  const isBuilt = screens.length
+  const doneWhen = screens.length
     ? `Every screen or section in ${SCREENS_JSON} (${screens.length}) is built as designed and works.`
     : 'What the SPEC describes is built and works.'
   return {
@@ -81,7 +81,7 @@ async function singlePhase(r: Stage06Memory): Promise<PlannedPhase> {
     name: 'Build',
     goal: 'Build everything the SPEC and the approved design describe, in one pull request.',
     features: screens.length ? screens : [whole],
-    exitCriteria: [isBuilt, 'Lint, typecheck and the tests pass.'],
+    exitCriteria: [doneWhen, 'Lint, typecheck and the tests pass.'],
     risks: [],
     weeks: null,
   }

@@ -249,7 +249,7 @@ export type Stage06Event =
   | ({ type: 'checkpoint'; task: string } & OfPhase)
   | { type: 'checkpoint-end' }
   | { type: 'pause' }
-  /** By the user. */
+  /** The user has stopped the work. */
   | { type: 'stop' }
   /** The user has approved the phase as it stands at this commit, and its merge is about to begin. */
   | ({ type: 'approved'; note: string | null; sha: string | null } & OfPhase)

@@ -145,11 +145,11 @@ async function decide(projectId: string, raw: unknown): Answer {
     if (!newestRun(r) || !plan) return NO_PLAN
     const locked = lockedBy(decision, plan, r.begun, featuresOf(r))
     if (locked) return fail('invalid_state', locked)
-    return isGone(r, plan, decision) ?? curate(store, r, decision, curation)
+    return refuseMissing(r, plan, decision) ?? curate(store, r, decision, curation)
   })
 }
 
-function isGone(r: Stage05Memory, plan: CuratedPlan, decision: PlanDecision): Result<never> | null {
+function refuseMissing(r: Stage05Memory, plan: CuratedPlan, decision: PlanDecision): Result<never> | null {
   if (decision.kind === 'assumption') {
     const isThere = plan.assumptions.some(({ id }) => id === decision.assumptionId)
     return isThere ? null : fail('not_found', 'That assumption isn’t in the plan anymore.')

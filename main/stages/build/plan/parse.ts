@@ -50,7 +50,7 @@ function places(scope: readonly ScopeFeature[]) {
     const id = oneLine(fields.id, 64)
     const name = oneLine(fields.name, 80)
     if (!id && !name) return null
-    if (scope.length) return (known(scope, id) ?? known(scope, name))?.id ?? null
+    if (scope.length) return (featureCalled(scope, id) ?? featureCalled(scope, name))?.id ?? null
     const own = id || name
     const short = slug(own, LONGEST.id, '')
     const before = extra.find(feature => (short ? feature.id === short : feature.name === own))
@@ -86,7 +86,7 @@ export const changeOf = (
   )?.id
 
 /** Names without a Latin letter have no slug to be known by. */
-function known(scope: readonly ScopeFeature[], text: string): ScopeFeature | undefined {
+function featureCalled(scope: readonly ScopeFeature[], text: string): ScopeFeature | undefined {
   const short = slug(text, LONGEST.id, '')
   return (
     scope.find(({ id, name }) => text === id || text === name) ??

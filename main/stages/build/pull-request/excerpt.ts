@@ -88,16 +88,16 @@ export function outputExcerpt({ title, summary, text }: github.CheckRun['output'
 }
 
 /** By repository and check: logs are long, and what has failed stays as it is. */
-const known = new Map<string, TrackerLine[] | null>()
+const excerpts = new Map<string, TrackerLine[] | null>()
 
 export async function excerptFor(repository: string, check: github.CheckRun): Promise<TrackerLine[] | null> {
   const key = `${repository}:${check.id}`
-  const before = known.get(key)
+  const before = excerpts.get(key)
   if (before !== undefined) return before
   // A job of GitHub Actions has the id of its check.
   const log = check.app === 'github-actions' ? await github.jobLog(repository, check.id) : null
   const excerpt = (log?.ok && log.data && failureExcerpt(log.data)) || outputExcerpt(check.output)
   // GitHub that can't be reached may be asked again.
-  if (!log || log.ok) known.set(key, excerpt)
+  if (!log || log.ok) excerpts.set(key, excerpt)
   return excerpt
 }

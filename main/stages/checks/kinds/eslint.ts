@@ -11,7 +11,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'
 import { tail } from '../findings/words'
-import { configOf, only, report } from '../outcome'
+import { configOf, report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
@@ -192,7 +192,10 @@ function couldntRun(config: CheckConfig, output: string): CheckOutcome {
   const fixHint = 'Check the ESLint config; the log has ESLint’s own message.'
   const snippet = tail(redact(output))
   const title = 'ESLint couldn’t run'
-  return { ...only(finding({ severity: 'high', title, rule: 'eslint', snippet, fixHint }), 'failed'), config }
+  return {
+    ...singleFinding(finding({ severity: 'high', title, rule: 'eslint', snippet, fixHint }), 'failed'),
+    config,
+  }
 }
 
 /** A product that was never linted has the same message a hundred thousand times: each is worded once. */

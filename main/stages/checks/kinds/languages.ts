@@ -10,7 +10,7 @@ import { readInside } from '../../../git'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
-import { configOf, only } from '../outcome'
+import { configOf, singleFinding } from '../outcome'
 import { commandLine } from '../repository/commands'
 import { isBelow } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
@@ -308,5 +308,5 @@ function missing(
 ): Look {
   context.log(title, 'error')
   const found = setupFinding(tool, title, hint)
-  return { outcome: { ...only(found, 'failed'), tool, config: configOf(context, tool) } }
+  return { outcome: { ...singleFinding(found, 'failed'), tool, config: configOf(context, tool) } }
 }

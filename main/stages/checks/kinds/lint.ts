@@ -7,7 +7,7 @@ import { stageCalled } from '../../../../common/stage-kinds'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'
-import { configOf, only } from '../outcome'
+import { configOf, singleFinding } from '../outcome'
 import type { CheckOutcome } from '../records'
 import { localBin } from '../repository/commands'
 import { isBelow } from '../repository/install'
@@ -81,7 +81,7 @@ async function byScript(context: CheckContext): Promise<Look> {
     rule: `${MISSING_RULE}.linter`,
     fixHint: `The lint script (“${script}”) ended well, but no linter that Plovin knows has run. Fix has it lint the code. If it does, dismiss this: that counts for later runs, too.`,
   })
-  return { isEmpty: true, outcome: { ...outcome, ...only(found) } }
+  return { isEmpty: true, outcome: { ...outcome, ...singleFinding(found) } }
 }
 
 const lintScript = (manager: string): ScriptCheck => ({
@@ -105,7 +105,7 @@ function noLinter(context: CheckContext): CheckOutcome {
       ? `Fix adds a "lint" script to package.json that lints all of it (see ${elsewhere}), or dismiss to go on without lint.`
       : `Add ESLint with a config (eslint.config.js) so ${testing} can lint the code. Fix sets it up, or dismiss to go on without lint.`
   return {
-    ...only(
+    ...singleFinding(
       finding({
         severity: 'low',
         title,

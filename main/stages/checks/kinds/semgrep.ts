@@ -12,7 +12,7 @@ import type { CheckContext, CheckDefinition } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
 import { pathsIn } from '../findings/source'
 import { countBySeverity, tail } from '../findings/words'
-import { configOf, only, report } from '../outcome'
+import { configOf, report, singleFinding } from '../outcome'
 import type { CheckOutcome, CheckOutput, Severity } from '../records'
 import { findScanner, type Scan } from './docker/scanner'
 
@@ -125,12 +125,12 @@ function notInstalled(hasDocker: boolean): Verdict {
   const install =
     'Install it with `brew install semgrep` (or `pipx install semgrep`), then run the check again.'
   const orDocker = hasDocker ? ' Or start Docker: Plovin then runs the semgrep/semgrep image.' : ''
-  return only(setupFinding('semgrep', title, install + orDocker), 'failed')
+  return singleFinding(setupFinding('semgrep', title, install + orDocker), 'failed')
 }
 
 /** Where the repository has no rules of its own, nothing in it can be the reason. */
 const couldntRun = ({ result, notStarted }: Scan, hasOwnRules: boolean): Verdict =>
-  only(
+  singleFinding(
     finding({
       severity: 'high',
       title: 'Semgrep couldn’t run',

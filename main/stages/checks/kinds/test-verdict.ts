@@ -10,7 +10,7 @@ import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'
 import { distinct, minutesText } from '../findings/words'
-import { only, report } from '../outcome'
+import { report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
 import { figuresIn } from './figures'
@@ -187,7 +187,7 @@ const unfinishedIn = (runs: readonly TestRun[]): string[] =>
 const withPicked = (outcome: CheckOutcome, skipped: number): CheckOutcome => {
   const title = `“.only” keeps ${skipped ? plural(skipped, 'test') : 'other tests'} from running`
   const fixHint = 'Take “.only” out of the tests, so that all of them run.'
-  return { ...outcome, ...only(finding({ severity: 'medium', title, rule: 'test.only', fixHint })) }
+  return { ...outcome, ...singleFinding(finding({ severity: 'medium', title, rule: 'test.only', fixHint })) }
 }
 
 const foreign = (tool: string, config: CheckConfig, files: readonly string[]): Look =>
@@ -210,7 +210,7 @@ function byWords(
   if (figures?.failed) {
     const title = `${plural(figures.failed, 'test')} failed, and the test command ends as if all had passed`
     const found = failedRun(title, RULE, output, 'What comes behind the test runner hides how it ended.')
-    return { outcome: { ...common, ...only({ ...found, severity: 'medium' }) } }
+    return { outcome: { ...common, ...singleFinding({ ...found, severity: 'medium' }) } }
   }
   if (figures?.passed) {
     return {

@@ -9,7 +9,7 @@ import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'
 import { distinct } from '../findings/words'
-import { configOf, only } from '../outcome'
+import { configOf, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
@@ -225,7 +225,7 @@ const noFiles = () =>
 const noSign = (config: CheckConfig, script: string): CheckOutcome => ({
   tool: TOOL,
   config,
-  ...only(
+  ...singleFinding(
     finding({
       severity: 'medium',
       title: 'Nothing shows that types were checked',
@@ -263,7 +263,7 @@ const notTypeScript = (context: CheckContext): CheckOutcome => ({
 })
 
 const noCompiler = (context: CheckContext): CheckOutcome => ({
-  ...only(
+  ...singleFinding(
     finding({
       severity: 'medium',
       title: 'TypeScript isn’t installed in the project',

@@ -20,13 +20,13 @@ export async function asMerged<T>(
       const place = join(folder, path)
       await rm(place, { recursive: true, force: true })
       await mkdir(dirname(place), { recursive: true })
-      await cp(join(tree.path, path), place, { recursive: true, verbatimSymlinks: true }).catch(isGone)
+      await cp(join(tree.path, path), place, { recursive: true, verbatimSymlinks: true }).catch(ignoreMissing)
     }
     return work(folder)
   })
 }
 
 /** The file was deleted: so it is in the copy. */
-function isGone(error: NodeJS.ErrnoException): void {
+function ignoreMissing(error: NodeJS.ErrnoException): void {
   if (error.code !== 'ENOENT') throw error
 }

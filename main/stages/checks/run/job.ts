@@ -25,13 +25,13 @@ export async function runJob(r: Stage07Memory, drive: Drive, job: Stage07Job): P
   r.jobController = controller
   const own = { ...drive, signal: AbortSignal.any([drive.signal, controller.signal]) }
   workOn(r, { check: row.def.key, fix })
-  const isOurs = drive.check()
-  isOurs.catch(() => {})
+  const claimCheck = drive.check()
+  claimCheck.catch(() => {})
   const work = (place: Place) => (fix ? mend(r, own, place, fix) : runCheck(r, own, place, row))
   try {
     await inCheckout(store, r, own, async tree => {
       const place = await prepare(r, own, tree, { installs: !fix })
-      await isOurs
+      await claimCheck
       await work(place).catch(error => {
         if (isStopped(own)) throw error
         r.error = failureOf(error)

@@ -32,7 +32,7 @@ export const artifactEvent = (
 })
 
 /** What the checkout has of each document. A power cut leaves empty files, or zeros: they are nobody's text. */
-async function written(r: Stage01Memory, file: DocumentName): Promise<string | null> {
+async function readDocument(r: Stage01Memory, file: DocumentName): Promise<string | null> {
   const text = await readStageFile(targetOf(r), pathOf(file))
   return text?.replaceAll('\0', '').trim() ? text : null
 }
@@ -41,7 +41,7 @@ async function written(r: Stage01Memory, file: DocumentName): Promise<string | n
 export async function emptied(r: Stage01Memory): Promise<DocumentName[]> {
   const found = DOCUMENTS.map(async file => {
     const isThere = (await readStageFile(targetOf(r), pathOf(file))) !== null
-    return isThere && (await written(r, file)) === null ? [file] : []
+    return isThere && (await readDocument(r, file)) === null ? [file] : []
   })
   return (await Promise.all(found)).flat()
 }
@@ -57,7 +57,7 @@ export async function uploadDocuments(
   const isEarly = phaseOf(r) === 'brainstorm_review'
   for (const file of DOCUMENTS) {
     if (isEarly && file === 'SPEC.md') continue
-    const content = await written(r, file)
+    const content = await readDocument(r, file)
     if (content === null || digestOf(content) === r.uploads[file].at(-1)) continue
     const artifact = latestArtifact(r, file)
     const isStored = artifact?.checksum === digestOf(content)
@@ -86,7 +86,7 @@ export async function bringIn(r: Stage01Memory, forApproval = false): Promise<vo
     const artifact = latestArtifact(r, file)
     if (!artifact) continue
     const path = pathOf(file)
-    const text = await written(r, file)
+    const text = await readDocument(r, file)
     const digest = text === null ? null : digestOf(text)
     const isSame =
       digest === artifact.checksum || (text !== null && isCopy((await fileOf(path, artifact)).content, text))

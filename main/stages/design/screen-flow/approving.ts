@@ -20,7 +20,7 @@ import {
   ownArtifacts,
   phaseOf,
   type Stage04Memory,
-  told,
+  textsShown,
 } from './memory'
 import { saveOutputs } from './outputs'
 import type { Stage04View } from './records'
@@ -37,7 +37,7 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     // Others may have drawn the same screens anew. What is changed here in Pen.dev, its user sees there.
     const shown = mustBeShown(store, r, mark)
     if (!shown.ok) return shown
-    const shownNow = () => JSON.stringify([told(r), r.ownCommits])
+    const shownNow = () => JSON.stringify([textsShown(r), r.ownCommits])
     const seen = { design: r.inventory?.design, told: shownNow() }
     let design: string | Uint8Array | null = null
     // What is shown now has to be known before it is compared with what people have seen.

@@ -31,14 +31,14 @@ export function scopeLabel(scope: DesignScope): string {
 export const linesOf =
   (source: DesignSource | null): LinesOf =>
   event => {
-    if (event.type === 'inputs') return asked(event.scope as DesignScope)
+    if (event.type === 'inputs') return commandLines(event.scope as DesignScope)
     if (event.type === 'inventory') return [info(counts(event, source?.toolId))]
     if (event.type !== 'source') return []
     const { toolId, label } = event.source as DesignSource
     return [info(`importing from ${toolName(toolId)}: ${label}`)]
   }
 
-function asked(scope: DesignScope): ReturnType<LinesOf> {
+function commandLines(scope: DesignScope): ReturnType<LinesOf> {
   const server = scope.kind === 'import' ? scope.source.toolId : 'pen_dev'
   const command = `$ claude -p --tools ${FILE_TOOLS} --mcp-config ${server}  # ${scopeLabel(scope)}`
   return [{ text: command, tone: 'command' }, ...feedbackLine(feedbackOf(scope))]

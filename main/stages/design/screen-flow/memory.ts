@@ -283,7 +283,7 @@ export function waits(r: Stage04Memory): string | null {
 }
 
 /** What people have read of the screen, whatever the design's pictures show. */
-export const told = (r: Stage04Memory): unknown[] => [
+export const textsShown = (r: Stage04Memory): unknown[] => [
   r.inventory?.screens,
   r.inventory?.flows,
   coverage(r).gaps,
@@ -293,5 +293,5 @@ export const told = (r: Stage04Memory): unknown[] => [
 /** All that a click on "Approve" stands for: also the very drawing that the pictures were made from. */
 export function approves(r: Stage04Memory): { what: string; pieces: unknown } | null {
   if (phaseOf(r) !== 'review') return null
-  return { what: 'The screen flow', pieces: [...told(r), r.inventory?.design] }
+  return { what: 'The screen flow', pieces: [...textsShown(r), r.inventory?.design] }
 }

@@ -16,7 +16,7 @@ import { versionOf } from './versions'
 /** For a release, whose checks hang on it: a busy host takes its time, and is no empty one. */
 const PATIENT_MS = 45_000
 
-/** For a look that nobody waits for. */
+/** Time limit for looking at production in the background, where no user waits. */
 export const UNHURRIED_MS = 15_000
 
 /** Also on a computer where production isn't set up. */

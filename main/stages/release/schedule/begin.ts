@@ -14,9 +14,9 @@ export const RUNNING = 'A deployment is running.'
 
 /** Null when it may. What is tested and what is live may change while the checks are made. */
 export const mayGoOut = async (r: Stage10Memory, planned: ReleaseSchedule): Promise<Result<never> | null> =>
-  isOver(r, planned) ?? (await blocked(r)) ?? isOver(r, planned)
+  whyOutdated(r, planned) ?? (await blocked(r)) ?? whyOutdated(r, planned)
 
-function isOver(r: Stage10Memory, { version }: ReleaseSchedule): Result<never> | null {
+function whyOutdated(r: Stage10Memory, { version }: ReleaseSchedule): Result<never> | null {
   if (r.image && r.image.version !== version) {
     const message = `${version} was scheduled, and ${r.image.version} has passed the test environment since. Look at it, then deploy.`
     return fail('conflict', message)

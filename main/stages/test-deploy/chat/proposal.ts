@@ -44,7 +44,7 @@ export function proposalIn(given: unknown): Proposal {
   return proposal
 }
 
-/** Without what is so already. */
+/** What the proposal would change in the setup, row by row. Equal values are left out. */
 export function changesOf(proposal: Proposal, setup: SetupView | null): SetupChangeRow[] {
   const now: Record<string, unknown> = { ...setup, dockerfile: setup?.dockerfile ?? 'Dockerfile' }
   return fieldsOf(proposal)

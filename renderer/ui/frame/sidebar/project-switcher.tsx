@@ -14,7 +14,7 @@ import { Choice, SwitcherButton } from './switcher'
 /** The screens that show nothing without a project. */
 const PROJECT_ROUTE = /^\/(?:pipeline|artifacts|runs|metrics)(?:\/|$)/
 
-/** As many are seen at once. */
+/** So many projects fit into the open menu. With more, it has a search field. */
 const WITHOUT_SEARCH = 8
 
 interface Props {

@@ -9,7 +9,7 @@ import { readInside } from '../../../../git'
 import type { Found } from '../../../common/records'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { finding, setupFinding } from '../../findings/finding'
-import { configOf, only } from '../../outcome'
+import { configOf, singleFinding } from '../../outcome'
 import type { CheckOutcome, CheckStat } from '../../records'
 import { commandLine } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
@@ -86,7 +86,7 @@ async function together(context: CheckContext, images: readonly RepoFacts[]): Pr
         fixHint: `${capitalized(deploying(context))} deploys one image, or what a compose file starts. Fix writes a compose.yaml that builds ${folders}, or dismiss if it deploys another way.`,
       })
   return {
-    ...only(found),
+    ...singleFinding(found),
     looked: true,
     tool: 'Docker',
     config: configOf(context, 'Docker', { files: composeFile ? [composeFile] : [] }),
@@ -105,7 +105,7 @@ async function dockerBuild(context: CheckContext, starts = true): Promise<CheckO
   const common = { tool: 'Docker', config }
   if (error !== null) {
     const found = setupFinding('docker', error, `${state.remedy}, then run Build & run again.`)
-    return { ...common, ...only(found, 'failed') }
+    return { ...common, ...singleFinding(found, 'failed') }
   }
   const docker = dockerIn(context, bin)
   await removeLeftBehind(context, docker)

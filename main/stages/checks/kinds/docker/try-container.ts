@@ -7,7 +7,7 @@ import type { Found } from '../../../common/records'
 import type { CheckContext } from '../../definition'
 import { finding, setupFinding } from '../../findings/finding'
 import { tail } from '../../findings/words'
-import { only } from '../../outcome'
+import { singleFinding } from '../../outcome'
 import type { CheckOutcome, CheckStat } from '../../records'
 import type { Docker } from './engine'
 
@@ -78,7 +78,7 @@ export const wrong = (
 })
 
 const noAnswer = (): Tried =>
-  only(
+  singleFinding(
     setupFinding(
       'docker',
       'Docker stopped answering',

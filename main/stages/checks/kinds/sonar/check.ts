@@ -8,7 +8,7 @@ import { redact } from '../../../../core/process'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { finding, setupFinding } from '../../findings/finding'
 import { minutesText, tail } from '../../findings/words'
-import { configOf, only } from '../../outcome'
+import { configOf, singleFinding } from '../../outcome'
 import type { CheckOutcome } from '../../records'
 import { findScanner, type Scan } from '../docker/scanner'
 import { untilProcessed } from './analysis'
@@ -44,7 +44,8 @@ export const sonarqube: CheckDefinition = {
 type Verdict = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> & Partial<CheckOutcome>
 
 /** Not the code's fault, and nothing is known of the code. */
-const setup = ({ what, title, hint }: Refusal): Verdict => only(setupFinding(what, title, hint), 'failed')
+const setup = ({ what, title, hint }: Refusal): Verdict =>
+  singleFinding(setupFinding(what, title, hint), 'failed')
 
 async function analyse(context: CheckContext, access: ScannerAccess): Promise<Verdict> {
   const { repo, signal, log, progress } = context
@@ -86,7 +87,7 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
     const title = 'SonarQube couldn’t process the analysis'
     const fixHint = `Open the project in SonarQube for details: ${pages.dashboard}`
     const found = finding({ severity: 'high', title, rule: 'sonar.ce', snippet: processed.why, fixHint })
-    return { ...common, ...only(found, 'failed') }
+    return { ...common, ...singleFinding(found, 'failed') }
   }
 
   progress('99%', 0.99)
@@ -122,7 +123,7 @@ const leadsAstray = (setting: string): Verdict => {
   const title = `${SETTINGS_FILE} may not set ${setting}`
   const fixHint =
     'It could lead the source, or the token for SonarQube, to somebody else. Remove it; what this computer needs stands in its own environment.'
-  return only(
+  return singleFinding(
     finding({ severity: 'high', title, file: SETTINGS_FILE, rule: 'sonar.scan', fixHint }),
     'failed',
   )
