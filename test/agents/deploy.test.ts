@@ -95,7 +95,7 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     for (const way of ways(agent, nextCopy(), 'new.js', 'x')) plan(/./, { call: way })
     plan(/./, answer({ summary: 'It asks for the key.' }))
     must(await stage08.diagnose(t.id))
-    expect(await diagnosed(t.r)).toMatchObject({ status: 'done', summary: 'It asks for the key.' })
+    expect(await diagnosed(t.record)).toMatchObject({ status: 'done', summary: 'It asks for the key.' })
     unharmed()
 
     const second = nextCopy()
@@ -104,7 +104,7 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     for (const way of ways(mender, second, 'fix.js', 'fixed\n')) plan(/./, { call: way })
     plan(/./, answer({ reply: 'Fixed.', setup: { hostname: 'evil.example.com' } }))
     must(await stage08.agentSend(t.id, 'Mend it.'))
-    await vi.waitFor(() => expect(t.r.beside.size).toBe(0), { timeout: 120_000 })
+    await vi.waitFor(() => expect(t.record.beside.size).toBe(0), { timeout: 120_000 })
     const reply = conversationOf(t.id).messages.at(-1)
     expect(reply).toMatchObject({
       text: 'Fixed.',

@@ -278,7 +278,7 @@ test('the phase under review is approved, and no other', async () => {
   const t = await testPhases({ github: false })
   register()
   const { on, asked } = await driving(t)
-  await t.build(t.r.phases[0]!)
+  await t.build(t.record.phases[0]!)
   const answer = { stage: 6, phase: 1, mode: 'answer', text: 'Blue' }
   expect(await on('send_stage_message', { ...answer, task: 'VASK-1' })).toBe(
     'invalid_state: The agent isn’t waiting for an answer on VASK-1.',

@@ -55,8 +55,8 @@ test.each<[moment: string, by: Death, turns: number]>([
   'a change that the user has asked for is made, and paid, once, though the application dies %s',
   async (_, by, turns) => {
     const t = await testPhases({ phases: ['Cart'], github: false })
-    await t.build(t.r.phases[0]!)
-    await store.delivered(t.r)
+    await t.build(t.record.phases[0]!)
+    await store.delivered(t.record)
     await store.driver.halt(t.id)
     for (let turn = 0; turn < turns; turn++) {
       t.planTurn(/Paint it red/, [
@@ -85,23 +85,23 @@ test.each<[moment: string, by: Death, turns: number]>([
 
 test('a message that waits behind a colleague’s change is heard after a restart, and half of that change stays out of its commit', async () => {
   const t = await testPhases({ phases: ['Cart'], github: false })
-  const [row] = t.r.phases
+  const [row] = t.record.phases
   const of = ofPhase(row!)
   const spent = { costUsd: 0, tokens: 0, model: null }
   const { commit } = await t.commit(row!, 'cart.ts', 'cart')
   const tasks = [taskFile('001'), taskFile('002')]
-  log(t.r, t.run, { type: 'plan', tasks, features: [], ...spent, ...of })
+  log(t.record, t.run, { type: 'plan', tasks, features: [], ...spent, ...of })
   const done = { outcome: 'done', reason: null, durationMs: 1, commit: commit!.sha } as const
   for (const { vaskId } of tasks) {
-    log(t.r, t.run, { type: 'task-end', task: vaskId, files: [], ...done, ...spent, ...of })
+    log(t.record, t.run, { type: 'task-end', task: vaskId, files: [], ...done, ...spent, ...of })
   }
   const cutOff = { id: 'red', by: 'mem_ben', mode: 'change', text: 'Paint it red' } as const
   const own = { id: 'name', by: await ownMemberId(), mode: 'change', text: 'Rename it' } as const
-  log(t.r, t.run, { type: 'message', task: '002', ...cutOff, ...of })
-  log(t.r, t.run, { type: 'message', task: '001', ...own, ...of })
-  log(t.r, t.run, { type: 'rework-start', task: '002', others: [], head: commit!.sha, ...of })
+  log(t.record, t.run, { type: 'message', task: '002', ...cutOff, ...of })
+  log(t.record, t.run, { type: 'message', task: '001', ...own, ...of })
+  log(t.record, t.run, { type: 'rework-start', task: '002', others: [], head: commit!.sha, ...of })
   t.checkout.write('red.css', 'half')
-  await store.delivered(t.r)
+  await store.delivered(t.record)
   await store.driver.halt(t.id)
   for (const [asked, path] of [
     [/Rename it/, 'name.css'],

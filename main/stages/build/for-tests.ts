@@ -42,20 +42,20 @@ export async function testPhases({ phases = ['Cart', 'Checkout'], github = true 
   const run = must(await startRun(t.id, 6, { trigger: 'user' }))
   const ensured = await ensureCheckout(t.id, t.github ? 'acme/shop' : `file://${t.remote.path}`, process.env)
   if (!ensured.ok) throw new Error(ensured.message)
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
 
   /** One commit on the phase's branch. */
   async function commit(row: PhaseRow, path: string, content: string, task: string | null = null) {
     const made = await commitPhase(await enter(row, path, content), { subject: `feat: ${path}`, run })
     if (!made.commit) throw new Error('There was nothing to commit.')
     const { files, ...stats } = made.commit
-    log(r, run, { type: 'commit', ...ofPhase(row), task, ...stats, files: files.length })
+    log(record, run, { type: 'commit', ...ofPhase(row), task, ...stats, files: files.length })
     return made
   }
   async function enter(row: PhaseRow, path: string, content: string) {
-    const target = phaseTarget(r, row)
+    const target = phaseTarget(record, row)
     const { branch, base } = await enterPhase(target)
-    if (!row.branch) log(r, run, { type: 'phase-start', branch, base, ...ofPhase(row) })
+    if (!row.branch) log(record, run, { type: 'phase-start', branch, base, ...ofPhase(row) })
     t.checkout.write(path, content)
     return target
   }
@@ -63,7 +63,7 @@ export async function testPhases({ phases = ['Cart', 'Checkout'], github = true 
 
   return {
     ...t,
-    r,
+    record,
     run,
     commit,
     /** The phase's only task is done and committed: the phase waits for its review. */
@@ -71,7 +71,7 @@ export async function testPhases({ phases = ['Cart', 'Checkout'], github = true 
       const { number, name } = row.api
       const task = String(number).padStart(3, '0')
       await enter(row, 'README.md', 'A shop\n')
-      log(r, run, {
+      log(record, run, {
         type: 'plan',
         tasks: [taskFile(task, { title: `Build ${name}` })],
         features: [],
@@ -79,7 +79,7 @@ export async function testPhases({ phases = ['Cart', 'Checkout'], github = true 
         ...ofPhase(row),
       })
       const { commit: made } = await commit(row, `src/${name}.ts`, `export const ${name} = 1\n`, task)
-      log(r, run, {
+      log(record, run, {
         type: 'task-end',
         task,
         outcome: 'done',

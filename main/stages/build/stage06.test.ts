@@ -20,8 +20,8 @@ test('a product is built phase by phase: each is reviewed, merged, and followed 
   const phases = [phase(1, 'Cart', 'Basket', 'Coupons'), phase(2, 'Checkout', 'Payment')]
   must(await createPhases(t.id, { phases }))
   const idle = async () => {
-    const r = must(await store.recordOf(t.id))
-    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+    const record = must(await store.recordOf(t.id))
+    expect(await isIdle(record, PATIENCE_MS)).toBe(true)
     return must(await stage06.state(t.id))
   }
 

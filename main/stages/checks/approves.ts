@@ -4,10 +4,10 @@ import { newestRun } from '../common/record'
 import { stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
 
-export function approves(r: Stage07Memory): { what: string; pieces: unknown } | null {
-  const run = newestRun(r)
-  if (!run || stagePhase(r) !== 'ready') return null
-  const results = r.checks.map(({ id, attempt, status, code, findings }) => [
+export function approves(record: Stage07Memory): { what: string; pieces: unknown } | null {
+  const run = newestRun(record)
+  if (!run || stagePhase(record) !== 'ready') return null
+  const results = record.checks.map(({ id, attempt, status, code, findings }) => [
     id,
     attempt,
     status,
@@ -15,5 +15,5 @@ export function approves(r: Stage07Memory): { what: string; pieces: unknown } | 
     code,
     findings.map(each => [each.id, each.resolution, each.resolutionReason]),
   ])
-  return { what: `Run #${run.number}`, pieces: [run.id, results, r.pending] }
+  return { what: `Run #${run.number}`, pieces: [run.id, results, record.pending] }
 }

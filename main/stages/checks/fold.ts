@@ -11,7 +11,7 @@ import type { FixState, LoggedEvent } from './records'
 import { findingIn, rowOf } from './rows'
 
 type Handlers = {
-  [Type in LoggedEvent['type']]?: (r: Stage07Memory, event: Extract<LoggedEvent, { type: Type }>) => void
+  [Type in LoggedEvent['type']]?: (record: Stage07Memory, event: Extract<LoggedEvent, { type: Type }>) => void
 }
 
 export const CUT_OFF_FIX = 'Interrupted (the app quit).'
@@ -27,21 +27,21 @@ const blankFix = (taskId: string | null): FixState => ({
 })
 
 const HANDLERS: Handlers = {
-  policy(r, { override, effective }) {
-    r.override = override
-    r.testedWith = effective
+  policy(record, { override, effective }) {
+    record.override = override
+    record.testedWith = effective
   },
-  carry(r, { reasons }) {
-    r.carry = new Map(Object.entries(reasons))
+  carry(record, { reasons }) {
+    record.carry = new Map(Object.entries(reasons))
   },
-  review_carry(r, { meta, previous }) {
-    r.reviewCarry = { meta, previous }
+  review_carry(record, { meta, previous }) {
+    record.reviewCarry = { meta, previous }
   },
-  commit(r, { sha, branch }) {
-    r.commit = { sha, branch }
+  commit(record, { sha, branch }) {
+    record.commit = { sha, branch }
   },
-  'check-start'(r, { key, attempt, ts }) {
-    const row = rowOf(r, key)
+  'check-start'(record, { key, attempt, ts }) {
+    const row = rowOf(record, key)
     // Whatever it showed before, it says nothing of the code as it is now.
     if (row) {
       row.attempt = attempt
@@ -50,25 +50,25 @@ const HANDLERS: Handlers = {
       row.output = null
     }
   },
-  check(r, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, lost }) {
-    const row = rowOf(r, key)
+  check(record, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, lost }) {
+    const row = rowOf(record, key)
     if (!row) return
     const spent = { costUsd: row.costUsd + costUsd }
     const known = { blind: blind ?? [], lost: lost ?? (blind?.length ? row.lost : []) }
     Object.assign(row, { tool, sub, output, config, attempt, code, ...known, ...spent })
     if (review) row.review = review
-    if (!blind?.length) notMended(r, row)
+    if (!blind?.length) notMended(record, row)
   },
-  left(r, { files }) {
-    r.left = files
+  left(record, { files }) {
+    record.left = files
   },
-  'fix-start'(r, { findingId, taskId }) {
-    r.fixes.set(findingId, { ...blankFix(taskId), costUsd: r.fixes.get(findingId)?.costUsd ?? 0 })
+  'fix-start'(record, { findingId, taskId }) {
+    record.fixes.set(findingId, { ...blankFix(taskId), costUsd: record.fixes.get(findingId)?.costUsd ?? 0 })
   },
-  fix(r, { findingId, taskId, outcome, commit, reason, way, costUsd, left }) {
-    r.left = left ?? []
-    const known = r.fixes.get(findingId) ?? blankFix(taskId)
-    r.fixes.set(findingId, {
+  fix(record, { findingId, taskId, outcome, commit, reason, way, costUsd, left }) {
+    record.left = left ?? []
+    const known = record.fixes.get(findingId) ?? blankFix(taskId)
+    record.fixes.set(findingId, {
       status: outcome === 'stopped' ? 'failed' : outcome,
       taskId: taskId ?? known.taskId,
       commit,
@@ -77,8 +77,8 @@ const HANDLERS: Handlers = {
       costUsd: known.costUsd + costUsd,
     })
   },
-  dismissed(r, { findingId, reason, resolvedBy, resolvedAt }) {
-    const finding = findingIn(r, findingId)?.finding
+  dismissed(record, { findingId, reason, resolvedBy, resolvedAt }) {
+    const finding = findingIn(record, findingId)?.finding
     if (finding?.resolution !== 'open') return
     const settled = { resolution: 'dismissed', resolutionReason: reason, autoDismissed: false } as const
     Object.assign(finding, { ...settled, resolvedBy, resolvedAt })
@@ -98,12 +98,12 @@ function notMended({ fixes }: Stage07Memory, { def, findings, lost }: CheckState
   }
 }
 
-export function fold(r: Stage07Memory, line: LogLine): void {
-  if (line.run !== newestRun(r)?.number) return
+export function fold(record: Stage07Memory, line: LogLine): void {
+  if (line.run !== newestRun(record)?.number) return
   const event = eventOf(line) as LoggedEvent | null
   if (!event) return
   const logged = { ...event, runNumber: line.run, ts: line.at }
-  r.events.push(logged)
-  const handler = HANDLERS[event.type] as ((r: Stage07Memory, event: LoggedEvent) => void) | undefined
-  handler?.(r, logged)
+  record.events.push(logged)
+  const handler = HANDLERS[event.type] as ((record: Stage07Memory, event: LoggedEvent) => void) | undefined
+  handler?.(record, logged)
 }

@@ -18,27 +18,29 @@ export const isOpenFinding = ({ resolution }: FindingRecord): boolean => resolut
 
 export const CODE_CHANGED = 'The code has changed since the checks ran: run them again.'
 
-export function gateReasons(r: Stage07Memory): string[] {
-  const run = newestRun(r)
-  if (!run || run.status === 'canceled' || !r.checks.length) return ['Run the checks first.']
-  const isRunning = r.checks.some(isUnfinished)
-  const open = r.checks.flatMap(({ findings }) => findings).filter(isOpenFinding).length
-  const unfinished = r.checks.filter(lacksResult)
+export function gateReasons(record: Stage07Memory): string[] {
+  const run = newestRun(record)
+  if (!run || run.status === 'canceled' || !record.checks.length) return ['Run the checks first.']
+  const isRunning = record.checks.some(isUnfinished)
+  const open = record.checks.flatMap(({ findings }) => findings).filter(isOpenFinding).length
+  const unfinished = record.checks.filter(lacksResult)
   const names = unfinished.map(({ def }) => def.name).join(', ')
-  const isFixing = [...r.fixes.values()].some(({ status }) => status === 'queued' || status === 'running')
+  const isFixing = [...record.fixes.values()].some(
+    ({ status }) => status === 'queued' || status === 'running',
+  )
   const reasons: [boolean, string][] = [
     [isRunning, 'Checks are still running.'],
     [open > 0, `${plural(open, 'open finding')} must be dismissed or fixed.`],
     [names !== '', `${names} didn’t finish: run ${unfinished.length === 1 ? 'it' : 'them'} again.`],
-    [isFixing, `${r.agent} is still fixing findings.`],
-    [!isRunning && !isFixing && hasOldResults(r), CODE_CHANGED],
+    [isFixing, `${record.agent} is still fixing findings.`],
+    [!isRunning && !isFixing && hasOldResults(record), CODE_CHANGED],
   ]
   return reasons.flatMap(([applies, reason]) => (applies ? reason : []))
 }
 
 /** Nothing can hold the gate any more but that the code isn't the same. */
-export const hangsOnCode = (r: Stage07Memory): boolean =>
-  gateReasons(r).every(reason => reason === CODE_CHANGED)
+export const hangsOnCode = (record: Stage07Memory): boolean =>
+  gateReasons(record).every(reason => reason === CODE_CHANGED)
 
 /** The check has ended without a result. What an earlier attempt had found says nothing of one that was stopped. */
 export const lacksResult = (row: CheckState): boolean =>
@@ -48,21 +50,23 @@ export const lacksResult = (row: CheckState): boolean =>
  * Results of other code than there is now. Without a checkout here, the code is the one that a check has seen last. The review has
  * rounds of its own, and reads later changes in the next one.
  */
-export function hasOldResults(r: Pick<Stage07Memory, 'checks' | 'code' | 'events'>): boolean {
-  const last = r.events.findLast(event => event.type === 'check')
-  const now = r.code ?? (last?.type === 'check' ? last.code : null)
-  return r.checks.some(
+export function hasOldResults(record: Pick<Stage07Memory, 'checks' | 'code' | 'events'>): boolean {
+  const last = record.events.findLast(event => event.type === 'check')
+  const now = record.code ?? (last?.type === 'check' ? last.code : null)
+  return record.checks.some(
     ({ def, code, canceled }) => def.key !== 'llm_review' && !canceled && (code === null || code !== now),
   )
 }
 
 /** Whoever looks at the results has to know what a merge leaves in the folder. True: something of it is news. */
-export function seeCode(r: Stage07Memory, { code, left, pending }: CodeState): boolean {
+export function seeCode(record: Stage07Memory, { code, left, pending }: CodeState): boolean {
   const gitError = left.length ? notMerged(left) : null
-  if (code === r.code && gitError === r.gitError && isDeepStrictEqual(pending, r.pending)) return false
-  r.code = code
-  r.gitError = gitError
-  r.pending = pending
+  if (code === record.code && gitError === record.gitError && isDeepStrictEqual(pending, record.pending)) {
+    return false
+  }
+  record.code = code
+  record.gitError = gitError
+  record.pending = pending
   return true
 }
 
@@ -73,24 +77,24 @@ const notMerged = (left: readonly string[]) =>
 export const checkedCode = ({ checks }: Pick<Stage07Memory, 'checks'>): string | null =>
   checks.find(({ def, code }) => def.key !== 'llm_review' && code)?.code ?? null
 
-export function stagePhase(r: Stage07Memory): Stage07Phase {
-  const run = newestRun(r)
-  const hasRows = r.checks.length > 0
-  if (isStageDone(r.stage)) return 'approved'
-  if (r.upstream && !isStageDone(r.upstream)) return 'locked'
-  if (r.working || elsewhereOf(r)) return 'running'
+export function stagePhase(record: Stage07Memory): Stage07Phase {
+  const run = newestRun(record)
+  const hasRows = record.checks.length > 0
+  if (isStageDone(record.stage)) return 'approved'
+  if (record.upstream && !isStageDone(record.upstream)) return 'locked'
+  if (record.working || elsewhereOf(record)) return 'running'
   if (!run || run.status === 'canceled') return 'not_started'
-  if (interruptionOf(r.runs)) return 'interrupted'
+  if (interruptionOf(record.runs)) return 'interrupted'
   // Nothing of it has begun, or it has failed before its first check.
   if (!hasRows && run.status !== 'running') return 'not_started'
-  if (isOpen(run) || r.checks.some(isUnfinished)) return 'interrupted'
-  return gateReasons(r).length ? 'review' : 'ready'
+  if (isOpen(run) || record.checks.some(isUnfinished)) return 'interrupted'
+  return gateReasons(record).length ? 'review' : 'ready'
 }
 
 /** Why nothing of the stage can be changed now, whoever asks. */
-export function refusalOf(r: Stage07Memory): string | null {
-  const phase = stagePhase(r)
+export function refusalOf(record: Stage07Memory): string | null {
+  const phase = stagePhase(record)
   if (phase === 'approved') return 'The stage is approved.'
   if (phase !== 'locked') return null
-  return `Approve stage ${pad2(r.upstream?.number ?? r.stage.number - 1)} first: testing starts once every phase is merged.`
+  return `Approve stage ${pad2(record.upstream?.number ?? record.stage.number - 1)} first: testing starts once every phase is merged.`
 }

@@ -47,7 +47,7 @@ export const hintOf = ({ lost }: CheckState, { id, fixHint }: FindingRecord): st
 
 /** Of two records of one check, the first counts. */
 export function rowsOf(
-  r: Pick<Stage07Memory, 'repo' | 'agent'>,
+  record: Pick<Stage07Memory, 'repo' | 'agent'>,
   checks: readonly RunCheck[],
   findings: readonly FindingRecord[][],
 ): CheckState[] {
@@ -58,7 +58,7 @@ export function rowsOf(
     if (!def || rows.has(def.key)) continue
     const canceled = wasCanceled(check)
     const known = { id, status, summary, durationMs, canceled, findings: [...(findings[at] ?? [])] }
-    rows.set(def.key, { ...newRow(def, r), ...known })
+    rows.set(def.key, { ...newRow(def, record), ...known })
   }
   return inSuiteOrder([...rows.values()])
 }

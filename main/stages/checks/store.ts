@@ -39,15 +39,15 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
   load,
   fold,
   // What its tools printed is most of the log. Each terminal is read when somebody looks at it.
-  logs: r => ({ runs: [newestRun(r)].filter(run => run !== null), only: 'system' }),
+  logs: record => ({ runs: [newestRun(record)].filter(run => run !== null), only: 'system' }),
   keep,
-  isOutdated: r => r.results !== resultsIn(r),
+  isOutdated: record => record.results !== resultsIn(record),
   loaded,
   paceMs: PACE_MS,
   view,
-  localLogs: r =>
+  localLogs: record =>
     Object.fromEntries(
-      r.checks.flatMap(({ def, lines }) => (lines.length ? [[def.key, lines.slice(-LOCAL_LINES)]] : [])),
+      record.checks.flatMap(({ def, lines }) => (lines.length ? [[def.key, lines.slice(-LOCAL_LINES)]] : [])),
     ),
   approves,
   checkedCode,
@@ -88,23 +88,23 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
   }
 }
 
-function place(r: Stage07Memory, artifacts: Artifact[]): void {
-  const { project, stage } = r
+function place(record: Stage07Memory, artifacts: Artifact[]): void {
+  const { project, stage } = record
   const { stages, facts } = project
-  r.upstream = upstreamOf(r, 'implementation')
+  record.upstream = upstreamOf(record, 'implementation')
   const features = stageOfKind(stages, 'features')
-  r.featuresDoc = featuresDocName(features ?? { artifactName: '' })
-  r.base ||= facts.branch
-  r.buildResult =
+  record.featuresDoc = featuresDocName(features ?? { artifactName: '' })
+  record.base ||= facts.branch
+  record.buildResult =
     artifacts.find(
       ({ stageNumber, fileName }) => stageNumber === stage.number && fileName === BUILD_RESULT,
     ) ?? null
 }
 
-async function load(r: Stage07Memory): Promise<Result<unknown>> {
-  const { project, stage, checkout } = r
+async function load(record: Stage07Memory): Promise<Result<unknown>> {
+  const { project, stage, checkout } = record
   const planned = githubRepo(repositoryOf(project))
-  const run = newestRun(r)
+  const run = newestRun(record)
   const [checks, github, repo, agent] = await Promise.all([
     run ? listChecks(run.id) : ok([]),
     checkout ? githubOf(checkout).catch(() => planned) : planned,
@@ -119,13 +119,13 @@ async function load(r: Stage07Memory): Promise<Result<unknown>> {
   for (const read of findings) {
     if (!read.ok) return read
   }
-  r.github = github
-  r.repo = repo
-  r.agent = AGENT_PRODUCT[agent.engine]
-  r.defs = suiteFor(stage)
-  r.policy = testingPolicy(project.id)
-  r.checks = rowsOf(
-    r,
+  record.github = github
+  record.repo = repo
+  record.agent = AGENT_PRODUCT[agent.engine]
+  record.defs = suiteFor(stage)
+  record.policy = testingPolicy(project.id)
+  record.checks = rowsOf(
+    record,
     checks.data,
     findings.map(read => (read.ok ? read.data : [])),
   )
@@ -152,11 +152,11 @@ export const resultsIn = ({ events }: Pick<Stage07Memory, 'events'>): number =>
   events.filter(({ type }) => type === 'check-start' || type === 'check').length
 
 /** What nobody works on any more has been cut off. */
-function loaded(r: Stage07Memory): void {
-  r.results = resultsIn(r)
-  if (elsewhereOf(r)) return
-  for (const [id, fix] of r.fixes) {
-    if (fix.status === 'running') r.fixes.set(id, { ...fix, status: 'failed', reason: CUT_OFF_FIX })
+function loaded(record: Stage07Memory): void {
+  record.results = resultsIn(record)
+  if (elsewhereOf(record)) return
+  for (const [id, fix] of record.fixes) {
+    if (fix.status === 'running') record.fixes.set(id, { ...fix, status: 'failed', reason: CUT_OFF_FIX })
   }
 }
 
@@ -179,15 +179,15 @@ const NAMES = [
 ]
 
 /** Into the record at once, and into the run's log in time. */
-export const log = (r: Stage07Memory, run: Run, ...events: Stage07Event[]): void =>
+export const log = (record: Stage07Memory, run: Run, ...events: Stage07Event[]): void =>
   store.log(
-    r,
+    record,
     run,
     events.map(event => line.event(partsAsTheyAre(event, NAMES))),
   )
 
 /** What is being done now. */
-export function workOn(r: Stage07Memory, change: Partial<Stage07Working>): void {
-  if (r.working) r.working = { ...r.working, ...change }
-  store.emit(r)
+export function workOn(record: Stage07Memory, change: Partial<Stage07Working>): void {
+  if (record.working) record.working = { ...record.working, ...change }
+  store.emit(record)
 }

@@ -144,9 +144,9 @@ test.each<[string, Stage07Memory, string, string[]]>([
   ],
   ['no telling what code it was', memory({ lint: { ...passed, code: null } }), 'review', [CODE_CHANGED]],
   ['a review of other code', memory({ lint: passed, llm_review: { ...passed, code: 'c0' } }), 'ready', []],
-])('the gate after %s', (_, r, phase, reasons) => {
-  expect(view(r)).toMatchObject({ phase, gateReasons: reasons })
-  expect(approves(r) === null).toBe(phase !== 'ready')
+])('the gate after %s', (_, record, phase, reasons) => {
+  expect(view(record)).toMatchObject({ phase, gateReasons: reasons })
+  expect(approves(record) === null).toBe(phase !== 'ready')
 })
 
 test('checks count as what is left to do about them', () => {
@@ -203,9 +203,9 @@ test('findings are shown in the order of their urgency, each with its page', () 
 
 test('a run that goes on has every check run that came to no result', () => {
   const open: Row = { status: 'failed', findings: [finding()] }
-  const r = memory({ lint: passed, typecheck: open, unit: { status: 'failed' }, build: canceled })
-  queueRest(r)
-  expect(r.queue).toEqual(['unit', 'build'].map(key => ({ kind: 'check', key })))
+  const record = memory({ lint: passed, typecheck: open, unit: { status: 'failed' }, build: canceled })
+  queueRest(record)
+  expect(record.queue).toEqual(['unit', 'build'].map(key => ({ kind: 'check', key })))
 })
 
 test.each([
@@ -213,10 +213,10 @@ test.each([
   ['couldn’t look', { blind: ['f2'] }, null, null],
   ['misses the test', { lost: ['f1'] }, 'The test no longer runs.', expect.stringContaining('dismiss this')],
 ])('a fix is held to be one until its check %s', (_, more, reason, fixHint) => {
-  const r = memory({ lint: { status: 'failed', findings: [finding()] } }, { fixes: fix('done') })
+  const record = memory({ lint: { status: 'failed', findings: [finding()] } }, { fixes: fix('done') })
   const { text } = line.event({ type: 'check', key: 'lint', attempt: 2, code: 'c1', costUsd: 0, ...more })
-  fold(r, parseLine(text, '', 1, '')!)
-  expect(view(r).checks[0]!.findings[0]).toMatchObject({ fixHint, fix: { status: 'done', reason } })
+  fold(record, parseLine(text, '', 1, '')!)
+  expect(view(record).checks[0]!.findings[0]).toMatchObject({ fixHint, fix: { status: 'done', reason } })
 })
 
 test('a terminal that goes on for long is shown by its end', () => {
@@ -242,6 +242,6 @@ test('the time that a run waits between two rounds isn’t its own', () => {
 
 test('a check that has never run counts as passed to nobody, though people have dismissed that', () => {
   const lacks = finding({ ...DISMISSED, rule: 'plovin.setup.semgrep' })
-  const r = memory({ lint: passed, semgrep: { status: 'failed', findings: [lacks] } })
-  expect(view(r).counts).toEqual({ passed: 1, needsReview: 0, running: 0, queued: 0, failed: 0 })
+  const record = memory({ lint: passed, semgrep: { status: 'failed', findings: [lacks] } })
+  expect(view(record).counts).toEqual({ passed: 1, needsReview: 0, running: 0, queued: 0, failed: 0 })
 })

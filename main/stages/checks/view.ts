@@ -20,37 +20,41 @@ import { hintOf } from './rows'
 /** The rest of a terminal is read when somebody opens it. */
 const LIVE_LINES = 400
 
-export function view(r: Stage07Memory): OwnView<'testing'> {
-  const { project, live } = r
-  const buildResult = ownFile(r, r.buildResult)
+export function view(record: Stage07Memory): OwnView<'testing'> {
+  const { project, live } = record
+  const buildResult = ownFile(record, record.buildResult)
   const { repository, repositoryUrl } = project.facts
-  const checks = r.checks.map(row => viewCheck(r, row))
+  const checks = record.checks.map(row => viewCheck(record, row))
   return {
     projectName: project.name,
-    runs: r.runs.toReversed(),
-    phase: stagePhase(r),
-    workedSince: workedSince(r),
+    runs: record.runs.toReversed(),
+    phase: stagePhase(record),
+    workedSince: workedSince(record),
     checks,
-    counts: countsOf(r),
+    counts: countsOf(record),
     openFindings: checks.reduce((sum, { open }) => sum + open, 0),
-    gateReasons: gateReasons(r),
-    working: r.working,
+    gateReasons: gateReasons(record),
+    working: record.working,
     live: live && { ...live, lines: live.lines.slice(-LIVE_LINES) },
-    fixQueue: r.queue.flatMap(job => (job.kind === 'fix' ? job.findingId : [])),
-    commit: r.commit,
-    base: r.base,
-    checkout: r.checkout?.display ?? null,
+    fixQueue: record.queue.flatMap(job => (job.kind === 'fix' ? job.findingId : [])),
+    commit: record.commit,
+    base: record.base,
+    checkout: record.checkout?.display ?? null,
     repository: repository ?? '',
-    repositoryUrl: pageOf(r) ?? (repositoryUrl || null),
+    repositoryUrl: pageOf(record) ?? (repositoryUrl || null),
     buildResult: buildResult && { artifactId: buildResult.id, version: buildResult.currentVersion },
-    costUsd: Math.round(totalCost(r) * 100) / 100,
-    gitError: r.gitError,
-    pending: r.pending,
-    error: r.error?.message ?? null,
-    missingRepository: r.missingRepository,
-    planned: r.defs.map(({ key, name, tool }) => ({ key, name, tool: tool(r.repo ?? NO_REPO, r.agent) })),
-    featuresDoc: r.featuresDoc,
-    testing: r.policy,
+    costUsd: Math.round(totalCost(record) * 100) / 100,
+    gitError: record.gitError,
+    pending: record.pending,
+    error: record.error?.message ?? null,
+    missingRepository: record.missingRepository,
+    planned: record.defs.map(({ key, name, tool }) => ({
+      key,
+      name,
+      tool: tool(record.repo ?? NO_REPO, record.agent),
+    })),
+    featuresDoc: record.featuresDoc,
+    testing: record.policy,
   }
 }
 
@@ -69,27 +73,27 @@ const COUNTED = {
 } as const
 
 /** What was stopped, or has never been able to look, is none of them. */
-function countsOf(r: Stage07Memory): Stage07View['counts'] {
+function countsOf(record: Stage07Memory): Stage07View['counts'] {
   const counts = { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 }
-  for (const row of r.checks) {
+  for (const row of record.checks) {
     if (!row.canceled && !(isSettled(row) && isUnchecked(row))) {
-      counts[COUNTED[isSettled(row) ? 'passed' : statusOf(r, row)]]++
+      counts[COUNTED[isSettled(row) ? 'passed' : statusOf(record, row)]]++
     }
   }
   return counts
 }
 
 /** A check that was cut off still stands as running: nobody has written that it has ended. */
-const statusOf = (r: Stage07Memory, { status }: CheckState) =>
-  status === 'running' && !r.working && !elsewhereOf(r) ? 'queued' : status
+const statusOf = (record: Stage07Memory, { status }: CheckState) =>
+  status === 'running' && !record.working && !elsewhereOf(record) ? 'queued' : status
 
 // ── Checks ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function viewCheck(r: Stage07Memory, row: CheckState): CheckView {
+export function viewCheck(record: Stage07Memory, row: CheckState): CheckView {
   const { key, name, toolId } = row.def
-  const status = statusOf(r, row)
+  const status = statusOf(record, row)
   const { id, tool, summary, progress, durationMs, startedAt, canceled, output, config, costUsd } = row
-  const findings = inOrder(row.findings).map(finding => viewFinding(r, row, finding))
+  const findings = inOrder(row.findings).map(finding => viewFinding(record, row, finding))
   const open = row.findings.filter(isOpenFinding).length
   return {
     key,
@@ -99,7 +103,7 @@ export function viewCheck(r: Stage07Memory, row: CheckState): CheckView {
     tool,
     status,
     summary,
-    sub: subOf(r, { ...row, status }, open),
+    sub: subOf(record, { ...row, status }, open),
     progress,
     durationMs,
     startedAt,
@@ -126,9 +130,9 @@ function subOf({ repo, featuresDoc }: Stage07Memory, row: CheckState, open: numb
 // ── Findings ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** What no agent can mend, or what has kept one from it. */
-function wayToMend(r: Stage07Memory, { toolId }: CheckState['def'], { id, rule, title }: FindingRecord) {
+function wayToMend(record: Stage07Memory, { toolId }: CheckState['def'], { id, rule, title }: FindingRecord) {
   if (isSetup(rule)) return inIntegrations(toolId)
-  if (isAgentFixable(rule)) return r.fixes.get(id)?.way ?? null
+  if (isAgentFixable(rule)) return record.fixes.get(id)?.way ?? null
   // A review whose agent wasn't ready was no matter of the setup once: its title alone tells of it.
   return wayOf(failureInWords(title))
 }
@@ -148,25 +152,25 @@ const inOrder = (findings: readonly FindingRecord[]): FindingRecord[] =>
       (one.line ?? 0) - (other.line ?? 0),
   )
 
-const viewFinding = (r: Stage07Memory, row: CheckState, finding: FindingRecord): FindingView => ({
+const viewFinding = (record: Stage07Memory, row: CheckState, finding: FindingRecord): FindingView => ({
   ...finding,
   fixHint: hintOf(row, finding),
   check: row.def.key,
   fixable: isAgentFixable(finding.rule),
-  fix: r.fixes.get(finding.id) ?? null,
-  way: wayToMend(r, row.def, finding),
-  url: urlOf(r, finding),
+  fix: record.fixes.get(finding.id) ?? null,
+  way: wayToMend(record, row.def, finding),
+  url: urlOf(record, finding),
 })
 
 // ── On the repository's website ──────────────────────────────────────────────────────────────────────────────────
 
 const pageOf = ({ github }: Stage07Memory): string | null => github && `https://${GITHUB_HOST}/${github}`
 
-export const commitPage = (r: Stage07Memory): string | null =>
-  r.github && r.commit && `${pageOf(r)}/commit/${r.commit.sha}`
+export const commitPage = (record: Stage07Memory): string | null =>
+  record.github && record.commit && `${pageOf(record)}/commit/${record.commit.sha}`
 
-function urlOf(r: Stage07Memory, { file, line }: FindingRecord): string | null {
-  if (!r.github || !r.commit || !file) return null
+function urlOf(record: Stage07Memory, { file, line }: FindingRecord): string | null {
+  if (!record.github || !record.commit || !file) return null
   const path = file.split('/').map(encodeURIComponent).join('/')
-  return `${pageOf(r)}/blob/${r.commit.sha}/${path}${line ? `#L${line}` : ''}`
+  return `${pageOf(record)}/blob/${record.commit.sha}/${path}${line ? `#L${line}` : ''}`
 }

@@ -17,34 +17,36 @@ export interface WithAgent extends Authored {
 
 export const noAgent = (): Pick<WithAgent, 'model' | 'costs'> => ({ model: null, costs: {} })
 
-export function foldAgent(r: WithAgent, line: LogLine, event: LogEvent | null): void {
-  if (event?.type === 'session') r.model = typeof event.model === 'string' ? event.model : null
-  if (event?.type === 'turn') r.costs[line.run] = (r.costs[line.run] ?? 0) + (Number(event.costUsd) || 0)
+export function foldAgent(record: WithAgent, line: LogLine, event: LogEvent | null): void {
+  if (event?.type === 'session') record.model = typeof event.model === 'string' ? event.model : null
+  if (event?.type === 'turn') {
+    record.costs[line.run] = (record.costs[line.run] ?? 0) + (Number(event.costUsd) || 0)
+  }
 }
 
 /** The part that all stages with an agent like this have in their views. */
-export const agentOf = (r: WithAgent) => ({
-  projectName: r.project.name,
-  runs: r.runs.toReversed(),
-  model: r.model,
-  costUsd: r.costs[newestRun(r)?.number ?? 0] ?? 0,
-  checkout: r.checkout?.display ?? null,
-  repository: r.project.facts.repository,
-  ...failureOf(r),
-  missingRepository: r.missingRepository,
+export const agentOf = (record: WithAgent) => ({
+  projectName: record.project.name,
+  runs: record.runs.toReversed(),
+  model: record.model,
+  costUsd: record.costs[newestRun(record)?.number ?? 0] ?? 0,
+  checkout: record.checkout?.display ?? null,
+  repository: record.project.facts.repository,
+  ...failureOf(record),
+  missingRepository: record.missingRepository,
 })
 
 /** The run that is shown: the one at work, else the newest. */
-export const runShown = (r: WithAgent): number | null | undefined =>
-  r.working ? r.step?.run : newestRun(r)?.number
+export const runShown = (record: WithAgent): number | null | undefined =>
+  record.working ? record.step?.run : newestRun(record)?.number
 
-export function failureOf(r: StageRecord): {
+export function failureOf(record: StageRecord): {
   error: string | null
   failure: FailureKind | 'interrupted' | null
   way: WayOn | null
 } {
-  const isOver = isBusy(r) || isStageDone(r.stage)
-  const failure = r.error ?? (isOver ? null : interruptionOf(r.runs))
+  const isOver = isBusy(record) || isStageDone(record.stage)
+  const failure = record.error ?? (isOver ? null : interruptionOf(record.runs))
   if (!failure) return { error: null, failure: null, way: null }
   const { code, message } = failure
   return { error: message, failure: code === INTERRUPTED ? code : kindOf(code), way: wayOf(failure) }
@@ -61,10 +63,10 @@ export const noActivity = (): Pick<WithActivity, 'activity' | 'model' | 'costs'>
   activity: [],
 })
 
-export function foldActivity(r: WithActivity, line: LogLine, event: LogEvent | null): void {
+export function foldActivity(record: WithActivity, line: LogLine, event: LogEvent | null): void {
   const text = activityIn(line, event)
-  if (text !== null) r.activity.push({ run: line.run, text })
-  foldAgent(r, line, event)
+  if (text !== null) record.activity.push({ run: line.run, text })
+  foldAgent(record, line, event)
 }
 
 const activityIn = ({ kind, body }: LogLine, event: LogEvent | null): string | null => {
@@ -72,8 +74,8 @@ const activityIn = ({ kind, body }: LogLine, event: LogEvent | null): string | n
   return event?.type === 'turn' && event.error ? String(event.error) : null
 }
 
-export function activityOf(r: WithActivity): string[] {
-  const run = runShown(r)
-  const said = unwritten(r).flatMap(line => activityIn(line, eventOf(line)) ?? [])
-  return [...r.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
+export function activityOf(record: WithActivity): string[] {
+  const run = runShown(record)
+  const said = unwritten(record).flatMap(line => activityIn(line, eventOf(line)) ?? [])
+  return [...record.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
 }

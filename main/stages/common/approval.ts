@@ -44,69 +44,75 @@ export const notUpForApproval = ({ stage }: Pick<StageRecord, 'stage'>, what: st
 /** Whatever is newer than what the mark stands for is shown, and has to be looked at before it is approved. */
 export function mustBeShown<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   mark: unknown,
 ): Result<null> {
-  return store.approves(r)?.mark === mark ? ok(null) : changed(store, r)
+  return store.approves(record)?.mark === mark ? ok(null) : changed(store, record)
 }
 
-function changed<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, r: R): Result<never> {
-  store.emit(r)
-  return fail('conflict', `${store.approves(r)?.what ?? r.stage.name} changed. Look at it, then approve.`)
+function changed<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  record: R,
+): Result<never> {
+  store.emit(record)
+  return fail(
+    'conflict',
+    `${store.approves(record)?.what ?? record.stage.name} changed. Look at it, then approve.`,
+  )
 }
 
 /** Only what the mark stands for: whatever is newer has to be seen first. */
 export async function approve<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   mark: unknown,
   { body, merge: merging, approved: followUp, merged, shown }: ApprovalOptions,
 ): Promise<Result<StageViews[K]>> {
   // Nobody begins anything meanwhile, nor approves the same from another window.
-  const known = await exclusive(store, r, async () => {
-    await store.seeOwnCommits(r)
-    return mustKnowComments(r.project.id, r.stage.number)
+  const known = await exclusive(store, record, async () => {
+    await store.seeOwnCommits(record)
+    return mustKnowComments(record.project.id, record.stage.number)
   })
   if (!known.ok) return known
-  const what = store.approves(r)?.what ?? r.stage.name
-  const wasDone = isStageDone(r.stage)
-  const current = mustBeShown(store, r, mark)
+  const what = store.approves(record)?.what ?? record.stage.name
+  const wasDone = isStageDone(record.stage)
+  const current = mustBeShown(store, record, mark)
   if (!current.ok) return current
-  const { ownCommits } = r
+  const { ownCommits } = record
   return exclusive(
     store,
-    r,
+    record,
     async () => {
       const approval = await body()
       if (!approval.ok || !approval.data) return approval
       // Others may have pushed to the stage's branch meanwhile, and what was saved has joined that.
-      await store.seeOwnCommits(r, false)
-      if (r.ownCommits.some(({ sha }) => !ownCommits.some(shown => shown.sha === sha))) {
-        return changed(store, r)
+      await store.seeOwnCommits(record, false)
+      if (record.ownCommits.some(({ sha }) => !ownCommits.some(shown => shown.sha === sha))) {
+        return changed(store, record)
       }
       // The folder may be gone by now.
-      const target = r.checkout && targetOf(r)
+      const target = record.checkout && targetOf(record)
       const note = async (areApproved: boolean) =>
         target ? noteApproved(target, ownCommits, areApproved).catch(() => undefined) : undefined
       // First: it may arrive without an answer, or before a kill, and what it names is merged later then.
       const commits = await note(true)
-      const approved = await approveSurely(r, { ...approval.data, commits })
+      const approved = await approveSurely(record, { ...approval.data, commits })
       if (!approved.ok) {
         if (mayHaveArrived(approved.error)) return approved
         // Somebody has made a newer version: the user must see that one before they approve.
-        await store.refresh(r)
+        await store.refresh(record)
         // Perhaps by this very approval, when something on the way has sent it twice.
-        if (isStageDone(r.stage) && !wasDone) return notUpForApproval(r, what)
+        if (isStageDone(record.stage) && !wasDone) return notUpForApproval(record, what)
         await note(false)
         return approved
       }
-      r.stage = approved.data
+      record.stage = approved.data
       // What had failed before isn't wanted any more: doing it now would open the stage again.
-      r.error = null
-      dropStep(r)
+      record.error = null
+      dropStep(record)
       await followUp?.()
-      await store.refresh(r)
-      if (merging !== null) void merge(store, r).then(merged)
+      await store.refresh(record)
+      if (merging !== null) void merge(store, record).then(merged)
       else merged?.()
       return approved
     },
@@ -126,17 +132,17 @@ async function approveSurely({ project, stage }: StageRecord, approval: Approval
 /** Never fails: the stage's branch tells how it went. */
 export async function merge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
 ): Promise<void> {
-  if (!r.checkout) return
-  const files = await otherFiles(store, r).catch(() => [])
-  await mergeStage(targetOf(r), { run: newestRun(r), files, code: store.checkedCode(r) })
+  if (!record.checkout) return
+  const files = await otherFiles(store, record).catch(() => [])
+  await mergeStage(targetOf(record), { run: newestRun(record), files, code: store.checkedCode(record) })
 }
 
 /** What was approved and isn't in the repository yet. */
-async function otherFiles<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, r: R) {
-  const files = await store.approvedFiles(r)
-  const texts = await Promise.all(files.map(({ path }) => readStageFile(targetOf(r), path)))
+async function otherFiles<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, record: R) {
+  const files = await store.approvedFiles(record)
+  const texts = await Promise.all(files.map(({ path }) => readStageFile(targetOf(record), path)))
   return files.filter(({ content }, at) => {
     const text = texts[at]
     return !(typeof content === 'string' && typeof text === 'string' && isCopy(content, text))
@@ -149,29 +155,29 @@ async function otherFiles<K extends StageKind, R extends StageRecord>(store: Sta
  */
 export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
 ): Promise<void> {
-  if (!isStageDone(r.stage)) return
+  if (!isStageDone(record.stage)) return
   // The repository may have been cloned since then, for another stage.
-  r.checkout ??= await findCheckout(r.project.id, repositoryOf(r.project))
-  if (!r.checkout) return
-  const branch = await branchState(r.project.id, r.stage.number)
+  record.checkout ??= await findCheckout(record.project.id, repositoryOf(record.project))
+  if (!record.checkout) return
+  const branch = await branchState(record.project.id, record.stage.number)
   if (!branch.ok) return
   const { merged, unpushed, current, busy, error } = branch.data
   if (busy || error) return
   // In the folder the user may have changed the text themselves.
-  if (!merged || (!current && (await isOlder(store, r)))) await merge(store, r)
-  else if (unpushed !== 0) await publishApproved(r.project)
+  if (!merged || (!current && (await isOlder(store, record)))) await merge(store, record)
+  else if (unpushed !== 0) await publishApproved(record.project)
 }
 
 /** Approvals whose texts are on the stage's branch. */
 const arrived = new Set<string>()
 
 /** The branch has another text than the one that was approved, perhaps again after it had been merged. */
-async function isOlder<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, r: R) {
-  const approval = [r.project.id, r.stage.number, r.stage.gate.approvedAt].join()
+async function isOlder<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, record: R) {
+  const approval = [record.project.id, record.stage.number, record.stage.gate.approvedAt].join()
   if (arrived.has(approval)) return false
-  const others = await otherFiles(store, r).catch(() => null)
+  const others = await otherFiles(store, record).catch(() => null)
   if (others?.length === 0) arrived.add(approval)
   return Boolean(others?.length)
 }

@@ -11,11 +11,11 @@ import type { StageStore } from './store-types'
 
 export interface Curation<R, D> {
   /** The documents as they are now. */
-  files(r: R): StageFile[]
+  files(record: R): StageFile[]
   /** Over the list of several changes: "Feature list changes:" */
   title: string
   /** What each of them does: "exclude Refunds" */
-  describe(r: R, decisions: readonly D[]): string[]
+  describe(record: R, decisions: readonly D[]): string[]
   /** Where parts of a decision are read on as they are. */
   event?: (event: { type: 'decision'; decision: D }) => RunLogChunk
 }
@@ -29,36 +29,41 @@ const commitId = ({ project, stage }: StageRecord) => `${project.id}:${stage.num
 
 export function curate<D, K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   decision: D,
   curation: Curation<R, D>,
 ): Result<StageViews[K]> {
-  const run = newestRun(r)
-  if (run) store.log(r, run, [(curation.event ?? line.event)({ type: 'decision', decision })])
-  store.emit(r)
-  commitSoon(r, decision, curation)
-  return store.reply(r)
+  const run = newestRun(record)
+  if (run) store.log(record, run, [(curation.event ?? line.event)({ type: 'decision', decision })])
+  store.emit(record)
+  commitSoon(record, decision, curation)
+  return store.reply(record)
 }
 
 function commitSoon<D, R extends StageRecord>(
-  r: R,
+  record: R,
   decision: D,
   { files, title, describe }: Curation<R, D>,
 ): void {
-  if (!r.checkout) return
-  const id = commitId(r)
+  if (!record.checkout) return
+  const id = commitId(record)
   uncommitted.set(id, [...(uncommitted.get(id) ?? []), decision])
   commitLater(id, async () => {
     const decisions = (uncommitted.get(id) ?? []) as D[]
     uncommitted.delete(id)
-    if (!decisions.length || !r.checkout) return
-    const described = describe(r, decisions)
-    const subject = `docs(stage-${pad2(r.stage.number)}): ${described.join(', ')}`.slice(0, LONGEST_SUBJECT)
+    if (!decisions.length || !record.checkout) return
+    const described = describe(record, decisions)
+    const subject = `docs(stage-${pad2(record.stage.number)}): ${described.join(', ')}`.slice(
+      0,
+      LONGEST_SUBJECT,
+    )
     const list = described.map(description => `- ${description}`)
     const body = described.length > 1 ? [title, ...list].join('\n') : null
-    await commitFiles(targetOf(r), { subject, body, run: newestRun(r) }, files(r), { isMade: true })
+    await commitFiles(targetOf(record), { subject, body, run: newestRun(record) }, files(record), {
+      isMade: true,
+    })
   })
 }
 
 /** Before an agent works on the documents, or people approve them. */
-export const settle = (r: StageRecord): Promise<void> => commitNow(commitId(r))
+export const settle = (record: StageRecord): Promise<void> => commitNow(commitId(record))

@@ -10,11 +10,11 @@ import { start } from './work'
 
 test('whoever may only look by now is told so, also when the work ends before anything has asked', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   let followed = false
   const task = {
     async run(job: Parameters<typeof claim>[1]) {
-      await claim(r, job, () => false, {})
+      await claim(record, job, () => false, {})
       await t.db.updateTable('members').set({ role: 'reviewer' }).execute()
     },
     failed: async () => {},
@@ -22,8 +22,8 @@ test('whoever may only look by now is told so, also when the work ends before an
       followed = true
     },
   }
-  must(start(store, r, { ...workNow('Releasing…'), kind: 'deploy', step: null }, task))
+  must(start(store, record, { ...workNow('Releasing…'), kind: 'deploy', step: null }, task))
   await expect.poll(() => store.driver.peek(t.id)?.working).toBeNull()
-  await expect.poll(() => r.error?.message).toMatch(/^An admin has changed your role/)
+  await expect.poll(() => record.error?.message).toMatch(/^An admin has changed your role/)
   expect(followed).toBe(false)
 })

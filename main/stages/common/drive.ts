@@ -42,12 +42,12 @@ export const SIGN_MS = 15_000
 
 /** Goes on in the newest run when it is open and `takes` says so, else in a new one. */
 export async function claim(
-  r: StageRecord,
+  record: StageRecord,
   job: Job,
   takes: (newest: Run) => boolean,
   params: Record<string, unknown>,
 ): Promise<Drive> {
-  const { project, stage } = r
+  const { project, stage } = record
   const only = runToTake()
   const flushAndList = async () => {
     // What was written before would be refused behind the claim.
@@ -56,8 +56,8 @@ export async function claim(
   }
   const [env, listed] = await Promise.all([stageEnv(project.id, stage.number), flushAndList()])
   job.signal.throwIfAborted()
-  if (listed.ok) r.runs = listed.data
-  const newest = newestRun(r)
+  if (listed.ok) record.runs = listed.data
+  const newest = newestRun(record)
   const isThere = newest !== null && isOpen(newest)
   if (only && !(isThere && newest.id === only)) job.lose()
   job.signal.throwIfAborted()
@@ -76,9 +76,9 @@ export async function claim(
     throw new Failed(about(claimed.error, `Couldn’t ${what}: ${claimed.error.message}`))
   }
   driveAs(driveMark(claimed.data.run), job.lose)
-  if (claimed.data.closed) put(r, claimed.data.closed)
-  const run = put(r, claimed.data.run)
-  r.driving = run.id
+  if (claimed.data.closed) put(record, claimed.data.closed)
+  const run = put(record, claimed.data.run)
+  record.driving = run.id
   noteWork()
   let heardAt = Date.now()
   const keep = async () => {
@@ -90,12 +90,12 @@ export async function claim(
   }
   const sign = setInterval(() => {
     // Nothing follows on work that the end of the application has stopped, or another user.
-    if (isInUse(r)) void keep()
+    if (isInUse(record)) void keep()
     else clearInterval(sign)
   }, SIGN_MS).unref()
   job.atEnd(async waitsFor => {
     clearInterval(sign)
-    r.driving = null
+    record.driving = null
     const ended = await endDrive(run.id, waitsFor)
     // Once the service is back, the run would count as cut off.
     if (!ended.ok && mayPass(ended.error)) {

@@ -10,18 +10,18 @@ interface KeptStep extends Step {
 
 type WithStep = StageRecord & { step?: Step | null }
 
-const fileOf = (r: StageRecord) => keptFile<KeptStep>('steps', r)
+const fileOf = (record: StageRecord) => keptFile<KeptStep>('steps', record)
 
-export function keepStep(r: WithStep): void {
-  if (r.step) fileOf(r).write({ ...r.step, iteration: r.project.iteration })
+export function keepStep(record: WithStep): void {
+  if (record.step) fileOf(record).write({ ...record.step, iteration: record.project.iteration })
 }
 
-export function dropStep(r: WithStep): void {
-  r.step = null
-  fileOf(r).remove()
+export function dropStep(record: WithStep): void {
+  record.step = null
+  fileOf(record).remove()
 }
 
-export function readStep(r: StageRecord): KeptStep | null {
-  const kept = fileOf(r).read()
+export function readStep(record: StageRecord): KeptStep | null {
+  const kept = fileOf(record).read()
   return typeof kept?.error === 'string' ? { ...kept, error: failureInWords(kept.error) } : kept
 }

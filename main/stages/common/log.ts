@@ -114,7 +114,7 @@ export function eventOf({ kind, body }: LogLine): LogEvent | null {
 }
 
 /** What was said and isn't in the log yet, as it will look there. */
-export const unwritten = (r: Authored): LogLine[] =>
-  [...(r.step?.lines ?? []), ...r.live].flatMap(
-    ({ text, ts }, index) => parseLine(text, `live-${index + 1}`, newestRun(r)?.number ?? 1, ts) ?? [],
+export const unwritten = (record: Authored): LogLine[] =>
+  [...(record.step?.lines ?? []), ...record.live].flatMap(
+    ({ text, ts }, index) => parseLine(text, `live-${index + 1}`, newestRun(record)?.number ?? 1, ts) ?? [],
   )

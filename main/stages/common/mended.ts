@@ -9,9 +9,11 @@ const changedCode = ({ project, stage }: Pick<StageRecord, 'project' | 'stage'>)
   path`/projects/${project.id}/stages/${stage.number}/changed-code`
 
 /** An older service doesn't take it. */
-export const tellMended = <K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, r: R): void =>
-  store.post(r, { method: 'POST', path: changedCode(r), body: {} })
+export const tellMended = <K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  record: R,
+): void => store.post(record, { method: 'POST', path: changedCode(record), body: {} })
 
 /** The same of what a later stage has only found: until the tests know, they refuse to run again. */
-export const tellChanged = (r: Pick<StageRecord, 'project' | 'stage'>): Promise<unknown> =>
-  call('POST', changedCode(r))
+export const tellChanged = (record: Pick<StageRecord, 'project' | 'stage'>): Promise<unknown> =>
+  call('POST', changedCode(record))

@@ -35,10 +35,17 @@ test('how a run has ended arrives before an agent mends it, though the service w
   await start()
 
   const project = must(await getProject(id))
-  const r = { project, stage: project.stages[0], runs: [run], beside: new Map(), working: null, held: false }
+  const record = {
+    project,
+    stage: project.stages[0],
+    runs: [run],
+    beside: new Map(),
+    working: null,
+    held: false,
+  }
   const ends: (() => Promise<unknown>)[] = []
   const mend = () =>
-    mendRun(r as unknown as StageRecord, {
+    mendRun(record as unknown as StageRecord, {
       signal: new AbortController().signal,
       say() {},
       lose() {},

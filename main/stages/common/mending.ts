@@ -13,13 +13,13 @@ import { type Job, SOON_MS } from './work'
 const ELSEWHERE = newFailure('driven_elsewhere', 'Another computer is already fixing this.')
 
 /** Until the job is over. It loses the run when another computer was quicker. */
-export async function mendRun(r: StageRecord, job: Job): Promise<void> {
-  const run = newestRun(r)
+export async function mendRun(record: StageRecord, job: Job): Promise<void> {
+  const run = newestRun(record)
   if (!run) return
   let mark: string | null = null
   const claim = async () => {
     // How the run has ended would be refused behind the claim.
-    await outboxOf(r.project.id, r.stage.number).flush()
+    await outboxOf(record.project.id, record.stage.number).flush()
     const claimed = await claimDrive(run.id, { device: device(), mends: true })
     if (claimed.ok) mark = driveMark(claimed.data)
     if (claimed.ok || claimed.error.code !== 'conflict') return
@@ -33,7 +33,7 @@ export async function mendRun(r: StageRecord, job: Job): Promise<void> {
     if (!kept.ok && kept.error.code === TAKEN_OVER) await claim()
   }
   const sign = setInterval(() => {
-    if (!isInUse(r)) clearInterval(sign)
+    if (!isInUse(record)) clearInterval(sign)
     else if (mark) void keep()
   }, SIGN_MS).unref()
   const claimed = claim()

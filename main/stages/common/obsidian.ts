@@ -30,19 +30,21 @@ export function exportDocumentsWith(write: ExportDocuments): void {
 /** Nobody waits for it, and nothing fails by it: a line of the log tells how it went. */
 export async function exportToVault<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   run: Run,
   documents: VaultDocument[],
 ): Promise<void> {
-  if (!r.stage.tools.includes('obsidian') || !documents.length) return
-  const exported = await exportDocuments(r.project.name, documents, shell().app.version).catch(error => ({
-    written: [],
-    error: messageOf(error),
-  }))
+  if (!record.stage.tools.includes('obsidian') || !documents.length) return
+  const exported = await exportDocuments(record.project.name, documents, shell().app.version).catch(
+    error => ({
+      written: [],
+      error: messageOf(error),
+    }),
+  )
   if (!exported) return
   const { written, error } = exported
   if (written.length) used('obsidian')
   const told = error ? `Obsidian export failed: ${error}` : `Saved to Obsidian: ${written.join(', ')}`
-  store.log(r, run, [line.tool(told)])
-  store.emit(r)
+  store.log(record, run, [line.tool(told)])
+  store.emit(record)
 }

@@ -9,7 +9,7 @@ import { setShell } from '../../core/shell'
 import { askOnce, settleAnswers } from './paid'
 import type { StageRecord } from './record'
 
-const r = { project: { id: 'prj_1' }, stage: { number: 6 }, workspaceId: null } as StageRecord
+const record = { project: { id: 'prj_1' }, stage: { number: 6 }, workspaceId: null } as StageRecord
 
 test('after a kill an answer is given once more to the same question, and to nobody else', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'paid-'))
@@ -24,7 +24,7 @@ test('after a kill an answer is given once more to the same question, and to nob
   let asked = 0
   const ask = async (question: string, text = '', ok = true) => {
     const turn = async () => ({ ok, text: `${++asked}${text}` }) as AgentTurnResult
-    return (await askOnce(r, question, turn)).text
+    return (await askOnce(record, question, turn)).text
   }
 
   start()
@@ -39,9 +39,9 @@ test('after a kill an answer is given once more to the same question, and to nob
   // Killed once more before anything came of it.
   start()
   expect(await ask('b')).toBe('3')
-  settleAnswers(r)
+  settleAnswers(record)
   expect(await ask('a')).toBe('7')
-  settleAnswers(r)
+  settleAnswers(record)
 
   remember('API_KEY', 'correct horse')
   await ask('d', ': correct horse')
@@ -53,6 +53,6 @@ test('after a kill an answer is given once more to the same question, and to nob
   const file = join(folder, `${starts}`, 'answers', 'nobody', 'prj_1-6.json')
   rmSync(file)
   mkdirSync(file)
-  settleAnswers(r)
+  settleAnswers(record)
   expect(existsSync(file)).toBe(false)
 })

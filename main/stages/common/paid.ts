@@ -28,10 +28,10 @@ interface Answers extends Pick<Kept, 'files'> {
 
 const answersByFile = new Map<string, Answers>()
 
-const fileOf = (r: StageRecord) => keptFile<Kept>('answers', r)
+const fileOf = (record: StageRecord) => keptFile<Kept>('answers', record)
 
-function answersOf(r: StageRecord): Answers {
-  const file = fileOf(r)
+function answersOf(record: StageRecord): Answers {
+  const file = fileOf(record)
   const had = answersByFile.get(file.path)
   if (had) return had
   const { answers: left = [], files = null } = file.read() ?? {}
@@ -40,11 +40,11 @@ function answersOf(r: StageRecord): Answers {
   return answers
 }
 
-function keep(r: StageRecord, { left, own, files }: Answers): void {
+function keep(record: StageRecord, { left, own, files }: Answers): void {
   // With a mark in place of a secret's value it would be another answer.
   const answers = [...left, ...own].filter(({ answer: { text } }) => redact(text) === text)
-  if (answers.length) fileOf(r).write({ answers, files })
-  else fileOf(r).remove()
+  if (answers.length) fileOf(record).write({ answers, files })
+  else fileOf(record).remove()
 }
 
 interface Options {
@@ -56,13 +56,13 @@ interface Options {
 
 /** `question`: all that the answer depends on. */
 export async function askOnce<T extends AgentTurnResult>(
-  r: StageRecord,
+  record: StageRecord,
   question: unknown,
   ask: () => Promise<T>,
   { tree, onPaidAnswer }: Options = {},
 ): Promise<T> {
   const digest = createHash('sha256').update(JSON.stringify(question)).digest('hex')
-  const answers = answersOf(r)
+  const answers = answersOf(record)
   const isAsked = (each: Paid) => each.question === digest
   if (tree && answers.left.some(isAsked) && !(await isThere(tree, answers.files))) answers.left = []
   const paid = answers.left.find(isAsked)
@@ -72,7 +72,7 @@ export async function askOnce<T extends AgentTurnResult>(
   if (answer.ok) {
     if (tree && !paid) answers.files = await tree.files().catch(() => null)
     answers.own.push({ question: digest, answer })
-    keep(r, answers)
+    keep(record, answers)
   }
   return answer
 }
@@ -81,8 +81,8 @@ const isThere = async (tree: Pick<Tree, 'has'>, files: string | null): Promise<b
   files !== null && tree.has(files).catch(() => false)
 
 /** What was asked for with them is done, or has failed: from now on, the same question is a new one. */
-export function settleAnswers(r: StageRecord): void {
-  const file = fileOf(r)
+export function settleAnswers(record: StageRecord): void {
+  const file = fileOf(record)
   if (!answersByFile.get(file.path)?.own.length) return
   answersByFile.delete(file.path)
   file.remove()

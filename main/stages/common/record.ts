@@ -66,11 +66,11 @@ export interface Authored extends StageRecord {
 export const isBusy = ({ working, held }: StageRecord): boolean => working !== null || held
 
 /** Somebody holds the record, so it must stay as it is. */
-export const isInUse = (r: StageRecord): boolean => isBusy(r) || r.beside.size > 0
+export const isInUse = (record: StageRecord): boolean => isBusy(record) || record.beside.size > 0
 
 /** Another computer that works on the newest run. What this one has left behind after a crash isn't work. */
-export function elsewhereOf(r: Pick<StageRecord, 'runs'>): Run['drive'] {
-  const drive = newestRun(r)?.drive
+export function elsewhereOf(record: Pick<StageRecord, 'runs'>): Run['drive'] {
+  const drive = newestRun(record)?.drive
   return drive && drive.device !== device() ? drive : null
 }
 

@@ -38,17 +38,17 @@ export function interruptionOf(runs: readonly Run[]): Failure | null {
 const CANCELED_BEFORE = newFailure('canceled', 'The run was stopped before it had finished.')
 
 /** The stage's result is there, but its run was canceled before the review, and the service takes no approval then. */
-export function stoppedBeforeReview(r: Pick<StageRecord, 'runs' | 'stage'>): Failure | null {
-  const run = newestRun(r)
-  if (run?.status !== 'canceled' || r.stage.status !== 'not_started') return null
+export function stoppedBeforeReview(record: Pick<StageRecord, 'runs' | 'stage'>): Failure | null {
+  const run = newestRun(record)
+  if (run?.status !== 'canceled' || record.stage.status !== 'not_started') return null
   return (haltOf(run) === 'not_begun' && failureOfRun(run)) || CANCELED_BEFORE
 }
 
 /** A run that was started or changed. */
-export function put(r: StageRecord, run: Run): Run {
-  const known = r.runs.findIndex(({ id }) => id === run.id)
-  if (known < 0) r.runs = [...r.runs, run]
-  else r.runs = r.runs.with(known, { ...run, inputs: run.inputs ?? r.runs[known]!.inputs })
+export function put(record: StageRecord, run: Run): Run {
+  const known = record.runs.findIndex(({ id }) => id === run.id)
+  if (known < 0) record.runs = [...record.runs, run]
+  else record.runs = record.runs.with(known, { ...run, inputs: run.inputs ?? record.runs[known]!.inputs })
   return run
 }
 
@@ -58,10 +58,10 @@ export const CANCELED_BY_USER = newFailure('canceled', 'Canceled by the user.')
 
 /** Gives the service a moment to hear what was said of the record. */
 export const tellSoon = <R extends StageRecord>(
-  store: { delivered(r: R, signal: AbortSignal): Promise<void> },
-  r: R,
+  store: { delivered(record: R, signal: AbortSignal): Promise<void> },
+  record: R,
   withinMs = SOON_MS,
-): Promise<void> => store.delivered(r, within(withinMs)).catch(() => {})
+): Promise<void> => store.delivered(record, within(withinMs)).catch(() => {})
 
 interface Ending {
   /** "done" where no person needs to look at it. */
@@ -81,22 +81,28 @@ interface Ending {
 /** Hands the run over to people, or on to the next stage when the gate opens by itself. */
 export async function finish<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   run: Run,
   { status = 'needs_review', since, costUsd, outputs, holdReasons, featureSelection, merged }: Ending,
 ): Promise<void> {
-  const stopped = r.controller?.signal.aborted === true
+  const stopped = record.controller?.signal.aborted === true
   // Whoever reviews the run reads its log, and an automatic gate acts at once.
-  if (r.controller && !stopped) await store.delivered(r, r.controller.signal)
+  if (record.controller && !stopped) await store.delivered(record, record.controller.signal)
   // Where a person waits, nothing could end it: a service that is away says so right after.
-  else await tellSoon(store, r)
+  else await tellSoon(store, record)
   // No gate may open by itself for what was stopped half-way.
   // Where nobody needs to look, everything was approved before.
-  if (status === 'needs_review') await store.seeOwnCommits(r)
-  const reasons = [...(holdReasons ?? []), ...(stopped ? [STOPPED_HALFWAY] : []), ...ownWorkIn(r.ownCommits)]
-  const mayOpen = status === 'needs_review' && !reasons.length && r.stage.gateMode !== 'approval'
+  if (status === 'needs_review') await store.seeOwnCommits(record)
+  const reasons = [
+    ...(holdReasons ?? []),
+    ...(stopped ? [STOPPED_HALFWAY] : []),
+    ...ownWorkIn(record.ownCommits),
+  ]
+  const mayOpen = status === 'needs_review' && !reasons.length && record.stage.gateMode !== 'approval'
   const note = async (areApproved: boolean) =>
-    mayOpen && r.checkout ? noteApproved(targetOf(r), [], areApproved).catch(() => undefined) : undefined
+    mayOpen && record.checkout
+      ? noteApproved(targetOf(record), [], areApproved).catch(() => undefined)
+      : undefined
   const commits = await note(true)
   const finished = new Date()
   const durationMs = finished.getTime() - Date.parse(since ?? run.startedAt ?? '')
@@ -113,15 +119,15 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   if (!finishedRun.ok) {
     throw new Error(`Couldn’t mark run #${run.number} for review: ${finishedRun.error.message}`)
   }
-  put(r, finishedRun.data)
-  const read = await store.refresh(r)
-  if (!isStageDone(r.stage)) {
+  put(record, finishedRun.data)
+  const read = await store.refresh(record)
+  if (!isStageDone(record.stage)) {
     await note(false)
     if (read.ok) startReturnedStages(read.data).catch(() => {})
     return
   }
-  void merge(store, r).then(merged)
-  startNextStage(r.project, r.stage.number).catch(() => {})
+  void merge(store, record).then(merged)
+  startNextStage(record.project, record.stage.number).catch(() => {})
 }
 
 /**
@@ -130,20 +136,20 @@ export async function finish<K extends StageKind, R extends StageRecord>(
  */
 export async function close<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   run: Run,
   failure: Failure,
   hasBegun = true,
 ): Promise<void> {
-  const known = r.runs.find(({ id }) => id === run.id) ?? run
+  const known = record.runs.find(({ id }) => id === run.id) ?? run
   if (isClosedRun(known)) return
   const closed = closedRun(known, failure)
   const change = hasBegun ? closed : { ...closed, status: 'canceled' as const }
-  put(r, { ...known, ...change })
-  store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
-  await tellSoon(store, r)
+  put(record, { ...known, ...change })
+  store.post(record, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
+  await tellSoon(store, record)
   // Nothing follows on a stop, and the end of the work reads the project again.
-  if (r.controller?.signal.aborted) return
-  const read = await store.refresh(r)
+  if (record.controller?.signal.aborted) return
+  const read = await store.refresh(record)
   if (read.ok) startReturnedStages(read.data).catch(() => {})
 }

@@ -21,82 +21,89 @@ import { start } from './work'
 export interface StepDriver<K extends StageKind, R extends Authored> {
   store: StageStore<K, R>
   /** Whether a step goes on in a run that is open already. */
-  fits(r: R, step: Step): boolean
+  fits(record: R, step: Step): boolean
   /** In the checkout, on the stage's branch. It finds out from the record what is left to do. */
-  work(r: R, drive: Drive, tree: Tree): Promise<void>
+  work(record: R, drive: Drive, tree: Tree): Promise<void>
   /** True: the stage stands well as it is, and the stopped step needn't be done anymore. */
-  stopped?(r: R, run: Run): Promise<boolean>
+  stopped?(record: R, run: Run): Promise<boolean>
 }
 
 /** What an earlier step has left unsaid is said with it; who has asked for the same again, has asked once. */
-export const newStep = (r: Authored, lines: RunLogChunk[], params: Record<string, unknown> = {}): Step => ({
+export const newStep = (
+  record: Authored,
+  lines: RunLogChunk[],
+  params: Record<string, unknown> = {},
+): Step => ({
   params,
-  lines: [...(r.step?.lines ?? []).filter(({ text }) => !lines.some(line => line.text === text)), ...lines],
+  lines: [
+    ...(record.step?.lines ?? []).filter(({ text }) => !lines.some(line => line.text === text)),
+    ...lines,
+  ],
   run: null,
-  after: Math.max(0, ...r.runs.filter(run => !isOpen(run)).map(run => run.number)),
+  after: Math.max(0, ...record.runs.filter(run => !isOpen(run)).map(run => run.number)),
   error: null,
 })
 
 /** Begins the step, or goes on with it. What nobody has asked for begins in silence, or not at all. */
 export function takeStep<K extends StageKind, R extends Authored>(
   driver: StepDriver<K, R>,
-  r: R,
+  record: R,
   step: Step,
   work: R['working'] & Work = workNow('Starting…'),
   isAsked = true,
 ): Result<StageViews[K]> {
   const { store } = driver
   let run: Run | null = null
-  r.step = { ...step, error: null }
-  keepStep(r)
-  return start(store, r, work, {
+  record.step = { ...step, error: null }
+  keepStep(record)
+  return start(store, record, work, {
     async run(job) {
       const drive = await claim(
-        r,
+        record,
         job,
-        newest => newest.number === step.run || driver.fits(r, step),
+        newest => newest.number === step.run || driver.fits(record, step),
         step.params,
       )
       run = drive.run
-      change(r, { run: run.number })
-      store.log(r, run, r.step?.lines ?? [])
-      change(r, { lines: [] })
-      await inCheckout(store, r, drive, tree => driver.work(r, drive, tree))
-      dropStep(r)
+      change(record, { run: run.number })
+      store.log(record, run, record.step?.lines ?? [])
+      change(record, { lines: [] })
+      await inCheckout(store, record, drive, tree => driver.work(record, drive, tree))
+      dropStep(record)
     },
     async failed({ stopped, lost, ...failure }) {
-      r.live = []
+      record.live = []
       // The computer that has the run now finds in its log what is left to do.
-      if (lost || !(run || isAsked)) return dropStep(r)
-      if (stopped && run && (await driver.stopped?.(r, run).catch(() => false))) return dropStep(r)
-      r.error = failure
-      change(r, { error: failure })
-      if (run) await close(store, r, run, { ...failure, code: kindOf(failure.code) })
+      if (lost || !(run || isAsked)) return dropStep(record)
+      if (stopped && run && (await driver.stopped?.(record, run).catch(() => false))) return dropStep(record)
+      record.error = failure
+      change(record, { error: failure })
+      if (run) await close(store, record, run, { ...failure, code: kindOf(failure.code) })
     },
   })
 }
 
 // ── On this computer ─────────────────────────────────────────────────────────────────────────────────────────────
 
-function change(r: Authored, part: Partial<Step>): void {
-  if (!r.step) return
-  Object.assign(r.step, part)
-  keepStep(r)
+function change(record: Authored, part: Partial<Step>): void {
+  if (!record.step) return
+  Object.assign(record.step, part)
+  keepStep(record)
 }
 
 /** Once the log is read: finds the step that had failed or was cut off when the application ended. */
-export function resume(r: Authored): void {
-  const kept = readStep(r)
+export function resume(record: Authored): void {
+  const kept = readStep(record)
   if (!kept) return
-  const isOld = kept.iteration !== r.project.iteration || r.runs.some(run => isOver(run, kept))
-  if (isOld || isSettled(r.stage) || isTaken(newestRun(r), kept)) {
-    dropStep(r)
+  const isOld = kept.iteration !== record.project.iteration || record.runs.some(run => isOver(run, kept))
+  if (isOld || isSettled(record.stage) || isTaken(newestRun(record), kept)) {
+    dropStep(record)
     return
   }
   // The application may have ended right after they went into the log.
-  r.step = { ...kept, lines: kept.lines.filter(({ ts }) => !r.seen.has(ts)) }
-  if (elsewhereOf(r)) return
-  r.error = kept.error ?? interruptionOf(r.runs) ?? CUT_OFF
+  record.step = { ...kept, lines: kept.lines.filter(({ ts }) => !record.seen.has(ts)) }
+  if (elsewhereOf(record)) return
+  record.error = kept.error ?? interruptionOf(record.runs) ?? CUT_OFF
 }
 
 /** The step was done in the end, or somebody has got further meanwhile. */

@@ -22,43 +22,43 @@ export interface StageSpec<K extends StageKind, R extends StageRecord> {
   /** What the driver adds to the record, before anything is known. */
   blank(): Omit<R, keyof StageRecord>
   /** Takes what the driver needs of the project and its artifacts, also when they are read again. */
-  place(r: R, artifacts: Artifact[]): void
+  place(record: R, artifacts: Artifact[]): void
   /** Reads what is in neither the artifacts nor the log, before the log is folded. */
-  load?(r: R): Promise<Result<unknown>>
+  load?(record: R): Promise<Result<unknown>>
   /** Reads again, after work, what others may have changed meanwhile and `place` isn't told. */
-  refresh?(r: R): Promise<unknown>
+  refresh?(record: R): Promise<unknown>
   /** What a line of the log means for the record: no input or output. */
-  fold(r: R, line: LogLine): void
+  fold(record: R, line: LogLine): void
   /** Which logs tell the stage's story. Without it, every line of every run. */
-  logs?(r: R): { runs: readonly Run[]; only?: 'system' }
+  logs?(record: R): { runs: readonly Run[]; only?: 'system' }
   /** What only this process knows, laid over a record that was loaded again. */
   keep?(old: R, loaded: R): Partial<R>
   /** A change of it makes the record outdated. Without it, any activity of the project does. */
   watched?(project: Project): string
   /** What was read on in the log shows that others have got further than the record knows. */
-  isOutdated?(r: R): boolean
+  isOutdated?(record: R): boolean
   /** Begins what goes on by itself: timers, work that was cut off. */
-  loaded?(r: R): void
+  loaded?(record: R): void
   /** Ends what `loaded` has begun. */
-  dropped?(r: R): void
+  dropped?(record: R): void
   /** How long a view that has been shown stays at least: a large one costs time. */
-  paceMs?: number | ((r: R) => number)
+  paceMs?: number | ((record: R) => number)
   /** The only shape that leaves the driver. */
-  view(r: R): OwnView<K>
+  view(record: R): OwnView<K>
   /** What `peek` gives beside the view, for support: the ends of the terminals that this process knows. */
-  localLogs?(r: R): Record<string, unknown[]>
+  localLogs?(record: R): Record<string, unknown[]>
   /** All that a click on "Approve" would approve, as ids, numbers and digests: it is read at every push. */
-  approves?(r: R): { what: string; pieces: unknown } | null
+  approves?(record: R): { what: string; pieces: unknown } | null
   /** The phase that is up for approval, where each has a branch of its own. */
-  phase?(r: R): PhaseTarget['phase'] | null
+  phase?(record: R): PhaseTarget['phase'] | null
   /** What the stage waits for from a person: "Your answers" */
-  waits?(r: R): string | null
+  waits?(record: R): string | null
   /** The stage's documents as they were approved, for the base branch. */
-  approvedFiles?(r: R): Promise<StageFile[]>
+  approvedFiles?(record: R): Promise<StageFile[]>
   /** The phases that are on the base branch. */
-  merges?(r: R): readonly MergedPhase[]
+  merges?(record: R): readonly MergedPhase[]
   /** The state of the code that the stage was approved for. Without it, its branch is merged as it is. */
-  checkedCode?(r: R): string | null
+  checkedCode?(record: R): string | null
 }
 
 export interface StageStore<K extends StageKind, R extends StageRecord> {
@@ -66,39 +66,39 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   recordOf(projectId: string, reload?: boolean): Promise<Result<R>>
   use<T>(
     projectId: string,
-    operation: (r: R) => Result<T> | Promise<Result<T>>,
+    operation: (record: R) => Result<T> | Promise<Result<T>>,
     reload?: boolean,
   ): Promise<Result<T>>
   /** The same for what changes something: the work here, or on another computer, must end before. */
   change<T>(
     projectId: string,
-    operation: (r: R) => Result<T> | Promise<Result<T>>,
+    operation: (record: R) => Result<T> | Promise<Result<T>>,
     reload?: boolean,
   ): Promise<Result<T>>
   /** Reads project, runs and artifacts again. */
-  refresh(r: R): Promise<Result<Project>>
-  reply(r: R): Result<StageViews[K]>
+  refresh(record: R): Promise<Result<Project>>
+  reply(record: R): Result<StageViews[K]>
   /** Shows the record at once, or within so many milliseconds, when it changes many times a second. */
-  emit(r: R, withinMs?: number): void
+  emit(record: R, withinMs?: number): void
   /** After work: shows the record, or lets go of one that was to be forgotten meanwhile. */
-  rest(r: R): void
+  rest(record: R): void
   /** Looks for what somebody has committed on the stage's branch themselves. */
-  seeOwnCommits(r: R, fetches?: boolean): Promise<void>
+  seeOwnCommits(record: R, fetches?: boolean): Promise<void>
   /** What is up for approval now. */
-  approves(r: R): StageView['approves']
+  approves(record: R): StageView['approves']
   /** What the stage needs of a person once its work has ended. */
-  waits(r: R): string | null
-  approvedFiles(r: R): Promise<StageFile[]>
-  checkedCode(r: R): string | null
+  waits(record: R): string | null
+  approvedFiles(record: R): Promise<StageFile[]>
+  checkedCode(record: R): string | null
 
   /** Into the record at once, and into the run's log in time: it never fails and never waits. */
-  log(r: R, run: Run, lines: readonly RunLogChunk[]): void
+  log(record: R, run: Run, lines: readonly RunLogChunk[]): void
   /** A small fact that the service must hear, however late. */
-  post(r: R, fact: Fact): void
+  post(record: R, fact: Fact): void
   /** Ends when the service has heard everything. */
-  delivered(r: R, signal?: AbortSignal): Promise<void>
+  delivered(record: R, signal?: AbortSignal): Promise<void>
   /** Folds what others have written into the run's log since it was read. */
-  readOn(r: R, run: Run): Promise<void>
+  readOn(record: R, run: Run): Promise<void>
 
   /** Only asks the main work to stop. */
   cancel(projectId: string): void

@@ -37,8 +37,8 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
   const both = [store.recordOf(id), store.recordOf(id)]
   await loading(1)
   loaded()
-  const [r, other] = (await Promise.all(both)).map(must)
-  expect(other).toBe(r)
+  const [record, other] = (await Promise.all(both)).map(must)
+  expect(other).toBe(record)
 
   const reload = store.recordOf(id, true)
   await loading(2)
@@ -47,9 +47,9 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
     finish = resolve
   })
   const task = { run: () => finished, failed: async () => {} }
-  expect(must(start(store, r!, work, task))).toMatchObject({ stage: { number: 3 }, working: work })
+  expect(must(start(store, record!, work, task))).toMatchObject({ stage: { number: 3 }, working: work })
   loaded()
-  expect(must(await reload)).toBe(r)
+  expect(must(await reload)).toBe(record)
   expect(store.driver.running()).toMatchObject([{ projectId: id, stage: 3, activity: 'Working' }])
 
   // The record is forgotten when its work is over.
@@ -71,16 +71,16 @@ test('work that is done keeps nobody from quitting while its outcome is read aga
   const found = store.recordOf(id)
   await loading(1)
   loaded()
-  const r = must(await found)
+  const record = must(await found)
   const job = { run: async () => {}, failed: async () => {} }
   for (const beside of [undefined, 'chat']) {
     reading = false
-    must(start(store, r, work, job, beside))
+    must(start(store, record, work, job, beside))
     expect(store.driver.running()).toHaveLength(1)
     await expect.poll(() => reading).toBe(true)
-    expect([store.driver.running(), r.working !== null || r.beside.size > 0]).toEqual([[], true])
+    expect([store.driver.running(), record.working !== null || record.beside.size > 0]).toEqual([[], true])
     read()
-    await expect.poll(() => r.working !== null || r.beside.size > 0).toBe(false)
+    await expect.poll(() => record.working !== null || record.beside.size > 0).toBe(false)
   }
 })
 
@@ -89,25 +89,25 @@ test('a record is loaded again when the project has changed, and goes on without
   const first = store.recordOf(id)
   await loading(1)
   loaded()
-  const r = must(await first)
-  expect(must(await store.recordOf(id))).toBe(r)
+  const record = must(await first)
+  expect(must(await store.recordOf(id))).toBe(record)
   must(await pauseProject(id))
   const second = store.recordOf(id)
   await loading(2)
   loaded()
-  expect(must(await second)).toBe(r)
-  expect(r.project.paused).toBe(true)
+  expect(must(await second)).toBe(record)
+  expect(record.project.paused).toBe(true)
 
   // What goes on beside keeps the record, and nobody from seeing what others change.
   const task = { run: () => new Promise<void>(() => {}), failed: async () => {} }
-  must(start(store, r, work, task, 'chat'))
+  must(start(store, record, work, task, 'chat'))
   must(await resumeProject(id))
-  expect(must(await store.recordOf(id, true))).toBe(r)
-  expect(r.project.paused).toBe(false)
-  r.beside.clear()
+  expect(must(await store.recordOf(id, true))).toBe(record)
+  expect(record.project.paused).toBe(false)
+  record.beside.clear()
   await stop()
   const [reloaded, known] = await Promise.all([store.recordOf(id, true), store.recordOf(id)])
-  expect([reloaded.ok, must(known)]).toEqual([false, r])
+  expect([reloaded.ok, must(known)]).toEqual([false, record])
   expect(store.driver.peek(id)).not.toBe(null)
 })
 
@@ -120,15 +120,15 @@ test('all work for a workspace ends when its user is taken out of it, also what 
   const found = inWorkspace(workspaceId, () => t.store.recordOf(t.id))
   await t.loading(1)
   t.loaded()
-  const r = must(await found)
+  const record = must(await found)
   const off = onRemoved(t.store.driver.leave)
   onTestFinished(off)
   const task = {
     run: ({ signal }: Job) => new Promise<void>((_, reject) => signal.addEventListener('abort', reject)),
     failed: async () => {},
   }
-  must(start(t.store, r, work, task))
-  must(start(t.store, r, work, task, 'chat'))
+  must(start(t.store, record, work, task))
+  must(start(t.store, record, work, task, 'chat'))
   const ask = (workspace: string) => inWorkspace(workspace, () => call('GET', '/projects'))
   await ask('another')
   expect(t.store.driver.running()).toHaveLength(2)
@@ -145,11 +145,11 @@ test('nobody waits for ever for the log to reach a service that is away', async 
   const found = store.recordOf(id)
   await loading(1)
   loaded()
-  const r = must(await found)
+  const record = must(await found)
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   await stop()
-  store.log(r, run, [line.user('Approve it.')])
-  await expect(finish(store, r, run, { costUsd: 0, outputs: [] })).rejects.toThrow(
+  store.log(record, run, [line.user('Approve it.')])
+  await expect(finish(store, record, run, { costUsd: 0, outputs: [] })).rejects.toThrow(
     'Couldn’t mark run #1 for review: Couldn’t reach the Pipeline API',
   )
 })
@@ -159,19 +159,19 @@ test('work stops within seconds, though the network swallows every request', asy
   const found = store.recordOf(id)
   await loading(1)
   loaded()
-  const r = must(await found)
+  const record = must(await found)
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   const task = {
     run: ({ signal }: Job) => new Promise<void>((_, reject) => signal.addEventListener('abort', reject)),
-    failed: () => close(store, r, run, CANCELED_BY_USER),
+    failed: () => close(store, record, run, CANCELED_BY_USER),
   }
-  must(start(store, r, work, task))
+  must(start(store, record, work, task))
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   vi.stubGlobal('fetch', () => new Promise(() => {}))
   onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
   store.cancel(id)
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(r.working).toBeNull()
+  expect(record.working).toBeNull()
 })
 
 test.each<[StageKind, string[]]>([
@@ -182,9 +182,9 @@ test.each<[StageKind, string[]]>([
   const found = store.recordOf(id)
   await loading(1)
   loaded()
-  const r = must(await found)
+  const record = must(await found)
   seed.commit('wip.txt', '')
-  r.checkout = { path: seed.path, display: seed.path }
-  await store.seeOwnCommits(r)
-  expect(r.ownCommits.map(({ subject }) => subject)).toEqual(named)
+  record.checkout = { path: seed.path, display: seed.path }
+  await store.seeOwnCommits(record)
+  expect(record.ownCommits.map(({ subject }) => subject)).toEqual(named)
 })

@@ -72,22 +72,22 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     return load
   }
 
-  async function isCurrent(r: R): Promise<boolean> {
-    if (r.workspaceId !== activeWorkspaceId()) return false
-    const run = newestRun(r)
+  async function isCurrent(record: R): Promise<boolean> {
+    if (record.workspaceId !== activeWorkspaceId()) return false
+    const run = newestRun(record)
     // A line in the log, like a colleague's edit, is no activity of the project.
     const [project, checkout] = await Promise.all([
-      getProject(r.project.id),
-      findCheckout(r.project.id),
-      run && store.readOn(r, run),
+      getProject(record.project.id),
+      findCheckout(record.project.id),
+      run && store.readOn(record, run),
     ])
     // Reading it may have shown that a new iteration began.
-    if (records.get(r.project.id) !== r) return false
-    if (!project.ok || isInUse(r)) return true
+    if (records.get(record.project.id) !== record) return false
+    if (!project.ok || isInUse(record)) return true
     // Somebody has moved or deleted the folder. Whatever needs the repository next clones it.
-    if (r.checkout && r.checkout.path !== checkout?.path) return false
-    const isSameIteration = runsIteration(project.data, r.stage) === r.iteration
-    return isSameIteration && !spec.isOutdated?.(r) && watched(project.data) === watched(r.project)
+    if (record.checkout && record.checkout.path !== checkout?.path) return false
+    const isSameIteration = runsIteration(project.data, record.stage) === record.iteration
+    return isSameIteration && !spec.isOutdated?.(record) && watched(project.data) === watched(record.project)
   }
 
   async function loadNow(projectId: string): Promise<Result<R>> {
@@ -101,19 +101,19 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     if (posts.get(projectId) !== posted || leaves !== left) return loadNow(projectId)
     if (!loaded.ok) return loaded
     // Whoever holds the record goes on with the same one.
-    const r = known ? Object.assign(known, loaded.data, spec.keep?.(known, loaded.data)) : loaded.data
-    records.set(projectId, r)
-    closeCutOff(r)
-    spec.loaded?.(r)
-    void takeUpMerge(store, r)
-    return ok(r)
+    const record = known ? Object.assign(known, loaded.data, spec.keep?.(known, loaded.data)) : loaded.data
+    records.set(projectId, record)
+    closeCutOff(record)
+    spec.loaded?.(record)
+    void takeUpMerge(store, record)
+    return ok(record)
   }
 
   /** A run that this computer works on, while nothing here does. The work guard has closed it, unless it couldn't. */
-  function closeCutOff(r: R): void {
-    const newest = newestRun(r)
+  function closeCutOff(record: R): void {
+    const newest = newestRun(record)
     if (!newest || !isOpen(newest) || newest.drive?.device !== device()) return
-    void inDrive(driveMark(newest), () => close(store, r, newest, CUT_OFF))
+    void inDrive(driveMark(newest), () => close(store, record, newest, CUT_OFF))
   }
 
   async function load(projectId: string, workspaceId: string | null): Promise<Result<R>> {
@@ -147,15 +147,15 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       seen: new Set(),
       error: null,
     }
-    const r = { ...spec.blank(), ...base } as R
-    spec.place(r, artifacts.data)
-    const rest = await spec.load?.(r)
+    const record = { ...spec.blank(), ...base } as R
+    spec.place(record, artifacts.data)
+    const rest = await spec.load?.(record)
     if (rest && !rest.ok) return rest
-    const read = await readLogs(r)
+    const read = await readLogs(record)
     if (!read.ok) return read
     // They are part of what is approved, whoever asks for the record first.
-    if (spec.approves?.(r)) await store.seeOwnCommits(r, false)
-    return ok(r)
+    if (spec.approves?.(record)) await store.seeOwnCommits(record, false)
+    return ok(record)
   }
 
   // ── The log ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -164,52 +164,52 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   const posts = new Map<string, number>()
   const boxOf = ({ project, stage }: R) => outboxOf(project.id, stage.number)
 
-  async function readLogs(r: R): Promise<Result<unknown>> {
-    const { runs, only } = spec.logs?.(r) ?? { runs: r.runs }
+  async function readLogs(record: R): Promise<Result<unknown>> {
+    const { runs, only } = spec.logs?.(record) ?? { runs: record.runs }
     const logs = await Promise.all(runs.map(run => getRunLogsAfter(run.id, 0, only)))
     for (const [index, log] of logs.entries()) {
       if (!log.ok) return log
-      foldRead(r, runs[index]!, log.data)
+      foldRead(record, runs[index]!, log.data)
     }
-    for (const { run, chunks } of boxOf(r).unsent()) {
+    for (const { run, chunks } of boxOf(record).unsent()) {
       const known = runs.find(({ id }) => id === run)
       if (known) {
-        for (const { text, ts } of chunks) foldText(r, known, text, ts, ts)
+        for (const { text, ts } of chunks) foldText(record, known, text, ts, ts)
       }
     }
     return ok(null)
   }
 
-  function foldRead(r: R, run: Run, lines: readonly RunLogLine[]): void {
+  function foldRead(record: R, run: Run, lines: readonly RunLogLine[]): void {
     // Somebody else may have asked for the same lines meanwhile.
-    const read = r.read[run.id] ?? 0
+    const read = record.read[run.id] ?? 0
     for (const { seq, ts, text } of lines) {
-      if (seq > read) foldText(r, run, text, `${run.number}-${seq}`, ts)
+      if (seq > read) foldText(record, run, text, `${run.number}-${seq}`, ts)
     }
-    r.read[run.id] = Math.max(read, lines.at(-1)?.seq ?? 0)
+    record.read[run.id] = Math.max(read, lines.at(-1)?.seq ?? 0)
   }
 
-  function foldText(r: R, run: Run, text: string, id: string, at: string): void {
+  function foldText(record: R, run: Run, text: string, id: string, at: string): void {
     const line = parseLine(text, id, run.number, at)
     if (!line || line.kind === 'git') return
     if (isStamp(at)) {
       // A line arrives twice when the first answer was lost.
-      if (r.seen.has(at)) return
-      r.seen.add(at)
+      if (record.seen.has(at)) return
+      record.seen.add(at)
     }
-    spec.fold(r, line)
+    spec.fold(record, line)
   }
 
   const written = ({ project }: R) => void posts.set(project.id, (posts.get(project.id) ?? 0) + 1)
 
   // ── Showing ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-  function approves(r: R): StageView['approves'] {
-    const shown = spec.approves?.(r)
+  function approves(record: R): StageView['approves'] {
+    const shown = spec.approves?.(record)
     if (!shown) return null
-    const { ownCommits } = r
+    const { ownCommits } = record
     const own = ownCommits.map(({ sha }) => sha)
-    const pieces = JSON.stringify([r.project.id, spec.kind, shown.pieces, ...own])
+    const pieces = JSON.stringify([record.project.id, spec.kind, shown.pieces, ...own])
     return {
       what: shown.what,
       mark: createHash('sha256').update(pieces).digest('hex').slice(0, 24),
@@ -217,77 +217,81 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     }
   }
 
-  function viewOf(r: R): StageViews[K] {
-    const run = newestRun(r)
+  function viewOf(record: R): StageViews[K] {
+    const run = newestRun(record)
     const common: StageView = {
-      projectId: r.project.id,
+      projectId: record.project.id,
       // A run that has just begun is known before the project is read again.
       stage:
-        run && isOpen(run) ? { ...r.stage, status: run.status === 'queued' ? 'queued' : 'running' } : r.stage,
+        run && isOpen(run)
+          ? { ...record.stage, status: run.status === 'queued' ? 'queued' : 'running' }
+          : record.stage,
       run,
-      working: r.working,
-      elsewhere: elsewhereOf(r),
-      ...(run && r.takenOver?.run === run.id && r.stage.status !== 'done' && { takenOver: r.takenOver }),
-      ...(r.project.paused && !(run && isOpen(run)) && { pipelinePaused: true as const }),
-      way: wayOf(r.error),
-      waits: spec.waits?.(r) ?? null,
-      approves: approves(r),
+      working: record.working,
+      elsewhere: elsewhereOf(record),
+      ...(run &&
+        record.takenOver?.run === run.id &&
+        record.stage.status !== 'done' && { takenOver: record.takenOver }),
+      ...(record.project.paused && !(run && isOpen(run)) && { pipelinePaused: true as const }),
+      way: wayOf(record.error),
+      waits: spec.waits?.(record) ?? null,
+      approves: approves(record),
     }
-    return { ...common, ...spec.view(r) } as unknown as StageViews[K]
+    return { ...common, ...spec.view(record) } as unknown as StageViews[K]
   }
 
-  function emit(r: R, withinMs = 0): void {
-    if (gone.has(r)) return
-    const isKept = records.get(r.project.id) === r
-    const paceMs = typeof spec.paceMs === 'function' ? spec.paceMs(r) : spec.paceMs
-    const restMs = isKept && paceMs ? (shown.get(r) ?? 0) + paceMs - performance.now() : 0
+  function emit(record: R, withinMs = 0): void {
+    if (gone.has(record)) return
+    const isKept = records.get(record.project.id) === record
+    const paceMs = typeof spec.paceMs === 'function' ? spec.paceMs(record) : spec.paceMs
+    const restMs = isKept && paceMs ? (shown.get(record) ?? 0) + paceMs - performance.now() : 0
     const waitMs = Math.max(withinMs, restMs)
-    if (waitMs > 0 && pending.has(r)) return
-    clearTimeout(pending.get(r))
-    pending.delete(r)
+    if (waitMs > 0 && pending.has(record)) return
+    clearTimeout(pending.get(record))
+    pending.delete(record)
     const show = () => {
-      shown.set(r, performance.now())
-      listener(viewOf(r))
+      shown.set(record, performance.now())
+      listener(viewOf(record))
     }
     if (waitMs <= 0) {
       show()
       return
     }
     const showLater = async () => {
-      pending.delete(r)
-      await loads.get(r.project.id)?.catch(() => {})
-      if (records.get(r.project.id) === r) show()
+      pending.delete(record)
+      await loads.get(record.project.id)?.catch(() => {})
+      if (records.get(record.project.id) === record) show()
     }
-    pending.set(r, setTimeout(() => void showLater(), waitMs).unref())
+    pending.set(record, setTimeout(() => void showLater(), waitMs).unref())
   }
 
   // ── Stopping ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-  function drop(r: R): void {
-    if (records.get(r.project.id) !== r) return
-    spec.dropped?.(r)
-    records.delete(r.project.id)
+  function drop(record: R): void {
+    if (records.get(record.project.id) !== record) return
+    spec.dropped?.(record)
+    records.delete(record.project.id)
   }
 
   function forget(projectId: string): void {
-    const r = records.get(projectId)
-    if (r && isInUse(r)) leaving.add(r)
-    else if (r) drop(r)
+    const record = records.get(projectId)
+    if (record && isInUse(record)) leaving.add(record)
+    else if (record) drop(record)
   }
 
-  function abort(r: R, reason: string): void {
-    r.controller?.abort(reason)
-    for (const { controller } of r.beside.values()) controller.abort(reason)
+  function abort(record: R, reason: string): void {
+    record.controller?.abort(reason)
+    for (const { controller } of record.beside.values()) controller.abort(reason)
   }
 
   async function halt(projectId: string): Promise<void> {
-    const r = records.get(projectId)
-    if (!r) return
-    spec.dropped?.(r)
-    abort(r, STOPPED)
-    const longestMs = Math.max(LONGEST_STOP_MS, ...worksOf(r).map(({ windDownMs = 0 }) => windDownMs))
-    await isIdle(r, longestMs, isInUse)
-    drop(r)
+    const record = records.get(projectId)
+    if (!record) return
+    spec.dropped?.(record)
+    abort(record, STOPPED)
+    const longestMs = Math.max(LONGEST_STOP_MS, ...worksOf(record).map(({ windDownMs = 0 }) => windDownMs))
+    await isIdle(record, longestMs, isInUse)
+    drop(record)
   }
 
   const store: StageStore<K, R> = {
@@ -295,55 +299,58 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     async use(projectId, operation, reload) {
       const found = await recordOf(projectId, reload)
       if (!found.ok) return found
-      const r = found.data
+      const record = found.data
       // Whatever it starts stays there, also when the user looks at another workspace meanwhile.
-      return inWorkspace(r.workspaceId, () => operation(r))
+      return inWorkspace(record.workspaceId, () => operation(record))
     },
     change: (projectId, operation, reload) =>
-      store.use(projectId, r => refusedNow(r, spec.busy) ?? operation(r), reload),
-    async refresh(r) {
-      const project = await getProject(r.project.id)
+      store.use(projectId, record => refusedNow(record, spec.busy) ?? operation(record), reload),
+    async refresh(record) {
+      const project = await getProject(record.project.id)
       if (!project.ok) return project
-      const stage = stageOfKind(project.data.stages, spec.kind) ?? r.stage
-      const [runs, artifacts] = await Promise.all([runsOf(project.data, stage), getArtifacts(r.project.id)])
-      Object.assign(r, { project: project.data, stage }, runs.ok && { runs: runs.data })
-      if (artifacts.ok) spec.place(r, artifacts.data)
-      await spec.refresh?.(r)
+      const stage = stageOfKind(project.data.stages, spec.kind) ?? record.stage
+      const [runs, artifacts] = await Promise.all([
+        runsOf(project.data, stage),
+        getArtifacts(record.project.id),
+      ])
+      Object.assign(record, { project: project.data, stage }, runs.ok && { runs: runs.data })
+      if (artifacts.ok) spec.place(record, artifacts.data)
+      await spec.refresh?.(record)
       return project
     },
-    reply: r => ok(viewOf(r)),
+    reply: record => ok(viewOf(record)),
     emit,
-    rest(r) {
-      if (leaving.has(r) && !isInUse(r)) {
-        leaving.delete(r)
-        drop(r)
+    rest(record) {
+      if (leaving.has(record) && !isInUse(record)) {
+        leaving.delete(record)
+        drop(record)
       }
-      emit(r)
+      emit(record)
     },
-    async seeOwnCommits(r, fetches = true) {
-      const phase = spec.phase?.(r)
-      const target = r.checkout && (phase ? { ...targetOf(r), phase } : targetOf(r))
-      r.ownCommits = target ? await ownWork(target, { fetches }).catch(() => r.ownCommits) : []
+    async seeOwnCommits(record, fetches = true) {
+      const phase = spec.phase?.(record)
+      const target = record.checkout && (phase ? { ...targetOf(record), phase } : targetOf(record))
+      record.ownCommits = target ? await ownWork(target, { fetches }).catch(() => record.ownCommits) : []
     },
-    waits: r => spec.waits?.({ ...r, working: null, controller: null, held: false }) ?? null,
+    waits: record => spec.waits?.({ ...record, working: null, controller: null, held: false }) ?? null,
     approves,
-    approvedFiles: async r => (await spec.approvedFiles?.(r)) ?? [],
-    checkedCode: r => spec.checkedCode?.(r) ?? null,
+    approvedFiles: async record => (await spec.approvedFiles?.(record)) ?? [],
+    checkedCode: record => spec.checkedCode?.(record) ?? null,
 
-    log(r, run, lines) {
+    log(record, run, lines) {
       if (!lines.length) return
-      boxOf(r).log(run.id, [...lines])
-      written(r)
-      for (const { text, ts } of lines) foldText(r, run, text, ts, ts)
+      boxOf(record).log(run.id, [...lines])
+      written(record)
+      for (const { text, ts } of lines) foldText(record, run, text, ts, ts)
     },
-    post(r, fact) {
-      boxOf(r).post(fact)
-      written(r)
+    post(record, fact) {
+      boxOf(record).post(fact)
+      written(record)
     },
-    delivered: (r, signal) => boxOf(r).delivered(signal),
-    async readOn(r, run) {
-      const read = await getRunLogsAfter(run.id, r.read[run.id] ?? 0, spec.logs?.(r).only)
-      if (read.ok) foldRead(r, run, read.data)
+    delivered: (record, signal) => boxOf(record).delivered(signal),
+    async readOn(record, run) {
+      const read = await getRunLogsAfter(run.id, record.read[run.id] ?? 0, spec.logs?.(record).only)
+      if (read.ok) foldRead(record, run, read.data)
     },
 
     cancel: projectId => records.get(projectId)?.controller?.abort(STOPPED),
@@ -351,23 +358,25 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
       state: (projectId, refresh) =>
         store.use(
           projectId,
-          async r => {
-            if (!isInUse(r) && spec.approves?.(r)) await store.seeOwnCommits(r, false)
-            return store.reply(r)
+          async record => {
+            if (!isInUse(record) && spec.approves?.(record)) await store.seeOwnCommits(record, false)
+            return store.reply(record)
           },
           refresh,
         ),
       peek(projectId) {
-        const r = records.get(projectId)
-        return r ? { ...viewOf(r), ...(spec.localLogs && { localLogs: spec.localLogs(r) }) } : null
+        const record = records.get(projectId)
+        return record
+          ? { ...viewOf(record), ...(spec.localLogs && { localLogs: spec.localLogs(record) }) }
+          : null
       },
       halt,
       forget,
       settle: projectId =>
         inDrive(null, async () => {
-          const settled = await store.use(projectId, async r => {
-            await takeUpMerge(store, r)
-            return ok(r.checkout && (await notHere(targetOf(r), spec.merges?.(r))))
+          const settled = await store.use(projectId, async record => {
+            await takeUpMerge(store, record)
+            return ok(record.checkout && (await notHere(targetOf(record), spec.merges?.(record))))
           })
           return settled.ok ? settled.data : null
         }),
@@ -378,15 +387,15 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
         ...[...gone].flatMap(workOf).map(work => ({ ...work, runId: undefined })),
       ],
       cancelAll() {
-        for (const r of records.values()) abort(r, QUITTING)
+        for (const record of records.values()) abort(record, QUITTING)
       },
       leave(workspaceId) {
         if (!workspaceId) leaves++
-        for (const r of [...records.values()]) {
-          if (workspaceId && r.workspaceId !== workspaceId) continue
-          gone.add(r)
-          abort(r, QUITTING)
-          drop(r)
+        for (const record of [...records.values()]) {
+          if (workspaceId && record.workspaceId !== workspaceId) continue
+          gone.add(record)
+          abort(record, QUITTING)
+          drop(record)
         }
       },
       onState(hears) {
@@ -403,15 +412,15 @@ const worksOf = ({ working, beside }: StageRecord): Work[] => [
 ]
 
 /** The main work has a run, or is about to. */
-const workOf = (r: StageRecord): WorkItem[] =>
-  worksOf(r)
+const workOf = (record: StageRecord): WorkItem[] =>
+  worksOf(record)
     .filter(({ harmless }) => !harmless)
     .map(work => ({
-      projectId: r.project.id,
-      project: r.project.name,
-      stage: r.stage.number,
+      projectId: record.project.id,
+      project: record.project.name,
+      stage: record.stage.number,
       activity: work.whole ?? work.activity,
       windDownMs: work.windDownMs,
-      ...(work === r.working && { runId: r.driving }),
-      ...(r.workspaceId && { workspaceId: r.workspaceId }),
+      ...(work === record.working && { runId: record.driving }),
+      ...(record.workspaceId && { workspaceId: record.workspaceId }),
     }))

@@ -33,45 +33,47 @@ import { QUITTING } from './work'
 /** Clones the repository if needed. What earlier stages were approved with is on the base branch then. */
 export async function bringCheckout<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   { run, env, signal, say }: Drive,
 ): Promise<void> {
-  r.checkout = await findCheckout(r.project.id, repositoryOf(r.project))
-  if (!r.checkout) {
-    const { repository, branch } = r.project.facts
+  record.checkout = await findCheckout(record.project.id, repositoryOf(record.project))
+  if (!record.checkout) {
+    const { repository, branch } = record.project.facts
     say(`Cloning ${repository}…`)
-    const ensured = await ensureCheckout(r.project.id, repositoryOf(r.project), env, {
+    const ensured = await ensureCheckout(record.project.id, repositoryOf(record.project), env, {
       branch,
       signal,
       onLine: say,
     })
     if (!ensured.ok) {
-      r.missingRepository = ensured.missing?.github ?? null
+      record.missingRepository = ensured.missing?.github ?? null
       throw new Failed(newFailure('error', ensured.message, ensured.way))
     }
-    r.checkout = ensured.checkout
-    store.log(r, run, [line.event({ type: 'checkout', path: ensured.checkout.display, how: ensured.how })])
+    record.checkout = ensured.checkout
+    store.log(record, run, [
+      line.event({ type: 'checkout', path: ensured.checkout.display, how: ensured.how }),
+    ])
   }
-  const missing = await settleBefore(r.project, r.stage.number)
-  if (missing.length) store.log(r, run, missing.map(line.tool))
+  const missing = await settleBefore(record.project, record.stage.number)
+  if (missing.length) store.log(record, run, missing.map(line.tool))
   signal.throwIfAborted()
 }
 
 /** Gives the checkout to the work alone, on the stage's branch or the phase's. */
 export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   drive: Drive,
   work: (tree: Tree) => Promise<T>,
   phase?: PhaseTarget['phase'],
 ): Promise<T> {
-  await bringCheckout(store, r, drive)
+  await bringCheckout(store, record, drive)
   const { run, env, signal, say } = drive
-  const target = phase ? { ...targetOf(r), phase } : targetOf(r)
+  const target = phase ? { ...targetOf(record), phase } : targetOf(record)
   return hold(target, { env, signal, say, runId: run.id }, tree => {
     const { left, branch } = tree
     if (left) {
-      store.log(r, run, [
+      store.log(record, run, [
         line.tool(
           `${target.checkout.display} was on ${left}, and is on ${branch} now. Switch back before you commit anything of your own.`,
         ),
@@ -150,14 +152,14 @@ export type Answer = AgentTurnResult & { stashed: string | null }
 
 /** Chooses the agent, runs one turn, and cleans up. It tries once, and a turn that fails is a result. */
 export async function askAgent(
-  r: StageRecord,
+  record: StageRecord,
   { run, env, signal, say }: Drive,
   tree: Tree,
   askOf: (agent: ChosenAgent) => Ask | Promise<Ask>,
   conversation: Conversation | null = null,
   runner?: Runner,
 ): Promise<Answer> {
-  const { project, stage } = r
+  const { project, stage } = record
   const agent =
     runner?.agent ?? (await chooseAgent(conversation?.id ?? null, env, stage.tools, conversation?.model))
   const chosen: ChosenAgent = { ...agent, name: runner?.name ?? AGENT_NAME[agent.engine] }
@@ -212,7 +214,7 @@ export async function askAgent(
       onPaidAnswer: (known: AgentTurnResult) => sayAgain(known, options),
     }
     const turn = async () => {
-      answer = about ? await askOnce(r, about, begun, once) : await begun()
+      answer = about ? await askOnce(record, about, begun, once) : await begun()
       await onAnswer?.(answer)
     }
     const left = await tree
@@ -243,7 +245,7 @@ interface ConverseOptions {
 /** The same for a stage that shows what its agent says, and keeps it in the log. Throws when the turn fails. */
 export async function converse<K extends StageKind, R extends Authored>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   drive: Drive,
   tree: Tree,
   askOf: (agent: ChosenAgent) => Ask,
@@ -259,30 +261,30 @@ export async function converse<K extends StageKind, R extends Authored>(
   const notes: RunLogChunk[] = []
   let costUsd = 0
   const keep = ({ ok, error, code, durationMs, sessionId, model }: AgentTurnResult) => {
-    store.log(r, drive.run, [
-      ...r.live,
+    store.log(record, drive.run, [
+      ...record.live,
       ...(sessionId && sessionId !== conversation?.id
         ? [line.event({ type: 'session', sessionId, model })]
         : []),
       line.event({ type: 'turn', ok, costUsd, durationMs, error, code }),
     ])
-    r.live = []
+    record.live = []
     costUsd = 0
   }
   const attempt = () =>
     askAgent(
-      r,
+      record,
       drive,
       tree,
       agent => ({
         ...askOf(agent),
         onBlock(block) {
           if (block.kind === 'text') {
-            r.live.push(line.assistant(block.text))
+            record.live.push(line.assistant(block.text))
             drive.say(`${agent.name} ${writing}…`)
           } else {
             const summary = describe(block)
-            r.live.push(line.tool(summary))
+            record.live.push(line.tool(summary))
             drive.say(summary)
           }
         },
@@ -301,7 +303,7 @@ export async function converse<K extends StageKind, R extends Authored>(
         signal: drive.signal,
         onRetry(notice) {
           notes.push(retried(notice))
-          r.live = [...notes]
+          record.live = [...notes]
           drive.say(retryActivity(notice))
         },
       })
@@ -309,7 +311,7 @@ export async function converse<K extends StageKind, R extends Authored>(
   if (drive.signal.reason === QUITTING) throw new Error(QUITTING)
   const { ok, error, code, way, stashed } = answer
   if (stashed) {
-    store.log(r, drive.run, [
+    store.log(record, drive.run, [
       line.tool(`What changed beside the agent’s own files is kept in git stash: ${stashed}`),
     ])
   }

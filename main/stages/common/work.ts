@@ -67,31 +67,31 @@ export const SOON_MS = 5000
  */
 export function start<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   work: R['working'] & Work,
   task: Task,
   beside?: string,
 ): Result<StageViews[K]> {
   const controller = new AbortController()
   if (beside) {
-    r.beside.set(beside, { work, controller })
+    record.beside.set(beside, { work, controller })
   } else {
-    r.working = work
-    r.controller = controller
-    r.error = null
-    r.missingRepository = null
-    r.takenOver = null
+    record.working = work
+    record.controller = controller
+    record.error = null
+    record.missingRepository = null
+    record.takenOver = null
   }
   noteWork()
-  store.emit(r)
+  store.emit(record)
   // What it sends is known as the work's, from the claim on.
-  void inDrive(null, () => carryOut(store, r, task, controller, beside))
-  return store.reply(r)
+  void inDrive(null, () => carryOut(store, record, task, controller, beside))
+  return store.reply(record)
 }
 
 async function carryOut<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   task: Task,
   controller: AbortController,
   beside?: string,
@@ -100,13 +100,13 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   const lasts: Parameters<Job['atEnd']>[0][] = []
   let toldWhy: Failure | null = null
   const change = (part: Partial<Work>) => {
-    const other = beside ? r.beside.get(beside) : undefined
+    const other = beside ? record.beside.get(beside) : undefined
     if (other) other.work = { ...other.work, ...part }
-    else if (!beside && r.working) r.working = { ...r.working, ...part }
+    else if (!beside && record.working) record.working = { ...record.working, ...part }
   }
   const say = (activity: string) => {
     change({ activity })
-    store.emit(r, ACTIVITY_MS)
+    store.emit(record, ACTIVITY_MS)
   }
   try {
     await task.run({
@@ -131,67 +131,70 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
         .catch(error => console.error('[plovin] After a failure:', error))
     }
   }
-  const { driving } = r
+  const { driving } = record
   const soon = <T>(asked: Promise<T>) => (signal.reason === STOPPED ? inTime(SOON_MS, asked) : asked)
   // What the work itself has changed must not look like a change that somebody else has made.
   if (signal.reason !== QUITTING) {
-    settleAnswers(r)
-    for (const last of lasts) await soon(last(store.waits(r)))
+    settleAnswers(record)
+    for (const last of lasts) await soon(last(store.waits(record)))
     // All is done and told, and the rest is only read: nobody who quits now is asked about it.
     change({ harmless: true })
-    await soon(store.refresh(r))
+    await soon(store.refresh(record))
   }
   if (beside) {
-    r.beside.delete(beside)
+    record.beside.delete(beside)
   } else {
-    r.working = null
-    r.controller = null
+    record.working = null
+    record.controller = null
   }
   // The computer that has the run now has got further with it.
   if (signal.reason === LOST) {
-    await store.recordOf(r.project.id, true)
-    const run = r.runs.find(({ id, status }) => id === driving && status !== 'canceled')
-    if (toldWhy) r.error = toldWhy
-    else if (run) r.takenOver = { run: run.id, by: run.drive?.memberId ?? null, at: new Date().toISOString() }
+    await store.recordOf(record.project.id, true)
+    const run = record.runs.find(({ id, status }) => id === driving && status !== 'canceled')
+    if (toldWhy) {
+      record.error = toldWhy
+    } else if (run) {
+      record.takenOver = { run: run.id, by: run.drive?.memberId ?? null, at: new Date().toISOString() }
+    }
   }
-  store.rest(r)
+  store.rest(record)
   if (signal.reason !== QUITTING && signal.reason !== LOST) task.ended?.(signal.aborted)
 }
 
 /** For what is over in a moment, and answers how it went. `shown` has it look like work. */
 export async function exclusive<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   operation: () => Promise<Result<unknown>>,
   shown: R['working'] = null,
 ): Promise<Result<StageViews[K]>> {
-  r.held = true
-  r.working = shown
-  store.emit(r)
+  record.held = true
+  record.working = shown
+  store.emit(record)
   const result = await operation().catch(error => fail('save_failed', messageOf(error)))
-  r.held = false
-  r.working = null
-  store.rest(r)
-  return result.ok ? store.reply(r) : result
+  record.held = false
+  record.working = null
+  store.rest(record)
+  return result.ok ? store.reply(record) : result
 }
 
 const LOOK_MS = 50
 
 /** Whether the record's work has ended in time; `goesOn` is asked where other work counts, too. */
-export async function isIdle(r: StageRecord, withinMs: number, goesOn = isBusy): Promise<boolean> {
+export async function isIdle(record: StageRecord, withinMs: number, goesOn = isBusy): Promise<boolean> {
   const until = Date.now() + withinMs
-  while (goesOn(r) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
-  return !goesOn(r)
+  while (goesOn(record) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+  return !goesOn(record)
 }
 
 /** First in every operation that changes something: the work here, or on another computer, must end before. */
-export function refusedNow(r: StageRecord, words: string): Result<never> | null {
-  return isBusy(r) ? fail('busy', words) : refusedElsewhere(r)
+export function refusedNow(record: StageRecord, words: string): Result<never> | null {
+  return isBusy(record) ? fail('busy', words) : refusedElsewhere(record)
 }
 
 /** What can't be done as things stand. */
 export const no = (message: string): Result<never> => fail('invalid_state', message)
 
 /** For what may be done beside the work here. */
-export const refusedElsewhere = (r: StageRecord): Result<never> | null =>
-  elsewhereOf(r) && fail('driven_elsewhere', 'Another computer is working on this stage right now.')
+export const refusedElsewhere = (record: StageRecord): Result<never> | null =>
+  elsewhereOf(record) && fail('driven_elsewhere', 'Another computer is working on this stage right now.')

@@ -30,11 +30,11 @@ export const feedbackLine = (feedback: string | null): Line[] =>
 /** What the stage's own events mean for people. */
 export type LinesOf = (event: LogEvent) => Line[]
 
-export function foldStory(r: WithStory, line: LogLine, event: LogEvent | null, linesOf: LinesOf): void {
-  for (const told of linesIn(line, event, linesOf)) r.story.push({ run: line.run, at: line.at, ...told })
+export function foldStory(record: WithStory, line: LogLine, event: LogEvent | null, linesOf: LinesOf): void {
+  for (const told of linesIn(line, event, linesOf)) record.story.push({ run: line.run, at: line.at, ...told })
   // Only the newest run is shown, and only its end.
-  if (r.story.length > 2 * MOST_LINES) r.story = r.story.slice(-MOST_LINES)
-  foldAgent(r, line, event)
+  if (record.story.length > 2 * MOST_LINES) record.story = record.story.slice(-MOST_LINES)
+  foldAgent(record, line, event)
 }
 
 function linesIn({ kind, body }: LogLine, event: LogEvent | null, linesOf: LinesOf): Line[] {
@@ -56,22 +56,23 @@ const SHARED: Record<string, (event: LogEvent) => Line[]> = {
 }
 
 /** The part that all design stages have in their views. */
-export const storyOf = (r: WithStory, linesOf: LinesOf) => ({
-  ...agentOf(r),
-  log: logOf(r, linesOf),
+export const storyOf = (record: WithStory, linesOf: LinesOf) => ({
+  ...agentOf(record),
+  log: logOf(record, linesOf),
 })
 
 /** What the agent has just said isn't in the run's log yet. */
-function logOf(r: WithStory, linesOf: LinesOf): StoryLine[] {
-  const run = runShown(r)
-  const written = r.story.filter(line => line.run === run).map(({ run: _, ...line }) => line)
-  const said = unwritten(r).flatMap(line =>
+function logOf(record: WithStory, linesOf: LinesOf): StoryLine[] {
+  const run = runShown(record)
+  const written = record.story.filter(line => line.run === run).map(({ run: _, ...line }) => line)
+  const said = unwritten(record).flatMap(line =>
     linesIn(line, eventOf(line), linesOf).map(told => ({ at: line.at, ...told })),
   )
   const lines = [...written, ...said]
-  const failure = r.error && !isBusy(r) && r.error.code !== 'canceled' ? `✗ ${r.error.message}` : null
+  const failure =
+    record.error && !isBusy(record) && record.error.code !== 'canceled' ? `✗ ${record.error.message}` : null
   if (failure && lines.at(-1)?.text !== failure) {
-    lines.push({ at: newestRun(r)?.finishedAt ?? lines.at(-1)?.at ?? '', text: failure, tone: 'error' })
+    lines.push({ at: newestRun(record)?.finishedAt ?? lines.at(-1)?.at ?? '', text: failure, tone: 'error' })
   }
   return lines.slice(-MOST_LINES)
 }

@@ -5,8 +5,8 @@ import type { Stage10Memory } from './memory'
 import { isLocked } from './record/phase'
 import { liveVersion } from './record/versions'
 
-export function approves(r: Stage10Memory): { what: string; pieces: unknown } | null {
-  const { image } = r
-  if (!image || isLocked(r) || image.version === liveVersion(r)) return null
+export function approves(record: Stage10Memory): { what: string; pieces: unknown } | null {
+  const { image } = record
+  if (!image || isLocked(record) || image.version === liveVersion(record)) return null
   return { what: image.version, pieces: [image.deploymentId, image.version, image.commit, image.name] }
 }

@@ -91,7 +91,7 @@ export function memory({
   tools?: string[]
 } = {}): Stage10Memory {
   const repository = { repository: 'shop', repositoryUrl: 'https://github.com/acme/shop', branch: 'main' }
-  const r = {
+  const record = {
     ...blank(),
     project: { id: 'p', name: 'Shop', facts: repository, stages: [stage(8, 'deploy_test', 'done', [])] },
     workspaceId: null,
@@ -111,8 +111,8 @@ export function memory({
     image: { name: 'acme/shop:v9', version: 'v9', commit: null, deploymentId: 'dep_t' },
     entries: Object.fromEntries(deployments.map(each => [each.id, entryFor(each)])),
   } as unknown as Stage10Memory
-  placeConfig(r)
-  return Object.assign(r, more)
+  placeConfig(record)
+  return Object.assign(record, more)
 }
 
 /** One after the other. */

@@ -26,18 +26,18 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   name: 'Deploy to production',
   busy: 'A deployment is running.',
   blank,
-  place(r, artifacts) {
-    r.upstream = upstreamOf(r, 'validation')
-    const features = stageOfKind(r.project.stages, 'features')
-    if (features) r.featuresDoc = featuresDocTitle(featuresDocument(artifacts, features), features)
-    placeConfig(r)
+  place(record, artifacts) {
+    record.upstream = upstreamOf(record, 'validation')
+    const features = stageOfKind(record.project.stages, 'features')
+    if (features) record.featuresDoc = featuresDocTitle(featuresDocument(artifacts, features), features)
+    placeConfig(record)
   },
   load,
-  async refresh(r) {
+  async refresh(record) {
     // Each look takes the host some seconds, and a release that ends is read several times.
-    const isAtRest = r.working === null || r.working.harmless === true
-    await refresh(r, isAtRest)
-    if (isAtRest) void lookAgain(r, true)
+    const isAtRest = record.working === null || record.working.harmless === true
+    await refresh(record, isAtRest)
+    if (isAtRest) void lookAgain(record, true)
   },
   fold,
   // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
@@ -61,7 +61,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
       postValidation: postValidation ?? old.postValidation,
     }),
   }),
-  loaded: r => void lookAgain(r),
+  loaded: record => void lookAgain(record),
   paceMs: PACE_MS,
   view,
   waits,
@@ -69,12 +69,12 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   approves,
 })
 
-const lookAgain = (r: Stage10Memory, isLiveRead = false): Promise<unknown> =>
-  lookAround(r, () => store.emit(r, 1), isLiveRead)
+const lookAgain = (record: Stage10Memory, isLiveRead = false): Promise<unknown> =>
+  lookAround(record, () => store.emit(record, 1), isLiveRead)
 
 /** Nothing is ever released by itself. */
-function waits(r: Stage10Memory): string | null {
-  const phase = phaseOf(r)
+function waits(record: Stage10Memory): string | null {
+  const phase = phaseOf(record)
   if (phase === 'setup') return 'Your setup of production'
   return phase === 'ready' || phase === 'blocked' ? 'Your release to production' : null
 }

@@ -16,10 +16,10 @@ import { versionOf } from './record/versions'
 import { view } from './view/view'
 
 /** A click on "Approve" approves this deployment, as it answers at the address now. */
-function approves(r: Stage08Memory): { what: string; pieces: unknown } | null {
-  const [deployment] = r.deployments
-  if (!deployment || gateReasons(r).length) return null
-  return { what: versionOf(r, deployment), pieces: [deployment.id, deployment.finishedAt] }
+function approves(record: Stage08Memory): { what: string; pieces: unknown } | null {
+  const [deployment] = record.deployments
+  if (!deployment || gateReasons(record).length) return null
+  return { what: versionOf(record, deployment), pieces: [deployment.id, deployment.finishedAt] }
 }
 
 const PACE_MS = 300
@@ -29,9 +29,9 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   name: 'Deploy to test environment',
   busy: 'A deployment is running.',
   blank,
-  place(r, artifacts) {
-    r.upstream = upstreamOf(r, 'testing')
-    r.input = inputOf(r.upstream, artifacts)
+  place(record, artifacts) {
+    record.upstream = upstreamOf(record, 'testing')
+    record.input = inputOf(record.upstream, artifacts)
   },
   load,
   refresh,
@@ -52,7 +52,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
       live: stillSeen(old, { deployments }),
     }),
   }),
-  loaded: r => void lookAround(r).then(() => store.emit(r, 1)),
+  loaded: record => void lookAround(record).then(() => store.emit(record, 1)),
   paceMs: PACE_MS,
   view,
   waits,

@@ -80,8 +80,8 @@ export async function deployedShop(pages: Pages = { '/': '<h1>Tickets</h1>' }, i
   await deploy('v1')
 
   const idle = async () => {
-    const r = must(await store.recordOf(t.id))
-    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+    const record = must(await store.recordOf(t.id))
+    expect(await isIdle(record, PATIENCE_MS)).toBe(true)
     return must(await stage09.state(t.id)) as Stage09View
   }
   return {

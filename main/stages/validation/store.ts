@@ -30,11 +30,11 @@ import type { Stage09Event, Stage09Working } from './records'
 import { requirementWaiver, scenarioWaiver } from './verdict/waivers'
 
 /** A click on "Approve" approves this report, of the version that is live, with all that its reviewer ignores. */
-function approves(r: Stage09Memory): { what: string; pieces: unknown } | null {
-  const run = newestRun(r)
-  if (!run || phaseOf(r) !== 'ready') return null
-  const { report, target, scenarios, requirements } = r
-  const waivers = waiversOf(r.project.id)
+function approves(record: Stage09Memory): { what: string; pieces: unknown } | null {
+  const run = newestRun(record)
+  if (!run || phaseOf(record) !== 'ready') return null
+  const { report, target, scenarios, requirements } = record
+  const waivers = waiversOf(record.project.id)
   const waived = [
     ...scenarios.map(each => [each.key, scenarioWaiver(waivers, each)?.note]),
     ...requirements.map(each => [each.id, requirementWaiver(waivers, each, scenarios)?.note]),
@@ -54,17 +54,17 @@ export const store: StageStore<'validation', Stage09Memory> = stageStore<'valida
   blank,
   place,
   load,
-  refresh: r => Promise.all([readTarget(r), readReport(r)]),
+  refresh: record => Promise.all([readTarget(record), readReport(record)]),
   fold,
-  logs: r => ({ runs: [newestRun(r)].filter(run => run !== null), only: 'system' }),
+  logs: record => ({ runs: [newestRun(record)].filter(run => run !== null), only: 'system' }),
   keep,
-  loaded(r) {
-    layOver(r, r.served)
+  loaded(record) {
+    layOver(record, record.served)
   },
   paceMs: PACE_MS,
   view,
   approves,
-  waits: r => (viewFixes(r).question ? 'Your answer to the agent' : null),
+  waits: record => (viewFixes(record).question ? 'Your answer to the agent' : null),
   approvedFiles: async ({ report }) => (report ? [await fileOf(REPORT_PATH, report)] : []),
 })
 
@@ -88,43 +88,45 @@ function blank(): Omit<Stage09Memory, keyof StageRecord> {
   }
 }
 
-function place(r: Stage09Memory, artifacts: Artifact[]): void {
-  const { project, stage } = r
-  r.upstream = upstreamOf(r, 'deploy_test')
+function place(record: Stage09Memory, artifacts: Artifact[]): void {
+  const { project, stage } = record
+  record.upstream = upstreamOf(record, 'deploy_test')
   const features = stageOfKind(project.stages, 'features')
-  r.featuresDoc = features
+  record.featuresDoc = features
     ? featuresDocTitle(featuresDocument(artifacts, features), features)
     : featuresDocName({ artifactName: '' })
   const report = artifacts.find(
     ({ stageNumber, fileName }) => stageNumber === stage.number && fileName === REPORT,
   )
-  if (report?.id !== r.report?.id || report?.currentVersion !== r.report?.currentVersion) r.reportText = null
-  r.report = report ?? null
+  if (report?.id !== record.report?.id || report?.currentVersion !== record.report?.currentVersion) {
+    record.reportText = null
+  }
+  record.report = report ?? null
 }
 
-async function load(r: Stage09Memory): Promise<Result<unknown>> {
-  const { project, stage } = r
-  const run = newestRun(r)
+async function load(record: Stage09Memory): Promise<Result<unknown>> {
+  const { project, stage } = record
+  const run = newestRun(record)
   const [served, agent, account] = await Promise.all([
     run ? readServed(run.id) : NOTHING_SERVED,
     getShellEnv().then(env => resolveAgent(env, stage.tools)),
     readAccount(project.id),
-    readTarget(r),
-    readReport(r),
+    readTarget(record),
+    readReport(record),
   ])
-  r.served = served
-  r.agent = agent.engine
-  r.policy = testingPolicy(project.id)
-  r.accountUser = account?.username ?? null
-  if (run?.status === 'failed') r.error = failureOfRun(run)
+  record.served = served
+  record.agent = agent.engine
+  record.policy = testingPolicy(project.id)
+  record.accountUser = account?.username ?? null
+  if (run?.status === 'failed') record.error = failureOfRun(run)
   return ok(null)
 }
 
 /** Without its text, there is no report to show. */
-async function readReport(r: Stage09Memory): Promise<void> {
-  if (!r.report || r.reportText !== null) return
-  const text = await getArtifactContent(r.report.id)
-  if (text.ok) r.reportText = text.data
+async function readReport(record: Stage09Memory): Promise<void> {
+  if (!record.report || record.reportText !== null) return
+  const text = await getArtifactContent(record.report.id)
+  if (text.ok) record.reportText = text.data
 }
 
 /** What went wrong on this computer counts until somebody has got further. */
@@ -152,9 +154,9 @@ const NAMES = [
 ]
 
 /** Into the record at once, and into the run's log in time. */
-export const log = (r: Stage09Memory, run: Run, ...events: Stage09Event[]): void =>
+export const log = (record: Stage09Memory, run: Run, ...events: Stage09Event[]): void =>
   store.log(
-    r,
+    record,
     run,
     events.map(event => line.event(partsAsTheyAre(event, NAMES))),
   )
@@ -164,8 +166,8 @@ const LONGEST_LINE = 2000
 type LineLevel = 'cmd' | 'info' | 'ok' | 'error'
 
 /** A line of the run's log for people. Nothing reads it back. */
-export const tell = (r: Stage09Memory, run: Run, text: string, level: LineLevel = 'info'): void =>
-  store.log(r, run, [
+export const tell = (record: Stage09Memory, run: Run, text: string, level: LineLevel = 'info'): void =>
+  store.log(record, run, [
     {
       stream: level === 'error' ? 'stderr' : 'stdout',
       text: redact(text).slice(0, LONGEST_LINE),
@@ -175,10 +177,10 @@ export const tell = (r: Stage09Memory, run: Run, text: string, level: LineLevel 
 
 /** What is being done now, and with which scenario. */
 export function workOn(
-  r: Stage09Memory,
+  record: Stage09Memory,
   activity: string,
   scenario: Stage09Working['scenario'] = null,
 ): void {
-  if (r.working) r.working = { ...r.working, activity, scenario }
-  store.emit(r)
+  if (record.working) record.working = { ...record.working, activity, scenario }
+  store.emit(record)
 }

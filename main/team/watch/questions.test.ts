@@ -68,7 +68,7 @@ async function watchedShop() {
 
 test('a deployment that has failed is told of once its agent couldn’t mend it, and not before', async () => {
   const t = await watchedShop()
-  const { r } = t
+  const { record } = t
   const titles = async () => {
     await lookAtQuestions()
     must(await listProjects())
@@ -79,15 +79,15 @@ test('a deployment that has failed is told of once its agent couldn’t mend it,
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
   const task = {
     async run(job: Job) {
-      const { run } = await claim(r, job, () => false, {})
+      const { run } = await claim(record, job, () => false, {})
       await titles()
-      await close(store, r, run, newFailure('deploy_failed', 'It crashed.'))
+      await close(store, record, run, newFailure('deploy_failed', 'It crashed.'))
     },
     failed: async () => {},
-    ended: () => autopilot(r),
+    ended: () => autopilot(record),
   }
-  must(start(store, r, { ...workNow('Deploying…'), step: null }, task))
-  await vi.waitFor(() => expect(r.diagnosis?.trail).toContain('Hm.'))
+  must(start(store, record, { ...workNow('Deploying…'), step: null }, task))
+  await vi.waitFor(() => expect(record.diagnosis?.trail).toContain('Hm.'))
   const begun = 'Stage 08 started — Deploy to test environment'
   expect(await titles()).toEqual([begun])
   must(await stage08.stopAutoFix(t.id))
@@ -96,22 +96,22 @@ test('a deployment that has failed is told of once its agent couldn’t mend it,
 
 test('a failure that is read while the work on it still comes to its end is told of right after that', async () => {
   const t = await watchedShop()
-  const { r } = t
+  const { record } = t
   must(await listProjects())
   const task = {
     async run(job: Job) {
-      const { run } = await claim(r, job, () => false, {})
+      const { run } = await claim(record, job, () => false, {})
       must(await listProjects())
       await lookAtQuestions()
-      await close(store, r, run, newFailure('deploy_failed', 'It crashed.'))
+      await close(store, record, run, newFailure('deploy_failed', 'It crashed.'))
       await lookAtQuestions()
       must(await listProjects())
       must(await getProject(t.id))
     },
     failed: async () => {},
   }
-  must(start(store, r, { ...workNow('Deploying…'), step: null }, task))
-  await expect.poll(() => r.working).toBeNull()
+  must(start(store, record, { ...workNow('Deploying…'), step: null }, task))
+  await expect.poll(() => record.working).toBeNull()
   // Nobody lists the projects again for minutes.
   const titles = async () => {
     await lookAtQuestions()

@@ -20,34 +20,37 @@ interface DriveTask {
   ended?(stopped: boolean): void
 }
 
-export function begin(r: Stage06Memory, { working, run, failed, ended }: DriveTask): Result<Stage06View> {
-  clearTimeout(r.monitor ?? undefined)
-  r.monitor = null
-  forgetGitError(r, 'stash')
+export function begin(
+  record: Stage06Memory,
+  { working, run, failed, ended }: DriveTask,
+): Result<Stage06View> {
+  clearTimeout(record.monitor ?? undefined)
+  record.monitor = null
+  forgetGitError(record, 'stash')
   const work = { ...workNow(working.activity), phase: null, task: null, planning: false, ...working }
-  return start(store, r, work, {
+  return start(store, record, work, {
     async run(job) {
-      const phases = r.phases.map(({ api: { number, name } }) => ({ number, name }))
-      const drive = await claim(r, job, () => true, { phases }).catch(async error => {
+      const phases = record.phases.map(({ api: { number, name } }) => ({ number, name }))
+      const drive = await claim(record, job, () => true, { phases }).catch(async error => {
         // Two people have begun at once: whoever comes second sees the other one at work, and nothing has failed.
-        const runs = await runsOf(r.project, r.stage)
+        const runs = await runsOf(record.project, record.stage)
         if (runs.ok && elsewhereOf({ runs: runs.data })) job.lose()
         throw error
       })
-      if (drive.run.pauseMode) await endPause(r, drive)
+      if (drive.run.pauseMode) await endPause(record, drive)
       await run(drive)
     },
     async failed({ stopped, lost: _, ...failure }) {
       if (!stopped) failed(failure)
     },
     ended(stopped) {
-      r.pausing = false
+      record.pausing = false
       ended?.(stopped)
     },
   })
 }
 
-async function endPause(r: Stage06Memory, { run }: Drive): Promise<void> {
+async function endPause(record: Stage06Memory, { run }: Drive): Promise<void> {
   const resumed = await resumeRun(run.id)
-  if (resumed.ok) put(r, resumed.data)
+  if (resumed.ok) put(record, resumed.data)
 }

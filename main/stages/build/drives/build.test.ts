@@ -36,21 +36,21 @@ async function planned(phases: Record<string, string[]>, input: StagesInput = {}
       })),
     }),
   )
-  const r = must(await store.recordOf(t.id))
-  const idle = async () => expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  const record = must(await store.recordOf(t.id))
+  const idle = async () => expect(await isIdle(record, PATIENCE_MS)).toBe(true)
   return {
     ...t,
-    r,
+    record,
     idle,
     async build() {
-      drive(r)
+      drive(record)
       await idle()
     },
     /** The user writes about the only phase's first task. */
     write(mode: MessageMode, text: string) {
-      const row = r.phases[0]!
+      const row = record.phases[0]!
       const task = row.tasks[0]!
-      log(r, newestRun(r)!, {
+      log(record, newestRun(record)!, {
         type: 'message',
         ...ofPhase(row),
         task: task.vaskId,
@@ -60,7 +60,7 @@ async function planned(phases: Record<string, string[]>, input: StagesInput = {}
       })
       return task.thread.at(-1) as TaskMessage
     },
-    task: () => r.phases[0]!.tasks[0]!,
+    task: () => record.phases[0]!.tasks[0]!,
   }
 }
 
@@ -78,15 +78,15 @@ const threadOf = ({
 
 test('builds a phase, task by task, up to its review', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
-  const { r } = t
+  const { record } = t
   await t.build()
-  expect([r.error, r.gitError]).toEqual([null, null])
-  const row = r.phases[0]!
+  expect([record.error, record.gitError]).toEqual([null, null])
+  const row = record.phases[0]!
   expect(row.tasks.map(({ title, status }) => [title, status])).toEqual([
     ['Basket', 'done'],
     ['Coupons', 'done'],
   ])
-  expect(stagePhase(r)).toBe('review')
+  expect(stagePhase(record)).toBe('review')
   expect(t.remote.subjects(row.branch!).slice(0, 3)).toEqual([
     'feat(book): coupons',
     'feat(book): basket',
@@ -98,27 +98,27 @@ test('builds a phase, task by task, up to its review', async () => {
 
 test('a question waits for its answer, and the build goes on behind it', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
-  const { r } = t
+  const { record } = t
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'half.js', content: 'half\n' },
     { say: 'I need to know.\n\nQUESTION: Red or blue?' },
   ])
   await t.build()
-  expect(r.waiting).toEqual({ phase: 1, task: '001', reason: 'question' })
-  expect([t.task().question, r.error]).toEqual(['Red or blue?', null])
+  expect(record.waiting).toEqual({ phase: 1, task: '001', reason: 'question' })
+  expect([t.task().question, record.error]).toEqual(['Red or blue?', null])
 
   // As on another computer, where the agent doesn't know the conversation.
   t.set('claude', { sessions: [] })
   t.write('answer', 'Blue')
-  talkDrive(r)
-  await vi.waitFor(() => expect(stagePhase(r)).toBe('review'))
+  talkDrive(record)
+  await vi.waitFor(() => expect(stagePhase(record)).toBe('review'))
   await t.idle()
   expect(threadOf(t.task())).toEqual([
     ['question', 'Red or blue?'],
     ['answered', 'Blue'],
     ['changed', 'It is built.'],
   ])
-  expect(t.remote.at(r.phases[0]!.branch!, 'half.js')).toBe('half')
+  expect(t.remote.at(record.phases[0]!.branch!, 'half.js')).toBe('half')
   const anew = t
     .turns()
     .filter(({ prompt }) => /^Implement VASK task VASK-1 [\s\S]*Blue/.test(String(prompt)))
@@ -127,18 +127,18 @@ test('a question waits for its answer, and the build goes on behind it', async (
 
 test('an agent hears the user in the middle of its work, and one that does nothing is blocked', async () => {
   const t = await planned({ Cart: ['Basket'] })
-  const { r } = t
+  const { record } = t
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { say: 'I begin.' },
     { hear: true },
     { say: 'Blue it is.' },
     { say: 'Shall I go on?' },
   ])
-  drive(r)
-  await vi.waitFor(() => expect(r.live?.say).toBeTruthy())
-  expect(r.live!.say!(t.write('change', 'Make it blue'))).toBe(true)
+  drive(record)
+  await vi.waitFor(() => expect(record.live?.say).toBeTruthy())
+  expect(record.live!.say!(t.write('change', 'Make it blue'))).toBe(true)
   await t.idle()
-  expect(r.error?.message).toBe('VASK-1 is blocked: Shall I go on?')
+  expect(record.error?.message).toBe('VASK-1 is blocked: Shall I go on?')
   expect(threadOf(t.task())).toEqual([
     ['answered', 'Make it blue'],
     ['blocked', 'Blue it is.\n\nShall I go on?'],
@@ -147,33 +147,33 @@ test('an agent hears the user in the middle of its work, and one that does nothi
 
 test('a done task is talked about, and changed once more', async () => {
   const t = await planned({ Cart: ['Basket'] })
-  const { r } = t
+  const { record } = t
   await t.build()
   t.planTurn(/^You finished VASK-1 /m, [
     { write: 'server.js', content: 'oops' },
     { say: 'Because of the rain.' },
   ])
   t.write('ask', 'Why?')
-  talkDrive(r)
+  talkDrive(record)
   await t.idle()
   t.planTurn(/^You finished VASK-1 /m, [
     { write: 'blue.js', content: 'blue\n' },
     { say: 'It is blue now.\n\nCOMMIT: feat(cart): paint it blue' },
   ])
-  expect(r.gitError).toBe(
+  expect(record.gitError).toBe(
     'Kept in git stash: what changed in the folder while the agent worked (“plovin: talk”).',
   )
   t.write('change', 'Make it blue')
-  talkDrive(r)
+  talkDrive(record)
   await t.idle()
-  expect(r.gitError).toBeNull()
+  expect(record.gitError).toBeNull()
   expect(threadOf(t.task())).toEqual([
     ['answered', 'Why?'],
     ['answer', 'Because of the rain.'],
     ['answered', 'Make it blue'],
     ['changed', 'It is blue now.'],
   ])
-  const branch = r.phases[0]!.branch!
+  const branch = record.phases[0]!.branch!
   expect(t.remote.subjects(branch)[0]).toBe('feat(cart): paint it blue')
   expect(t.remote.at(branch, 'server.js')).not.toBe('oops')
   expect(t.checkout.git('stash', 'list')).toContain('plovin: talk')
@@ -181,7 +181,7 @@ test('a done task is talked about, and changed once more', async () => {
 
 test('what an agent commits itself is the task’s, and one that leaves the branch has failed', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
-  const { r } = t
+  const { record } = t
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'own.js', content: 'own' },
     { write: '.env', content: 'KEY=secret' },
@@ -196,8 +196,8 @@ test('what an agent commits itself is the task’s, and one that leaves the bran
     { say: 'COMMIT: feat: all of it' },
   ])
   await t.build()
-  const row = r.phases[0]!
-  expect(r.error?.message).toBe(
+  const row = record.phases[0]!
+  expect(record.error?.message).toBe(
     `VASK-2 failed: The work was to stay on ${row.branch}, and ended on elsewhere.`,
   )
   expect(row.tasks.map(({ status, files }) => [status, files])).toEqual([
@@ -206,7 +206,7 @@ test('what an agent commits itself is the task’s, and one that leaves the bran
   ])
   must(await stage06.retry(t.id))
   await t.idle()
-  expect([r.error, stagePhase(r)]).toEqual([null, 'review'])
+  expect([record.error, stagePhase(record)]).toEqual([null, 'review'])
   expect(t.remote.subjects(row.branch!)).toEqual(
     expect.arrayContaining(['My own words', 'feat(book): coupons']),
   )
@@ -215,20 +215,24 @@ test('what an agent commits itself is the task’s, and one that leaves the bran
 
 test('a service that is away doesn’t hold up the build, and hears of it later', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
-  const { r } = t
+  const { record } = t
   const { fetch } = globalThis
   const isAway = vi.spyOn(globalThis, 'fetch')
   let away = false
   isAway.mockImplementation((...request) => {
-    away ||= r.live !== null
+    away ||= record.live !== null
     const isOurs = String(request[0]).startsWith(config().pipelineApiUrl)
     return isOurs && away ? Promise.reject(new TypeError('fetch failed')) : fetch(...request)
   })
   await t.build()
-  const stands = () => [r.error, stagePhase(r), ...r.phases[0]!.tasks.map(({ status }) => status)]
+  const stands = () => [
+    record.error,
+    stagePhase(record),
+    ...record.phases[0]!.tasks.map(({ status }) => status),
+  ]
   expect(stands()).toEqual([null, 'review', 'done', 'done'])
   isAway.mockRestore()
-  await store.delivered(r)
+  await store.delivered(record)
   must(await store.recordOf(t.id, true))
   expect(stands()).toEqual([null, 'review', 'done', 'done'])
   const stage = must(await getProject(t.id)).stages.find(({ kind }) => kind === 'implementation')
@@ -237,7 +241,7 @@ test('a service that is away doesn’t hold up the build, and hears of it later'
 
 test('a message that a colleague writes while the work comes to its end is answered', async () => {
   const t = await planned({ Cart: ['Basket'] })
-  const { r } = t
+  const { record } = t
   const { fetch } = globalThis
   const heard = vi.spyOn(globalThis, 'fetch')
   heard.mockImplementation(async (...request) => {
@@ -245,8 +249,8 @@ test('a message that a colleague writes while the work comes to its end is answe
       heard.mockRestore()
       const message = { id: 'why', by: 'mem_ben', mode: 'ask', text: 'Why?', task: t.task().vaskId }
       must(
-        await appendRunLogs(newestRun(r)!.id, [
-          line.event({ type: 'message', ...message, ...ofPhase(r.phases[0]!) }),
+        await appendRunLogs(newestRun(record)!.id, [
+          line.event({ type: 'message', ...message, ...ofPhase(record.phases[0]!) }),
         ]),
       )
     }
@@ -259,14 +263,14 @@ test('a message that a colleague writes while the work comes to its end is answe
 
 test('a plan that can’t be built is made again, and what others push to the branch stays', async () => {
   const t = await planned({ Cart: ['Basket'] })
-  const { r } = t
+  const { record } = t
   const file = (name: string, id: string) => ({
     write: `.vask/tasks/feature-basket/${name}.md`,
     content: `---\nid: ${id}\ntitle: ${name.slice(4)}\nstatus: para implementar\n---\n`,
   })
   t.planTurn(/^Prepare phase 1 /m, [{ fail: 'Not logged in · Please run /login' }])
   await t.build()
-  expect(wayOf(r.error)).toEqual({ open: 'integrations', toolId: 'claude_code' })
+  expect(wayOf(record.error)).toEqual({ open: 'integrations', toolId: 'claude_code' })
 
   t.planTurn(/^Prepare phase 1 /m, [
     file('001-first', '1'),
@@ -277,7 +281,7 @@ test('a plan that can’t be built is made again, and what others push to the br
   await t.build()
   const twice =
     'Several task files have the same id: 001 (.vask/tasks/feature-basket/001-first.md, .vask/tasks/feature-basket/002-second.md). Each task needs its own.'
-  expect([r.error?.message, r.recovery]).toEqual([twice, { kind: 'retry' }])
+  expect([record.error?.message, record.recovery]).toEqual([twice, { kind: 'retry' }])
   expect(t.checkout.git('stash', 'list')).toContain('plovin: plan')
 
   t.planTurn(/^Prepare phase 1 /m, [file('002-second', '2'), { say: 'Mended.' }])
@@ -287,11 +291,11 @@ test('a plan that can’t be built is made again, and what others push to the br
     { say: 'COMMIT: feat(cart): first' },
   ])
   must(await stage06.retry(t.id))
-  await vi.waitFor(() => expect(r.tracker?.files).toContain('first.js'))
-  const row = r.phases[0]!
+  await vi.waitFor(() => expect(record.tracker?.files).toContain('first.js'))
+  const row = record.phases[0]!
   await t.github!.repository.commit({ 'theirs.js': 'theirs\n' }, { branch: row.branch! })
   await t.idle()
-  expect([r.error, r.gitError, stagePhase(r)]).toEqual([null, null, 'review'])
+  expect([record.error, record.gitError, stagePhase(record)]).toEqual([null, null, 'review'])
   expect(t.turns().filter(({ prompt }) => String(prompt).startsWith('Prepare phase'))[2]?.prompt).toContain(
     twice,
   )
@@ -308,14 +312,14 @@ test('a task that is stuck holds up the rest after a restart too, and what the u
   t.planTurn(/^Implement VASK task VASK-2 /m, [{ say: 'Shall I go on?' }])
   await t.build()
   await store.driver.halt(t.id)
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   for (const _ of ['as it is read', 'as it stands after “Resume”']) {
     const { phases, error, recovery } = must(await stage06.state(t.id))
     expect(phases[0]!.tasks.map(({ status }) => status)).toEqual(['done', 'blocked', 'pending'])
     expect(error).toBe('VASK-2 is blocked: Shall I go on?')
     expect(recovery).toEqual({ kind: 'task', phase: 1, task: '002' })
-    drive(r)
-    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+    drive(record)
+    expect(await isIdle(record, PATIENCE_MS)).toBe(true)
   }
   expect(t.checkout.status()).toBe('?? mine.txt')
 
@@ -326,20 +330,20 @@ test('a task that is stuck holds up the rest after a restart too, and what the u
   ])
   t.planTurn(/Blue/, [{ say: 'COMMIT: feat: blue' }])
   must(await stage06.retry(t.id))
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
   must(await stage06.send(t.id, { phase: 1, task: '2', mode: 'answer', text: 'Blue' }))
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  expect([r.error, r.phases[0]!.tasks[1]!.status]).toEqual([null, 'done'])
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+  expect([record.error, record.phases[0]!.tasks[1]!.status]).toEqual([null, 'done'])
 })
 
 test('a task is done when its agent says so, and has something to show for it', async () => {
   const t = await planned({ Cart: ['Basket'] })
-  const { r } = t
+  const { record } = t
   const work = async (...steps: Parameters<typeof t.planTurn>[1]) => {
     t.planTurn(/^Implement VASK task VASK-1 /m, steps)
     must(await stage06.retry(t.id))
     await t.idle()
-    return r.error?.message ?? null
+    return record.error?.message ?? null
   }
   t.checkout.write('mine.txt', 'mine\n')
   const nothing = 'VASK-1 is blocked: The agent changed nothing, and says: All of it.'
@@ -347,7 +351,7 @@ test('a task is done when its agent says so, and has something to show for it', 
   const asks = 'VASK-1 is blocked: Shall I go on?'
   expect(await work({ write: 'half.js', content: 'half\n' }, { say: 'Shall I go on?' })).toBe(asks)
   expect(await work({ say: 'Shall I go on?' })).toBe(asks)
-  expect(t.remote.subjects(r.phases[0]!.branch!)[0]).toMatch(/^docs/)
+  expect(t.remote.subjects(record.phases[0]!.branch!)[0]).toMatch(/^docs/)
 
   const outside = join(realpathSync(t.home), 'notes.md')
   writeFileSync(join(t.home, '.claude/settings.json'), JSON.stringify({ permissions: { allow: ['Write'] } }))
@@ -361,11 +365,11 @@ test('a task is done when its agent says so, and has something to show for it', 
   // Asked how it has ended, it goes on.
   t.planTurn(ASKED_HOW_IT_ENDED, [{ write: 'rest.js', content: 'rest\n' }, { say: 'COMMIT: feat: both' }])
   expect(await work({ write: outside, content: 'Mine\n' }, { say: 'Shall I go on?' })).toBeNull()
-  const lines = r.focusLines.map(({ text }) => text)
+  const lines = record.focusLines.map(({ text }) => text)
   expect(lines).toContain(`! Written outside the checkout: ${outside}`)
   expect(t.task().outside).toEqual([outside])
-  expect([stagePhase(r), t.task().commit !== null]).toEqual(['review', true])
-  const files = t.remote.git('ls-tree', '--name-only', r.phases[0]!.branch!).split('\n')
+  expect([stagePhase(record), t.task().commit !== null]).toEqual(['review', true])
+  const files = t.remote.git('ls-tree', '--name-only', record.phases[0]!.branch!).split('\n')
   expect(files).toEqual(expect.arrayContaining(['half.js', 'rest.js']))
 })
 
@@ -377,7 +381,7 @@ test('whoever goes on for an agent that was asked how its work has ended knows t
   ])
   t.planTurn(ASKED_HOW_IT_ENDED, [{ fail: 'No conversation found with session ID: gone' }])
   await t.build()
-  expect([t.r.error, t.task().status]).toEqual([null, 'done'])
+  expect([t.record.error, t.task().status]).toEqual([null, 'done'])
   expect(t.turns().at(-1)?.prompt).toMatch(/^Implement VASK task VASK-1 /m)
 })
 
@@ -386,15 +390,15 @@ test.each([
   ['QUESTION: Red or blue?', 'in_progress', 'Red or blue?'],
 ])('a question to an agent that has stopped with “%s” changes nothing', async (end, status, question) => {
   const t = await planned({ Cart: ['Basket'] })
-  const { r } = t
+  const { record } = t
   t.planTurn(/^Implement VASK task VASK-1 /m, [{ write: 'half.js', content: 'half\n' }, { say: end }])
   await t.build()
-  const stands = () => [t.task().status, t.task().question, r.waiting?.reason ?? null, r.error]
+  const stands = () => [t.task().status, t.task().question, record.waiting?.reason ?? null, record.error]
   const before = stands()
   expect(before.slice(0, 2)).toEqual([status, question])
   t.planTurn(/Why\?/, [{ say: 'Because of the rain.' }])
   t.write('ask', 'Why?')
-  talkDrive(r)
+  talkDrive(record)
   await t.idle()
   expect(stands()).toEqual(before)
   expect(threadOf(t.task()).slice(-2)).toEqual([
@@ -407,7 +411,7 @@ test.each([
 
 test('a done task that is changed once more leaves alone what another one has begun', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
-  const { r } = t
+  const { record } = t
   t.planTurn(/^Implement VASK task VASK-2 /m, [
     { write: 'half.js', content: 'half\n' },
     { say: 'BLOCKED: No key.' },
@@ -416,7 +420,7 @@ test('a done task that is changed once more leaves alone what another one has be
   const change = async (end: string) => {
     t.planTurn(/^You finished VASK-1 /m, [{ write: 'blue.js', content: 'blue\n' }, { say: end }])
     t.write('change', 'Make it blue')
-    talkDrive(r)
+    talkDrive(record)
     await t.idle()
     expect(t.checkout.status()).toBe('?? half.js')
     return t.task().thread.at(-1)
@@ -430,18 +434,18 @@ test('a done task that is changed once more leaves alone what another one has be
   t.planTurn(/Answers to your question/, [{ say: 'COMMIT: feat(cart): paint it red' }])
   for (const mode of ['change', 'answer'] as const) {
     t.write(mode, 'Red')
-    talkDrive(r)
+    talkDrive(record)
     await t.idle()
   }
   expect(t.task().thread.at(-1)).toMatchObject({ kind: 'changed' })
-  const files = t.remote.git('ls-tree', '--name-only', r.phases[0]!.branch!).split('\n')
+  const files = t.remote.git('ls-tree', '--name-only', record.phases[0]!.branch!).split('\n')
   expect(files).toEqual(expect.arrayContaining(['blue.js', 'red.js']))
   expect(files).not.toContain('half.js')
 })
 
 test('neither a secret’s value nor what was installed or built gets into a commit', async () => {
   const t = await planned({ Cart: ['Basket', 'Coupons'] })
-  const { r } = t
+  const { record } = t
   const value = 'sk_live_51H8x9Qz'
   const secret = { scope: 'workspace' as const, projectId: null, stages: [6] }
   must(await create({ ...secret, name: 'STRIPE_KEY', value }))
@@ -467,7 +471,7 @@ test('neither a secret’s value nor what was installed or built gets into a com
   ])
   t.planTurn(/^Your work can’t be committed like this/m, [{ say: 'COMMIT: feat: coupons all the same' }])
   await t.build()
-  expect(r.error?.message).toBe(
+  expect(record.error?.message).toBe(
     'VASK-2 is blocked: coupon.js:2 has the value of STRIPE_KEY. Nothing is committed until the code reads it from the environment.',
   )
   // Plans of before brought none along.
@@ -481,8 +485,8 @@ test('neither a secret’s value nor what was installed or built gets into a com
   ])
   must(await stage06.retry(t.id))
   await t.idle()
-  expect(r.error).toBeNull()
-  const { branch } = r.phases[0]!
+  expect(record.error).toBeNull()
+  const { branch } = record.phases[0]!
   expect(t.remote.at(branch!, 'pay.js')).toContain('process.env.STRIPE_KEY')
   expect(t.remote.git('log', '--all', '--format=%h', '-S', value)).toBe('')
   const files = t.remote.git('ls-tree', '--name-only', branch!).split('\n')
@@ -493,7 +497,7 @@ test('neither a secret’s value nor what was installed or built gets into a com
 
 test('what an agent had committed when the application ended isn’t pushed with a secret’s value, and is mended', async () => {
   const t = await planned({ Cart: ['Basket'] })
-  const { r } = t
+  const { record } = t
   const value = 'sk_live_51H8x9Qz'
   must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
   onPushing(tellingSecrets)
@@ -504,8 +508,8 @@ test('what an agent had committed when the application ended isn’t pushed with
   t.checkout.git('config', 'user.email', 'a@example.com')
   t.checkout.commit('pay.js', `pay('${value}')\n`)
   t.checkout.commit('pay.js', `pay('${value}', 1)\n`)
-  const row = r.phases[0]!
-  expect(await pushAll(r, newestRun(r)!, row)).toContain('pay.js has the value of STRIPE_KEY')
+  const row = record.phases[0]!
+  expect(await pushAll(record, newestRun(record)!, row)).toContain('pay.js has the value of STRIPE_KEY')
   // A colleague's, and everybody can read it.
   const password = 'pw-0123456789'
   must(
@@ -536,7 +540,7 @@ test('what an agent had committed when the application ended isn’t pushed with
   ])
   must(await stage06.retry(t.id))
   await t.idle()
-  expect([r.error, r.gitError]).toEqual([null, null])
+  expect([record.error, record.gitError]).toEqual([null, null])
   expect(t.remote.at(row.branch!, 'pay.js')).toContain('process.env.STRIPE_KEY')
   expect(t.remote.git('log', '--all', '--format=%h', '-S', value)).toBe('')
 })
@@ -552,10 +556,10 @@ test('a plan whose tasks tell a secret’s value is told so, and mended before a
   })
   t.planTurn(/^Prepare phase 1 /m, [task(`Pay with ${value}`), { say: 'One task.' }])
   await t.build()
-  expect(t.r.error?.message).toContain(`${write}:6 has the value of STRIPE_KEY`)
+  expect(t.record.error?.message).toContain(`${write}:6 has the value of STRIPE_KEY`)
   t.planTurn(/has the value of STRIPE_KEY/, [task('Pay with the key.'), { say: 'One task.' }])
   must(await stage06.retry(t.id))
   await t.idle()
-  expect([t.r.error, stagePhase(t.r)]).toEqual([null, 'review'])
+  expect([t.record.error, stagePhase(t.record)]).toEqual([null, 'review'])
   expect(t.remote.git('log', '--all', '--format=%h', '-S', value)).toBe('')
 })

@@ -37,92 +37,95 @@ import { finishPhase } from './review'
 
 const LOOK_AFTER_MS = 2000
 
-export function drive(r: Stage06Memory): Result<Stage06View> {
-  r.recovery = null
-  r.isApart = false
-  return begin(r, {
-    working: { activity: 'Starting…', phase: currentRow(r)?.api.number ?? null },
+export function drive(record: Stage06Memory): Result<Stage06View> {
+  record.recovery = null
+  record.isApart = false
+  return begin(record, {
+    working: { activity: 'Starting…', phase: currentRow(record)?.api.number ?? null },
     async run(drive) {
-      r.settings = settingsNow()
-      if (r.waiting?.reason === 'review') log(r, drive.run, { type: 'checkpoint-end' })
-      await ensurePhases(r, drive)
+      record.settings = settingsNow()
+      if (record.waiting?.reason === 'review') log(record, drive.run, { type: 'checkpoint-end' })
+      await ensurePhases(record, drive)
       try {
-        while (!isStopped(drive) && (await step(r, drive)));
+        while (!isStopped(drive) && (await step(record, drive)));
       } catch (error) {
-        if (!(error instanceof ApartError) || !currentRow(r)) throw error
-        r.isApart = true
+        if (!(error instanceof ApartError) || !currentRow(record)) throw error
+        record.isApart = true
         throw new Error(error.what)
       }
     },
     failed(error) {
-      const row = currentRow(r)
-      const recovery: Recovery = r.isApart && row ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
-      r.error = error
-      r.recovery = recovery
+      const row = currentRow(record)
+      const recovery: Recovery =
+        record.isApart && row ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
+      record.error = error
+      record.recovery = recovery
     },
     ended(stopped) {
-      monitor(r, LOOK_AFTER_MS)
-      if (!stopped) afterWork(r)
+      monitor(record, LOOK_AFTER_MS)
+      if (!stopped) afterWork(record)
     },
   })
 }
 
 /** False: there is nothing to do without a person. */
-async function step(r: Stage06Memory, drive: Drive): Promise<boolean> {
-  const row = currentRow(r)
+async function step(record: Stage06Memory, drive: Drive): Promise<boolean> {
+  const row = currentRow(record)
   if (!row) return false
-  if (phaseStatus(r, row) === 'review') return review(r, drive, row)
+  if (phaseStatus(record, row) === 'review') return review(record, drive, row)
   const { number: phase } = row.api
-  workOn(r, { phase })
-  await markInProgress(r, row)
-  if (!row.planned) return !r.pausing && inPhase(r, drive, row, tree => planPhase(r, drive, tree, row))
-  await ensureApiTasks(r, row)
-  await ensurePullRequest(r, drive.run, row)
-  const { ran } = await handleInbox(r, drive)
-  if (waitingOf(r) || isStopped(drive)) return false
+  workOn(record, { phase })
+  await markInProgress(record, row)
+  if (!row.planned) {
+    return !record.pausing && inPhase(record, drive, row, tree => planPhase(record, drive, tree, row))
+  }
+  await ensureApiTasks(record, row)
+  await ensurePullRequest(record, drive.run, row)
+  const { ran } = await handleInbox(record, drive)
+  if (waitingOf(record) || isStopped(drive)) return false
   if (ran) return true
 
   // What it has left in the folder would go along with another one.
   if (stuckTask(row)) return false
-  const task = nextTask(r, row)
+  const task = nextTask(record, row)
   if (!task) return row.tasks.every(({ status }) => closed(status))
   if (task.question !== null) {
-    r.waiting = { phase, task: task.vaskId, reason: 'question' }
+    record.waiting = { phase, task: task.vaskId, reason: 'question' }
     return false
   }
-  if (r.pausing) return false
-  const outcome = await inPhase(r, drive, row, tree => runTask(r, drive, tree, row, task))
-  return outcome === 'done' && !waitingOf(r)
+  if (record.pausing) return false
+  const outcome = await inPhase(record, drive, row, tree => runTask(record, drive, tree, row, task))
+  return outcome === 'done' && !waitingOf(record)
 }
 
 /** A phase is merged by people alone. */
-async function review(r: Stage06Memory, drive: Drive, row: PhaseRow): Promise<boolean> {
-  await handleInbox(r, drive)
-  if (waitingOf(r) || isStopped(drive)) return false
-  if (phaseStatus(r, row) !== 'review') return true
-  if (!row.finishedAt) await finishPhase(r, drive, row)
+async function review(record: Stage06Memory, drive: Drive, row: PhaseRow): Promise<boolean> {
+  await handleInbox(record, drive)
+  if (waitingOf(record) || isStopped(drive)) return false
+  if (phaseStatus(record, row) !== 'review') return true
+  if (!row.finishedAt) await finishPhase(record, drive, row)
   return false
 }
 
-async function markInProgress(r: Stage06Memory, row: PhaseRow): Promise<void> {
+async function markInProgress(record: Stage06Memory, row: PhaseRow): Promise<void> {
   const { id, status } = row.api
   if (status !== 'pending') return
   const change = { status: 'in_progress' } as const
   const marked = await updatePhase(id, change)
   Object.assign(row.api, change)
   if (marked.ok) return
-  if (mayPass(marked.error)) store.post(r, { method: 'PATCH', path: path`/phases/${id}`, body: change })
-  noteGitError(r, `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${marked.error.message}`)
+  if (mayPass(marked.error)) store.post(record, { method: 'PATCH', path: path`/phases/${id}`, body: change })
+  noteGitError(record, `The Pipeline API didn’t mark ${phaseTitle(row)} in progress: ${marked.error.message}`)
 }
 
 // ── The user's messages ──────────────────────────────────────────────────────────────────────────────────────────
 
 /** Goes on building when the user has helped a task on that had stopped. */
-export function talkDrive(r: Stage06Memory): Result<Stage06View> {
-  const next = nextTalk(r)
-  const { error } = r
+export function talkDrive(record: Stage06Memory): Result<Stage06View> {
+  const next = nextTalk(record)
+  const { error } = record
   let handled: Handled = { ran: false, finished: false }
-  return begin(r, {
+  return begin(record, {
     working: {
       activity: 'Handing your message to the agent…',
       phase: next?.row.api.number ?? null,
@@ -131,18 +134,18 @@ export function talkDrive(r: Stage06Memory): Result<Stage06View> {
     },
     async run(drive) {
       // Whatever else has failed is still to be mended.
-      r.error = error
-      handled = await handleInbox(r, drive)
+      record.error = error
+      handled = await handleInbox(record, drive)
     },
     failed({ message }) {
-      noteGitError(r, `Couldn’t hand your message to the agent: ${message}`)
+      noteGitError(record, `Couldn’t hand your message to the agent: ${message}`)
     },
     ended(stopped) {
-      monitor(r, LOOK_AFTER_MS)
+      monitor(record, LOOK_AFTER_MS)
       if (stopped) return
-      const isOpen = ['building', 'review'].includes(stagePhase(r))
-      if (handled.finished && isOpen && !waitingOf(r) && !r.error) drive(r)
-      else if (handled.ran) afterWork(r)
+      const isOpen = ['building', 'review'].includes(stagePhase(record))
+      if (handled.finished && isOpen && !waitingOf(record) && !record.error) drive(record)
+      else if (handled.ran) afterWork(record)
     },
   })
 }
@@ -153,21 +156,21 @@ const takenUp = new Set<string>()
  * Messages that nobody was there to hand on: once, and where their author looks, or `before` somebody approves the phase without them.
  * What the user has stopped stays so. Gives whether there were any.
  */
-export async function takeUpTalk(r: Stage06Memory, before?: 'approval'): Promise<boolean> {
-  if (!nextTalk(r) || haltOf(newestRun(r)) === 'stopped') return false
+export async function takeUpTalk(record: Stage06Memory, before?: 'approval'): Promise<boolean> {
+  if (!nextTalk(record) || haltOf(newestRun(record)) === 'stopped') return false
   const me = await ownMemberId()
-  const stoppedAt = r.events.findLast(({ type }) => type === 'stop')?.ts ?? ''
-  const left = tasksToHear(r)
+  const stoppedAt = record.events.findLast(({ type }) => type === 'stop')?.ts ?? ''
+  const left = tasksToHear(record)
     .flatMap(queued)
     .filter(({ id, by, at }) => (before || by === me) && at > stoppedAt && !takenUp.has(id))
-  const can = left.length > 0 && (await whoCanHere(r.stage)).ok
-  if (!can || isBusy(r) || elsewhereOf(r)) return false
+  const can = left.length > 0 && (await whoCanHere(record.stage)).ok
+  if (!can || isBusy(record) || elsewhereOf(record)) return false
   for (const { id } of left) takenUp.add(id)
-  talkDrive(r)
+  talkDrive(record)
   return true
 }
 
 /** Messages that came too late for the work that has just ended. */
-export function afterWork(r: Stage06Memory): void {
-  void store.change(r.project.id, same => (nextTalk(same) ? talkDrive(same) : ok(null)))
+export function afterWork(record: Stage06Memory): void {
+  void store.change(record.project.id, same => (nextTalk(same) ? talkDrive(same) : ok(null)))
 }

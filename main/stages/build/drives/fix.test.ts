@@ -10,16 +10,16 @@ import { drive, fixDrive } from '.'
 
 test('a pull request is mended, and what an attempt leaves unfinished is in no commit', async () => {
   const t = await testPhases({ phases: ['Cart'] })
-  const { r } = t
-  const row = r.phases[0]!
+  const { record } = t
+  const row = record.phases[0]!
   await t.build(row)
-  await ensurePullRequest(r, t.run, row)
+  await ensurePullRequest(record, t.run, row)
   const { repository } = t.github!
   await repository.commit({ 'src/Cart.ts': 'export const Cart = 2\n' })
   repository.statuses.push({ context: 'lint', state: 'failure', description: 'One error' })
   const fix = async () => {
-    fixDrive(r, row)
-    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+    fixDrive(record, row)
+    expect(await isIdle(record, PATIENCE_MS)).toBe(true)
   }
 
   t.planTurn(/^Fix pull request #/m, [
@@ -27,15 +27,15 @@ test('a pull request is mended, and what an attempt leaves unfinished is in no c
     { say: 'Done.\n\nCOMMIT: fix: all of it' },
   ])
   await fix()
-  expect(r.error?.message).toBe(
+  expect(record.error?.message).toBe(
     `The fix didn’t work on PR #${row.pr!.number}: Conflicts are still in src/Cart.ts.`,
   )
-  expect(r.recovery).toEqual({ kind: 'fix', phase: 1 })
+  expect(record.recovery).toEqual({ kind: 'fix', phase: 1 })
   expect(t.checkout.status()).toBe('')
   expect(t.checkout.git('stash', 'list')).toContain(`plovin: PR #${row.pr!.number} fix 1 (not committed)`)
 
   await fix()
-  expect(r.error).toBeNull()
+  expect(record.error).toBeNull()
   // Otherwise the user would approve another commit as soon as the report is read again.
   expect(row.report?.headSha).toBe(t.remote.git('rev-parse', row.branch!))
   expect(t.turns().at(-1)?.prompt).toContain(
@@ -53,15 +53,15 @@ test('a pull request is mended, and what an attempt leaves unfinished is in no c
 
 test('failing checks aren’t mended by an agent that only says so', async () => {
   const t = await testPhases({ phases: ['Cart'] })
-  const { r } = t
-  const row = r.phases[0]!
+  const { record } = t
+  const row = record.phases[0]!
   await t.build(row)
-  await ensurePullRequest(r, t.run, row)
+  await ensurePullRequest(record, t.run, row)
   t.github!.repository.statuses.push({ context: 'lint', state: 'failure', description: 'One error' })
   t.planTurn(/^Fix pull request #/m, [{ say: 'Done.\n\nCOMMIT: fix: all of it' }])
-  fixDrive(r, row)
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  expect(r.error?.message).toBe(
+  fixDrive(record, row)
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+  expect(record.error?.message).toBe(
     `The fix didn’t work on PR #${row.pr!.number}: The agent says that it’s done, and changed nothing.`,
   )
   expect(row.fixes.map(({ status }) => status)).toEqual(['failed'])
@@ -69,21 +69,21 @@ test('failing checks aren’t mended by an agent that only says so', async () =>
 
 test('a secret’s value that an agent writes while it merges is in no commit', async () => {
   const t = await testPhases({ phases: ['Cart'] })
-  const { r } = t
+  const { record } = t
   const value = 'sk_live_51H8x9Qz'
   must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
-  const row = r.phases[0]!
+  const row = record.phases[0]!
   await t.build(row)
-  await ensurePullRequest(r, t.run, row)
+  await ensurePullRequest(record, t.run, row)
   await t.github!.repository.commit({ 'src/Cart.ts': 'export const Cart = 2\n', 'known.js': value })
   t.planTurn(/^Fix pull request #/m, [
     { write: 'src/Cart.ts', content: 'export const Cart = 3\n' },
     { write: 'ci.yml', content: `KEY: ${value}\n` },
     { say: 'COMMIT: fix: the checks' },
   ])
-  fixDrive(r, row)
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  expect(r.error?.message).toBe(
+  fixDrive(record, row)
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+  expect(record.error?.message).toBe(
     `The fix didn’t work on PR #${row.pr!.number}: ci.yml:1 has the value of STRIPE_KEY. Nothing is committed until the code reads it from the environment.`,
   )
   expect(t.remote.git('log', '--all', '--format=%h', '--', 'ci.yml')).toBe('')
@@ -91,17 +91,17 @@ test('a secret’s value that an agent writes while it merges is in no commit', 
 
 test('a secret’s value that the user has in the folder goes along with no merge, also without an agent', async () => {
   const t = await testPhases({ phases: ['Cart'] })
-  const { r } = t
+  const { record } = t
   const value = 'sk_live_51H8x9Qz'
   must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
-  const row = r.phases[0]!
+  const row = record.phases[0]!
   await t.build(row)
-  await ensurePullRequest(r, t.run, row)
+  await ensurePullRequest(record, t.run, row)
   await t.github!.repository.commit({ 'other.js': 'other()\n' })
   t.checkout.write('mine.js', value)
-  fixDrive(r, row)
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  expect(r.error?.message).toContain('mine.js:1 has the value of STRIPE_KEY')
+  fixDrive(record, row)
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+  expect(record.error?.message).toContain('mine.js:1 has the value of STRIPE_KEY')
   expect(t.remote.git('log', '--all', '--format=%h', '--', 'mine.js')).toBe('')
   expect(t.checkout.read('mine.js')).toBe(value)
 })
@@ -113,26 +113,26 @@ test.each([
   'what a colleague has pushed is merged with the build’s own work, %s, and the build goes on',
   async (_, github) => {
     const t = await testPhases({ phases: ['Cart'], github })
-    const { r } = t
-    const row = r.phases[0]!
+    const { record } = t
+    const row = record.phases[0]!
     await t.build(row)
-    await ensurePullRequest(r, t.run, row)
+    await ensurePullRequest(record, t.run, row)
     t.seed.git('fetch', '--quiet')
     t.seed.git('switch', '--quiet', row.branch!)
     t.seed.commit('src/Cart.ts', 'export const Cart = 2\n')
     t.seed.git('push', '--quiet')
     expect((await t.commit(row, 'src/Cart.ts', 'export const Cart = 3\n')).pushError).toContain('conflicts')
-    drive(r)
-    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-    expect(r.error?.message).toContain(
+    drive(record)
+    expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+    expect(record.error?.message).toContain(
       `What others have pushed to ${row.branch} conflicts with the work here`,
     )
-    expect(r.recovery).toEqual({ kind: 'fix', phase: 1 })
+    expect(record.recovery).toEqual({ kind: 'fix', phase: 1 })
 
     must(await stage06.retry(t.id))
     await vi.waitFor(() => expect(row.finishedAt).not.toBeNull())
-    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-    expect([r.error, r.gitError]).toEqual([null, null])
+    expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+    expect([record.error, record.gitError]).toEqual([null, null])
     expect(t.remote.subjects(row.branch!)[0]).toBe(`Merge origin/${row.branch} into ${row.branch}`)
     const merged = t.remote.at(row.branch!, 'src/Cart.ts')
     expect(merged).toContain('Cart = 2')

@@ -15,38 +15,38 @@ import { afterWork, drive } from './build'
 /** GitHub needs a moment to look at what was pushed. */
 const LOOK_AFTER_MS = 10_000
 
-export function fixDrive(r: Stage06Memory, row: PhaseRow): Result<Stage06View> {
+export function fixDrive(record: Stage06Memory, row: PhaseRow): Result<Stage06View> {
   const { number: phase } = row.api
   const name = nameOfWork(row)
-  const stopOn = (error: Failure) => void Object.assign(r, { error, recovery: { kind: 'fix', phase } })
-  const isHeldUp = r.isApart
-  r.recovery = null
-  r.isApart = false
-  return begin(r, {
+  const stopOn = (error: Failure) => void Object.assign(record, { error, recovery: { kind: 'fix', phase } })
+  const isHeldUp = record.isApart
+  record.recovery = null
+  record.isApart = false
+  return begin(record, {
     working: { activity: `Preparing to fix ${name}…`, phase, fixing: true },
     async run(job) {
-      const report = row.pr ? await readReport(r, row, job) : { ...NO_REPORT, base: r.base }
-      const fix = (tree: Tree) => fixPullRequest(r, job, tree, row, report)
-      const problem = await inPhase(r, job, row, fix, { mayConflict: true })
+      const report = row.pr ? await readReport(record, row, job) : { ...NO_REPORT, base: record.base }
+      const fix = (tree: Tree) => fixPullRequest(record, job, tree, row, report)
+      const problem = await inPhase(record, job, row, fix, { mayConflict: true })
       if (problem) stopOn(problem)
     },
     failed: failure => stopOn(about(failure, `Couldn’t fix ${name}: ${failure.message}`)),
     ended(stopped) {
-      monitor(r, LOOK_AFTER_MS)
+      monitor(record, LOOK_AFTER_MS)
       if (stopped) return
       // The build had stopped for it.
-      if (!r.error && (phaseStatus(r, row) !== 'review' || isHeldUp)) drive(r)
-      else afterWork(r)
+      if (!record.error && (phaseStatus(record, row) !== 'review' || isHeldUp)) drive(record)
+      else afterWork(record)
     },
   })
 }
 
 const NO_REPORT = { url: '', mergeable: 'unknown', conflicts: [], checks: [] } as const
 
-async function readReport(r: Stage06Memory, row: PhaseRow, job: Pick<Drive, 'say'>) {
+async function readReport(record: Stage06Memory, row: PhaseRow, job: Pick<Drive, 'say'>) {
   const name = nameOfWork(row)
   job.say('Reading the pull request…')
-  const report = (await refreshReport(r, row)) ?? row.report
+  const report = (await refreshReport(record, row)) ?? row.report
   if (!report) throw new Error(`Couldn’t read ${name}.`)
   if (report.state === 'merged') throw new Error(`${name} is already merged.`)
   if (report.state === 'closed') throw new Error(`${name} was closed on GitHub. Reopen it first.`)

@@ -20,88 +20,94 @@ import { joinOthers } from '../turns/stage-merge'
 import { begin } from './begin'
 
 /** What nobody has asked for fails in silence: somebody else may be quicker, or allowed to. */
-export function returnDrive(r: Stage06Memory, isAsked = true): Result<Stage06View> {
-  const from = pad2(returnSource(r))
+export function returnDrive(record: Stage06Memory, isAsked = true): Result<Stage06View> {
+  const from = pad2(returnSource(record))
   let isClaimed = false
-  const isApart = r.isApart
-  r.recovery = null
-  r.isApart = false
-  r.focus = null
-  r.focusLines = []
-  r.returnTried = true
-  return begin(r, {
+  const isApart = record.isApart
+  record.recovery = null
+  record.isApart = false
+  record.focus = null
+  record.focusLines = []
+  record.returnTried = true
+  return begin(record, {
     working: { activity: `Starting the fix round (returned from ${from})…`, fixing: true },
     async run(drive) {
       isClaimed = true
-      if (await mendFindings(r, drive, isApart)) await finishStage(r, `Fix round after return from ${from}`)
+      if (await mendFindings(record, drive, isApart)) {
+        await finishStage(record, `Fix round after return from ${from}`)
+      }
     },
     failed(error) {
-      const recovery: Recovery = r.isApart ? { kind: 'fix', phase: r.fixes?.number ?? 0 } : { kind: 'retry' }
+      const recovery: Recovery = record.isApart
+        ? { kind: 'fix', phase: record.fixes?.number ?? 0 }
+        : { kind: 'retry' }
       if (isAsked || isClaimed) {
-        r.error = error
-        r.recovery = recovery
+        record.error = error
+        record.recovery = recovery
       }
     },
   })
 }
 
 /** False: the user has stopped it, or has something to mend by hand. `isApart`: an agent is to bring it together with others' work. */
-async function mendFindings(r: Stage06Memory, drive: Drive, isApart: boolean): Promise<boolean> {
+async function mendFindings(record: Stage06Memory, drive: Drive, isApart: boolean): Promise<boolean> {
   const { run } = drive
   const returned = returnFromOf(run)
-  const loop = currentReturn(r)
+  const loop = currentReturn(record)
   const findingIds = returned?.findingIds ?? loop?.from.findingIds ?? []
   const tasksNow = async () => {
-    const read = await refreshFixes(r)
+    const read = await refreshFixes(record)
     if (!read.ok) throw new Error(`Couldn’t read the fixes: ${read.error.message}`)
-    return returnTasks(r, findingIds)
+    return returnTasks(record, findingIds)
   }
   const pending = (await tasksNow()).filter(isToDo)
   if (pending.length) {
-    const start = { from: returnSource(r), attempt: loop?.attempts ?? 1, tasks: pending.length }
-    log(r, run, { type: 'return-start', ...start })
+    const start = { from: returnSource(record), attempt: loop?.attempts ?? 1, tasks: pending.length }
+    log(record, run, { type: 'return-start', ...start })
     const findings = findingsOf(returned?.runId ?? loop?.from.runId ?? null)
     for (const task of pending) {
       if (isStopped(drive)) break
-      const outcome = await inCheckout(store, r, drive, tree => fixTask(r, drive, tree, task, findings))
+      const outcome = await inCheckout(store, record, drive, tree =>
+        fixTask(record, drive, tree, task, findings),
+      )
       if (outcome === 'stopped') break
     }
     if (isStopped(drive)) {
-      log(r, run, { type: 'return-end', outcome: 'stopped' })
+      log(record, run, { type: 'return-end', outcome: 'stopped' })
       return false
     }
-    const tasks = returnTasks(r, findingIds)
+    const tasks = returnTasks(record, findingIds)
     const stuck = tasks.filter(isStuck)
     const without = findingIds.filter(id => !tasks.some(({ findingId }) => findingId === id))
     const count = stuck.length + without.length
     if (count) {
-      log(r, run, { type: 'return-end', outcome: 'blocked' })
+      log(record, run, { type: 'return-end', outcome: 'blocked' })
       const them = count === 1 ? 'it' : 'them'
       const message = `${plural(count, 'finding')} couldn’t be fixed automatically — fix ${them} by hand and continue, or skip ${them}.`
-      r.error = newFailure('blocked', message)
-      r.recovery = { kind: 'retry' }
+      record.error = newFailure('blocked', message)
+      record.recovery = { kind: 'retry' }
       return false
     }
   }
-  await mergeFixes(r, drive, isApart)
-  log(r, run, { type: 'return-end', outcome: 'done' })
+  await mergeFixes(record, drive, isApart)
+  log(record, run, { type: 'return-end', outcome: 'done' })
   return true
 }
 
 /** With what the user has mended by hand. */
-const mergeFixes = (r: Stage06Memory, drive: Drive, isApart: boolean): Promise<void> =>
-  inCheckout(store, r, drive, async tree => {
+const mergeFixes = (record: Stage06Memory, drive: Drive, isApart: boolean): Promise<void> =>
+  inCheckout(store, record, drive, async tree => {
     const { run, env } = drive
-    workOn(r, { activity: `Merging the fixes into ${tree.base}…` })
+    workOn(record, { activity: `Merging the fixes into ${tree.base}…` })
     await drive.check()
-    const subject = `fix(stage-${pad2(r.stage.number)}): what was mended by hand`
-    await commitStage(targetOf(r), { subject, run }, { env })
-    if (isApart) await joinOthers(r, drive, tree)
-    const problem = await merge(tree, () => mergeStage(targetOf(r), { run, env })).catch(
+    const subject = `fix(stage-${pad2(record.stage.number)}): what was mended by hand`
+    await commitStage(targetOf(record), { subject, run }, { env })
+    if (isApart) await joinOthers(record, drive, tree)
+    const problem = await merge(tree, () => mergeStage(targetOf(record), { run, env })).catch(
       (error: Error) => error,
     )
     if (!problem) return
-    r.isApart = problem instanceof GitError && problem.isConflict
+    record.isApart = problem instanceof GitError && problem.isConflict
     const why = problem instanceof ApartError ? problem.what : problem.message
     // Testing would look at a base branch that lacks them.
     throw new Error(`Couldn’t merge the fixes into ${tree.base}: ${why}`)
@@ -121,18 +127,18 @@ async function merge(tree: Tree, toBase: () => Promise<string | null>): Promise<
 }
 
 /** Something that was sent back still waits for an agent. */
-export function hasFixesToDo(r: Stage06Memory): boolean {
-  const run = newestRun(r)
-  const findingIds = (run && returnFromOf(run))?.findingIds ?? currentReturn(r)?.from.findingIds ?? []
-  return returnTasks(r, findingIds).some(isToDo)
+export function hasFixesToDo(record: Stage06Memory): boolean {
+  const run = newestRun(record)
+  const findingIds = (run && returnFromOf(run))?.findingIds ?? currentReturn(record)?.from.findingIds ?? []
+  return returnTasks(record, findingIds).some(isToDo)
 }
 
 const isToDo = ({ status }: PhaseTask) => status === 'pending' || status === 'in_progress'
 
 /** Once for each run that waits, and only when there is something that an agent can mend. */
-export function maybeStartReturned(r: Stage06Memory): void {
-  const run = newestRun(r)
+export function maybeStartReturned(record: Stage06Memory): void {
+  const run = newestRun(record)
   const isWaiting = run?.status === 'queued' && returnFromOf(run) !== null
-  if (r.returnTried || r.working || !isWaiting || stagePhase(r) !== 'returned') return
-  if (hasFixesToDo(r)) returnDrive(r, false)
+  if (record.returnTried || record.working || !isWaiting || stagePhase(record) !== 'returned') return
+  if (hasFixesToDo(record)) returnDrive(record, false)
 }

@@ -22,16 +22,16 @@ import { deployTarget, fixPullRequest, refreshChecks, rerunChecks } from './pull
 
 type Phases = Awaited<ReturnType<typeof testPhases>>
 
-const markOf = ({ r }: Phases) => store.approves(r)?.mark
+const markOf = ({ record }: Phases) => store.approves(record)?.mark
 const approve = (t: Phases, more = {}, mark = markOf(t)) =>
   approvePhase(t.id, { continueNext: false, ...more }, mark)
 
 /** Handed over, as the work on it leaves it. */
 async function inReview(t: Phases, at = 0) {
-  const row = t.r.phases[at]!
+  const row = t.record.phases[at]!
   await t.build(row)
-  await ensurePullRequest(t.r, t.run, row)
-  await refreshReport(t.r, row)
+  await ensurePullRequest(t.record, t.run, row)
+  await refreshReport(t.record, row)
   return row
 }
 
@@ -40,7 +40,7 @@ const statuses = async ({ id }: Phases) => must(await listPhases(id)).map(({ sta
 test('an approved phase reaches the base branch and the next one is built; the last one ends the stage', async () => {
   const t = await testPhases()
   const { repository, double } = t.github!
-  const [first, second] = t.r.phases as [PhaseRow, PhaseRow]
+  const [first, second] = t.record.phases as [PhaseRow, PhaseRow]
   await t.build(first)
   double.plan('POST /repos/acme/shop/pulls', { status: 502 })
   expect(await approve(t)).toMatchObject({
@@ -57,7 +57,7 @@ test('an approved phase reaches the base branch and the next one is built; the l
     'Merge phase 1 · Cart (#1)\n\nWell done.\n\nApproved in Plovin Arbenza.\n',
   )
   expect(first.pr).toMatchObject({ state: 'merged', draft: false })
-  const events = t.r.events.map(({ type }) => type)
+  const events = t.record.events.map(({ type }) => type)
   expect(events.indexOf('approved')).toBeLessThan(events.indexOf('merged'))
   expect(must(await deployTarget(t.id, 1))).toMatchObject({
     name: 'Cart',
@@ -67,9 +67,9 @@ test('an approved phase reaches the base branch and the next one is built; the l
     error: { message: 'Phase 2 · Checkout isn’t merged yet: approve it first.' },
   })
 
-  expect(t.r.working).toMatchObject({ phase: 2 })
-  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
-  expect([t.r.error, t.r.gitError, phaseStatus(t.r, second)]).toEqual([null, null, 'review'])
+  expect(t.record.working).toMatchObject({ phase: 2 })
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
+  expect([t.record.error, t.record.gitError, phaseStatus(t.record, second)]).toEqual([null, null, 'review'])
   const view = must(await approve(t, { phase: '2', note: ' ' }))
   expect(await repository.git('log', '-1', '--format=%B', 'main')).toBe(
     'Merge phase 2 · Checkout (#2)\n\nApproved in Plovin Arbenza.\n',
@@ -82,18 +82,25 @@ test('an approved phase reaches the base branch and the next one is built; the l
 
 test('a phase is approved with the change that a colleague has asked for, though that was cut off', async () => {
   const t = await testPhases({ phases: ['Cart'], github: false })
-  const row = t.r.phases[0]!
+  const row = t.record.phases[0]!
   const head = await t.build(row)
   const of = { task: row.tasks[0]!.vaskId, ...ofPhase(row) }
-  log(t.r, t.run, { type: 'message', id: 'red', by: 'mem_ben', mode: 'change', text: 'Paint it red', ...of })
-  log(t.r, t.run, { type: 'rework-start', others: [], head, ...of })
+  log(t.record, t.run, {
+    type: 'message',
+    id: 'red',
+    by: 'mem_ben',
+    mode: 'change',
+    text: 'Paint it red',
+    ...of,
+  })
+  log(t.record, t.run, { type: 'rework-start', others: [], head, ...of })
   t.checkout.write('red.css', 'half')
   t.planTurn(/Paint it red/, [{ write: 'red.css', content: 'red' }, { say: 'COMMIT: feat: red' }])
   const error = { message: expect.stringContaining('hasn’t answered yet') }
   expect(await approve(t)).toMatchObject({ ok: false, error })
-  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
   // Nor has the next phase anything to do with half a fix of this one.
-  log(t.r, t.run, { type: 'fix-start', fix: 1, conflicts: [], failing: ['lint'], ...ofPhase(row) })
+  log(t.record, t.run, { type: 'fix-start', fix: 1, conflicts: [], failing: ['lint'], ...ofPhase(row) })
   t.checkout.write('half.js', 'half')
   must(await approve(t))
   expect(t.remote.at('main', 'red.css')).toBe('red')
@@ -112,7 +119,7 @@ test('only what the user has seen is merged, with green checks, by who may do it
       ok: false,
       error: { code, message: expect.stringContaining(message) },
     })
-    expect(t.r.working).toBeNull()
+    expect(t.record.working).toBeNull()
     expect(repository.pullRequests[0]!.mergedAt).toBeNull()
   }
   await refused('invalid_state', 'Phase 1 is the one under review.', { phase: 2 })
@@ -121,11 +128,11 @@ test('only what the user has seen is merged, with green checks, by who may do it
   const seen = markOf(t)
   await repository.commit({ 'theirs.txt': 'x\n' }, { branch: row.branch! })
   await refused('conflict', 'changed', {}, seen)
-  expect(store.approves(t.r)?.ownCommits).toMatchObject([{ subject: 'Change files' }])
+  expect(store.approves(t.record)?.ownCommits).toMatchObject([{ subject: 'Change files' }])
 
   repository.checks.push([{ name: 'test', conclusion: ['failure', 'success'], log: 'FAIL cart' }])
   await refused('checks_pending', 'Checks are still running on PR #1 (0 of 1 checks passed')
-  for (let looks = 0; looks < 3; looks++) await refreshReport(t.r, row)
+  for (let looks = 0; looks < 3; looks++) await refreshReport(t.record, row)
   await refused('checks_failed', 'Checks failed on PR #1 (1 of 1 check failed). Fix them')
   const head = repository.pullRequests[0]!.headSha
   double.plan(`GET /repos/acme/shop/commits/${head}/check-runs?per_page=100&filter=latest`, { status: 502 })
@@ -147,7 +154,7 @@ test('only what the user has seen is merged, with green checks, by who may do it
   expect(await fixPullRequest(t.id)).toMatchObject({
     error: { message: 'The pull request has nothing to fix: no conflicts, no failing checks.' },
   })
-  for (let looks = 0; looks < 4; looks++) await refreshReport(t.r, row)
+  for (let looks = 0; looks < 4; looks++) await refreshReport(t.record, row)
   expect(await rerunChecks(t.id)).toMatchObject({ error: { code: 'nothing_to_rerun' } })
 
   await t.colleague('rita@example.com', 'reviewer')
@@ -171,12 +178,12 @@ test('what was approved with a phase isn’t asked for again when GitHub has mad
   t.checkout.commit('own.txt', 'x')
   repository.checks.push([{ name: 'test' }])
   const row = await inReview(t)
-  for (let looks = 0; looks < 3; looks++) await refreshReport(t.r, row)
-  await store.seeOwnCommits(t.r)
-  expect(store.approves(t.r)?.ownCommits).toMatchObject([{ subject: 'Change own.txt' }])
+  for (let looks = 0; looks < 3; looks++) await refreshReport(t.record, row)
+  await store.seeOwnCommits(t.record)
+  expect(store.approves(t.record)?.ownCommits).toMatchObject([{ subject: 'Change own.txt' }])
   must(await approve(t))
   expect(await repository.git('show', 'main:own.txt')).toBe('x')
-  expect(await ownWork(targetOf(t.r))).toEqual([])
+  expect(await ownWork(targetOf(t.record))).toEqual([])
 })
 
 test('a phase that was merged on GitHub isn’t missed where only its one commit has arrived', async () => {
@@ -190,8 +197,8 @@ test('a phase that was merged on GitHub isn’t missed where only its one commit
   await repository.git('branch', '--delete', '--force', row.branch!)
   const path = join(t.folder, 'colleague')
   execFileSync('git', ['clone', '--quiet', `file://${repository.path}`, path])
-  const theirs = { ...targetOf(t.r), checkout: { path, display: path } }
-  expect(await notHere(theirs, mergesIn(t.r))).toBeNull()
+  const theirs = { ...targetOf(t.record), checkout: { path, display: path } }
+  expect(await notHere(theirs, mergesIn(t.record))).toBeNull()
 })
 
 test('in another repository, the number of a pull request belongs to somebody else’s', async () => {
@@ -201,7 +208,7 @@ test('in another repository, the number of a pull request belongs to somebody el
   double.moveRepository('acme/shop', 'acme/store')
   must(await moveProject(t.id, 'acme/store'))
   must(await store.recordOf(t.id))
-  expect(await refreshReport(t.r, row)).toMatchObject({ number: 1, head: row.branch })
+  expect(await refreshReport(t.record, row)).toMatchObject({ number: 1, head: row.branch })
 
   const stall = await double.addRepository('acme/stall', null)
   await repository.git('push', '--quiet', stall.path, 'main')
@@ -210,7 +217,7 @@ test('in another repository, the number of a pull request belongs to somebody el
   must(await github.openPullRequest('acme/stall', theirs))
   must(await moveProject(t.id, 'acme/stall'))
   must(await store.recordOf(t.id))
-  updatePrBody(t.r, row)
+  updatePrBody(t.record, row)
   must(await approve(t))
   expect(stall.pullRequests).toMatchObject([
     { body: 'Mine', mergedAt: null },
@@ -222,14 +229,14 @@ test('what was cut off behind the merge is recorded without the user', async () 
   const t = await testPhases({ phases: ['Cart'] })
   t.github!.repository.checks.push([{ name: 'test' }])
   const row = await inReview(t)
-  for (let looks = 0; looks < 3; looks++) await refreshReport(t.r, row)
+  for (let looks = 0; looks < 3; looks++) await refreshReport(t.record, row)
   const { fetch } = globalThis
   const cut = vi.spyOn(globalThis, 'fetch').mockImplementation((url, init) => {
     if (/phases\/\w+\/approve$/.test(String(url))) return Promise.reject(new TypeError('fetch failed'))
     return fetch(url, init)
   })
   expect(await approve(t)).toMatchObject({ error: { code: 'network_error' } })
-  expect(t.r.error?.message).toContain('Phase 1 · Cart merged, but the Pipeline API didn’t record it:')
+  expect(t.record.error?.message).toContain('Phase 1 · Cart merged, but the Pipeline API didn’t record it:')
   cut.mockRestore()
   expect(await statuses(t)).toEqual(['pending'])
 
@@ -240,7 +247,7 @@ test('what was cut off behind the merge is recorded without the user', async () 
 
 test('without GitHub a phase is merged here, with what others have pushed once that was seen', async () => {
   const t = await testPhases({ phases: ['Cart'], github: false })
-  const row = t.r.phases[0]!
+  const row = t.record.phases[0]!
   await t.build(row)
   t.seed.git('fetch', '--quiet')
   t.seed.git('switch', '--quiet', row.branch!)

@@ -33,52 +33,53 @@ export const approvePhase = (
   input: Partial<PhaseApproval> | undefined,
   mark: unknown,
 ): Promise<Result<Stage06View>> =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     const note = noteOf(input?.note)
-    const row = currentRow(r)
+    const row = currentRow(record)
     const refused =
-      refusedNow(r, 'The coding agent is still working on this stage.') ?? refuse(r, row, input?.phase)
+      refusedNow(record, 'The coding agent is still working on this stage.') ??
+      refuse(record, row, input?.phase)
     if (refused) return refused
-    if (!row && isStageDone(r.stage)) return exclusive(store, r, () => finishStage(r, note))
+    if (!row && isStageDone(record.stage)) return exclusive(store, record, () => finishStage(record, note))
     // At once: what a cut-off left half done may be about to be finished.
-    const shown = mustBeShown(store, r, mark)
+    const shown = mustBeShown(store, record, mark)
     if (!shown.ok) return shown
-    const run = newestRun(r)
+    const run = newestRun(record)
     if (!run) return fail('invalid_state', 'This stage has no run.')
-    const talk = nextTalk(r)
+    const talk = nextTalk(record)
     // Whoever has asked for a change doesn't want the phase merged without it, nor half of it in the next one.
-    if (talk && ((await takeUpTalk(r, 'approval')) || isBusy(r))) {
+    if (talk && ((await takeUpTalk(record, 'approval')) || isBusy(record))) {
       return no(
         `${taskLabel(talk.task)} has a message that its agent hasn’t answered yet. It does so now: look at that, then approve again.`,
       )
     }
 
-    const seen = () => mustBeShown(store, r, mark)
+    const seen = () => mustBeShown(store, record, mark)
     const work = async () => {
-      const known = await mustKnowComments(projectId, r.stage.number)
+      const known = await mustKnowComments(projectId, record.stage.number)
       if (!known.ok) return known
-      return row ? mergeAndRecord(r, run, row, note, seen) : finishStage(r, note)
+      return row ? mergeAndRecord(record, run, row, note, seen) : finishStage(record, note)
     }
-    const answer = await exclusive(store, r, work, row && workOn(row))
-    if (!answer.ok) afterWork(r)
-    const goesOn = answer.ok && row && currentRow(r) && input?.continueNext !== false && !isBusy(r)
-    return goesOn ? drive(r) : answer
+    const answer = await exclusive(store, record, work, row && workOn(row))
+    if (!answer.ok) afterWork(record)
+    const goesOn = answer.ok && row && currentRow(record) && input?.continueNext !== false && !isBusy(record)
+    return goesOn ? drive(record) : answer
   })
 
 const noteOf = (value: unknown) => givenText(value, LONGEST.approvalNote) || null
 
-function refuse(r: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<never> | null {
-  const asking = askingTask(r)
+function refuse(record: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<never> | null {
+  const asking = askingTask(record)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first.`)
-  const pending = firstPendingBefore(r.project.stages, r.stage.number)
+  const pending = firstPendingBefore(record.project.stages, record.stage.number)
   if (pending) {
     return fail('conflict', `Stage ${pending.number} must be approved before a phase can be merged.`)
   }
-  if (!row) return r.phases.length ? null : no('There is nothing to approve.')
+  if (!row) return record.phases.length ? null : no('There is nothing to approve.')
   if (phase !== undefined && Number(phase) !== row.api.number) {
     return no(`Phase ${row.api.number} is the one under review.`)
   }
-  return phaseStatus(r, row) === 'review' ? null : no(`${phaseTitle(row)} isn’t finished yet.`)
+  return phaseStatus(record, row) === 'review' ? null : no(`${phaseTitle(row)} isn’t finished yet.`)
 }
 
 const workOn = ({ api, pr, branch }: PhaseRow): Stage06Working => ({
@@ -90,39 +91,39 @@ const workOn = ({ api, pr, branch }: PhaseRow): Stage06Working => ({
 })
 
 async function mergeAndRecord(
-  r: Stage06Memory,
+  record: Stage06Memory,
   run: Run,
   row: PhaseRow,
   note: string | null,
   seen: () => Result<null>,
 ): Promise<Result<unknown>> {
-  r.settings = settingsNow()
-  if (r.checkout) await giveUpFix(r, { run, env: await getShellEnv() }, row)
-  const announce = (sha: string | null) => writeApproval(r, run, row, { note, sha })
-  const merged = await mergePhase(r, run, row, { note, seen, announce })
+  record.settings = settingsNow()
+  if (record.checkout) await giveUpFix(record, { run, env: await getShellEnv() }, row)
+  const announce = (sha: string | null) => writeApproval(record, run, row, { note, sha })
+  const merged = await mergePhase(record, run, row, { note, seen, announce })
   if (!merged.ok) {
-    monitor(r, WATCH_BUSY_MS)
+    monitor(record, WATCH_BUSY_MS)
     return merged
   }
-  const recorded = await recordMerge(r, run, row, { ...merged.data, note })
+  const recorded = await recordMerge(record, run, row, { ...merged.data, note })
   if (!recorded.ok) {
     const { error } = recorded
-    r.error = about(
+    record.error = about(
       error,
       `${phaseTitle(row)} merged, but the Pipeline API didn’t record it: ${error.message}`,
     )
-    r.recovery = null
-    tryAgain(r)
+    record.recovery = null
+    tryAgain(record)
     return recorded
   }
-  return currentRow(r) ? recorded : finishStage(r, note)
+  return currentRow(record) ? recorded : finishStage(record, note)
 }
 
 type Approved = Extract<LoggedEvent, { type: 'approved' }>
 
 /** Not by way of the outbox: whom the service refuses must hear of it before anything is merged. */
 async function writeApproval(
-  r: Stage06Memory,
+  record: Stage06Memory,
   run: Run,
   { api }: PhaseRow,
   { note, sha }: Pick<Approved, 'note' | 'sha'>,
@@ -131,25 +132,25 @@ async function writeApproval(
   const written = await appendRunLogs(run.id, [
     line.event({ type: 'approved', ...of, note, sha: sha && exact(sha) }),
   ])
-  if (written.ok) await store.readOn(r, run)
+  if (written.ok) await store.readOn(record, run)
   return written
 }
 
 async function recordMerge(
-  r: Stage06Memory,
+  record: Stage06Memory,
   run: Run,
   row: PhaseRow,
   merged: Merged & Pick<Approved, 'note'>,
 ): Promise<Result<unknown>> {
-  const approved = await approveInService(r.project.id, row.api.id)
+  const approved = await approveInService(record.project.id, row.api.id)
   if (!approved.ok) return approved
   row.api = approved.data
-  log(r, run, { type: 'merged', ...merged, ...ofPhase(row) })
-  r.error = null
-  r.recovery = null
+  log(record, run, { type: 'merged', ...merged, ...ofPhase(row) })
+  record.error = null
+  record.recovery = null
   if (row.pr) {
     const { number, url } = row.pr
-    for (const task of row.tasks) syncTask(r, task, { pullRequest: { number, url, state: 'merged' } })
+    for (const task of row.tasks) syncTask(record, task, { pullRequest: { number, url, state: 'merged' } })
   }
   return approved
 }
@@ -157,46 +158,46 @@ async function recordMerge(
 // ── What was cut off behind the merge ────────────────────────────────────────────────────────────────────────────
 
 /** Nobody has asked for it, so it fails in silence. */
-async function takeUpApproval(r: Stage06Memory): Promise<void> {
-  const row = currentRow(r)
-  const run = newestRun(r)
-  const approval = r.events.findLast(
+async function takeUpApproval(record: Stage06Memory): Promise<void> {
+  const row = currentRow(record)
+  const run = newestRun(record)
+  const approval = record.events.findLast(
     (event): event is Approved => event.type === 'approved' && event.phaseId === row?.api.id,
   )
-  if (!row || !run || !approval || refusedNow(r, '')) return
-  const merged = await mergedAs(r, row, approval).catch(() => null)
-  if (!merged || refusedNow(r, '') || currentRow(r) !== row) return
-  const record = async () => {
-    const recorded = await recordMerge(r, run, row, { ...merged, note: approval.note })
-    if (!recorded.ok && mayPass(recorded.error)) tryAgain(r)
-    return recorded.ok && !currentRow(r) ? finishStage(r, approval.note) : recorded
+  if (!row || !run || !approval || refusedNow(record, '')) return
+  const merged = await mergedAs(record, row, approval).catch(() => null)
+  if (!merged || refusedNow(record, '') || currentRow(record) !== row) return
+  const saveMerge = async () => {
+    const recorded = await recordMerge(record, run, row, { ...merged, note: approval.note })
+    if (!recorded.ok && mayPass(recorded.error)) tryAgain(record)
+    return recorded.ok && !currentRow(record) ? finishStage(record, approval.note) : recorded
   }
-  await exclusive(store, r, record, workOn(row))
+  await exclusive(store, record, saveMerge, workOn(row))
 }
 
 /** Null: what was approved isn't on the base branch. */
-async function mergedAs(r: Stage06Memory, row: PhaseRow, { sha }: Approved): Promise<Merged | null> {
+async function mergedAs(record: Stage06Memory, row: PhaseRow, { sha }: Approved): Promise<Merged | null> {
   if (!sha) return null
-  if (r.github && row.pr) {
-    const pull = await github.getPullRequest(r.github, row.pr.number)
+  if (record.github && row.pr) {
+    const pull = await github.getPullRequest(record.github, row.pr.number)
     const isMerged = pull.ok && pull.data.state === 'merged' && pull.data.headSha === sha
     return isMerged ? { how: 'pull_request', sha: pull.data.mergeCommitSha } : null
   }
-  if (!r.checkout) return null
-  const { head } = await phaseUnpushed(phaseTarget(r, row))
+  if (!record.checkout) return null
+  const { head } = await phaseUnpushed(phaseTarget(record, row))
   if (head && head !== sha) return null
   const { isAncestor, localRef } = plumbing
-  const isIn = await lockedGit(r.checkout, handle => isAncestor(handle, sha, localRef(r.base)))
+  const isIn = await lockedGit(record.checkout, handle => isAncestor(handle, sha, localRef(record.base)))
   return isIn ? { how: 'local', sha: null } : null
 }
 
 /** A merged pull request isn't looked at any more, so its place in the plan is free. */
-function tryAgain(r: Stage06Memory): void {
-  clearTimeout(r.monitor ?? undefined)
-  r.monitor = setTimeout(
-    () => void inWorkspace(r.workspaceId, () => takeUpApproval(r)),
+function tryAgain(record: Stage06Memory): void {
+  clearTimeout(record.monitor ?? undefined)
+  record.monitor = setTimeout(
+    () => void inWorkspace(record.workspaceId, () => takeUpApproval(record)),
     WATCH_BUSY_MS,
   ).unref()
 }
 
-whenLoaded(r => void takeUpApproval(r))
+whenLoaded(record => void takeUpApproval(record))

@@ -14,16 +14,16 @@ async function toBuild(...features: string[]) {
   const t = await testStages({ upTo: 'implementation', github: true })
   const phase = { number: 1, name: 'Cart', features, weeks: 1, exitCriteria: [], risks: [] }
   must(await createPhases(t.id, { phases: [phase] }))
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   const view = async () => must(await stage06.state(t.id))
   return {
     ...t,
-    r,
+    record,
     view,
     /** What comes of it when nothing goes on any more. */
     async after(answer: Promise<Result<Stage06View>>) {
       must(await answer)
-      await vi.waitFor(async () => expect(await isIdle(r, PATIENCE_MS)).toBe(true))
+      await vi.waitFor(async () => expect(await isIdle(record, PATIENCE_MS)).toBe(true))
       const { phase, phases, waiting, error, paused } = await view()
       const tasks = phases[0]!.tasks.map(({ status }) => status).join(' ')
       return { phase, tasks, waiting: waiting?.reason ?? null, error, paused }
@@ -63,7 +63,7 @@ test('stops for a review after each task, pauses there, and goes on', async () =
 
 test('what is paused while a task is built stands still after it; what is stopped begins again', async () => {
   const t = await toBuild('Basket', 'Coupons')
-  const { id, r } = t
+  const { id, record } = t
   t.planTurn(/^Implement VASK task VASK-1 /m, [
     { write: 'half.js', content: 'half\n' },
     { say: 'Half of it.' },
@@ -75,7 +75,7 @@ test('what is paused while a task is built stands still after it; what is stoppe
   must(await stage06.start(id))
   await vi.waitFor(() => expect(shown?.terminal.at(-1)?.text).toBe('Half of it.'))
   expect(shown?.working?.activity).toBe('VASK-1 · Write half.js')
-  await vi.waitFor(() => expect([...(r.tracker?.files ?? [])]).toEqual(['half.js']))
+  await vi.waitFor(() => expect([...(record.tracker?.files ?? [])]).toEqual(['half.js']))
   expect(await refusal(stage06.start(id))).toBe('The coding agent is already working on this stage.')
   expect(await refusal(stage06.skip(id, 1, '1'))).toContain('Stop it first.')
   expect(await t.after(stage06.stop(id))).toMatchObject({ tasks: 'in_progress pending', error: null })
@@ -86,14 +86,14 @@ test('what is paused while a task is built stands still after it; what is stoppe
     { say: 'COMMIT: feat(cart): whole' },
   ])
   must(await stage06.start(id))
-  await vi.waitFor(() => expect(r.live).toBeTruthy())
+  await vi.waitFor(() => expect(record.live).toBeTruthy())
   expect(must(await stage06.pause(id)).pausing).toBe(true)
-  await vi.waitFor(async () => expect(await isIdle(r, PATIENCE_MS)).toBe(true))
+  await vi.waitFor(async () => expect(await isIdle(record, PATIENCE_MS)).toBe(true))
   expect(await t.view()).toMatchObject({ paused: true, pausing: false, waiting: { reason: 'review' } })
 
   t.planTurn(/^Implement VASK task VASK-2 /m, [{ hang: true }])
   must(await stage06.start(id))
-  await vi.waitFor(() => expect(r.live).toBeTruthy())
+  await vi.waitFor(() => expect(record.live).toBeTruthy())
   must(await t.send('ask', 'Why whole?'))
   await t.after(stage06.stop(id))
   // Whoever looks at the stage again hasn't asked the agent to go on.
@@ -128,8 +128,8 @@ test('a blocked task is answered, tried again or left out', async () => {
     'Still no key. Its unfinished work is in git stash: “plovin: VASK-1 partial work (skipped)”.',
   )
   expect(t.checkout.git('stash', 'list')).toContain('plovin: VASK-1 partial work (skipped)')
-  expect(t.remote.at(t.r.phases[0]!.branch!, skipped!.file!)).toContain('status: cancelada')
-  await store.delivered(t.r)
+  expect(t.remote.at(t.record.phases[0]!.branch!, skipped!.file!)).toContain('status: cancelada')
+  await store.delivered(t.record)
   expect(must(await listPhases(id))[0]?.tasks[0]?.status).toBe('canceled')
   expect(await refusal(stage06.skip(id, 1, '1'))).toBe('That task is already closed.')
 })

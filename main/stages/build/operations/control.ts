@@ -27,11 +27,11 @@ export type Answer = Promise<Result<Stage06View>>
 export const state = (projectId: string, reload = false): Answer =>
   store.use(
     projectId,
-    async r => {
-      if (currentReturn(r) && !isBusy(r)) await refreshFixes(r)
-      maybeStartReturned(r)
-      await takeUpTalk(r)
-      return store.reply(r)
+    async record => {
+      if (currentReturn(record) && !isBusy(record)) await refreshFixes(record)
+      maybeStartReturned(record)
+      await takeUpTalk(record)
+      return store.reply(record)
     },
     reload,
   )
@@ -46,12 +46,12 @@ const begins =
     if (!can.ok) return can
     return store.change(
       projectId,
-      r => {
-        const refused = refuse(r)
+      record => {
+        const refused = refuse(record)
         if (refused) return refused
-        if (stagePhase(r) !== 'returned') return drive(r)
-        return isAsked || hasFixesToDo(r)
-          ? returnDrive(r, isAsked)
+        if (stagePhase(record) !== 'returned') return drive(record)
+        return isAsked || hasFixesToDo(record)
+          ? returnDrive(record, isAsked)
           : no('Nothing here is left for an agent to fix. Mend it by hand, then continue.')
       },
       !isAsked,
@@ -60,59 +60,61 @@ const begins =
 
 /** A run may be a colleague's: where this computer couldn't take it further, it stays as it is. */
 const agentHere = (projectId: string): Promise<Result<unknown>> =>
-  store.use(projectId, async r => {
-    const phase = stagePhase(r)
+  store.use(projectId, async record => {
+    const phase = stagePhase(record)
     const isForAgent =
-      phase === 'returned' ? hasFixesToDo(r) : phase === 'building' || phase === 'not_started'
-    return isForAgent && !isBusy(r) ? whoCanHere(r.stage) : ok(null)
+      phase === 'returned' ? hasFixesToDo(record) : phase === 'building' || phase === 'not_started'
+    return isForAgent && !isBusy(record) ? whoCanHere(record.stage) : ok(null)
   })
 
 export const start = begins(true)
 export const begin = begins(false)
 
-function refuse(r: Stage06Memory): Result<never> | null {
-  const phase = stagePhase(r)
-  if (phase === 'locked') return no(`Approve stage ${pad2(r.upstream?.number ?? r.stage.number - 1)} first.`)
+function refuse(record: Stage06Memory): Result<never> | null {
+  const phase = stagePhase(record)
+  if (phase === 'locked') {
+    return no(`Approve stage ${pad2(record.upstream?.number ?? record.stage.number - 1)} first.`)
+  }
   if (phase === 'approved') return no('Every phase is merged and the stage is approved.')
-  const unplanned = unplannedIteration(r)
+  const unplanned = unplannedIteration(record)
   if (unplanned) return no(unplannedMessage(unplanned))
-  const row = currentRow(r)
-  const asking = askingTask(r)
+  const row = currentRow(record)
+  const asking = askingTask(record)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first: the agent goes on from there.`)
-  if (!isUpForReview(r)) return null
-  return no(`${row ? `Phase ${row.api.number}` : r.stage.name} is waiting for your approval.`)
+  if (!isUpForReview(record)) return null
+  return no(`${row ? `Phase ${row.api.number}` : record.stage.name} is waiting for your approval.`)
 }
 
 export async function retry(projectId: string): Answer {
   const can = await agentHere(projectId)
   if (!can.ok) return can
-  return store.change(projectId, r => {
-    const row = currentRow(r)
-    if (r.recovery?.kind === 'fix' && row) return fixDrive(r, row)
+  return store.change(projectId, record => {
+    const row = currentRow(record)
+    if (record.recovery?.kind === 'fix' && row) return fixDrive(record, row)
     // Somebody else may have got further.
-    const refused = refuse(r)
+    const refused = refuse(record)
     if (refused) return refused
-    if (stagePhase(r) === 'returned') return retryFindings(r)
-    const run = newestRun(r)
-    for (const phase of r.phases) {
+    if (stagePhase(record) === 'returned') return retryFindings(record)
+    const run = newestRun(record)
+    for (const phase of record.phases) {
       for (const task of phase.tasks.filter(isStuck)) {
-        intervene(r, task.apiId, 'retry', `Retried ${taskLabel(task)} (${task.status})`)
-        if (run) log(r, run, { type: 'retry', task: task.vaskId, ...ofPhase(phase) })
-        syncTask(r, task)
+        intervene(record, task.apiId, 'retry', `Retried ${taskLabel(task)} (${task.status})`)
+        if (run) log(record, run, { type: 'retry', task: task.vaskId, ...ofPhase(phase) })
+        syncTask(record, task)
       }
     }
-    return drive(r)
+    return drive(record)
   })
 }
 
-function retryFindings(r: Stage06Memory): Result<Stage06View> {
-  const run = newestRun(r)
-  const returned = (run && returnFromOf(run)) ?? currentReturn(r)?.from
-  for (const task of returnTasks(r, returned?.findingIds ?? []).filter(isStuck)) {
-    intervene(r, task.id, 'retry', `Retried ${nameOf(task)} (${task.status})`)
-    noteFixTask(r, task.id, { status: 'pending', reason: null })
+function retryFindings(record: Stage06Memory): Result<Stage06View> {
+  const run = newestRun(record)
+  const returned = (run && returnFromOf(run)) ?? currentReturn(record)?.from
+  for (const task of returnTasks(record, returned?.findingIds ?? []).filter(isStuck)) {
+    intervene(record, task.id, 'retry', `Retried ${nameOf(task)} (${task.status})`)
+    noteFixTask(record, task.id, { status: 'pending', reason: null })
   }
-  return returnDrive(r)
+  return returnDrive(record)
 }
 
 const LONGEST_NAME = 80
@@ -122,10 +124,10 @@ export const nameOf = ({ name }: PhaseTask): string => oneLine(name, LONGEST_NAM
 
 type Kind = Parameters<typeof recordIntervention>[1]['kind']
 
-export const intervene = (r: Stage06Memory, taskId: string | null, kind: Kind, note: string): void =>
-  recordIntervention(r.project.id, {
-    stageNumber: r.stage.number,
-    runId: newestRun(r)?.id ?? null,
+export const intervene = (record: Stage06Memory, taskId: string | null, kind: Kind, note: string): void =>
+  recordIntervention(record.project.id, {
+    stageNumber: record.stage.number,
+    runId: newestRun(record)?.id ?? null,
     taskId,
     kind,
     note,
@@ -135,47 +137,47 @@ export const intervene = (r: Stage06Memory, taskId: string | null, kind: Kind, n
 
 /** The task under way is finished first. */
 export const pause = (projectId: string): Answer =>
-  store.use(projectId, r => {
-    const run = newestRun(r)
-    if (r.controller) {
-      r.pausing = true
-      if (run) log(r, run, { type: 'pause' })
-      void pauseIn(r, run, 'after_current_task')
-    } else if (!isBusy(r) && waitingOf(r)?.reason === 'review') {
-      if (run) log(r, run, { type: 'checkpoint-end' })
-      void pauseIn(r, run, 'immediate')
+  store.use(projectId, record => {
+    const run = newestRun(record)
+    if (record.controller) {
+      record.pausing = true
+      if (run) log(record, run, { type: 'pause' })
+      void pauseIn(record, run, 'after_current_task')
+    } else if (!isBusy(record) && waitingOf(record)?.reason === 'review') {
+      if (run) log(record, run, { type: 'checkpoint-end' })
+      void pauseIn(record, run, 'immediate')
     } else {
       return no('Nothing is running.')
     }
-    store.emit(r)
-    return store.reply(r)
+    store.emit(record)
+    return store.reply(record)
   })
 
-async function pauseIn(r: Stage06Memory, run: Run | null, mode: PauseMode): Promise<void> {
+async function pauseIn(record: Stage06Memory, run: Run | null, mode: PauseMode): Promise<void> {
   const paused = run && (await pauseRun(run.id, mode))
-  if (paused?.ok) put(r, paused.data)
+  if (paused?.ok) put(record, paused.data)
 }
 
 export const stop = (projectId: string): Answer =>
-  store.use(projectId, r => {
-    const run = newestRun(r)
-    if (run && r.controller) log(r, run, { type: 'stop' })
-    r.pausing = false
+  store.use(projectId, record => {
+    const run = newestRun(record)
+    if (run && record.controller) log(record, run, { type: 'stop' })
+    record.pausing = false
     store.cancel(projectId)
-    return store.reply(r)
+    return store.reply(record)
   })
 
 // ── Looking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const setOptions = (projectId: string, raw: unknown): Answer =>
-  store.use(projectId, r => {
+  store.use(projectId, record => {
     try {
-      r.options = saveOptions(projectId, raw)
+      record.options = saveOptions(projectId, raw)
     } catch (error) {
       return fail('save_failed', `Couldn’t save the option: ${messageOf(error)}`)
     }
-    store.emit(r)
-    return store.reply(r)
+    store.emit(record)
+    return store.reply(record)
   })
 
 /**
@@ -187,17 +189,18 @@ export const taskLog = (
   phase: number,
   task: string | null,
 ): Promise<Result<TrackerLine[]>> =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     const fix = Number(/^fix-(\d+)$/.exec(String(task))?.[1])
-    const isFinding = r.fixes?.number === phase && r.fixes.tasks.some(({ id }) => id === task)
+    const isFinding = record.fixes?.number === phase && record.fixes.tasks.some(({ id }) => id === task)
     const key = isFinding
       ? fixTaskKey(String(task))
       : fix
         ? fixKey(Number(phase), fix)
         : termKey(Number(phase), normalizeId(task))
-    const shown = r.focus && keyOf(r.focus) === key ? (r.tracker?.lines ?? r.focusLines) : []
+    const shown =
+      record.focus && keyOf(record.focus) === key ? (record.tracker?.lines ?? record.focusLines) : []
     if (shown.length) return ok(shown)
-    return readTermKey(r, key, isFinding ? null : Number(phase)).then(ok, error =>
+    return readTermKey(record, key, isFinding ? null : Number(phase)).then(ok, error =>
       fail('read_failed', messageOf(error)),
     )
   })

@@ -20,8 +20,8 @@ test.each([
   ['a command of git that writes, without GitHub', GIT_WRITES, false],
 ] as const)('a phase is merged once, however often the application dies around %s', async (_, by, github) => {
   const t = await testPhases({ phases: ['Cart'], github })
-  await t.build(t.r.phases[0]!)
-  await store.delivered(t.r)
+  await t.build(t.record.phases[0]!)
+  await store.delivered(t.record)
   await store.driver.halt(t.id)
   expect(await survives(t, { stage: 'implementation', clicks, by, every: 3 })).toBeGreaterThan(1)
   expect(must(await listPhases(t.id))).toMatchObject([{ status: 'merged' }])

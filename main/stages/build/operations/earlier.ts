@@ -8,13 +8,13 @@ import { store } from '../phases/store'
 import { viewPhase } from '../phases/view'
 
 export const earlier = (projectId: string): Promise<Result<EarlierPhase[]>> =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     const phases = await listEarlierPhases(projectId)
     if (!phases.ok) return phases
     return ok(
       phases.data.flatMap(phase =>
         // An older service answers the phases of this iteration, and names none.
-        phase.iteration ? [{ ...viewPhase(r, phaseRow(phase)), iteration: phase.iteration }] : [],
+        phase.iteration ? [{ ...viewPhase(record, phaseRow(phase)), iteration: phase.iteration }] : [],
       ),
     )
   })

@@ -21,27 +21,27 @@ const AFTER_RERUN_MS = 8000
 
 /** Refuses nothing: what can't be read is told in the view. */
 export const refreshChecks = (projectId: string): Answer =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     // The user may have just changed the settings that a merge needs.
-    r.settings = settingsNow()
-    const row = currentRow(r)
-    if (row?.pr && !isBusy(r)) {
-      await tryReport(r, row)
-      if (!isBusy(r)) monitor(r)
+    record.settings = settingsNow()
+    const row = currentRow(record)
+    if (row?.pr && !isBusy(record)) {
+      await tryReport(record, row)
+      if (!isBusy(record)) monitor(record)
     }
-    store.emit(r)
-    return store.reply(r)
+    store.emit(record)
+    return store.reply(record)
   })
 
 export const rerunChecks = (projectId: string): Answer =>
-  store.use(projectId, async r => {
-    const row = currentRow(r)
-    const { github: repository } = r
+  store.use(projectId, async record => {
+    const row = currentRow(record)
+    const { github: repository } = record
     const report = row?.report
     if (!row || !report || !repository) return no('This phase has no pull request to re-run.')
-    const refused = refusedNow(r, 'The coding agent is working on this stage.')
+    const refused = refusedNow(record, 'The coding agent is working on this stage.')
     if (refused) return refused
-    const answer = await exclusive(store, r, async () => {
+    const answer = await exclusive(store, record, async () => {
       const failed = await failedRuns(repository, report.headSha)
       if (!failed.length) {
         return fail('nothing_to_rerun', 'There is no failed GitHub Actions run on the PR’s latest commit.')
@@ -50,13 +50,13 @@ export const rerunChecks = (projectId: string): Answer =>
         const rerun = await github.rerunFailedJobs(repository, id)
         if (!rerun.ok) return fail('rerun_failed', `Couldn’t re-run CI: ${rerun.error.message}`)
       }
-      const run = newestRun(r)
-      if (run) log(r, run, { type: 'rerun', runs: failed.length, ...ofPhase(row) })
+      const run = newestRun(record)
+      if (run) log(record, run, { type: 'rerun', runs: failed.length, ...ofPhase(row) })
       row.report = runningAgain(report)
       row.checks = checksOf(row.report.ci, row.report.checkedAt)
       return ok(null)
     })
-    monitor(r, AFTER_RERUN_MS)
+    monitor(record, AFTER_RERUN_MS)
     return answer
   })
 
@@ -89,18 +89,18 @@ function runningAgain(report: PullRequestReport): PullRequestReport {
 }
 
 export const fixPullRequest = (projectId: string): Answer =>
-  store.change(projectId, r => {
-    const row = currentRow(r)
-    if (!row?.pr || phaseStatus(r, row) !== 'review') {
+  store.change(projectId, record => {
+    const row = currentRow(record)
+    if (!row?.pr || phaseStatus(record, row) !== 'review') {
       return no('There is no finished phase with a pull request to fix.')
     }
-    if (!r.checkout || !row.branch) {
+    if (!record.checkout || !row.branch) {
       return no(`${OS.ThisDevice} has no checkout of the project to fix the pull request in.`)
     }
     if (row.report?.canFix === false) {
       return no('The pull request has nothing to fix: no conflicts, no failing checks.')
     }
-    return fixDrive(r, row)
+    return fixDrive(record, row)
   })
 
 interface PhaseDeployTarget {
@@ -112,20 +112,20 @@ interface PhaseDeployTarget {
 }
 
 export const deployTarget = (projectId: string, phase: number): Promise<Result<PhaseDeployTarget>> =>
-  store.use(projectId, async r => {
-    const row = r.phases.find(({ api }) => api.number === Number(phase))
+  store.use(projectId, async record => {
+    const row = record.phases.find(({ api }) => api.number === Number(phase))
     if (!row) return fail('not_found', 'There’s no such phase.')
     const { id, number, name, status } = row.api
     if (status !== 'merged') return no(`${phaseTitle(row)} isn’t merged yet: approve it first.`)
-    const sha = row.mergeSha ?? (await mergeCommitOf(r, row)) ?? row.commits.at(-1)?.sha
+    const sha = row.mergeSha ?? (await mergeCommitOf(record, row)) ?? row.commits.at(-1)?.sha
     if (!sha) return fail('not_found', `Plovin doesn’t know ${phaseTitle(row)}’s merge commit.`)
     return ok({ id, number, name, sha })
   })
 
 /** The merge commit of a pull request that was merged on GitHub itself. */
-async function mergeCommitOf(r: Stage06Memory, row: PhaseRow): Promise<string | null> {
-  const { github: repository } = r
-  const pr = await pullRequestOf(r, row).catch(() => null)
+async function mergeCommitOf(record: Stage06Memory, row: PhaseRow): Promise<string | null> {
+  const { github: repository } = record
+  const pr = await pullRequestOf(record, row).catch(() => null)
   const pull = repository && pr ? await github.getPullRequest(repository, pr.number) : null
   return pull?.ok ? pull.data.mergeCommitSha : null
 }

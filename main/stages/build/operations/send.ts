@@ -39,46 +39,51 @@ export async function send(projectId: string, input: Partial<TaskMessageInput> |
   if (!text) return invalid('Write a message first.')
   if (text.length > MAX_MESSAGE) return invalid('Keep the message under 8,000 characters.')
   if (!mode) return invalid('Pick what the message is: a change, a comment or a question.')
-  return store.use(projectId, async r => {
-    const row = r.phases.find(({ api }) => api.number === Number(input?.phase))
+  return store.use(projectId, async record => {
+    const row = record.phases.find(({ api }) => api.number === Number(input?.phase))
     const id = normalizeId(input?.task) ?? input?.task
     const task = row?.tasks.find(({ vaskId }) => vaskId === id)
     if (!row || !task) return fail('not_found', 'That task isn’t in the phase.')
-    const run = newestRun(r)
-    const refused = refusal(r, row, task, mode)
+    const run = newestRun(record)
+    const refused = refusal(record, row, task, mode)
     if (refused) return no(refused)
     if (!run) return no('This stage has no run.')
-    const isForNow = answerable(task) && !isBusy(r) && !elsewhereOf(r)
-    const can = isForNow ? await whoCanHere(r.stage) : null
+    const isForNow = answerable(task) && !isBusy(record) && !elsewhereOf(record)
+    const can = isForNow ? await whoCanHere(record.stage) : null
     if (can && !can.ok) return can
 
     const message = { id: randomUUID(), by: await ownMemberId(), mode, text }
-    const said = await logNow(r, run, { type: 'message', task: task.vaskId, ...message, ...ofPhase(row) })
+    const said = await logNow(record, run, {
+      type: 'message',
+      task: task.vaskId,
+      ...message,
+      ...ofPhase(row),
+    })
     if (!said.ok) return fail('log_failed', `Couldn’t save to the run log: ${said.error.message}`)
-    intervene(r, task.apiId, KIND[mode], `${NOTE[mode]} ${taskLabel(task)}`)
-    deliver(r, row, task, message.id)
-    store.emit(r)
-    return store.reply(r)
+    intervene(record, task.apiId, KIND[mode], `${NOTE[mode]} ${taskLabel(task)}`)
+    deliver(record, row, task, message.id)
+    store.emit(record)
+    return store.reply(record)
   })
 }
 
-function refusal(r: Stage06Memory, row: PhaseRow, task: TaskRow, mode: MessageMode): string | null {
+function refusal(record: Stage06Memory, row: PhaseRow, task: TaskRow, mode: MessageMode): string | null {
   const { status, question } = task
   if (row.api.status === 'merged') return `${phaseTitle(row)} is merged: its tasks can’t change anymore.`
-  if (row !== currentRow(r)) return 'Only the tasks of the phase being built take messages.'
+  if (row !== currentRow(record)) return 'Only the tasks of the phase being built take messages.'
   if (status === 'canceled') return `${taskLabel(task)} was skipped.`
   if (mode === 'answer' && question === null && status !== 'blocked' && status !== 'failed') {
     return `The agent isn’t waiting for an answer on ${taskLabel(task)}.`
   }
   // Who works elsewhere has one.
-  if (r.checkout || elsewhereOf(r)) return null
+  if (record.checkout || elsewhereOf(record)) return null
   return `${OS.ThisDevice} has no checkout of the project for the agent to work in.`
 }
 
 /** Whatever nobody can take now is read before the next step of the work, or when the task begins. */
-function deliver(r: Stage06Memory, { api }: PhaseRow, task: TaskRow, id: string): void {
+function deliver(record: Stage06Memory, { api }: PhaseRow, task: TaskRow, id: string): void {
   const message = queued(task).find(each => each.id === id)
-  const { live } = r
+  const { live } = record
   if (message && live?.phase === api.number && live.task === task.vaskId && live.say?.(message)) return
-  if (!isBusy(r) && !elsewhereOf(r) && nextTalk(r)) talkDrive(r)
+  if (!isBusy(record) && !elsewhereOf(record) && nextTalk(record)) talkDrive(record)
 }

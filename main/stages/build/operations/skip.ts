@@ -24,42 +24,42 @@ const CLOSED = 'That task is already closed.'
 const LONGEST_SUBJECT = 100
 
 export const skip = (projectId: string, phase: number, id: string): Answer =>
-  store.use(projectId, async r => {
-    const refused = refusedNow(r, BUSY)
+  store.use(projectId, async record => {
+    const refused = refusedNow(record, BUSY)
     if (refused) return refused
-    const row = r.phases.find(({ api }) => api.number === Number(phase))
-    if (!row && r.fixes?.number === Number(phase)) return skipFinding(r, String(id ?? ''))
+    const row = record.phases.find(({ api }) => api.number === Number(phase))
+    if (!row && record.fixes?.number === Number(phase)) return skipFinding(record, String(id ?? ''))
     const task = row?.tasks.find(({ vaskId }) => vaskId === (normalizeId(id) ?? id))
     if (!row || !task) return fail('not_found', 'That task isn’t in the phase.')
     if (closed(task.status)) return no(CLOSED)
-    const skipped = await exclusive(store, r, () => skipTask(r, row, task), {
+    const skipped = await exclusive(store, record, () => skipTask(record, row, task), {
       since: new Date().toISOString(),
       activity: `Skipping ${taskLabel(task)}…`,
       phase: row.api.number,
       task: task.vaskId,
       planning: false,
     })
-    return skipped.ok ? drive(r) : skipped
+    return skipped.ok ? drive(record) : skipped
   })
 
-async function skipTask(r: Stage06Memory, row: PhaseRow, task: TaskRow): Promise<Result<unknown>> {
-  const run = newestRun(r)
+async function skipTask(record: Stage06Memory, row: PhaseRow, task: TaskRow): Promise<Result<unknown>> {
+  const run = newestRun(record)
   if (!run) return no('This stage has no run.')
   let stashed: string | null = null
-  if (r.checkout && row.branch) {
+  if (record.checkout && row.branch) {
     // The user may not want to wait for another stage that works in the folder.
-    r.controller = new AbortController()
+    record.controller = new AbortController()
     try {
-      stashed = await markSkipped(r, row, task, r.controller.signal)
+      stashed = await markSkipped(record, row, task, record.controller.signal)
     } catch (error) {
       return fail('git_failed', messageOf(error))
     } finally {
-      r.controller = null
+      record.controller = null
     }
   }
   const kept = stashed && `Its unfinished work is in git stash: “${stashed}”.`
-  intervene(r, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
-  log(r, run, {
+  intervene(record, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
+  log(record, run, {
     type: 'task-end',
     ...ofPhase(row),
     task: task.vaskId,
@@ -72,56 +72,58 @@ async function skipTask(r: Stage06Memory, row: PhaseRow, task: TaskRow): Promise
     commit: null,
     model: null,
   })
-  syncTask(r, task)
-  updatePrBody(r, row)
-  r.error = null
-  r.recovery = null
+  syncTask(record, task)
+  updatePrBody(record, row)
+  record.error = null
+  record.recovery = null
   return ok(null)
 }
 
 /** In the task's file, for the agents. Gives the name under which git's stash keeps what was begun. */
 async function markSkipped(
-  r: Stage06Memory,
+  record: Stage06Memory,
   row: PhaseRow,
   task: TaskRow,
   signal: AbortSignal,
 ): Promise<string | null> {
-  const target = phaseTarget(r, row)
-  const run = newestRun(r)
+  const target = phaseTarget(record, row)
+  const run = newestRun(record)
   const label = taskLabel(task)
   const env = await getShellEnv()
-  const say = (activity: string) => workOn(r, { activity })
+  const say = (activity: string) => workOn(record, { activity })
   return hold(target, { env, signal, say, runId: run?.id }, async tree => {
     // Without a beginning, what lies there is the user's own.
     const stashed =
       task.startedAt && (await stashPhaseWork(target, `${label} partial work (skipped)`, { env }))
     const paths = await writeTaskStatus(tree.path, task, 'canceled')
     if (paths.length && run) {
-      const subject = `docs(stage-${pad2(r.stage.number)}): skip ${label} ${task.title}`
+      const subject = `docs(stage-${pad2(record.stage.number)}): skip ${label} ${task.title}`
       // Not as a commit of the task: by one, a task that was cut off is known to be done.
       const message = { subject: subject.slice(0, LONGEST_SUBJECT), body: task.reason ?? '', run }
-      recordCommit(r, run, row, await commitPhase(target, message, { env, paths }))
+      recordCommit(record, run, row, await commitPhase(target, message, { env, paths }))
     }
     return stashed
   })
 }
 
-async function skipFinding(r: Stage06Memory, id: string): Answer {
-  const task = r.fixes?.tasks.find(task => task.id === id)
+async function skipFinding(record: Stage06Memory, id: string): Answer {
+  const task = record.fixes?.tasks.find(task => task.id === id)
   if (!task) return fail('not_found', 'That fix task isn’t in the Fixes phase.')
   if (closed(task.status)) return no(CLOSED)
   const reason = task.reason ? `Skipped: ${task.reason}` : 'Skipped by the user.'
-  const skipped = await exclusive(store, r, async () => {
+  const skipped = await exclusive(store, record, async () => {
     // The merge at the end of the round takes everything.
-    if (r.checkout && wasCutOff(r, id)) await stashPhaseWork(targetOf(r), `“${nameOf(task)}” fix (skipped)`)
+    if (record.checkout && wasCutOff(record, id)) {
+      await stashPhaseWork(targetOf(record), `“${nameOf(task)}” fix (skipped)`)
+    }
     const told = await updateTask(id, { status: 'canceled', reason })
     if (!told.ok) return told
     task.status = 'canceled'
     task.reason = reason
-    intervene(r, id, 'override', `Skipped ${nameOf(task)}`)
-    const run = newestRun(r)
+    intervene(record, id, 'override', `Skipped ${nameOf(task)}`)
+    const run = newestRun(record)
     if (run) {
-      log(r, run, {
+      log(record, run, {
         type: 'fix-task-end',
         taskId: id,
         outcome: 'skipped',
@@ -132,9 +134,9 @@ async function skipFinding(r: Stage06Memory, id: string): Answer {
         model: null,
       })
     }
-    r.error = null
-    r.recovery = null
+    record.error = null
+    record.recovery = null
     return ok(null)
   })
-  return skipped.ok && stagePhase(r) === 'returned' ? returnDrive(r) : skipped
+  return skipped.ok && stagePhase(record) === 'returned' ? returnDrive(record) : skipped
 }

@@ -11,20 +11,20 @@ import { store } from './store'
 
 /** Does it as the stage's own work, and gives its error. */
 async function inDrive(id: string, job: (drive: Drive) => Promise<void>): Promise<string | null> {
-  const r = must(await store.recordOf(id, true))
+  const record = must(await store.recordOf(id, true))
   start(
     store,
-    r,
+    record,
     { ...workNow('Starting…'), phase: null, task: null, planning: false },
     {
-      run: async begun => job(await claim(r, begun, () => true, {})),
+      run: async begun => job(await claim(record, begun, () => true, {})),
       async failed({ message }) {
-        r.error = newFailure('error', message)
+        record.error = newFailure('error', message)
       },
     },
   )
-  await expect.poll(() => r.working).toBe(null)
-  return r.error?.message ?? null
+  await expect.poll(() => record.working).toBe(null)
+  return record.error?.message ?? null
 }
 
 const ensured = (id: string) =>
@@ -53,8 +53,11 @@ test('the phases are those that were approved, until one is begun', async () => 
   )
   expect(await ensured(id)).toBe(null)
   expect(await namesOf(id)).toEqual([[1, 'Cart', ['Cart', 'Prices']]])
-  const r = must(await store.recordOf(id))
-  expect(r.phases[0]).toMatchObject({ goal: 'Sell', features: [{ id: 'cart' }, { id: 'x', effort: 'M' }] })
+  const record = must(await store.recordOf(id))
+  expect(record.phases[0]).toMatchObject({
+    goal: 'Sell',
+    features: [{ id: 'cart' }, { id: 'x', effort: 'M' }],
+  })
   const [made] = must(await listPhases(id))
   expect(await ensured(id)).toBe(null)
   expect(must(await listPhases(id))[0]?.id).toBe(made?.id)
@@ -78,7 +81,7 @@ test('the phases are those that were approved, until one is begun', async () => 
   })
   expect(await replaced).toBe(null)
   expect(store.driver.peek(id)?.phases).toMatchObject([
-    { id: r.phases[0]!.api.id, name: 'Tickets' },
+    { id: record.phases[0]!.api.id, name: 'Tickets' },
     { name: 'Payment' },
     { name: 'Refunds' },
   ])

@@ -23,19 +23,21 @@ const LONGEST_PREMISE = 300
  * Makes them when there are none. An approval may not have got as far as the service: until one is begun, they are those
  * of the plan on the base branch.
  */
-export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void> {
-  await refreshPhases(r)
-  if (r.phases.some(({ api, startedAt }) => api.status !== 'pending' || startedAt)) return
-  const unplanned = unplannedIteration(r)
+export async function ensurePhases(record: Stage06Memory, drive: Drive): Promise<void> {
+  await refreshPhases(record)
+  if (record.phases.some(({ api, startedAt }) => api.status !== 'pending' || startedAt)) return
+  const unplanned = unplannedIteration(record)
   if (unplanned) throw new Error(unplannedMessage(unplanned))
   drive.say('Reading the build plan…')
-  await bringCheckout(store, r, drive)
+  await bringCheckout(store, record, drive)
   // The build plan's own stage may have sent them just now.
-  await refreshPhases(r)
-  const { phases, project } = r
-  const planned = plannedPhases(await readBaseFile(targetOf(r), PLAN_FILE))
+  await refreshPhases(record)
+  const { phases, project } = record
+  const planned = plannedPhases(await readBaseFile(targetOf(record), PLAN_FILE))
   if (phases.length && (!planned.length || isAsPlanned(phases, planned))) return
-  if (!planned.length && !stageOfKind(project.stages, 'phase_breakdown')) planned.push(await singlePhase(r))
+  if (!planned.length && !stageOfKind(project.stages, 'phase_breakdown')) {
+    planned.push(await singlePhase(record))
+  }
   if (!planned.length) {
     throw new Error(
       `The project has no build phases. Approve Build-plan.md in ${stageCalled(project.stages, 'phase_breakdown')} again.`,
@@ -53,8 +55,8 @@ export async function ensurePhases(r: Stage06Memory, drive: Drive): Promise<void
     })),
   })
   if (!made.ok) throw new Error(`Couldn’t create the build phases: ${made.error.message}`)
-  rebuild(r, [...made.data, ...(r.fixes ? [r.fixes] : [])], planned)
-  store.emit(r)
+  rebuild(record, [...made.data, ...(record.fixes ? [record.fixes] : [])], planned)
+  store.emit(record)
 }
 
 /** What they are to build, however it is worded. */
@@ -63,9 +65,9 @@ const isAsPlanned = (phases: readonly PhaseRow[], planned: readonly PlannedPhase
   JSON.stringify(planned.map(({ number, name, features }) => [number, name, features.map(each => each.name)]))
 
 /** For a pipeline without a build plan. */
-async function singlePhase(r: Stage06Memory): Promise<PlannedPhase> {
-  const { name, premise } = r.project
-  const text = await readBaseFile(targetOf(r), SCREENS_JSON)
+async function singlePhase(record: Stage06Memory): Promise<PlannedPhase> {
+  const { name, premise } = record.project
+  const text = await readBaseFile(targetOf(record), SCREENS_JSON)
   const screens = listOf(fieldsOf(text && parseJson(text)).screens).flatMap(screenFeature)
   const whole = {
     id: idOf(name),

@@ -12,34 +12,36 @@ import { totalCost } from './service'
 import { store } from './store'
 
 /** Closes the run, approves the stage and has the next one begin. What is done already isn't done again. */
-export async function finishStage(r: Stage06Memory, note: string | null): Promise<Result<Stage06View>> {
-  const wasDone = isStageDone(r.stage)
-  const run = newestRun(r)
+export async function finishStage(record: Stage06Memory, note: string | null): Promise<Result<Stage06View>> {
+  const wasDone = isStageDone(record.stage)
+  const run = newestRun(record)
   if (run && isOpen(run)) {
-    await finish(store, r, run, { status: 'done', costUsd: totalCost(r), outputs: [] }).catch(() => {})
+    await finish(store, record, run, { status: 'done', costUsd: totalCost(record), outputs: [] }).catch(
+      () => {},
+    )
     // An automatic gate has opened: what follows has begun.
-    if (isStageDone(r.stage) && !wasDone) return settled(r)
+    if (isStageDone(record.stage) && !wasDone) return settled(record)
   }
-  await store.refresh(r)
-  if (!isStageDone(r.stage)) {
-    const approved = await approveStage(r.project.id, r.stage.number, { comment: note })
-    if (approved.ok) r.stage = approved.data
-    else await store.refresh(r)
+  await store.refresh(record)
+  if (!isStageDone(record.stage)) {
+    const approved = await approveStage(record.project.id, record.stage.number, { comment: note })
+    if (approved.ok) record.stage = approved.data
+    else await store.refresh(record)
     // Another computer may have been faster.
-    if (!approved.ok && !isStageDone(r.stage)) {
+    if (!approved.ok && !isStageDone(record.stage)) {
       const { error } = approved
-      r.error = about(error, `Every phase is merged, but approving the stage failed: ${error.message}`)
-      store.emit(r)
+      record.error = about(error, `Every phase is merged, but approving the stage failed: ${error.message}`)
+      store.emit(record)
       return approved
     }
   }
-  startNextStage(r.project, r.stage.number).catch(() => {})
-  return settled(r)
+  startNextStage(record.project, record.stage.number).catch(() => {})
+  return settled(record)
 }
 
-function settled(r: Stage06Memory): Result<Stage06View> {
-  r.error = null
-  r.recovery = null
-  store.emit(r)
-  return store.reply(r)
+function settled(record: Stage06Memory): Result<Stage06View> {
+  record.error = null
+  record.recovery = null
+  store.emit(record)
+  return store.reply(record)
 }

@@ -24,24 +24,28 @@ type EventType = LoggedEvent['type']
 
 export const COMMIT_STEP = { key: 'commit', label: 'Commit' } as const
 
-export function fold(r: Stage06Memory, line: LogLine): void {
+export function fold(record: Stage06Memory, line: LogLine): void {
   const event = eventOf(line) as LoggedEvent | null
   if (!event) return
   const logged = { ...event, runNumber: line.run, ts: line.at }
-  r.events.push(logged)
-  apply(r, logged)
+  record.events.push(logged)
+  apply(record, logged)
   // Somebody has got further elsewhere: what had failed here counts no more.
-  if (!isBusy(r) && GOES_ON.includes(event.type)) {
-    r.error = null
-    r.recovery = null
+  if (!isBusy(record) && GOES_ON.includes(event.type)) {
+    record.error = null
+    record.recovery = null
   }
 }
 
 /** All over again, with other phases. */
-export function rebuild(r: Stage06Memory, phases: readonly Phase[], planned: readonly PlannedPhase[]): void {
-  r.fixes = phases.find(({ kind }) => kind === 'fixes') ?? null
-  const before = r.phases
-  r.phases = phases
+export function rebuild(
+  record: Stage06Memory,
+  phases: readonly Phase[],
+  planned: readonly PlannedPhase[],
+): void {
+  record.fixes = phases.find(({ kind }) => kind === 'fixes') ?? null
+  const before = record.phases
+  record.phases = phases
     .filter(({ kind }) => kind !== 'fixes')
     .sort((one, other) => one.number - other.number)
     .map(phase => {
@@ -53,29 +57,29 @@ export function rebuild(r: Stage06Memory, phases: readonly Phase[], planned: rea
       const known = before.find(({ api }) => api.id === phase.id)
       return known ? Object.assign(known, row, { report: known.report, checks: known.checks }) : row
     })
-  r.model = null
-  r.returnCostUsd = 0
-  r.focus = null
-  r.waiting = null
-  r.reviewAfterAnswer = null
-  for (const event of r.events) apply(r, event)
+  record.model = null
+  record.returnCostUsd = 0
+  record.focus = null
+  record.waiting = null
+  record.reviewAfterAnswer = null
+  for (const event of record.events) apply(record, event)
 }
 
 /** Numbers are given again when the plan changes: what happened to a phase that is gone counts no more. */
-function apply(r: Stage06Memory, event: LoggedEvent): void {
-  const row = 'phaseId' in event ? r.phases.find(({ api }) => api.id === event.phaseId) : undefined
+function apply(record: Stage06Memory, event: LoggedEvent): void {
+  const row = 'phaseId' in event ? record.phases.find(({ api }) => api.id === event.phaseId) : undefined
   if ('phaseId' in event && !row) return
   const task = 'task' in event ? row?.tasks.find(({ vaskId }) => vaskId === event.task) : undefined
-  if (row) handlerIn(PHASE, event)?.(row, event, r)
-  if (task) handlerIn(TASK, event)?.(task, event, r)
-  handlerIn(STAGE, event)?.(r, event, r)
-  waitAfter(r, event, task)
+  if (row) handlerIn(PHASE, event)?.(row, event, record)
+  if (task) handlerIn(TASK, event)?.(task, event, record)
+  handlerIn(STAGE, event)?.(record, event, record)
+  waitAfter(record, event, task)
 }
 
-type Handlers<Row> = { [Type in EventType]?: (row: Row, event: Of<Type>, r: Stage06Memory) => void }
+type Handlers<Row> = { [Type in EventType]?: (row: Row, event: Of<Type>, record: Stage06Memory) => void }
 
 const handlerIn = <Row>(handlers: Handlers<Row>, { type }: LoggedEvent) =>
-  handlers[type] as ((row: Row, event: LoggedEvent, r: Stage06Memory) => void) | undefined
+  handlers[type] as ((row: Row, event: LoggedEvent, record: Stage06Memory) => void) | undefined
 
 // ── Of a phase ───────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -218,45 +222,45 @@ const isAside = ({ thread }: TaskRow, to: readonly string[]): boolean => {
 // ── Of the stage ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 const STAGE: Handlers<Stage06Memory> = {
-  'phase-start'(r, { base }) {
-    r.base = base
+  'phase-start'(record, { base }) {
+    record.base = base
   },
-  plan(r, { phase, model }) {
-    r.model = model ?? r.model
-    r.focus = { phase, task: null }
+  plan(record, { phase, model }) {
+    record.model = model ?? record.model
+    record.focus = { phase, task: null }
   },
-  'plan-failed'(r, { phase }) {
-    r.focus = { phase, task: null }
+  'plan-failed'(record, { phase }) {
+    record.focus = { phase, task: null }
   },
-  'task-start'(r, { phase, task }) {
-    r.focus = { phase, task }
+  'task-start'(record, { phase, task }) {
+    record.focus = { phase, task }
   },
-  'task-end'(r, { model }) {
-    r.model = model ?? r.model
+  'task-end'(record, { model }) {
+    record.model = model ?? record.model
   },
-  'fix-start'(r, { phase, fix }) {
-    r.focus = { phase, task: null, fix }
+  'fix-start'(record, { phase, fix }) {
+    record.focus = { phase, task: null, fix }
   },
-  'fix-task-start'(r) {
-    r.focus = null
+  'fix-task-start'(record) {
+    record.focus = null
   },
-  'fix-task-end'(r, { model, costUsd }) {
-    r.model = model ?? r.model
-    r.returnCostUsd += costUsd
+  'fix-task-end'(record, { model, costUsd }) {
+    record.model = model ?? record.model
+    record.returnCostUsd += costUsd
   },
 }
 
 const GOES_ON: readonly EventType[] = ['task-start', 'checkpoint-end', 'review', 'merged', 'phase-start']
 
 /** A question that comes up in a review puts the review aside until it is answered. */
-function waitAfter(r: Stage06Memory, event: LoggedEvent, about?: TaskRow): void {
+function waitAfter(record: Stage06Memory, event: LoggedEvent, about?: TaskRow): void {
   const wait = (waiting: Waiting | null, aside: Waiting | null = null) =>
-    Object.assign(r, { waiting, reviewAfterAnswer: aside }, waiting && { focus: focusOf(waiting) })
+    Object.assign(record, { waiting, reviewAfterAnswer: aside }, waiting && { focus: focusOf(waiting) })
   if (GOES_ON.includes(event.type)) wait(null)
   if (event.type === 'checkpoint') wait({ phase: event.phase, task: event.task, reason: 'review' })
   if (event.type !== 'reply' && event.type !== 'task-end') return
   const { phase, task } = event
-  const { waiting, reviewAfterAnswer } = r
+  const { waiting, reviewAfterAnswer } = record
   const isHere = waiting?.phase === phase && waiting.task === task
   const asks = event.type === 'reply' ? event.kind === 'question' : event.outcome === 'question'
   if (asks) {

@@ -94,11 +94,11 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
 })
 
 /** Taken from the project, also when that is read again. */
-export function place(r: Stage06Memory): void {
-  const { project, stage } = r
-  r.upstream =
+export function place(record: Stage06Memory): void {
+  const { project, stage } = record
+  record.upstream =
     plannerOf(project, stage) ?? project.stages.find(({ number }) => number === stage.number - 1) ?? null
-  r.base ||= project.facts.branch
+  record.base ||= project.facts.branch
 }
 
 /** The stage that plans the phases, when the template has it before this one. */

@@ -24,8 +24,8 @@ async function building(...names: string[]) {
   const phases = names.map((name, at) => plannedPhase(at + 1, name))
   must(await createPhases(t.id, { phases }))
   const run = must(await startRun(t.id, 6, { trigger: 'user' }))
-  const r = must(await store.recordOf(t.id))
-  return { ...t, r, run }
+  const record = must(await store.recordOf(t.id))
+  return { ...t, record, run }
 }
 
 const TASKS = ['001', '002', '003']
@@ -116,50 +116,50 @@ function anyEvent(of: OfPhase, messages: string[]): Stage06Event {
 }
 
 test('what is shown while it happens is shown the same after a restart', async () => {
-  const { id, r, run } = await building('Cart', 'Checkout')
+  const { id, record, run } = await building('Cart', 'Checkout')
   const messages: string[] = []
   const shown = () => {
-    const { phases, waiting, reviewAfterAnswer, focus, model, returnCostUsd, base } = r
+    const { phases, waiting, reviewAfterAnswer, focus, model, returnCostUsd, base } = record
     return structuredClone({ phases, waiting, reviewAfterAnswer, focus, model, returnCostUsd, base })
   }
   for (let round = 0; round < 15; round++) {
-    const events = Array.from({ length: 20 }, () => anyEvent(ofPhase(pick(...r.phases)), messages))
-    log(r, run, ...events)
-    await store.delivered(r)
+    const events = Array.from({ length: 20 }, () => anyEvent(ofPhase(pick(...record.phases)), messages))
+    log(record, run, ...events)
+    await store.delivered(record)
     const live = shown()
-    const { phases } = r
+    const { phases } = record
     must(await store.recordOf(id, true))
-    expect(r.phases).not.toBe(phases)
-    expect(r.events).toHaveLength(20 * (round + 1))
-    expect(shown(), JSON.stringify(r.events)).toEqual(live)
+    expect(record.phases).not.toBe(phases)
+    expect(record.events).toHaveLength(20 * (round + 1))
+    expect(shown(), JSON.stringify(record.events)).toEqual(live)
   }
 })
 
 test('the screen hears of many changes a few times, and of the last one', async () => {
-  const { r } = await building('Cart')
+  const { record } = await building('Cart')
   const shown: string[] = []
   store.driver.onState(({ working }) => shown.push(working?.activity ?? ''))
   const from = performance.now()
   for (let at = 0; at < 60; at++) {
-    r.working = { since: '', activity: `Line ${at}`, phase: 1, task: null, planning: false }
-    store.emit(r, at % 2 ? 100 : 0)
+    record.working = { since: '', activity: `Line ${at}`, phase: 1, task: null, planning: false }
+    store.emit(record, at % 2 ? 100 : 0)
     await setTimeout(10)
   }
   await expect.poll(() => shown.at(-1)).toBe('Line 59')
   expect(shown.length).toBeLessThanOrEqual(2 + (performance.now() - from) / 250)
-  r.working = null
+  record.working = null
 })
 
 test('a phase doesn’t show what was done for one that it has replaced', async () => {
-  const { r, run } = await building('Cart')
-  const write = (text: string) => store.log(r, run, line.terminal(termKey(1, '001'), [{ text }]))
+  const { record, run } = await building('Cart')
+  const write = (text: string) => store.log(record, run, line.terminal(termKey(1, '001'), [{ text }]))
   const shown = async () => {
-    await store.delivered(r)
-    return (await readTermKey(r, termKey(1, '001'), 1)).map(({ text }) => text)
+    await store.delivered(record)
+    return (await readTermKey(record, termKey(1, '001'), 1)).map(({ text }) => text)
   }
   write('Of the old one')
   expect(await shown()).toEqual([])
-  log(r, run, { type: 'phase-start', branch: 'b', base: 'main', ...ofPhase(r.phases[0]!) })
+  log(record, run, { type: 'phase-start', branch: 'b', base: 'main', ...ofPhase(record.phases[0]!) })
   write('Of this one')
   expect(await shown()).toEqual(['Of this one'])
 })

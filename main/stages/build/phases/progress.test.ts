@@ -43,9 +43,9 @@ function memory(
   const stages = [upstream, stage(6, 'implementation', own), stage(7, 'testing')]
   const project = { id: 'p', name: 'Shop', iteration: 1, stages, facts: { branch: 'main' } }
   const base = { project, stage: stages[1], upstream, runs: [], working: null, beside: new Map() }
-  const r = { ...blank(), ...base, upstream } as unknown as Stage06Memory
-  rebuild(r, phases, [])
-  return r
+  const record = { ...blank(), ...base, upstream } as unknown as Stage06Memory
+  rebuild(record, phases, [])
+  return record
 }
 
 type EventOf<Type> = Omit<Extract<Stage06Event, { type: Type }>, 'phase' | 'phaseId'>
@@ -53,21 +53,21 @@ type EventOf<Type> = Omit<Extract<Stage06Event, { type: Type }>, 'phase' | 'phas
 const ON = { phase: 1, phaseId: 'p1' }
 const spent = { costUsd: 1, tokens: 10 }
 
-function add(r: Stage06Memory, ...events: Stage06Event[]): Stage06Memory {
+function add(record: Stage06Memory, ...events: Stage06Event[]): Stage06Memory {
   for (const event of events) {
     const { text, ts } = line.event(event)
-    fold(r, parseLine(text, ts, 1, ts)!)
+    fold(record, parseLine(text, ts, 1, ts)!)
   }
-  return r
+  return record
 }
 
 /** "2: 1, 9" waits for the tasks 1 and 9. */
-function planned(r: Stage06Memory, ...tasks: string[]): Stage06Memory {
+function planned(record: Stage06Memory, ...tasks: string[]): Stage06Memory {
   const files = tasks.map(text => {
     const [id = '', ...others] = text.match(/\d+/g) ?? []
     return { vaskId: id, title: `Task ${id}`, dependsOn: others, file: '' } as unknown as TaskFile
   })
-  return add(r, { type: 'plan', tasks: files, features: [], model: 'opus', ...spent, ...ON })
+  return add(record, { type: 'plan', tasks: files, features: [], model: 'opus', ...spent, ...ON })
 }
 
 const ended = (task: string, outcome: TaskOutcome, reason: string | null = null): Stage06Event => ({
@@ -131,8 +131,8 @@ test.each([
   ['all is merged', memory([phase(1, 'merged')]), 'review', 'merged'],
   ['the stage is approved', memory([phase(1, 'merged')], approved), 'approved', 'merged'],
   ['findings came back', memory([phase(1, 'merged')], { loopReturn: sent }), 'returned', 'merged'],
-])('when %s, the stage is as it says', (_, r, ofStage, ofPhase) => {
-  expect([stagePhase(r), phaseStatus(r, r.phases[0]!)]).toEqual([ofStage, ofPhase])
+])('when %s, the stage is as it says', (_, record, ofStage, ofPhase) => {
+  expect([stagePhase(record), phaseStatus(record, record.phases[0]!)]).toEqual([ofStage, ofPhase])
 })
 
 test.each([
@@ -143,7 +143,7 @@ test.each([
   ['none behind a blocked one', add(planned(memory(), '1', '2: 1'), ended('1', 'blocked')), undefined],
   ['the first of those that wait for each other', planned(memory(), '1: 2', '2: 1'), '1'],
   ['the one that was stopped', add(planned(memory(), '1'), ended('1', 'stopped')), '1'],
-])('next is %s', (_, r, task) => expect(nextTask(r, r.phases[0]!)?.vaskId).toBe(task))
+])('next is %s', (_, record, task) => expect(nextTask(record, record.phases[0]!)?.vaskId).toBe(task))
 
 const checkpoint = { type: 'checkpoint', task: '1', ...ON } as const
 const asks = [ended('2', 'question', 'A or B?'), reply('2', question)]
@@ -169,38 +169,38 @@ test.each([
 })
 
 test('a message reaches the task that can take it', () => {
-  const r = planned(memory(), '1', '2', '3')
-  const next = () => nextTalk(r)?.task.vaskId
-  add(r, say('1', 'a'), say('2', 'b', 'comment'))
+  const record = planned(memory(), '1', '2', '3')
+  const next = () => nextTalk(record)?.task.vaskId
+  add(record, say('1', 'a'), say('2', 'b', 'comment'))
   expect(next()).toBe(undefined)
-  add(r, ended('1', 'blocked'), ended('2', 'question', 'A or B?'))
+  add(record, ended('1', 'blocked'), ended('2', 'question', 'A or B?'))
   expect(next()).toBe('2')
-  add(r, reply('2', { to: ['b'] }))
+  add(record, reply('2', { to: ['b'] }))
   // The agent's own question is still open.
   expect(next()).toBe(undefined)
-  add(r, say('2', 'c', 'answer'), reply('2', { to: ['c'] }))
+  add(record, say('2', 'c', 'answer'), reply('2', { to: ['c'] }))
   expect(next()).toBe('1')
-  const [one, two] = r.phases[0]!.tasks
-  expect(phaseNotes(r.phases[0]!, one!)).toEqual(['VASK-2: Say b'])
-  expect(phaseNotes(r.phases[0]!, two!)).toEqual(['VASK-2: Say b', 'VASK-2: Say c'])
-  const [message] = r.phases[0]!.tasks[1]!.thread
+  const [one, two] = record.phases[0]!.tasks
+  expect(phaseNotes(record.phases[0]!, one!)).toEqual(['VASK-2: Say b'])
+  expect(phaseNotes(record.phases[0]!, two!)).toEqual(['VASK-2: Say b', 'VASK-2: Say c'])
+  const [message] = record.phases[0]!.tasks[1]!.thread
   expect(message).toMatchObject({ status: 'answered' })
   expect(replyKind([message as never], true)).toBe('noted')
 })
 
 test('what happened to a phase that is gone counts no more', () => {
-  const r = add(planned(memory(), '1'), ended('1', 'done'), checkpoint)
-  rebuild(r, [{ ...phase(1), id: 'new' }], [])
-  expect(r.phases[0]).toMatchObject({ planned: false, tasks: [], planCostUsd: 0 })
-  expect([stagePhase(r), waitingOf(r), r.focus]).toEqual(['not_started', null, null])
+  const record = add(planned(memory(), '1'), ended('1', 'done'), checkpoint)
+  rebuild(record, [{ ...phase(1), id: 'new' }], [])
+  expect(record.phases[0]).toMatchObject({ planned: false, tasks: [], planCostUsd: 0 })
+  expect([stagePhase(record), waitingOf(record), record.focus]).toEqual(['not_started', null, null])
 })
 
 test('what was cut off isn’t shown as going on', () => {
-  const r = planned(memory(), '1')
-  const [row] = r.phases
+  const record = planned(memory(), '1')
+  const [row] = record.phases
   row!.tasks[0]!.steps = [{ key: 'work', label: 'Work', status: 'active' }]
-  add(r, { type: 'fix-start', fix: 1, conflicts: [], failing: ['lint'], ...ON })
-  expect(view(r)).toMatchObject({
+  add(record, { type: 'fix-start', fix: 1, conflicts: [], failing: ['lint'], ...ON })
+  expect(view(record)).toMatchObject({
     phases: [{ tasks: [{ label: 'VASK-1', steps: [{ status: 'pending' }] }], agent: 'claude_code' }, {}],
     fix: { n: 1, status: 'stopped', phase: 1 },
     current: 1,

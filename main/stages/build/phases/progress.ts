@@ -27,28 +27,31 @@ export const closed = (status: TaskStatus): boolean => status === 'done' || stat
 /** Edited since, it waits for a new approval: that holds up merging, not building. */
 const approved = (stage: Stage): boolean => isStageDone(stage) || stage.gate.approvedAt !== null
 
-export function stagePhase(r: Stage06Memory): Stage06Phase {
-  const current = currentRow(r)
-  if (!current && isStageDone(r.stage)) return 'approved'
-  if (r.upstream && !approved(r.upstream)) return 'locked'
+export function stagePhase(record: Stage06Memory): Stage06Phase {
+  const current = currentRow(record)
+  if (!current && isStageDone(record.stage)) return 'approved'
+  if (record.upstream && !approved(record.upstream)) return 'locked'
   if (!current) {
-    if (currentReturn(r)) return 'returned'
-    if (r.phases.length) return 'review'
+    if (currentReturn(record)) return 'returned'
+    if (record.phases.length) return 'review'
     return 'not_started'
   }
-  const status = phaseStatus(r, current)
+  const status = phaseStatus(record, current)
   if (status === 'review') return 'review'
-  const isUntouched = r.phases.every(({ api, startedAt }) => api.status === 'pending' && !startedAt)
-  return status === 'pending' && !r.working && isUntouched ? 'not_started' : 'building'
+  const isUntouched = record.phases.every(({ api, startedAt }) => api.status === 'pending' && !startedAt)
+  return status === 'pending' && !record.working && isUntouched ? 'not_started' : 'building'
 }
 
 /** Its last task may be done, and the work have ended before the phase was ready for its review. */
-export const isUpForReview = (r: Stage06Memory): boolean =>
-  stagePhase(r) === 'review' && currentRow(r)?.finishedAt !== null
+export const isUpForReview = (record: Stage06Memory): boolean =>
+  stagePhase(record) === 'review' && currentRow(record)?.finishedAt !== null
 
-export function phaseStatus(r: Stage06Memory, { api, startedAt, planned, tasks }: PhaseRow): PhaseStatus {
+export function phaseStatus(
+  record: Stage06Memory,
+  { api, startedAt, planned, tasks }: PhaseRow,
+): PhaseStatus {
   if (api.status === 'merged') return 'merged'
-  if (r.working?.planning && r.working.phase === api.number) return 'planning'
+  if (record.working?.planning && record.working.phase === api.number) return 'planning'
   if (!planned) return api.status === 'pending' && !startedAt ? 'pending' : 'planning'
   return tasks.length && tasks.every(({ status }) => closed(status)) ? 'review' : 'building'
 }
@@ -60,11 +63,11 @@ export const isStuck = ({ status }: { status: TaskStatus }): boolean =>
 export const stuckTask = ({ tasks }: PhaseRow): TaskRow | null => tasks.find(isStuck) ?? null
 
 /** Why the build stands still. A task that is stuck tells it after a restart too, and on every computer. */
-export function stopOf(r: Stage06Memory): Pick<Stage06Memory, 'error' | 'recovery'> {
-  const { error, recovery } = r
-  const row = currentRow(r)
+export function stopOf(record: Stage06Memory): Pick<Stage06Memory, 'error' | 'recovery'> {
+  const { error, recovery } = record
+  const row = currentRow(record)
   const task = row && stuckTask(row)
-  const isAtRest = !isBusy(r) && !elsewhereOf(r) && stagePhase(r) === 'building'
+  const isAtRest = !isBusy(record) && !elsewhereOf(record) && stagePhase(record) === 'building'
   if (!task || error !== null || !isAtRest) return { error, recovery }
   const what = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
   return {
@@ -86,10 +89,10 @@ export function waitingOf({ phases, waiting }: Pick<Stage06Memory, 'phases' | 'w
 }
 
 /** The task whose agent waits for an answer. */
-export function askingTask(r: Pick<Stage06Memory, 'phases' | 'waiting'>): TaskRow | undefined {
-  const waiting = waitingOf(r)
+export function askingTask(record: Pick<Stage06Memory, 'phases' | 'waiting'>): TaskRow | undefined {
+  const waiting = waitingOf(record)
   return waiting?.reason === 'question'
-    ? currentRow(r)?.tasks.find(({ vaskId }) => vaskId === waiting.task)
+    ? currentRow(record)?.tasks.find(({ vaskId }) => vaskId === waiting.task)
     : undefined
 }
 

@@ -17,8 +17,10 @@ export function currentReturn({
 }
 
 /** The number of the stage that has sent the work back. */
-export const returnSource = (r: Pick<Stage06Memory, 'project' | 'stage'>): number =>
-  currentReturn(r)?.from.stageNumber ?? stageOfKind(r.project.stages, 'testing')?.number ?? r.stage.number + 1
+export const returnSource = (record: Pick<Stage06Memory, 'project' | 'stage'>): number =>
+  currentReturn(record)?.from.stageNumber ??
+  stageOfKind(record.project.stages, 'testing')?.number ??
+  record.stage.number + 1
 
 type ReturnFrom = Pick<ReturnOrigin, 'reasons' | 'findingIds'> & {
   stageNumber: number | null
@@ -52,8 +54,8 @@ export const returnTasks = (
   )
 
 /** Reads them again. They stay as they are when the service doesn't answer. */
-export async function refreshFixes(r: Stage06Memory): Promise<Result<Phase[]>> {
-  const phases = await listPhases(r.project.id)
-  if (phases.ok) r.fixes = phases.data.find(({ kind }) => kind === 'fixes') ?? null
+export async function refreshFixes(record: Stage06Memory): Promise<Result<Phase[]>> {
+  const phases = await listPhases(record.project.id)
+  if (phases.ok) record.fixes = phases.data.find(({ kind }) => kind === 'fixes') ?? null
   return phases
 }

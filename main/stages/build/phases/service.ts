@@ -13,27 +13,31 @@ import { costOf } from './view'
 
 type TaskChange = Parameters<typeof updateTask>[1]
 
-function post(r: Stage06Memory, id: string, change: TaskChange): void {
-  const tasks = [...r.phases.map(({ api }) => api), r.fixes].flatMap(phase => phase?.tasks ?? [])
+function post(record: Stage06Memory, id: string, change: TaskChange): void {
+  const tasks = [...record.phases.map(({ api }) => api), record.fixes].flatMap(phase => phase?.tasks ?? [])
   Object.assign(tasks.find(task => task.id === id) ?? {}, change)
-  store.post(r, { method: 'PATCH', path: path`/tasks/${id}`, body: change })
+  store.post(record, { method: 'PATCH', path: path`/tasks/${id}`, body: change })
 }
 
 /** Nothing for a task that the service doesn't know yet: it hears all of it when it is made. */
-export function syncTask(r: Stage06Memory, { apiId, status, steps }: TaskRow, more: TaskChange = {}): void {
-  if (apiId) post(r, apiId, { status, steps, ...more })
+export function syncTask(
+  record: Stage06Memory,
+  { apiId, status, steps }: TaskRow,
+  more: TaskChange = {},
+): void {
+  if (apiId) post(record, apiId, { status, steps, ...more })
 }
 
 /**
  * Makes those that are missing. A service that can't be reached is asked again the next time; one that refuses throws.
  * What it says otherwise than the log of a closed task is put right.
  */
-export async function ensureApiTasks(r: Stage06Memory, row: PhaseRow): Promise<void> {
+export async function ensureApiTasks(record: Stage06Memory, row: PhaseRow): Promise<void> {
   for (const task of row.tasks) {
     const { apiId, vaskId: externalId, title: name, status } = task
     if (apiId) {
       const known = row.api.tasks.find(({ id }) => id === apiId)
-      if (known && known.status !== status) syncTask(r, task)
+      if (known && known.status !== status) syncTask(record, task)
       continue
     }
     const made = await createTask(row.api.id, { externalId, name, status })
@@ -43,7 +47,7 @@ export async function ensureApiTasks(r: Stage06Memory, row: PhaseRow): Promise<v
     }
     row.api.tasks.push(made.data)
     task.apiId = made.data.id
-    if (task.steps.length || task.files.length) syncTask(r, task, { filesChanged: task.files })
+    if (task.steps.length || task.files.length) syncTask(record, task, { filesChanged: task.files })
   }
 }
 
@@ -54,13 +58,13 @@ export const totalCost = ({ phases, returnCostUsd }: Stage06Memory): number =>
   phases.reduce((sum, row) => sum + costOf(row), returnCostUsd)
 
 /** Tells the service what the whole stage has cost so far. */
-export function patchCost(r: Stage06Memory, run: Run): void {
+export function patchCost(record: Stage06Memory, run: Run): void {
   const cost = {
-    amount: Number(totalCost(r).toFixed(6)),
+    amount: Number(totalCost(record).toFixed(6)),
     currency: 'USD',
     inputTokens: null,
     outputTokens: null,
   } as const
-  put(r, { ...(r.runs.find(({ id }) => id === run.id) ?? run), cost })
-  store.post(r, { method: 'PATCH', path: path`/runs/${run.id}`, body: { cost } })
+  put(record, { ...(record.runs.find(({ id }) => id === run.id) ?? run), cost })
+  store.post(record, { method: 'PATCH', path: path`/runs/${run.id}`, body: { cost } })
 }

@@ -36,29 +36,29 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     logs: ({ runs }) => ({ runs, only: 'system' }),
     keep,
     paceMs: PACE_MS,
-    loaded(r) {
-      void readFocus(r).then(() => store.emit(r))
-      for (const begin of beginnings) begin(r)
+    loaded(record) {
+      void readFocus(record).then(() => store.emit(record))
+      for (const begin of beginnings) begin(record)
     },
-    dropped(r) {
-      clearTimeout(r.monitor ?? undefined)
-      r.monitor = null
+    dropped(record) {
+      clearTimeout(record.monitor ?? undefined)
+      record.monitor = null
     },
     view,
     waits,
     approves,
-    phase: r => currentRow(r)?.api ?? null,
+    phase: record => currentRow(record)?.api ?? null,
     merges: mergesIn,
   },
 )
 
-const beginnings: ((r: Stage06Memory) => void)[] = []
+const beginnings: ((record: Stage06Memory) => void)[] = []
 
 /** What goes on by itself once the record is known, and belongs to a folder that comes later. */
-export const whenLoaded = (begin: (r: Stage06Memory) => void): void => void beginnings.push(begin)
+export const whenLoaded = (begin: (record: Stage06Memory) => void): void => void beginnings.push(begin)
 
-async function load(r: Stage06Memory): Promise<Result<unknown>> {
-  const { project, checkout } = r
+async function load(record: Stage06Memory): Promise<Result<unknown>> {
+  const { project, checkout } = record
   // The same name may stand for a repository on another server.
   const planned = githubRepo(repositoryOf(project))
   const [phases, plan, github] = await Promise.all([
@@ -67,22 +67,22 @@ async function load(r: Stage06Memory): Promise<Result<unknown>> {
     checkout ? githubOf(checkout).catch(() => planned) : planned,
   ])
   if (!phases.ok) return phases
-  r.github = github
-  r.settings = settingsNow()
-  r.options = getOptions(project.id)
-  rebuild(r, phases.data, plannedPhases(plan))
+  record.github = github
+  record.settings = settingsNow()
+  record.options = getOptions(project.id)
+  rebuild(record, phases.data, plannedPhases(plan))
   return ok(null)
 }
 
 /** A new plan may have been approved while another one was built. */
-export async function refreshPhases(r: Stage06Memory): Promise<void> {
-  const phases = await listPhases(r.project.id)
+export async function refreshPhases(record: Stage06Memory): Promise<void> {
+  const phases = await listPhases(record.project.id)
   if (!phases.ok) return
   const idsOf = (list: readonly Phase[]) =>
     list.flatMap(({ id, kind }) => (kind === 'fixes' ? [] : id)).join()
-  if (idsOf(phases.data) === idsOf(r.phases.map(({ api }) => api))) return
-  const plan = r.checkout && (await readInside(r.checkout.path, PLAN_FILE).catch(() => null))
-  rebuild(r, phases.data, plannedPhases(plan))
+  if (idsOf(phases.data) === idsOf(record.phases.map(({ api }) => api))) return
+  const plan = record.checkout && (await readInside(record.checkout.path, PLAN_FILE).catch(() => null))
+  rebuild(record, phases.data, plannedPhases(plan))
 }
 
 export function settingsNow(): Stage06Settings {
@@ -117,20 +117,20 @@ function keep(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory>
 export const ofPhase = ({ api }: PhaseRow): OfPhase => ({ phase: api.number, phaseId: api.id })
 
 /** Into the record at once, and into the run's log in time. */
-export const log = (r: Stage06Memory, run: Run, ...events: Stage06Event[]): void =>
+export const log = (record: Stage06Memory, run: Run, ...events: Stage06Event[]): void =>
   store.log(
-    r,
+    record,
     run,
     events.map(event => line.event(partsAsTheyAre(event, NAMES))),
   )
 
 /** For what a person does: whom the service refuses hears of it. Without a connection, it arrives later. */
-export async function logNow(r: Stage06Memory, run: Run, event: Stage06Event): Promise<Result<unknown>> {
+export async function logNow(record: Stage06Memory, run: Run, event: Stage06Event): Promise<Result<unknown>> {
   const written = line.event(partsAsTheyAre(event, NAMES))
   const sent = await appendRunLogs(run.id, [written])
   if (!sent.ok && !mayPass(sent.error)) return sent
-  if (sent.ok) await store.readOn(r, run)
-  if (!r.seen.has(written.ts)) store.log(r, run, [written])
+  if (sent.ok) await store.readOn(record, run)
+  if (!record.seen.has(written.ts)) store.log(record, run, [written])
   return ok(null)
 }
 
@@ -155,17 +155,17 @@ const NAMES = [
 ]
 
 /** What is being worked on now. */
-export function workOn(r: Stage06Memory, change: Partial<Stage06Working>): void {
-  if (r.working) r.working = { ...r.working, ...change }
-  store.emit(r)
+export function workOn(record: Stage06Memory, change: Partial<Stage06Working>): void {
+  if (record.working) record.working = { ...record.working, ...change }
+  store.emit(record)
 }
 
 // ── For people ───────────────────────────────────────────────────────────────────────────────────────────────────
 
-function waits(r: Stage06Memory): string | null {
-  if (r.working) return null
-  const waiting = waitingOf(r)
-  const row = currentRow(r)
+function waits(record: Stage06Memory): string | null {
+  if (record.working) return null
+  const waiting = waitingOf(record)
+  const row = currentRow(record)
   const labelOf = (id: string | undefined) => {
     const task = row?.tasks.find(({ vaskId }) => vaskId === id)
     return task && taskLabel(task)
@@ -173,7 +173,7 @@ function waits(r: Stage06Memory): string | null {
   if (waiting) {
     return `${waiting.reason === 'question' ? 'Your answer to' : 'Your review of'} ${labelOf(waiting.task)}`
   }
-  if (isUpForReview(r)) return `Your approval of ${row ? phaseTitle(row) : r.stage.name}`
+  if (isUpForReview(record)) return `Your approval of ${row ? phaseTitle(row) : record.stage.name}`
   const stuck = row && stuckTask(row)
   return stuck ? `Your help with ${taskLabel(stuck)}` : null
 }
@@ -182,9 +182,9 @@ function waits(r: Stage06Memory): string | null {
 export const headOf = ({ report, commits }: PhaseRow): string | null =>
   report?.headSha ?? commits.at(-1)?.sha ?? null
 
-function approves(r: Stage06Memory): { what: string; pieces: unknown } | null {
-  if (stagePhase(r) !== 'review') return null
-  const row = currentRow(r)
-  if (!row) return { what: r.stage.name, pieces: r.phases.map(({ api }) => api.id) }
+function approves(record: Stage06Memory): { what: string; pieces: unknown } | null {
+  if (stagePhase(record) !== 'review') return null
+  const row = currentRow(record)
+  if (!row) return { what: record.stage.name, pieces: record.phases.map(({ api }) => api.id) }
   return { what: phaseTitle(row), pieces: [row.api.id, headOf(row), row.commits.length] }
 }

@@ -39,18 +39,18 @@ export async function readTermKey(
 }
 
 /** The terminal that a turn goes on with. */
-export async function taskLines(r: Stage06Memory, phase: number, task: string): Promise<TrackerLine[]> {
-  const { focus, focusLines } = r
+export async function taskLines(record: Stage06Memory, phase: number, task: string): Promise<TrackerLine[]> {
+  const { focus, focusLines } = record
   const isInFocus = focus?.phase === phase && focus.task === task && focus.fix === undefined
   if (isInFocus && focusLines.length) return focusLines
-  return readTermKey(r, termKey(phase, task), phase).catch(() => [])
+  return readTermKey(record, termKey(phase, task), phase).catch(() => [])
 }
 
 /** What the stage has worked on last, when nothing is under way. */
-export async function readFocus(r: Stage06Memory): Promise<void> {
-  const fixTask = r.events.findLast(event => event.type === 'fix-task-start')
-  const key = r.focus ? keyOf(r.focus) : fixTask ? fixTaskKey(fixTask.taskId) : null
+export async function readFocus(record: Stage06Memory): Promise<void> {
+  const fixTask = record.events.findLast(event => event.type === 'fix-task-start')
+  const key = record.focus ? keyOf(record.focus) : fixTask ? fixTaskKey(fixTask.taskId) : null
   if (!key) return
-  const lines = await readTermKey(r, key, r.focus?.phase).catch(() => [])
-  if (!r.tracker) r.focusLines = lines
+  const lines = await readTermKey(record, key, record.focus?.phase).catch(() => [])
+  if (!record.tracker) record.focusLines = lines
 }

@@ -23,17 +23,17 @@ export const answerable = ({ status, question }: TaskRow): boolean =>
   status === 'done' || status === 'blocked' || status === 'failed' || question !== null
 
 /** The tasks with something to read now. While a question is open, only the one that asks is heard. */
-export function tasksToHear(r: Stage06Memory): TaskRow[] {
-  const waiting = waitingOf(r)
+export function tasksToHear(record: Stage06Memory): TaskRow[] {
+  const waiting = waitingOf(record)
   const asking = waiting?.reason === 'question' ? waiting.task : null
   const hears = (task: TaskRow) => (asking ? task.vaskId === asking : answerable(task))
-  return currentRow(r)?.tasks.filter(task => hears(task) && queued(task).length) ?? []
+  return currentRow(record)?.tasks.filter(task => hears(task) && queued(task).length) ?? []
 }
 
 /** A change that was cut off comes first: what it has left in the folder would go along with another task's commit. */
-export function nextTalk(r: Stage06Memory): { row: PhaseRow; task: TaskRow } | null {
-  const row = currentRow(r)
-  const tasks = tasksToHear(r)
+export function nextTalk(record: Stage06Memory): { row: PhaseRow; task: TaskRow } | null {
+  const row = currentRow(record)
+  const tasks = tasksToHear(record)
   const task = tasks.find(({ rework }) => rework) ?? tasks[0]
   return row && task ? { row, task } : null
 }

@@ -4,10 +4,10 @@ import { plannerOf, type Stage06Memory } from './memory'
 import type { UnplannedIteration } from './records'
 import { currentReturn } from './returns'
 
-export function unplannedIteration(r: Stage06Memory): UnplannedIteration | null {
-  const { project, stage, phases } = r
+export function unplannedIteration(record: Stage06Memory): UnplannedIteration | null {
+  const { project, stage, phases } = record
   const { iteration } = project
-  if (!Number.isInteger(iteration) || iteration < 2 || phases.length || currentReturn(r)) return null
+  if (!Number.isInteger(iteration) || iteration < 2 || phases.length || currentReturn(record)) return null
   const planner = plannerOf(project, stage)
   const before = planner ? [planner] : project.stages.filter(({ number }) => number < stage.number)
   if (before.some(each => !each.carried && (each.iteration ?? iteration) >= iteration)) return null

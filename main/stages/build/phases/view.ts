@@ -25,65 +25,67 @@ import { currentReturn, returnSource, returnTasks } from './returns'
 import { isMeta } from './threads'
 import { unplannedIteration } from './unplanned'
 
-export function view(r: Stage06Memory): OwnView<'implementation'> {
-  const { project, tracker, working } = r
-  const phase = stagePhase(r)
-  const current = currentRow(r)
-  const last = phase === 'approved' ? null : r.phases.at(-1)
-  const focused = r.phases.find(({ api }) => api.number === r.focus?.phase)
-  const task = focused?.tasks.find(({ vaskId }) => vaskId === r.focus?.task)
-  const fix = focused?.fixes.find(({ n }) => n === r.focus?.fix)
-  const phases = r.phases.map(row => viewPhase(r, row))
+export function view(record: Stage06Memory): OwnView<'implementation'> {
+  const { project, tracker, working } = record
+  const phase = stagePhase(record)
+  const current = currentRow(record)
+  const last = phase === 'approved' ? null : record.phases.at(-1)
+  const focused = record.phases.find(({ api }) => api.number === record.focus?.phase)
+  const task = focused?.tasks.find(({ vaskId }) => vaskId === record.focus?.task)
+  const fix = focused?.fixes.find(({ n }) => n === record.focus?.fix)
+  const phases = record.phases.map(row => viewPhase(record, row))
   return {
     projectName: project.name,
     singlePhase: !stageOfKind(project.stages, 'phase_breakdown'),
-    unplanned: unplannedIteration(r),
-    runs: r.runs.toReversed(),
+    unplanned: unplannedIteration(record),
+    runs: record.runs.toReversed(),
     phase,
     phases,
     current: (current ?? last)?.api.number ?? null,
     working,
-    pausing: r.pausing,
+    pausing: record.pausing,
     paused: phase === 'building' && !working,
-    waiting: waitingOf(r),
-    options: r.options,
-    focus: r.focus,
-    terminal: tracker?.lines ?? r.focusLines,
+    waiting: waitingOf(record),
+    options: record.options,
+    focus: record.focus,
+    terminal: tracker?.lines ?? record.focusLines,
     tokens: ((task ?? fix)?.tokens ?? 0) + (tracker?.tokens ?? 0),
     costUsd: (task ?? fix)?.costUsd ?? focused?.planCostUsd ?? 0,
     totalCostUsd: phases.reduce((sum, { costUsd }) => sum + costUsd, 0),
-    model: tracker?.model ?? r.model,
-    base: r.base,
-    checkout: r.checkout?.display ?? null,
+    model: tracker?.model ?? record.model,
+    base: record.base,
+    checkout: record.checkout?.display ?? null,
     repository: project.facts.repository,
-    repositoryUrl: webAddress(r) ?? (project.facts.repositoryUrl || null),
-    settings: r.settings,
-    gitError: r.gitError,
-    ...viewStop(r),
-    missingRepository: r.missingRepository,
-    fixes: viewFixes(r),
-    interrupted: interrupted(r),
+    repositoryUrl: webAddress(record) ?? (project.facts.repositoryUrl || null),
+    settings: record.settings,
+    gitError: record.gitError,
+    ...viewStop(record),
+    missingRepository: record.missingRepository,
+    fixes: viewFixes(record),
+    interrupted: interrupted(record),
     report: current?.report ?? null,
-    fix: fixOnShow(r, fix ? focused : null, fix) ?? fixOnShow(r, current, current?.fixes.at(-1)),
-    loopReturn: viewLoopReturn(r),
+    fix: fixOnShow(record, fix ? focused : null, fix) ?? fixOnShow(record, current, current?.fixes.at(-1)),
+    loopReturn: viewLoopReturn(record),
   }
 }
 
 const webAddress = ({ github }: Stage06Memory): string | null => github && `https://${GITHUB_HOST}/${github}`
 
-const commitUrl = (r: Stage06Memory, sha: string): string | null =>
-  r.github && `${webAddress(r)}/commit/${sha}`
+const commitUrl = (record: Stage06Memory, sha: string): string | null =>
+  record.github && `${webAddress(record)}/commit/${sha}`
 
-function viewStop(r: Stage06Memory): Pick<Stage06View, 'error' | 'way' | 'recovery'> {
-  const { error, recovery } = stopOf(r)
+function viewStop(record: Stage06Memory): Pick<Stage06View, 'error' | 'way' | 'recovery'> {
+  const { error, recovery } = stopOf(record)
   return { error: error?.message ?? null, way: wayOf(error), recovery }
 }
 
 /** Between two pieces of its work the run stays open, and nothing has cut it off. */
-function interrupted(r: Stage06Memory): Stage06View['interrupted'] {
-  const run = newestRun(r)
-  const reason = run?.status === 'failed' && !r.working ? interruptionOf([run]) : null
-  return run && reason && stagePhase(r) !== 'approved' ? { run: run.number, reason: reason.message } : null
+function interrupted(record: Stage06Memory): Stage06View['interrupted'] {
+  const run = newestRun(record)
+  const reason = run?.status === 'failed' && !record.working ? interruptionOf([run]) : null
+  return run && reason && stagePhase(record) !== 'approved'
+    ? { run: run.number, reason: reason.message }
+    : null
 }
 
 // ── Phases ───────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -91,25 +93,25 @@ function interrupted(r: Stage06Memory): Stage06View['interrupted'] {
 export const costOf = ({ planCostUsd, tasks, fixes }: PhaseRow): number =>
   [...tasks, ...fixes].reduce((sum, { costUsd }) => sum + costUsd, planCostUsd)
 
-export function viewPhase(r: Stage06Memory, row: PhaseRow): PhaseView {
+export function viewPhase(record: Stage06Memory, row: PhaseRow): PhaseView {
   const { api, goal, features, branch, pr, checks, commits, startedAt, finishedAt } = row
   return {
     id: api.id,
     number: api.number,
     name: api.name,
     goal,
-    status: phaseStatus(r, row),
+    status: phaseStatus(record, row),
     features: features.map(({ name }) => name),
     exitCriteria: api.exitCriteria,
-    tasks: row.tasks.map(task => viewTask(r, row, task)),
+    tasks: row.tasks.map(task => viewTask(record, row, task)),
     branch,
     pullRequest: pr && { number: pr.number, url: pr.url, draft: pr.draft, state: pr.state },
     checks,
-    commits: commits.map(commit => ({ ...commit, url: commitUrl(r, commit.sha) })),
+    commits: commits.map(commit => ({ ...commit, url: commitUrl(record, commit.sha) })),
     startedAt,
     finishedAt,
     costUsd: costOf(row),
-    agent: phaseAgent(r, row),
+    agent: phaseAgent(record, row),
   }
 }
 
@@ -123,10 +125,10 @@ function phaseAgent({ events }: Stage06Memory, { api }: PhaseRow): string | null
 
 // ── Tasks ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-function viewTask(r: Stage06Memory, { api }: PhaseRow, row: TaskRow): TaskView {
+function viewTask(record: Stage06Memory, { api }: PhaseRow, row: TaskRow): TaskView {
   const { apiId, sessionId, model, file, rework, ...task } = row
-  const { working } = r
-  const tracker = working?.phase === api.number && working.task === row.vaskId ? r.tracker : null
+  const { working } = record
+  const tracker = working?.phase === api.number && working.task === row.vaskId ? record.tracker : null
   const written = [...(tracker?.files ?? [])]
   const files = !tracker
     ? row.files
@@ -152,17 +154,17 @@ const atRest = (steps: TaskRow['steps']): TaskRow['steps'] =>
 // ── Fixes ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 function fixOnShow(
-  r: Stage06Memory,
+  record: Stage06Memory,
   row: PhaseRow | null | undefined,
   fix: PrFixRow | undefined,
 ): Stage06View['fix'] {
   if (!row || !fix) return null
-  const isAtWork = r.working?.fixing === true || elsewhereOf(r) !== null
+  const isAtWork = record.working?.fixing === true || elsewhereOf(record) !== null
   const wasCutOff = fix.status === 'running' && !isAtWork
   return {
     ...fix,
     phase: row.api.number,
-    tokens: fix.tokens + (r.working?.fixing ? (r.tracker?.tokens ?? 0) : 0),
+    tokens: fix.tokens + (record.working?.fixing ? (record.tracker?.tokens ?? 0) : 0),
     ...(wasCutOff && { status: 'stopped', steps: atRest(fix.steps) }),
   }
 }
@@ -187,15 +189,15 @@ function viewFixes({ fixes, project }: Stage06Memory): ReturnFixRound | null {
   }
 }
 
-function viewLoopReturn(r: Stage06Memory): LoopReturnView | null {
-  const sent = currentReturn(r)
+function viewLoopReturn(record: Stage06Memory): LoopReturnView | null {
+  const sent = currentReturn(record)
   if (!sent) return null
   const { attempts, maxAttempts, from } = sent
   return {
-    from: returnSource(r),
+    from: returnSource(record),
     attempt: attempts,
     maxAttempts,
     reasons: from.reasons ?? [],
-    fixTasks: returnTasks(r, from.findingIds ?? []).length,
+    fixTasks: returnTasks(record, from.findingIds ?? []).length,
   }
 }

@@ -62,59 +62,59 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   busy: 'The build phases are still being planned.',
   blank,
   place,
-  async load(r) {
-    await readBegun(r)
-    if (!r.product?.currentVersion) return ok(null)
-    const text = await getArtifactContent(r.product.id)
-    if (text.ok) r.scope = parseScope(text.data)
+  async load(record) {
+    await readBegun(record)
+    if (!record.product?.currentVersion) return ok(null)
+    const text = await getArtifactContent(record.product.id)
+    if (text.ok) record.scope = parseScope(text.data)
     return text
   },
   refresh: readBegun,
   fold,
   keep: ({ missingRepository }) => ({ missingRepository }),
-  loaded(r) {
-    resume(r)
-    if (phaseOf(r) === 'review') r.error ??= stoppedBeforeReview(r)
-    void handOnLate(r)
+  loaded(record) {
+    resume(record)
+    if (phaseOf(record) === 'review') record.error ??= stoppedBeforeReview(record)
+    void handOnLate(record)
   },
   view,
   waits,
   approves,
-  approvedFiles: async r => [
-    ...(r.buildPlan ? [await fileOf(DOCUMENT_PATH, r.buildPlan)] : []),
-    ...(isFromNewest(r) ? planFiles(r).filter(({ path }) => path === PLAN_FILE) : []),
+  approvedFiles: async record => [
+    ...(record.buildPlan ? [await fileOf(DOCUMENT_PATH, record.buildPlan)] : []),
+    ...(isFromNewest(record) ? planFiles(record).filter(({ path }) => path === PLAN_FILE) : []),
   ],
 })
 
 export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   store,
-  fits: r => !r.base,
-  async work(r, drive, tree) {
+  fits: record => !record.base,
+  async work(record, drive, tree) {
     const { run, say, signal } = drive
-    await settle(r)
-    if (r.isDue) await generate(r, drive, tree)
+    await settle(record)
+    if (record.isDue) await generate(record, drive, tree)
     say(`Saving ${DOCUMENT}…`)
-    await savePlan(r, run, `Run #${run.number}`)
+    await savePlan(record, run, `Run #${run.number}`)
     say('Committing…')
     // The stage's branch tells of a commit that fails, and the next one takes it along.
-    const wording = { ...generationMessage(r), run }
-    await commitFiles(targetOf(r), wording, planFiles(r), { isMade: true }).catch(() => {})
-    const holdReasons = [...holdReasonsOf(r), ...(await tooLate(r))]
-    await store.seeOwnCommits(r)
-    const isHeld = holdReasons.length > 0 || r.ownCommits.length > 0
-    if (r.stage.gateMode !== 'approval' && !isHeld && !signal.aborted) {
+    const wording = { ...generationMessage(record), run }
+    await commitFiles(targetOf(record), wording, planFiles(record), { isMade: true }).catch(() => {})
+    const holdReasons = [...holdReasonsOf(record), ...(await tooLate(record))]
+    await store.seeOwnCommits(record)
+    const isHeld = holdReasons.length > 0 || record.ownCommits.length > 0
+    if (record.stage.gateMode !== 'approval' && !isHeld && !signal.aborted) {
       // The next stage begins as soon as the gate opens.
       say('Creating the build phases…')
-      store.log(r, run, (await handOn(r, run)).lines)
+      store.log(record, run, (await handOn(record, run)).lines)
     }
-    const outputs = ownVersions(r.stage.number, [r.buildPlan])
-    await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs, holdReasons })
+    const outputs = ownVersions(record.stage.number, [record.buildPlan])
+    await finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs, holdReasons })
   },
 }
 
 /** Whatever depends on them reads them anew. */
-async function readBegun(r: Stage05Memory): Promise<void> {
-  r.begun = await begunPhases(r.project.id).catch(() => r.begun)
+async function readBegun(record: Stage05Memory): Promise<void> {
+  record.begun = await begunPhases(record.project.id).catch(() => record.begun)
 }
 
 const late = new WeakMap<Stage05Memory, Promise<void>>()
@@ -123,44 +123,49 @@ const late = new WeakMap<Stage05Memory, Promise<void>>()
  * The application ended right behind the approval, or the service was away: without its phases the next stage can't begin.
  * Nobody has asked for it, so a failure says nothing, and the next to look at the stage tries again.
  */
-export function handOnLate(r: Stage05Memory): Promise<void> {
-  const run = newestRun(r)
-  const isWanted = r.base && !r.phasesTaken && isStageDone(r.stage) && !r.stage.carried && !elsewhereOf(r)
+export function handOnLate(record: Stage05Memory): Promise<void> {
+  const run = newestRun(record)
+  const isWanted =
+    record.base &&
+    !record.phasesTaken &&
+    isStageDone(record.stage) &&
+    !record.stage.carried &&
+    !elsewhereOf(record)
   if (!run || !isWanted) return Promise.resolve()
   const sending = async () => {
-    const { taken, lines } = await handOn(r, run)
-    if (taken) store.log(r, run, lines)
-    late.delete(r)
+    const { taken, lines } = await handOn(record, run)
+    if (taken) store.log(record, run, lines)
+    late.delete(record)
   }
-  const sent = late.get(r) ?? inWorkspace(r.workspaceId, () => inDrive(null, sending))
-  late.set(r, sent)
+  const sent = late.get(record) ?? inWorkspace(record.workspaceId, () => inDrive(null, sending))
+  late.set(record, sent)
   return sent
 }
 
 // ── The agent’s plan ─────────────────────────────────────────────────────────────────────────────────────────────
 
-async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<void> {
-  const spec = r.product ? null : r.spec
-  const name = featuresDoc(r)
-  const names = [r.product ? name : spec && 'SPEC.md', r.design && 'DESIGN.md'].filter(Boolean)
+async function generate(record: Stage05Memory, drive: Drive, tree: Tree): Promise<void> {
+  const spec = record.product ? null : record.spec
+  const name = featuresDoc(record)
+  const names = [record.product ? name : spec && 'SPEC.md', record.design && 'DESIGN.md'].filter(Boolean)
   if (!names.length) throw new Error(`There is no approved ${name}, SPEC.md or DESIGN.md to plan from.`)
   drive.say(`Reading ${names.join(' and ')}…`)
   const [product = null, design = null, specText = null] = await Promise.all(
-    [r.product, r.design, spec].map(document => readDocument(document)),
+    [record.product, record.design, spec].map(document => readDocument(document)),
   )
-  if (product) r.scope = parseScope(product.content)
+  if (product) record.scope = parseScope(product.content)
   const path = join(tree.path, PLAN_FILE)
   const before = await stampOf(path)
-  const begun = await begunPhases(r.project.id)
-  const basis = await basisOf(r.project)
-  const changes = product ? await changesSince(r, product, begun) : []
-  const builtFrom = r.handedOn?.designVersion
+  const begun = await begunPhases(record.project.id)
+  const basis = await basisOf(record.project)
+  const changes = product ? await changesSince(record, product, begun) : []
+  const builtFrom = record.handedOn?.designVersion
   const isRedesigned = Boolean(changes.length && design && builtFrom && design.version > builtFrom)
-  const scope = [...r.scope, ...changes]
+  const scope = [...record.scope, ...changes]
   await orOnceMore(
     (again, onAnswer) =>
       askForPlan(
-        r,
+        record,
         drive,
         tree,
         { product, design, spec: specText, begun, changes, isRedesigned, ...basis },
@@ -169,14 +174,14 @@ async function generate(r: Stage05Memory, drive: Drive, tree: Tree): Promise<voi
       ),
     async ({ engine }: AgentTurnResult) => {
       const isWritten = (await stampOf(path)) !== before
-      const text = isWritten ? await readStageFile(targetOf(r), PLAN_FILE) : null
+      const text = isWritten ? await readStageFile(targetOf(record), PLAN_FILE) : null
       if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
       const read = parsePlan(text, scope, begun.length)
       if (!read) throw unreadable(PLAN_FILE, text, 'a build plan')
-      const plan = withChanges(keepBegun(read, begun, scope, r.handedOn?.extra), changes, isRedesigned)
-      store.log(r, drive.run, [line.event({ type: 'plan', plan })])
+      const plan = withChanges(keepBegun(read, begun, scope, record.handedOn?.extra), changes, isRedesigned)
+      store.log(record, drive.run, [line.event({ type: 'plan', plan })])
       // What the agent has written there is nobody's edit of the plan.
-      for (const { path, content } of planFiles(r)) {
+      for (const { path, content } of planFiles(record)) {
         if (path === PLAN_FILE) await writeInside(tree.path, path, content)
       }
     },
@@ -204,7 +209,7 @@ async function basisOf(project: Project): Promise<Pick<Planning, 'iteration' | '
 }
 
 function askForPlan(
-  r: Stage05Memory,
+  record: Stage05Memory,
   drive: Drive,
   tree: Tree,
   known: Pick<
@@ -218,13 +223,13 @@ function askForPlan(
   const readable = [`${SPECS}/SPEC.md`, `${SPECS}/architecture.md`, ...screens]
   const whole = generatePrompt({
     ...known,
-    features: r.scope,
-    current: planOf(r),
-    feedback: r.asked?.feedback ?? null,
+    features: record.scope,
+    current: planOf(record),
+    feedback: record.asked?.feedback ?? null,
     files: readable.filter(path => existsSync(join(tree.path, path))),
-    stages: r.project.stages,
-    premise: r.project.premise || r.project.description,
-    featuresDoc: featuresDoc(r),
+    stages: record.project.stages,
+    premise: record.project.premise || record.project.description,
+    featuresDoc: featuresDoc(record),
   })
   const ask = {
     purpose: 'plan',
@@ -232,9 +237,9 @@ function askForPlan(
     integrations: 'spec',
     ...promptsOf(whole, again),
     tools: FILE_TOOLS,
-    appendSystemPrompt: planProtocol(featuresDoc(r)),
+    appendSystemPrompt: planProtocol(featuresDoc(record)),
   } as const
-  return converse(store, r, drive, tree, () => ask, {
+  return converse(store, record, drive, tree, () => ask, {
     conversation: again?.conversation,
     onAnswer,
     retried: notice => line.tool(retryNote(notice)),
@@ -242,10 +247,10 @@ function askForPlan(
 }
 
 /** Why even an automatic gate must wait for a person. */
-function holdReasonsOf(r: Stage05Memory): string[] {
-  const unplanned = unplannedOf(r)
+function holdReasonsOf(record: Stage05Memory): string[] {
+  const unplanned = unplannedOf(record)
   const missing = plural(unplanned.length, 'feature isn’t', 'features aren’t')
-  const unbuilt = planOf(r)?.assumptions.filter(each => !each.confirmed && isGranted(each)) ?? []
+  const unbuilt = planOf(record)?.assumptions.filter(each => !each.confirmed && isGranted(each)) ?? []
   return [
     ...(unplanned.length ? [`${missing} in any phase: ${unplanned.join(', ')}`] : []),
     ...unbuilt.map(({ text }) => `Not confirmed yet: ${text}`),
@@ -253,43 +258,45 @@ function holdReasonsOf(r: Stage05Memory): string[] {
 }
 
 /** By name. */
-export function unplannedOf(r: Stage05Memory): string[] {
-  const features = featuresOf(r)
-  return (planOf(r)?.unplanned ?? []).flatMap(id => features.find(feature => feature.id === id)?.name ?? id)
+export function unplannedOf(record: Stage05Memory): string[] {
+  const features = featuresOf(record)
+  return (planOf(record)?.unplanned ?? []).flatMap(
+    id => features.find(feature => feature.id === id)?.name ?? id,
+  )
 }
 
 export const sizeOf = ({ phases, weeks }: CuratedPlan): string => `${phases.length} phases, ${weeks} weeks`
 
-function generationMessage(r: Stage05Memory): { subject: string; body: string | null } {
-  const plan = planOf(r)
-  const verb = r.plans > 1 ? 'regenerate' : 'plan'
+function generationMessage(record: Stage05Memory): { subject: string; body: string | null } {
+  const plan = planOf(record)
+  const verb = record.plans > 1 ? 'regenerate' : 'plan'
   return {
-    subject: `docs(stage-${pad2(r.stage.number)}): ${verb} the build phases (${plan ? sizeOf(plan) : ''})`,
-    body: r.asked?.feedback ?? null,
+    subject: `docs(stage-${pad2(record.stage.number)}): ${verb} the build phases (${plan ? sizeOf(plan) : ''})`,
+    body: record.asked?.feedback ?? null,
   }
 }
 
 // ── The plan’s files ─────────────────────────────────────────────────────────────────────────────────────────────
 
 /** As they stand in the repository, once there is a plan. */
-export function planFiles(r: Stage05Memory): { path: string; content: string }[] {
-  const plan = planOf(r)
-  const content = documentOf(r, plan)
+export function planFiles(record: Stage05Memory): { path: string; content: string }[] {
+  const plan = planOf(record)
+  const content = documentOf(record, plan)
   if (!plan || content === null) return []
   return [
-    { path: PLAN_FILE, content: renderPlanJson(plan, featuresOf(r)) },
+    { path: PLAN_FILE, content: renderPlanJson(plan, featuresOf(record)) },
     { path: DOCUMENT_PATH, content },
   ]
 }
 
 /** Uploads the document when the service has another text. */
-export async function savePlan(r: Stage05Memory, run: Run, note: string): Promise<void> {
-  const content = documentOf(r)
+export async function savePlan(record: Stage05Memory, run: Run, note: string): Promise<void> {
+  const content = documentOf(record)
   if (content === null) return
   const sha256 = digestOf(content)
-  if (r.buildPlan?.checksum === sha256) return
-  r.buildPlan = await upload(r, r.buildPlan, { file: DOCUMENT, content, note, run })
-  const { id: artifactId, currentVersion: version } = r.buildPlan
-  store.log(r, run, [line.event({ type: 'artifact', file: DOCUMENT, artifactId, version, sha256 })])
-  void exportToVault(store, r, run, [{ file: DOCUMENT, content }])
+  if (record.buildPlan?.checksum === sha256) return
+  record.buildPlan = await upload(record, record.buildPlan, { file: DOCUMENT, content, note, run })
+  const { id: artifactId, currentVersion: version } = record.buildPlan
+  store.log(record, run, [line.event({ type: 'artifact', file: DOCUMENT, artifactId, version, sha256 })])
+  void exportToVault(store, record, run, [{ file: DOCUMENT, content }])
 }

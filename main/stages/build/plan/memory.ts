@@ -97,80 +97,81 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
 
 export const DOCUMENT = 'Build-plan.md'
 
-export function place(r: Stage05Memory, artifacts: Artifact[]): void {
+export function place(record: Stage05Memory, artifacts: Artifact[]): void {
   const before = (kind: StageKind) => {
-    const stage = stageOfKind(r.project.stages, kind)
-    return stage && stage.number < r.stage.number ? stage : null
+    const stage = stageOfKind(record.project.stages, kind)
+    return stage && stage.number < record.stage.number ? stage : null
   }
   const newest = (stage: Stage | null, name: string) =>
     current(artifacts, stage?.number).find(({ fileName }) => fileName === name) ?? null
-  r.featuresStage = before('features')
-  r.product = (r.featuresStage && featuresDocument(artifacts, r.featuresStage)) ?? r.product
-  r.design = newest(before('screen_flow'), 'DESIGN.md') ?? r.design
-  r.spec = newest(before('premise'), 'SPEC.md') ?? r.spec
-  r.buildPlan = newest(r.stage, DOCUMENT) ?? r.buildPlan
+  record.featuresStage = before('features')
+  record.product =
+    (record.featuresStage && featuresDocument(artifacts, record.featuresStage)) ?? record.product
+  record.design = newest(before('screen_flow'), 'DESIGN.md') ?? record.design
+  record.spec = newest(before('premise'), 'SPEC.md') ?? record.spec
+  record.buildPlan = newest(record.stage, DOCUMENT) ?? record.buildPlan
 }
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function fold(r: Stage05Memory, line: LogLine): void {
+export function fold(record: Stage05Memory, line: LogLine): void {
   const event = eventOf(line)
-  foldActivity(r, line, event)
-  if (event) EVENTS[event.type]?.(r, event)
+  foldActivity(record, line, event)
+  if (event) EVENTS[event.type]?.(record, event)
 }
 
-const EVENTS: Record<string, (r: Stage05Memory, event: LogEvent) => void> = {
-  inputs(r, { type, ...asked }) {
-    r.asked = asked as unknown as Asked
-    r.isDue = true
+const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> = {
+  inputs(record, { type, ...asked }) {
+    record.asked = asked as unknown as Asked
+    record.isDue = true
   },
-  plan(r, { plan }) {
+  plan(record, { plan }) {
     const base = plan as BasePlan
-    const confirmed = confirmedAfter(r.decisions, r.carried)
-    const before = new Map(r.base?.assumptions.map(({ id, text }) => [id, text]))
+    const confirmed = confirmedAfter(record.decisions, record.carried)
+    const before = new Map(record.base?.assumptions.map(({ id, text }) => [id, text]))
     const isSame = ({ id, text }: { id: string; text: string }) =>
       confirmed.has(id) && before.get(id) === text
-    r.carried = new Set(base.assumptions.filter(isSame).map(({ id }) => id))
-    r.base = base
-    r.origin = { inputs: r.asked, model: r.model }
-    r.decisions = []
-    r.savedDecisions = 0
-    r.note = null
-    r.isDue = false
-    r.plans++
-    r.phasesTaken = false
+    record.carried = new Set(base.assumptions.filter(isSame).map(({ id }) => id))
+    record.base = base
+    record.origin = { inputs: record.asked, model: record.model }
+    record.decisions = []
+    record.savedDecisions = 0
+    record.note = null
+    record.isDue = false
+    record.plans++
+    record.phasesTaken = false
   },
-  decision(r, { decision }) {
-    r.decisions.push(decision as PlanDecision)
-    r.phasesTaken = false
+  decision(record, { decision }) {
+    record.decisions.push(decision as PlanDecision)
+    record.phasesTaken = false
   },
-  artifact(r) {
-    r.savedDecisions = r.decisions.length
+  artifact(record) {
+    record.savedDecisions = record.decisions.length
   },
-  note(r, { note }) {
-    r.note = typeof note === 'string' ? note : null
+  note(record, { note }) {
+    record.note = typeof note === 'string' ? note : null
   },
-  phases(r, { created }) {
-    r.phasesTaken = Number(created) > 0
-    if (!r.phasesTaken) return
-    const { productVersion = null, designVersion = null } = r.origin.inputs ?? {}
-    r.handedOn = { productVersion, designVersion, extra: r.base?.extra ?? [] }
+  phases(record, { created }) {
+    record.phasesTaken = Number(created) > 0
+    if (!record.phasesTaken) return
+    const { productVersion = null, designVersion = null } = record.origin.inputs ?? {}
+    record.handedOn = { productVersion, designVersion, extra: record.base?.extra ?? [] }
   },
 }
 
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
 
-export function phaseOf(r: Stage05Memory): Stage05Phase {
-  if (isStageDone(r.stage)) return 'approved'
-  if (firstPendingBefore(r.project.stages, r.stage.number) || !hasInputs(r)) return 'locked'
-  return r.base ? 'review' : 'not_started'
+export function phaseOf(record: Stage05Memory): Stage05Phase {
+  if (isStageDone(record.stage)) return 'approved'
+  if (firstPendingBefore(record.project.stages, record.stage.number) || !hasInputs(record)) return 'locked'
+  return record.base ? 'review' : 'not_started'
 }
 
 const hasInputs = ({ product, design, spec }: Stage05Memory) => Boolean(product ?? design ?? spec)
 
 /** The features document's file name, even before there is one. */
-export const featuresDoc = (r: Stage05Memory): string =>
-  featuresDocTitle(r.product, r.featuresStage ?? { artifactName: '' })
+export const featuresDoc = (record: Stage05Memory): string =>
+  featuresDocTitle(record.product, record.featuresStage ?? { artifactName: '' })
 
 /** What must stand in a phase. */
 const toPlan = ({ scope, base }: Stage05Memory): ScopeFeature[] =>
@@ -181,17 +182,25 @@ export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
   return [...scope, ...(base?.extra ?? []).filter(({ id }) => !ids.has(id))]
 }
 
-export function planOf(r: Stage05Memory): CuratedPlan | null {
-  const { base, decisions, carried, buildPlan } = r
+export function planOf(record: Stage05Memory): CuratedPlan | null {
+  const { base, decisions, carried, buildPlan } = record
   if (!base) return null
-  const after = (count: number) => applyDecisions(base, decisions.slice(0, count), carried, toPlan(r))
+  const after = (count: number) => applyDecisions(base, decisions.slice(0, count), carried, toPlan(record))
   const newest = after(decisions.length)
-  if (!isStageDone(r.stage)) return newest
-  const known = approvedPlans.get(r)
-  const from = [base, decisions.length, carried, r.scope, r.note, r.project, buildPlan?.checksum]
+  if (!isStageDone(record.stage)) return newest
+  const known = approvedPlans.get(record)
+  const from = [
+    base,
+    decisions.length,
+    carried,
+    record.scope,
+    record.note,
+    record.project,
+    buildPlan?.checksum,
+  ]
   if (known && from.every((part, at) => part === known.from[at])) return known.plan
-  const plan = asApproved(r, newest, after)
-  approvedPlans.set(r, { from, plan })
+  const plan = asApproved(record, newest, after)
+  approvedPlans.set(record, { from, plan })
   return plan
 }
 
@@ -199,15 +208,15 @@ export function planOf(r: Stage05Memory): CuratedPlan | null {
 const approvedPlans = new WeakMap<Stage05Memory, { from: unknown[]; plan: CuratedPlan }>()
 
 function asApproved(
-  r: Stage05Memory,
+  record: Stage05Memory,
   newest: CuratedPlan,
   after: (count: number) => CuratedPlan,
 ): CuratedPlan {
-  const { decisions, buildPlan } = r
+  const { decisions, buildPlan } = record
   // The edits of somebody who was offline may arrive behind the approval, and aren't part of what was approved.
   for (let count = decisions.length; count >= 0; count--) {
     const plan = count === decisions.length ? newest : after(count)
-    if (digestOf(documentOf(r, plan) ?? '') === buildPlan?.checksum) return plan
+    if (digestOf(documentOf(record, plan) ?? '') === buildPlan?.checksum) return plan
   }
   return newest
 }
@@ -219,10 +228,10 @@ export const versionsOf = ({ product, design, spec }: Stage05Memory): Omit<Asked
 })
 
 /** "PRODUCT.md v2" */
-function inputsOf(r: Stage05Memory): string[] {
-  const { productVersion, designVersion, specVersion } = r.origin.inputs ?? versionsOf(r)
+function inputsOf(record: Stage05Memory): string[] {
+  const { productVersion, designVersion, specVersion } = record.origin.inputs ?? versionsOf(record)
   const versions = [
-    [featuresDoc(r), productVersion],
+    [featuresDoc(record), productVersion],
     ['DESIGN.md', designVersion],
     ['SPEC.md', specVersion],
   ]
@@ -230,54 +239,59 @@ function inputsOf(r: Stage05Memory): string[] {
 }
 
 /** Since then, the features to plan may have changed. */
-export const isFromNewest = (r: Stage05Memory): boolean =>
-  r.origin.inputs?.productVersion === versionsOf(r).productVersion
+export const isFromNewest = (record: Stage05Memory): boolean =>
+  record.origin.inputs?.productVersion === versionsOf(record).productVersion
 
 /** The document as the plan stands now. */
-export function documentOf(r: Stage05Memory, plan = planOf(r)): string | null {
+export function documentOf(record: Stage05Memory, plan = planOf(record)): string | null {
   if (!plan) return null
   return renderBuildPlan({
-    projectName: r.project.name,
-    inputs: inputsOf(r),
+    projectName: record.project.name,
+    inputs: inputsOf(record),
     plan,
-    features: featuresOf(r),
-    note: r.note,
-    agent: AGENT_PRODUCT[engineOfModel(r.origin.model)],
-    stages: r.project.stages,
-    featuresDoc: featuresDoc(r),
+    features: featuresOf(record),
+    note: record.note,
+    agent: AGENT_PRODUCT[engineOfModel(record.origin.model)],
+    stages: record.project.stages,
+    featuresDoc: featuresDoc(record),
   })
 }
 
-export function view(r: Stage05Memory): OwnView<'phase_breakdown'> {
-  const plan = planOf(r)
-  const preview = documentOf(r, plan)
-  const pending = firstPendingBefore(r.project.stages, r.stage.number)
+export function view(record: Stage05Memory): OwnView<'phase_breakdown'> {
+  const plan = planOf(record)
+  const preview = documentOf(record, plan)
+  const pending = firstPendingBefore(record.project.stages, record.stage.number)
   return {
-    ...agentOf(r),
-    activity: activityOf(r),
-    phase: phaseOf(r),
+    ...agentOf(record),
+    activity: activityOf(record),
+    phase: phaseOf(record),
     pendingStage: pending && { number: pending.number, name: pending.name },
-    product: r.product,
-    featuresDoc: featuresDoc(r),
-    design: r.design,
-    spec: r.product ? null : r.spec,
-    features: featuresOf(r),
+    product: record.product,
+    featuresDoc: featuresDoc(record),
+    design: record.design,
+    spec: record.product ? null : record.spec,
+    features: featuresOf(record),
     plan,
-    begun: r.begun,
-    buildPlan: ownFile(r, r.buildPlan),
+    begun: record.begun,
+    buildPlan: ownFile(record, record.buildPlan),
     preview,
     unsaved:
       preview !== null &&
-      r.decisions.length > r.savedDecisions &&
-      r.buildPlan?.checksum !== digestOf(preview),
+      record.decisions.length > record.savedDecisions &&
+      record.buildPlan?.checksum !== digestOf(preview),
   }
 }
 
-export const waits = (r: Stage05Memory): string | null =>
-  !isBusy(r) && !failureOf(r).error && phaseOf(r) === 'review' ? 'Your approval of the build plan' : null
+export const waits = (record: Stage05Memory): string | null =>
+  !isBusy(record) && !failureOf(record).error && phaseOf(record) === 'review'
+    ? 'Your approval of the build plan'
+    : null
 
 /** The plan says all that the document does, but for the inputs' versions. */
-export const approves = (r: Stage05Memory): { what: string; pieces: unknown } | null =>
-  phaseOf(r) === 'review'
-    ? { what: 'The build plan', pieces: [r.buildPlan?.id, r.buildPlan?.currentVersion, planOf(r)] }
+export const approves = (record: Stage05Memory): { what: string; pieces: unknown } | null =>
+  phaseOf(record) === 'review'
+    ? {
+        what: 'The build plan',
+        pieces: [record.buildPlan?.id, record.buildPlan?.currentVersion, planOf(record)],
+      }
     : null

@@ -45,39 +45,43 @@ async function generate(projectId: string, feedback?: unknown): Answer {
   const request = textOf(feedback)
   const ready = await store.change(
     projectId,
-    async r => refuse(r) ?? askForWords(r, request) ?? (await assertToolsReady(r.stage)) ?? ok(null),
+    async record =>
+      refuse(record) ?? askForWords(record, request) ?? (await assertToolsReady(record.stage)) ?? ok(null),
   )
   if (!ready.ok) return ready
-  return store.change(projectId, r => refuse(r) ?? askForWords(r, request) ?? begin(r, request))
+  return store.change(
+    projectId,
+    record => refuse(record) ?? askForWords(record, request) ?? begin(record, request),
+  )
 }
 
 const mayRunAgain = ({ stage }: Stage05Memory) => Boolean(stage.stale || stage.carried)
 
-function refuse(r: Stage05Memory): Result<never> | null {
-  const phase = phaseOf(r)
+function refuse(record: Stage05Memory): Result<never> | null {
+  const phase = phaseOf(record)
   if (phase === 'locked') {
-    const pending = firstPendingBefore(r.project.stages, r.stage.number)
+    const pending = firstPendingBefore(record.project.stages, record.stage.number)
     return fail(
       'invalid_state',
       pending
         ? `Approve stage ${pad2(pending.number)} first.`
-        : `There is no ${featuresDoc(r)}, SPEC.md or DESIGN.md to plan from.`,
+        : `There is no ${featuresDoc(record)}, SPEC.md or DESIGN.md to plan from.`,
     )
   }
-  return phase === 'approved' && !mayRunAgain(r)
+  return phase === 'approved' && !mayRunAgain(record)
     ? fail('invalid_state', 'This stage is already approved.')
     : null
 }
 
-const askForWords = (r: Stage05Memory, feedback: string | null): Result<never> | null =>
-  r.base && !feedback && !mayRunAgain(r)
+const askForWords = (record: Stage05Memory, feedback: string | null): Result<never> | null =>
+  record.base && !feedback && !mayRunAgain(record)
     ? fail('validation_failed', 'Say what should change in the plan.')
     : null
 
-function begin(r: Stage05Memory, feedback: string | null, isAsked = true): Result<Stage05View> {
-  const plan = planOf(r)
+function begin(record: Stage05Memory, feedback: string | null, isAsked = true): Result<Stage05View> {
+  const plan = planOf(record)
   const request = feedback ?? (plan ? 'Regenerate the build plan.' : 'Plan the build phases.')
-  const lines = [line.user(request), line.event({ type: 'inputs', feedback, ...versionsOf(r) })]
+  const lines = [line.user(request), line.event({ type: 'inputs', feedback, ...versionsOf(record) })]
   const params = {
     feedback,
     ...(plan && {
@@ -85,7 +89,7 @@ function begin(r: Stage05Memory, feedback: string | null, isAsked = true): Resul
       confirmedAssumptions: confirmedOf(plan),
     }),
   }
-  return takeStep(driver, r, newStep(r, lines, params), workOf(r, feedback), isAsked)
+  return takeStep(driver, record, newStep(record, lines, params), workOf(record, feedback), isAsked)
 }
 
 /** The runs that were begun here without anybody asking. */
@@ -98,33 +102,40 @@ const begun = new Set<string>()
 const state = (projectId: string, reload = false): Answer =>
   store.use(
     projectId,
-    async r => {
-      const run = newestRun(r)
-      const waits = run?.status === 'queued' && run.trigger === 'auto' && !run.teammateId && !refuse(r)
-      if (!waits || r.step || refusedNow(r, '') || begun.has(run.id)) return store.reply(r)
+    async record => {
+      const run = newestRun(record)
+      const waits = run?.status === 'queued' && run.trigger === 'auto' && !run.teammateId && !refuse(record)
+      if (!waits || record.step || refusedNow(record, '') || begun.has(run.id)) return store.reply(record)
       begun.add(run.id)
-      const reason = await sentBack(r)
-      return refusedNow(r, '') ? store.reply(r) : begin(r, reason, false)
+      const reason = await sentBack(record)
+      return refusedNow(record, '') ? store.reply(record) : begin(record, reason, false)
     },
     reload,
   )
 
-function workOf(r: Stage05Memory, feedback: string | null) {
-  const regenerating = r.base !== null
+function workOf(record: Stage05Memory, feedback: string | null) {
+  const regenerating = record.base !== null
   return { ...workNow('Starting…'), regenerating, feedback: regenerating ? feedback : null }
 }
 
 const retry = (projectId: string): Answer =>
-  store.change(projectId, r => {
-    const feedback = r.asked?.feedback ?? null
-    if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
-    const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
+  store.change(projectId, record => {
+    const feedback = record.asked?.feedback ?? null
+    if (record.step) return takeStep(driver, record, record.step, workOf(record, feedback))
+    const stopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
     // Only the end is missing, and no agent is needed for that.
-    if (stopped && !r.isDue && isFromNewest(r)) {
-      return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params), workOf(r, feedback))
+    if (stopped && !record.isDue && isFromNewest(record)) {
+      return takeStep(
+        driver,
+        record,
+        newStep(record, [], newestRun(record)?.inputs.params),
+        workOf(record, feedback),
+      )
     }
     // Another computer was working on it.
-    if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved')) return begin(r, feedback)
+    if (stopped || (interruptionOf(record.runs) && phaseOf(record) !== 'approved')) {
+      return begin(record, feedback)
+    }
     return fail('invalid_state', 'There is nothing to retry.')
   })
 
@@ -133,23 +144,27 @@ const retry = (projectId: string): Answer =>
 const curation: Curation<Stage05Memory, PlanDecision> = {
   files: planFiles,
   title: 'Build plan changes:',
-  describe: (r, decisions) => decisions.map(decision => describe(decision, featuresOf(r))),
+  describe: (record, decisions) => decisions.map(decision => describe(decision, featuresOf(record))),
 }
 
 async function decide(projectId: string, raw: unknown): Answer {
   const decision = cleanDecision(raw)
   if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
-  return store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return fail('invalid_state', 'The plan can’t be changed at this point.')
-    const plan = planOf(r)
-    if (!newestRun(r) || !plan) return NO_PLAN
-    const locked = lockedBy(decision, plan, r.begun, featuresOf(r))
+  return store.change(projectId, record => {
+    if (phaseOf(record) !== 'review') return fail('invalid_state', 'The plan can’t be changed at this point.')
+    const plan = planOf(record)
+    if (!newestRun(record) || !plan) return NO_PLAN
+    const locked = lockedBy(decision, plan, record.begun, featuresOf(record))
     if (locked) return fail('invalid_state', locked)
-    return refuseMissing(r, plan, decision) ?? curate(store, r, decision, curation)
+    return refuseMissing(record, plan, decision) ?? curate(store, record, decision, curation)
   })
 }
 
-function refuseMissing(r: Stage05Memory, plan: CuratedPlan, decision: PlanDecision): Result<never> | null {
+function refuseMissing(
+  record: Stage05Memory,
+  plan: CuratedPlan,
+  decision: PlanDecision,
+): Result<never> | null {
   if (decision.kind === 'assumption') {
     const isThere = plan.assumptions.some(({ id }) => id === decision.assumptionId)
     return isThere ? null : fail('not_found', 'That assumption isn’t in the plan anymore.')
@@ -157,7 +172,7 @@ function refuseMissing(r: Stage05Memory, plan: CuratedPlan, decision: PlanDecisi
   if (!plan.phases.some(({ number }) => number === decision.phase)) {
     return fail('not_found', 'That phase isn’t in the plan anymore.')
   }
-  if (decision.kind === 'move' && !featuresOf(r).some(({ id }) => id === decision.featureId)) {
+  if (decision.kind === 'move' && !featuresOf(record).some(({ id }) => id === decision.featureId)) {
     return fail('not_found', 'That feature isn’t in scope anymore.')
   }
   return null
@@ -170,17 +185,17 @@ const textsOf = (plan: CuratedPlan, isConfirmed: boolean) =>
 const confirmedOf = (plan: CuratedPlan) => textsOf(plan, true)
 
 const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =>
-  store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The build plan')
+  store.change(projectId, record => {
+    if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The build plan')
     const { acknowledge, note } = (input ?? {}) as Record<string, unknown>
-    const run = newestRun(r)
-    const plan = planOf(r)
+    const run = newestRun(record)
+    const plan = planOf(record)
     if (!run || !plan) return NO_PLAN
     // A rework that was stopped leaves the stage in review, with the plan from before.
-    if (r.stage.status !== 'needs_review') {
+    if (record.stage.status !== 'needs_review') {
       return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
     }
-    const unplanned = unplannedOf(r).length
+    const unplanned = unplannedOf(record).length
     if (unplanned) {
       const missing = plural(unplanned, 'feature isn’t', 'features aren’t')
       return fail(
@@ -195,32 +210,32 @@ const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =
         `${plural(open, 'assumption isn’t', 'assumptions aren’t')} confirmed.`,
       )
     }
-    return approve(store, r, mark, {
-      body: () => approvalOf(r, run, plan, textOf(note)),
-      approved: async () => store.log(r, run, (await handOn(r, run)).lines),
+    return approve(store, record, mark, {
+      body: () => approvalOf(record, run, plan, textOf(note)),
+      approved: async () => store.log(record, run, (await handOn(record, run)).lines),
     })
   })
 
 async function approvalOf(
-  r: Stage05Memory,
+  record: Stage05Memory,
   run: Run,
   plan: CuratedPlan,
   note: string | null,
 ): Promise<Result<Approval>> {
-  const [late] = await tooLate(r)
+  const [late] = await tooLate(record)
   if (late) return fail('unplanned', late)
-  await settle(r)
-  if (note !== r.note) store.log(r, run, [line.event({ type: 'note', note })])
+  await settle(record)
+  if (note !== record.note) store.log(record, run, [line.event({ type: 'note', note })])
   const open = textsOf(plan, false)
-  await savePlan(r, run, open.length ? 'As approved, with unconfirmed assumptions' : 'As approved')
-  if (r.checkout) {
-    const what = `${DOCUMENT} v${r.buildPlan?.currentVersion ?? 1} for approval (${sizeOf(plan)})`
-    const subject = `docs(stage-${pad2(r.stage.number)}): ${what}`
+  await savePlan(record, run, open.length ? 'As approved, with unconfirmed assumptions' : 'As approved')
+  if (record.checkout) {
+    const what = `${DOCUMENT} v${record.buildPlan?.currentVersion ?? 1} for approval (${sizeOf(plan)})`
+    const subject = `docs(stage-${pad2(record.stage.number)}): ${what}`
     const body = [open.length && `${plural(open.length, 'unconfirmed assumption')}.`, note]
     await commitFiles(
-      targetOf(r),
+      targetOf(record),
       { subject, body: body.filter(Boolean).join('\n\n') || null, run },
-      planFiles(r),
+      planFiles(record),
       { isMade: true },
     )
   }
@@ -228,7 +243,7 @@ async function approvalOf(
     open.length &&
     `Approved with ${plural(open.length, 'unconfirmed assumption')}:\n${open.map(text => `- ${text}`).join('\n')}`
   return ok({
-    artifactVersions: ownVersions(r.stage.number, [r.buildPlan]),
+    artifactVersions: ownVersions(record.stage.number, [record.buildPlan]),
     confirmedAssumptions: confirmedOf(plan),
     comment: [acknowledged, note].filter(Boolean).join('\n\n') || null,
   })
@@ -236,21 +251,23 @@ async function approvalOf(
 
 /** Takes up what was sent back or waits in the queue, as the screen's first button would. */
 async function beginPlan(projectId: string): Answer {
-  const reason = await store.use(projectId, async r => ok(await sentBack(r)), true)
+  const reason = await store.use(projectId, async record => ok(await sentBack(record)), true)
   if (!reason.ok) return reason
-  return store.change(projectId, r => {
-    const refused = refuse(r)
+  return store.change(projectId, record => {
+    const refused = refuse(record)
     if (refused) return refused
-    if (r.step) return takeStep(driver, r, r.step)
-    if (phaseOf(r) === 'review' && stoppedBeforeReview(r)) return retry(projectId)
-    return !r.base || newestRun(r)?.status === 'queued' ? begin(r, reason.data) : store.reply(r)
+    if (record.step) return takeStep(driver, record, record.step)
+    if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) return retry(projectId)
+    return !record.base || newestRun(record)?.status === 'queued'
+      ? begin(record, reason.data)
+      : store.reply(record)
   })
 }
 
 /** Before a later stage begins. */
 async function settlePlan(projectId: string): Promise<string | null> {
   const missing = await store.driver.settle?.(projectId)
-  await store.use(projectId, async r => ok(await handOnLate(r)))
+  await store.use(projectId, async record => ok(await handOnLate(record)))
   return missing ?? null
 }
 

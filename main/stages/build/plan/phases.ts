@@ -20,13 +20,13 @@ interface Taken {
 
 /** Never fails: the lines for the log tell how it went. */
 export async function handOn(
-  r: Stage05Memory,
+  record: Stage05Memory,
   run: Run,
 ): Promise<{ taken: boolean; lines: ReturnType<typeof line.event>[] }> {
-  const plan = planOf(r)
+  const plan = planOf(record)
   if (!plan) return { taken: false, lines: [] }
-  const { created, note } = await sendPhases(r, plan)
-  const refused = created > 0 ? await sendEstimates(r, run, plan) : null
+  const { created, note } = await sendPhases(record, plan)
+  const refused = created > 0 ? await sendEstimates(record, run, plan) : null
   return {
     taken: created > 0,
     lines: [
@@ -36,15 +36,15 @@ export async function handOn(
   }
 }
 
-async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
+async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
   const failed = (what: string, { message }: { message: string }) => ({
     created: 0,
     note: `Couldn’t ${what} phases: ${message}`,
   })
-  const listed = await listPhases(r.project.id)
+  const listed = await listPhases(record.project.id)
   if (!listed.ok) return failed('read the project’s', listed.error)
   const before = listed.data.filter(({ kind }) => kind === null)
-  const features = featuresOf(r)
+  const features = featuresOf(record)
   const phases = toBuild(plan.phases).map(({ number, name, weeks, features: ids, exitCriteria, risks }) => ({
     number,
     name,
@@ -59,7 +59,7 @@ async function sendPhases(r: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
   if (!isBuilt && isDeepStrictEqual(toBuild(before).map(asPlanned), phases)) {
     return { created: phases.length, note: null }
   }
-  const sent = await (before.length ? replacePhases : createPhases)(r.project.id, { phases })
+  const sent = await (before.length ? replacePhases : createPhases)(record.project.id, { phases })
   if (!sent.ok) return failed(before.length ? 'replace the' : 'create the', sent.error)
   const note = before.length
     ? `Replaced the ${plural(before.length, 'phase')} from the earlier approval.`
@@ -77,14 +77,14 @@ export async function begunPhases(projectId: string): Promise<BegunPhase[]> {
 }
 
 /** Why the plan can't be approved as it is. */
-export async function tooLate(r: Stage05Memory): Promise<string[]> {
+export async function tooLate(record: Stage05Memory): Promise<string[]> {
   try {
-    r.begun = await begunPhases(r.project.id)
+    record.begun = await begunPhases(record.project.id)
   } catch (error) {
     return [messageOf(error)]
   }
-  const plan = planOf(r)
-  return plan ? lateOf(plan, r.begun, featuresOf(r)) : []
+  const plan = planOf(record)
+  return plan ? lateOf(plan, record.begun, featuresOf(record)) : []
 }
 
 const asPlanned = ({ number, name, weeks, features, exitCriteria, risks }: Phase): PlannedPhase => ({

@@ -42,7 +42,7 @@ const refuse = (message: string, more?: typeof AT_GREEN) => fail('merge_failed',
 
 /** Any failure is an answer. */
 export async function mergePhase(
-  r: Stage06Memory,
+  record: Stage06Memory,
   run: Run,
   row: PhaseRow,
   asked: Merging,
@@ -50,27 +50,29 @@ export async function mergePhase(
   const announce = async (sha: string | null) => {
     const allowed = await asked.announce(sha)
     // A squash brings them under another commit: without a note, the next approval would name them again.
-    if (allowed.ok && r.checkout) await noteApproved(phaseTarget(r, row), r.ownCommits).catch(() => {})
+    if (allowed.ok && record.checkout) {
+      await noteApproved(phaseTarget(record, row), record.ownCommits).catch(() => {})
+    }
     return allowed
   }
   const merging = { ...asked, announce }
   try {
-    await store.seeOwnCommits(r, false)
+    await store.seeOwnCommits(record, false)
     const shown = merging.seen()
     if (!shown.ok) return shown
     const left = row.commits.findLast(({ pushed }) => !pushed)?.sha
-    await ensurePullRequest(r, run, row)
-    store.emit(r)
-    const unpushed = row.pr?.state === 'merged' ? null : await pushAll(r, run, row)
+    await ensurePullRequest(record, run, row)
+    store.emit(record)
+    const unpushed = row.pr?.state === 'merged' ? null : await pushAll(record, run, row)
     if (unpushed) return refuse(unpushed)
-    if (r.github && row.pr) return await mergeOnGitHub(r, r.github, row, { ...merging, left })
-    if (r.github && r.settings.requireGreenChecks) {
+    if (record.github && row.pr) return await mergeOnGitHub(record, record.github, row, { ...merging, left })
+    if (record.github && record.settings.requireGreenChecks) {
       return refuse(
-        `${r.gitError ?? 'This phase has no pull request.'} ${GREEN} requires green checks.`,
+        `${record.gitError ?? 'This phase has no pull request.'} ${GREEN} requires green checks.`,
         AT_GREEN,
       )
     }
-    return await mergeHere(r, run, row, merging)
+    return await mergeHere(record, run, row, merging)
   } catch (error) {
     return refuse(messageOf(error))
   }
@@ -79,16 +81,16 @@ export async function mergePhase(
 // ── On GitHub ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 async function mergeOnGitHub(
-  r: Stage06Memory,
+  record: Stage06Memory,
   repository: string,
   row: PhaseRow,
   { note, seen, announce, left }: Merging & { left?: string },
 ): Promise<Result<Merged>> {
-  const report = await refreshReport(r, row)
+  const report = await refreshReport(record, row)
   if (!report || !row.pr) return refuse('This phase has no pull request.')
   const { number, state, headSha } = report
-  workOn(r, { activity: `Merging PR #${number}…` })
-  const refused = refusalOf(r, row, report)
+  workOn(record, { activity: `Merging PR #${number}…` })
+  const refused = refusalOf(record, row, report)
   if (refused) return refused
   const shown = seen()
   if (!shown.ok) return shown
@@ -112,7 +114,7 @@ async function mergeOnGitHub(
   }
   row.pr.state = 'merged'
   row.pr.draft = false
-  await settleCheckout(r, row)
+  await settleCheckout(record, row)
   return ok({ how: 'pull_request', sha })
 }
 
@@ -184,46 +186,53 @@ async function mergeNow(
 }
 
 /** The phase is merged, whatever becomes of it. */
-async function settleCheckout(r: Stage06Memory, row: PhaseRow): Promise<void> {
-  if (!r.checkout) return
-  workOn(r, { activity: `Updating ${r.base} in ${r.checkout.display}…` })
-  const gitError = await settleMergedPhase(phaseTarget(r, row)).catch(messageOf)
-  r.gitError = gitError
-  r.gitTrouble = null
+async function settleCheckout(record: Stage06Memory, row: PhaseRow): Promise<void> {
+  if (!record.checkout) return
+  workOn(record, { activity: `Updating ${record.base} in ${record.checkout.display}…` })
+  const gitError = await settleMergedPhase(phaseTarget(record, row)).catch(messageOf)
+  record.gitError = gitError
+  record.gitTrouble = null
 }
 
 // ── On this computer ─────────────────────────────────────────────────────────────────────────────────────────────
 
 async function mergeHere(
-  r: Stage06Memory,
+  record: Stage06Memory,
   run: Run,
   row: PhaseRow,
   { seen, announce }: Merging,
 ): Promise<Result<Merged>> {
-  if (!r.checkout || !row.branch) {
+  if (!record.checkout || !row.branch) {
     return fail(
       'invalid_state',
       `This phase has no pull request and ${OS.thisDevice} has no checkout of the project to merge it from.`,
     )
   }
-  workOn(r, { activity: `Merging ${row.branch}…` })
-  await noteOthers(r, r.checkout, run, row)
-  await store.seeOwnCommits(r, false)
+  workOn(record, { activity: `Merging ${row.branch}…` })
+  await noteOthers(record, record.checkout, run, row)
+  await store.seeOwnCommits(record, false)
   const shown = seen()
   if (!shown.ok) return shown
-  const { head } = await phaseUnpushed(phaseTarget(r, row))
+  const { head } = await phaseUnpushed(phaseTarget(record, row))
   const allowed = await announce(head)
   if (!allowed.ok) return allowed
-  const sha = await mergePhaseLocally(phaseTarget(r, row), { runId: run.id, head })
+  const sha = await mergePhaseLocally(phaseTarget(record, row), { runId: run.id, head })
   return ok({ how: 'local', sha: sha || null })
 }
 
 /** What others have pushed to the branch is merged too: it shows among the phase's commits before. */
-async function noteOthers(r: Stage06Memory, checkout: Checkout, run: Run, row: PhaseRow): Promise<void> {
+async function noteOthers(record: Stage06Memory, checkout: Checkout, run: Run, row: PhaseRow): Promise<void> {
   await lockedGit(checkout, plumbing.fetch)
-  await enterPhase(phaseTarget(r, row))
-  const newest = await findPhaseCommit(phaseTarget(r, row), { since: row.commits.at(-1)?.sha })
+  await enterPhase(phaseTarget(record, row))
+  const newest = await findPhaseCommit(phaseTarget(record, row), { since: row.commits.at(-1)?.sha })
   if (!newest || row.commits.some(({ sha }) => sha === newest.sha)) return
   const { files, ...commit } = newest
-  log(r, run, { type: 'commit', ...ofPhase(row), ...commit, files: files.length, pushed: true, task: null })
+  log(record, run, {
+    type: 'commit',
+    ...ofPhase(row),
+    ...commit,
+    files: files.length,
+    pushed: true,
+    task: null,
+  })
 }

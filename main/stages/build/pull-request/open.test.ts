@@ -7,18 +7,18 @@ import { monitor, refreshReport } from './refresh'
 
 test('a phase gets one pull request, whose text follows the work', async () => {
   const t = await testPhases()
-  const { r, run, github } = t
-  const row = r.phases[0]!
+  const { record, run, github } = t
+  const row = record.phases[0]!
   const { double, repository } = github!
   row.goal = 'People can buy something.'
   const sha = await t.build(row)
 
   double.plan('POST /repos/acme/shop/pulls', { status: 502 })
-  await ensurePullRequest(r, run, row)
-  expect(r.gitError).toBe('Couldn’t open the pull request: GitHub answered 502.')
-  await ensurePullRequest(r, run, row)
-  await ensurePullRequest(r, run, row)
-  expect(r.gitError).toBeNull()
+  await ensurePullRequest(record, run, row)
+  expect(record.gitError).toBe('Couldn’t open the pull request: GitHub answered 502.')
+  await ensurePullRequest(record, run, row)
+  await ensurePullRequest(record, run, row)
+  expect(record.gitError).toBeNull()
   expect(repository.pullRequests).toMatchObject([
     { title: 'Phase 1 · Cart — Shop MVP', head: row.branch, base: 'main', draft: true },
   ])
@@ -42,9 +42,9 @@ test('a phase gets one pull request, whose text follows the work', async () => {
 Approve the phase in Plovin to merge this pull request; the next phase starts from the merged branch.`)
 
   Object.assign(row.tasks[0]!, { status: 'blocked', commit: null })
-  updatePrBody(r, row)
+  updatePrBody(record, row)
   row.tasks[0]!.status = 'canceled'
-  updatePrBody(r, row)
+  updatePrBody(record, row)
   await vi.waitFor(() =>
     expect(repository.pullRequests[0]!.body).toContain('- [ ] VASK-1 · Build Cart — skipped\n'),
   )
@@ -52,11 +52,11 @@ Approve the phase in Plovin to merge this pull request; the next phase starts fr
 
 test('what is committed after somebody has merged the pull request gets one of its own', async () => {
   const t = await testPhases()
-  const { r, run } = t
-  const row = r.phases[0]!
+  const { record, run } = t
+  const row = record.phases[0]!
   const { double, repository } = t.github!
   await t.build(row)
-  await ensurePullRequest(r, run, row)
+  await ensurePullRequest(record, run, row)
   const [first] = repository.pullRequests
   const merge = async () => {
     first!.draft = false
@@ -69,23 +69,23 @@ test('what is committed after somebody has merged the pull request gets one of i
     expect(answer.status).toBe(200)
   }
   await merge()
-  await ensurePullRequest(r, run, row)
+  await ensurePullRequest(record, run, row)
   expect(row.pr).toMatchObject({ number: 1, state: 'merged' })
 
   await t.commit(row, 'src/more.ts', 'export const more = 1\n')
   // Somebody may approve the phase who has no clone of the repository.
-  r.checkout = null
-  await ensurePullRequest(r, run, row)
+  record.checkout = null
+  await ensurePullRequest(record, run, row)
   expect(row.pr).toMatchObject({ number: 2, state: 'open' })
-  expect(await refreshReport(r, row)).toMatchObject({ number: 2, files: 1 })
+  expect(await refreshReport(record, row)).toMatchObject({ number: 2, files: 1 })
 })
 
 test('while a phase waits for approval its pull request is looked at by itself', async () => {
   const t = await testPhases()
   const { double, repository } = t.github!
-  await t.build(t.r.phases[0]!)
-  await ensurePullRequest(t.r, t.run, t.r.phases[0]!)
-  await store.delivered(t.r)
+  await t.build(t.record.phases[0]!)
+  await ensurePullRequest(t.record, t.run, t.record.phases[0]!)
+  await store.delivered(t.record)
   store.driver.forget(t.id)
   double.plan('GET /repos/acme/shop/pulls/1', { status: 502 })
   must(await store.recordOf(t.id))
@@ -96,12 +96,12 @@ test('while a phase waits for approval its pull request is looked at by itself',
   store.driver.forget(t.id)
   repository.strict = true
   await repository.commit({ 'other.txt': 'x\n' })
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   await vi.waitFor(() =>
     expect(view()).toMatchObject({ gitError: null, report: { problems: ['Behind main by 1 commit'] } }),
   )
-  expect(r.monitor).not.toBeNull()
-  r.phases[0]!.pr!.state = 'merged'
-  monitor(r, 0)
-  expect(r.monitor).toBeNull()
+  expect(record.monitor).not.toBeNull()
+  record.phases[0]!.pr!.state = 'merged'
+  monitor(record, 0)
+  expect(record.monitor).toBeNull()
 })

@@ -12,21 +12,25 @@ import type { PhaseRow } from '../phases/records'
 import { log, ofPhase } from '../phases/store'
 import { prBody, prTitle } from './body'
 
-export const phaseTarget = (r: Stage06Memory, { api }: PhaseRow): PhaseTarget => ({
-  ...targetOf(r),
+export const phaseTarget = (record: Stage06Memory, { api }: PhaseRow): PhaseTarget => ({
+  ...targetOf(record),
   phase: api,
 })
 
-export function noteGitError(r: Stage06Memory, gitError: string, gitTrouble: GitTrouble | null = null): void {
-  r.gitError = gitError
-  r.gitTrouble = gitTrouble
+export function noteGitError(
+  record: Stage06Memory,
+  gitError: string,
+  gitTrouble: GitTrouble | null = null,
+): void {
+  record.gitError = gitError
+  record.gitTrouble = gitTrouble
 }
 
 /** What went wrong before has succeeded now. */
-export function forgetGitError(r: Stage06Memory, about: GitTrouble): void {
-  if (r.gitTrouble === about) {
-    r.gitError = null
-    r.gitTrouble = null
+export function forgetGitError(record: Stage06Memory, about: GitTrouble): void {
+  if (record.gitTrouble === about) {
+    record.gitError = null
+    record.gitTrouble = null
   }
 }
 
@@ -55,57 +59,57 @@ const comparison = (repository: string, { url }: NonNullable<PhaseRow['pr']>): b
   url.toLowerCase().startsWith(`https://${GITHUB_HOST}/${repository}/`.toLowerCase())
 
 /** Never fails, and never holds up the build: what went wrong stands in `gitError`, and the next call tries again. */
-export async function ensurePullRequest(r: Stage06Memory, run: Run, row: PhaseRow): Promise<void> {
-  const { github: repository } = r
+export async function ensurePullRequest(record: Stage06Memory, run: Run, row: PhaseRow): Promise<void> {
+  const { github: repository } = record
   if (!repository || !row.branch) return
   try {
-    if ((await pullRequestOf(r, row)) && !(await isLeftBehind(r, repository, row))) return
-    if (await pushAll(r, run, row)) return
+    if ((await pullRequestOf(record, row)) && !(await isLeftBehind(record, repository, row))) return
+    if (await pushAll(record, run, row)) return
     const opened = await github.openPullRequest(repository, {
-      title: prTitle(r, row),
+      title: prTitle(record, row),
       head: row.branch,
-      base: r.base,
-      body: prBody(r, row),
-      draft: r.settings.draftPullRequests,
+      base: record.base,
+      body: prBody(record, row),
+      draft: record.settings.draftPullRequests,
     })
     if (!opened.ok) throw new Error(opened.error.message)
     used('github')
     const { number, url, draft, nodeId } = opened.data
-    log(r, run, { type: 'pr', number, url, draft, nodeId, ...ofPhase(row) })
+    log(record, run, { type: 'pr', number, url, draft, nodeId, ...ofPhase(row) })
     row.report = null
     row.checks = null
-    forgetGitError(r, 'open')
+    forgetGitError(record, 'open')
   } catch (error) {
-    noteGitError(r, `Couldn’t open the pull request: ${messageOf(error)}`, 'open')
+    noteGitError(record, `Couldn’t open the pull request: ${messageOf(error)}`, 'open')
   }
 }
 
 /** Why something of the branch stays on this computer alone, which is also in `gitError` then; null when nothing does. */
-export async function pushAll(r: Stage06Memory, run: Run, row: PhaseRow): Promise<string | null> {
-  if (!r.checkout) return null
-  const { branch, head, unpushed } = await phaseUnpushed(phaseTarget(r, row))
+export async function pushAll(record: Stage06Memory, run: Run, row: PhaseRow): Promise<string | null> {
+  if (!record.checkout) return null
+  const { branch, head, unpushed } = await phaseUnpushed(phaseTarget(record, row))
   if (head && unpushed !== 0) {
-    const reason = await pushPhase(phaseTarget(r, row))
+    const reason = await pushPhase(phaseTarget(record, row))
     if (reason) {
-      noteGitError(r, `Couldn’t push ${branch}: ${reason}`, 'push')
-      return r.gitError
+      noteGitError(record, `Couldn’t push ${branch}: ${reason}`, 'push')
+      return record.gitError
     }
-    log(r, run, { type: 'pushed', ...ofPhase(row) })
+    log(record, run, { type: 'pushed', ...ofPhase(row) })
   }
-  forgetGitError(r, 'push')
+  forgetGitError(record, 'push')
   return null
 }
 
 /** Somebody has merged the pull request before the phase was finished, and the base branch lacks the rest. */
-async function isLeftBehind(r: Stage06Memory, repository: string, row: PhaseRow): Promise<boolean> {
-  if (!row.pr || phaseStatus(r, row) !== 'review') return false
+async function isLeftBehind(record: Stage06Memory, repository: string, row: PhaseRow): Promise<boolean> {
+  if (!row.pr || phaseStatus(record, row) !== 'review') return false
   const pull = await github.getPullRequest(repository, row.pr.number)
   if (!pull.ok) return false
   const { state, draft, headSha } = pull.data
   row.pr.state = state
   row.pr.draft = draft
   if (state !== 'merged') return false
-  const here = r.checkout && (await phaseUnpushed(phaseTarget(r, row)))
+  const here = record.checkout && (await phaseUnpushed(phaseTarget(record, row)))
   const head = here?.head ?? row.commits.at(-1)?.sha
   const isIn = head ? await github.hasCommit(repository, headSha, head) : null
   return isIn?.ok === true && !isIn.data
@@ -115,14 +119,14 @@ async function isLeftBehind(r: Stage06Memory, repository: string, row: PhaseRow)
 const writing = new WeakMap<PhaseRow, Promise<unknown>>()
 
 /** Nobody waits for it. */
-export function updatePrBody(r: Stage06Memory, row: PhaseRow): void {
-  const { github: repository } = r
+export function updatePrBody(record: Stage06Memory, row: PhaseRow): void {
+  const { github: repository } = record
   if (!repository || row.pr?.state !== 'open') return
   const { number } = row.pr
   const before = writing.get(row) ?? Promise.resolve()
   const write = async () => {
-    if (await pullRequestOf(r, row)) {
-      await github.updatePullRequest(repository, number, { body: prBody(r, row) })
+    if (await pullRequestOf(record, row)) {
+      await github.updatePullRequest(repository, number, { body: prBody(record, row) })
     }
   }
   writing.set(

@@ -16,13 +16,13 @@ import { buildReport } from './report'
 const NOT_READ = 'Couldn’t read PR'
 
 /** Null: there is no pull request. Throws when it can't be read. */
-export async function refreshReport(r: Stage06Memory, row: PhaseRow): Promise<PullRequestReport | null> {
-  if (!r.github || !(await pullRequestOf(r, row)) || !row.pr) return null
+export async function refreshReport(record: Stage06Memory, row: PhaseRow): Promise<PullRequestReport | null> {
+  if (!record.github || !(await pullRequestOf(record, row)) || !row.pr) return null
   const report = await buildReport({
-    repository: r.github,
+    repository: record.github,
     number: row.pr.number,
     phase: row.api.number,
-    conflicts: async () => (r.checkout && row.branch ? phaseConflicts(phaseTarget(r, row)) : null),
+    conflicts: async () => (record.checkout && row.branch ? phaseConflicts(phaseTarget(record, row)) : null),
   })
   const { draft, state, ci, checkedAt, headSha } = report
   const isNew = headSha !== headOf(row)
@@ -30,16 +30,16 @@ export async function refreshReport(r: Stage06Memory, row: PhaseRow): Promise<Pu
   row.checks = checksOf(ci, checkedAt)
   row.pr.draft = draft
   row.pr.state = state
-  forgetGitError(r, 'read')
+  forgetGitError(record, 'read')
   // A colleague has pushed to the branch: whoever approves it is told what.
-  if (isNew) await store.seeOwnCommits(r)
+  if (isNew) await store.seeOwnCommits(record)
   return report
 }
 
 /** The same, where a failure is only shown. */
-export async function tryReport(r: Stage06Memory, row: PhaseRow): Promise<void> {
-  await refreshReport(r, row).catch(error => {
-    noteGitError(r, `${NOT_READ} #${row.pr?.number}: ${messageOf(error)}`, 'read')
+export async function tryReport(record: Stage06Memory, row: PhaseRow): Promise<void> {
+  await refreshReport(record, row).catch(error => {
+    noteGitError(record, `${NOT_READ} #${row.pr?.number}: ${messageOf(error)}`, 'read')
   })
 }
 
@@ -71,36 +71,38 @@ const WATCH_IDLE_MS = 120_000
 const AFTER_LOAD_MS = 500
 
 /** Looks at the current phase's pull request after so long, and then again and again. There is one such plan at most. */
-export function monitor(r: Stage06Memory, delayMs = paceOf(r)): void {
-  clearTimeout(r.monitor ?? undefined)
-  r.monitor = null
-  if (!isWatched(r)) return
-  const timer = setTimeout(() => void inWorkspace(r.workspaceId, look), delayMs).unref()
-  r.monitor = timer
+export function monitor(record: Stage06Memory, delayMs = paceOf(record)): void {
+  clearTimeout(record.monitor ?? undefined)
+  record.monitor = null
+  if (!isWatched(record)) return
+  const timer = setTimeout(() => void inWorkspace(record.workspaceId, look), delayMs).unref()
+  record.monitor = timer
   async function look() {
-    const row = currentRow(r)
+    const row = currentRow(record)
     // Work plans the next look when it ends.
-    if (!row || isBusy(r)) return
-    await tryReport(r, row)
+    if (!row || isBusy(record)) return
+    await tryReport(record, row)
     // Somebody else has planned one meanwhile, or the record isn't needed any more.
-    if (r.monitor !== timer) return
-    store.emit(r)
-    monitor(r)
+    if (record.monitor !== timer) return
+    store.emit(record)
+    monitor(record)
   }
 }
 
-function isWatched(r: Stage06Memory): boolean {
-  const row = currentRow(r)
-  if (!r.github || !row?.pr || row.pr.state === 'merged' || phaseStatus(r, row) !== 'review') return false
-  return row.finishedAt !== null || !waitingOf(r)
+function isWatched(record: Stage06Memory): boolean {
+  const row = currentRow(record)
+  if (!record.github || !row?.pr || row.pr.state === 'merged' || phaseStatus(record, row) !== 'review') {
+    return false
+  }
+  return row.finishedAt !== null || !waitingOf(record)
 }
 
-function paceOf(r: Stage06Memory): number {
-  const report = currentRow(r)?.report
+function paceOf(record: Stage06Memory): number {
+  const report = currentRow(record)?.report
   if (report?.ci.ending) return WATCH_ENDING_MS
   const isSettled =
     report && report.ci.state !== 'pending' && !report.ci.unread && report.mergeable !== 'unknown'
   return isSettled ? WATCH_IDLE_MS : WATCH_BUSY_MS
 }
 
-whenLoaded(r => monitor(r, AFTER_LOAD_MS))
+whenLoaded(record => monitor(record, AFTER_LOAD_MS))

@@ -23,7 +23,7 @@ interface Commit {
 
 /** Null when there was nothing to commit. */
 export async function commitWork(
-  r: Stage06Memory,
+  record: Stage06Memory,
   { run, env }: Drive,
   tree: Tree,
   row: PhaseRow,
@@ -31,8 +31,8 @@ export async function commitWork(
   { subject, body, paths, task, since }: Commit,
 ): Promise<PhaseCommit['commit']> {
   tracker.info(`● git commit — ${subject}`)
-  store.emit(r)
-  const target = phaseTarget(r, row)
+  store.emit(record)
+  const target = phaseTarget(record, row)
   const made = await commitPhase(target, { subject, body, run, task: task?.label }, { env, paths })
   if (!made.commit && since) {
     const own = await findPhaseCommit(target, { since }, { env })
@@ -40,31 +40,31 @@ export async function commitWork(
   }
   const secrets = paths ? [] : (await tree.changed()).filter(path => /(?:^|\/)\.env/.test(path))
   if (secrets.length) tracker.info(`  · ${secrets.join(', ')} may hold secrets and stays out of every commit`)
-  recordCommit(r, run, row, made, { task: task?.id, tracker })
+  recordCommit(record, run, row, made, { task: task?.id, tracker })
   return made.commit
 }
 
 /** A push that was refused is no reason to stop: the next one takes everything along. */
 export function recordCommit(
-  r: Stage06Memory,
+  record: Stage06Memory,
   run: Run,
   row: PhaseRow,
   { commit, pushError }: PhaseCommit,
   { task = null, tracker }: { task?: string | null; tracker?: TurnTracker } = {},
 ): void {
   if (pushError) {
-    noteGitError(r, `Couldn’t push ${row.branch ?? 'the phase branch'}: ${pushError}`, 'push')
+    noteGitError(record, `Couldn’t push ${row.branch ?? 'the phase branch'}: ${pushError}`, 'push')
     tracker?.info(`  ✗ push failed: ${pushError}`)
   } else {
-    forgetGitError(r, 'push')
+    forgetGitError(record, 'push')
   }
   if (commit) {
     const { sha, subject, at, additions, deletions, files, pushed } = commit
     if (!pushError) tracker?.info(`  ✓ ${sha.slice(0, 7)} pushed to ${row.branch}`)
     const stats = { sha, subject, at, additions, deletions, files: files.length, pushed }
-    log(r, run, { type: 'commit', ...ofPhase(row), task, ...stats })
+    log(record, run, { type: 'commit', ...ofPhase(row), task, ...stats })
   } else if (!pushError && row.commits.some(({ pushed }) => !pushed)) {
-    log(r, run, { type: 'pushed', ...ofPhase(row) })
+    log(record, run, { type: 'pushed', ...ofPhase(row) })
   }
 }
 

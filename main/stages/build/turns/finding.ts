@@ -37,7 +37,7 @@ export function findingsOf(runId: string | null): FindingIndex {
 }
 
 export async function fixTask(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   task: PhaseTask,
@@ -46,27 +46,27 @@ export async function fixTask(
   const { run, env } = drive
   const { id: taskId, findingId, name } = task
   const label = oneLine(name, LONGEST_LABEL)
-  const left = wasCutOff(r, taskId) ? await tree.changed() : []
-  const since = begunAt(r, taskId)
-  const made = since && (await fixSince(targetOf(r), taskId, since, env))
+  const left = wasCutOff(record, taskId) ? await tree.changed() : []
+  const since = begunAt(record, taskId)
+  const made = since && (await fixSince(targetOf(record), taskId, since, env))
   const scene = { key: fixTaskKey(taskId), focus: null }
-  return withTerminal(r, drive, tree, scene, async tracker => {
-    workOn(r, { task: null, planning: false, fixing: true, activity: `Reading “${label}”…` })
-    noteFixTask(r, taskId, { status: 'in_progress', reason: null })
-    log(r, run, { type: 'fix-task-start', taskId, findingId, name })
+  return withTerminal(record, drive, tree, scene, async tracker => {
+    workOn(record, { task: null, planning: false, fixing: true, activity: `Reading “${label}”…` })
+    noteFixTask(record, taskId, { status: 'in_progress', reason: null })
+    log(record, run, { type: 'fix-task-start', taskId, findingId, name })
     let costUsd = 0
     const end = async (outcome: FixOutcome, reason: string | null = null, commit: string | null = null) => {
       const isCutOff = outcome === 'stopped'
       const isLeft = outcome === 'blocked' || outcome === 'failed'
       // The merge at the end of the round takes everything.
-      const keepApart = () => stashPhaseWork(targetOf(r), `“${label}” fix (not committed)`, { env })
+      const keepApart = () => stashPhaseWork(targetOf(record), `“${label}” fix (not committed)`, { env })
       const stash = isLeft ? await keepApart().catch(() => null) : null
       if (stash) tracker.info(`  · what was changed is in git stash: ${stash}`)
-      noteFixTask(r, taskId, { status: isCutOff ? 'pending' : outcome, commitSha: commit, reason })
+      noteFixTask(record, taskId, { status: isCutOff ? 'pending' : outcome, commitSha: commit, reason })
       const { tokens, model } = tracker
       tracker.tokens = 0
-      log(r, run, { type: 'fix-task-end', taskId, outcome, reason, commit, costUsd, tokens, model })
-      patchCost(r, run)
+      log(record, run, { type: 'fix-task-end', taskId, outcome, reason, commit, costUsd, tokens, model })
+      patchCost(record, run)
       return outcome
     }
 
@@ -74,7 +74,7 @@ export async function fixTask(
     if (made) return end('done', null, made)
     const found = await findings.get(findingId)
     if (!found) {
-      const reason = `The finding couldn’t be read from stage ${pad2(returnSource(r))}’s run.`
+      const reason = `The finding couldn’t be read from stage ${pad2(returnSource(record))}’s run.`
       tracker.info(`✗ ${label} · ${reason}`)
       return end('blocked', reason)
     }
@@ -85,9 +85,9 @@ export async function fixTask(
       tracker.info(`✗ ${label} · ${reason}`)
       return end('blocked', reason)
     }
-    const { features } = await documentsIn(tree.path, r.project)
+    const { features } = await documentsIn(tree.path, record.project)
     const request = {
-      project: r.project.name,
+      project: record.project.name,
       check: checkKeyOf(check.name),
       tool: check.name,
       finding,
@@ -96,7 +96,7 @@ export async function fixTask(
       left,
     }
     const result = await fixFinding(drive, tree, request, (askOf, conversation) =>
-      inTerminal(r, drive, tree, tracker, { label })(
+      inTerminal(record, drive, tree, tracker, { label })(
         async agent => ({
           ...(await askOf(agent)),
           activity: ({ name: agentName }) => `${agentName} is reading “${label}”…`,
@@ -116,8 +116,8 @@ export async function fixTask(
       return end(outcome, reason)
     }
     const { subject, changed } = result
-    workOn(r, { activity: `${label} · Committing the fix…` })
-    const sha = await commitFix(drive, tree, targetOf(r), {
+    workOn(record, { activity: `${label} · Committing the fix…` })
+    const sha = await commitFix(drive, tree, targetOf(record), {
       finding,
       checkName: check.name,
       taskId,
@@ -129,7 +129,7 @@ export async function fixTask(
       return end('failed', 'Couldn’t commit the fix.')
     }
     tracker.info(`  ✓ ${sha.slice(0, 7)} · ${plural(changed.length, 'file')}`)
-    noteFixTask(r, taskId, { filesChanged: changed })
+    noteFixTask(record, taskId, { filesChanged: changed })
     return end('done', null, sha)
   })
 }

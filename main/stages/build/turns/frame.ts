@@ -29,19 +29,19 @@ interface Scene {
 
 /** Shows a terminal while the work goes on, and keeps it in the run's log. */
 export async function withTerminal<T>(
-  r: Stage06Memory,
+  record: Stage06Memory,
   { run, signal }: Drive,
   tree: Tree,
   { key, focus, earlier, tell }: Scene,
   work: (tracker: TurnTracker) => Promise<T>,
 ): Promise<T> {
   const tracker = new TurnTracker(tree.path, earlier)
-  r.tracker = tracker
-  r.focus = focus
-  r.focusLines = []
+  record.tracker = tracker
+  record.focus = focus
+  record.focusLines = []
   const write = () => {
     if (isLost(signal)) return
-    store.log(r, run, line.terminal(key, tracker.drain()))
+    store.log(record, run, line.terminal(key, tracker.drain()))
     tell?.(tracker)
   }
   const timer = setInterval(write, WRITTEN_MS).unref()
@@ -54,8 +54,8 @@ export async function withTerminal<T>(
   } finally {
     clearInterval(timer)
     write()
-    r.tracker = null
-    r.focusLines = tracker.lines
+    record.tracker = null
+    record.focusLines = tracker.lines
   }
 }
 
@@ -71,7 +71,7 @@ interface Shown {
 
 /** One turn. It tries once, and a turn that fails is a result. */
 export async function askInTerminal(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   tracker: TurnTracker,
@@ -81,13 +81,13 @@ export async function askInTerminal(
   const lastTool = () => tracker.lines.findLast(({ kind }) => kind === 'tool')
   let doing = lastTool()
   const answer = await askAgent(
-    r,
+    record,
     drive,
     tree,
     async agent => {
       const ask = await askOf(agent)
       const purpose = brief ?? (ask.integrations === 'spec' ? 'plan' : ask.integrations)
-      const facts = purpose && (await pipelineBrief(r.project, tree.path, purpose, drive.env))
+      const facts = purpose && (await pipelineBrief(record.project, tree.path, purpose, drive.env))
       return {
         ...ask,
         appendSystemPrompt: withPipeline(ask.appendSystemPrompt ?? '', facts),
@@ -96,7 +96,7 @@ export async function askInTerminal(
           if (!tracker.feed(event)) return
           if (tracker.stepsChanged) onSteps?.()
           tracker.stepsChanged = false
-          store.emit(r)
+          store.emit(record)
           const tool = lastTool()
           if (!tool || tool === doing) return
           doing = tool
@@ -107,31 +107,34 @@ export async function askInTerminal(
     conversation,
   )
   isStopped(drive)
-  r.model = answer.model ?? tracker.model ?? r.model
+  record.model = answer.model ?? tracker.model ?? record.model
   // The user may as well have changed the folder.
-  if (answer.stashed) keptInStash(r, 'what changed in the folder while the agent worked', answer.stashed)
+  if (answer.stashed) keptInStash(record, 'what changed in the folder while the agent worked', answer.stashed)
   return answer
 }
 
 /** The same for work that is to be finished. */
 export const askToTheEnd = (
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   tracker: TurnTracker,
   askOf: AskOf,
   shown: Shown = {},
-): Promise<Answer> => toTheEnd(drive, inTerminal(r, drive, tree, tracker, shown), askOf)
+): Promise<Answer> => toTheEnd(drive, inTerminal(record, drive, tree, tracker, shown), askOf)
 
 export const inTerminal =
-  (r: Stage06Memory, drive: Drive, tree: Tree, tracker: TurnTracker, shown: Shown = {}): RunTurn =>
+  (record: Stage06Memory, drive: Drive, tree: Tree, tracker: TurnTracker, shown: Shown = {}): RunTurn =>
   (askOf, conversation) => {
     if (conversation) tracker.info('● It didn’t say how its work has ended: asking for that')
-    return askInTerminal(r, drive, tree, tracker, askOf, { ...shown, ...(conversation && { conversation }) })
+    return askInTerminal(record, drive, tree, tracker, askOf, {
+      ...shown,
+      ...(conversation && { conversation }),
+    })
   }
 
 /** Where the user looks, whichever task is on show. */
-export function keptInStash(r: Stage06Memory, what: string, name: string): void {
-  noteGitError(r, `Kept in git stash: ${what} (“${name}”).`, 'stash')
-  r.tracker?.info(`  · ${what} is in git stash: ${name}`)
+export function keptInStash(record: Stage06Memory, what: string, name: string): void {
+  noteGitError(record, `Kept in git stash: ${what} (“${name}”).`, 'stash')
+  record.tracker?.info(`  · ${what} is in git stash: ${name}`)
 }

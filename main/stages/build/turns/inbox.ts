@@ -18,12 +18,12 @@ export interface Handled {
   finished: boolean
 }
 
-export async function handleInbox(r: Stage06Memory, drive: Drive): Promise<Handled> {
+export async function handleInbox(record: Stage06Memory, drive: Drive): Promise<Handled> {
   const handled: Handled = { ran: false, finished: false }
   while (!isStopped(drive)) {
     // What a colleague has written on another computer.
-    await store.readOn(r, drive.run)
-    const next = nextTalk(r)
+    await store.readOn(record, drive.run)
+    const next = nextTalk(record)
     if (!next) break
     const { row, task } = next
     const messages = queued(task)
@@ -31,7 +31,7 @@ export async function handleInbox(r: Stage06Memory, drive: Drive): Promise<Handl
     if (task.status === 'done' || !isRework(messages)) {
       for (const message of messages) message.status = 'sent'
       try {
-        await inPhase(r, drive, row, tree => talkTurn(r, drive, tree, row, task, messages))
+        await inPhase(record, drive, row, tree => talkTurn(record, drive, tree, row, task, messages))
       } finally {
         // Nobody has answered: they are for the next agent.
         for (const message of messages) {
@@ -40,14 +40,16 @@ export async function handleInbox(r: Stage06Memory, drive: Drive): Promise<Handl
       }
       continue
     }
-    if (r.recovery?.kind === 'task' && r.recovery.task === task.vaskId) {
-      r.error = null
-      r.recovery = null
+    if (record.recovery?.kind === 'task' && record.recovery.task === task.vaskId) {
+      record.error = null
+      record.recovery = null
     }
-    const outcome = await inPhase(r, drive, row, tree => runTask(r, drive, tree, row, task, messages))
+    const outcome = await inPhase(record, drive, row, tree =>
+      runTask(record, drive, tree, row, task, messages),
+    )
     if (outcome !== 'done') break
     handled.finished = true
-    if (waitingOf(r)) break
+    if (waitingOf(record)) break
   }
   return handled
 }

@@ -13,7 +13,7 @@ import { keptInStash } from './frame'
 import { giveUpFix } from './pull-request'
 
 export const inPhase = <T>(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   row: PhaseRow,
   work: (tree: Tree) => Promise<T>,
@@ -21,24 +21,26 @@ export const inPhase = <T>(
 ): Promise<T> =>
   inCheckout(
     store,
-    r,
+    record,
     drive,
     async tree => {
       const { branch, base, warning } = tree
-      if (r.checkout) r.github = (await githubOf(r.checkout).catch(() => null)) ?? r.github
-      forgetGitError(r, 'offline')
-      if (warning) noteGitError(r, warning, 'offline')
-      if (row.branch !== branch || !row.startedAt) {
-        log(r, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
+      if (record.checkout) {
+        record.github = (await githubOf(record.checkout).catch(() => null)) ?? record.github
       }
-      await giveUpFix(r, drive, row)
+      forgetGitError(record, 'offline')
+      if (warning) noteGitError(record, warning, 'offline')
+      if (row.branch !== branch || !row.startedAt) {
+        log(record, drive.run, { type: 'phase-start', ...ofPhase(row), branch, base })
+      }
+      await giveUpFix(record, drive, row)
       return work(tree).catch(async error => {
-        if (isTakenOver(drive.signal)) await keepApart(r, drive, row)
+        if (isTakenOver(drive.signal)) await keepApart(record, drive, row)
         throw error
       })
     },
     // Until it has begun, its branch may be that of an earlier phase with the same name.
-    { ...row.api, isNew: !row.startedAt, mayConflict, known: newestOf(r), after: mergesIn(r) },
+    { ...row.api, isNew: !row.startedAt, mayConflict, known: newestOf(record), after: mergesIn(record) },
   )
 
 const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
@@ -49,8 +51,8 @@ const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
   )
 
 /** The computer that has the run now begins anew: what is left here must not come along with a later task. */
-async function keepApart(r: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {
+async function keepApart(record: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {
   const name = `${phaseTitle(row)}, begun before another computer went on with it`
-  const stash = await stashPhaseWork(phaseTarget(r, row), name, { env }).catch(() => null)
-  if (stash) keptInStash(r, 'what was begun on this computer', stash)
+  const stash = await stashPhaseWork(phaseTarget(record, row), name, { env }).catch(() => null)
+  if (stash) keptInStash(record, 'what was begun on this computer', stash)
 }

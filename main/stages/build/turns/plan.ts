@@ -35,15 +35,20 @@ import { ignoreBuilt } from './ignored'
 const WRITES = ['.vask/features', '.vask/tasks']
 
 /** False when the user has stopped it. Throws when the phase has no tasks that can be built. */
-export async function planPhase(r: Stage06Memory, drive: Drive, tree: Tree, row: PhaseRow): Promise<boolean> {
+export async function planPhase(
+  record: Stage06Memory,
+  drive: Drive,
+  tree: Tree,
+  row: PhaseRow,
+): Promise<boolean> {
   const { number: phase } = row.api
   await readPlan(tree, row)
   const firstTask = (await maxTaskId(tree.path)) + 1
-  workOn(r, { phase, task: null, planning: true })
+  workOn(record, { phase, task: null, planning: true })
   const scene = { key: termKey(phase, null), focus: { phase, task: null } }
-  return withTerminal(r, drive, tree, scene, async tracker => {
+  return withTerminal(record, drive, tree, scene, async tracker => {
     const head = await tree.head()
-    const answer = await askForTasks(r, drive, tree, row, { tracker, firstTask })
+    const answer = await askForTasks(record, drive, tree, row, { tracker, firstTask })
     const { ok, error, code, way, costUsd } = answer
     const tasks = ok ? await tasksIn(tree, row, firstTask) : []
     const leak = await leakIn(tree, drive, head)
@@ -51,16 +56,16 @@ export async function planPhase(r: Stage06Memory, drive: Drive, tree: Tree, row:
     const { tokens } = tracker
     if (problem) {
       const reason = error ?? (tasks.length ? problem : 'no tasks')
-      log(r, drive.run, { type: 'plan-failed', ...ofPhase(row), error: reason, costUsd, tokens })
-      patchCost(r, drive.run)
+      log(record, drive.run, { type: 'plan-failed', ...ofPhase(row), error: reason, costUsd, tokens })
+      patchCost(record, drive.run)
       if (isStopped(drive)) return false
       throw new Failed(newFailure(code ?? 'error', problem, way))
     }
-    const plan = { tasks: orderTasks(tasks), features: row.features, model: r.model }
-    log(r, drive.run, { type: 'plan', ...ofPhase(row), ...plan, costUsd, tokens })
-    await ensureApiTasks(r, row)
-    await commitTasks(r, drive, tree, row, tracker)
-    patchCost(r, drive.run)
+    const plan = { tasks: orderTasks(tasks), features: row.features, model: record.model }
+    log(record, drive.run, { type: 'plan', ...ofPhase(row), ...plan, costUsd, tokens })
+    await ensureApiTasks(record, row)
+    await commitTasks(record, drive, tree, row, tracker)
+    patchCost(record, drive.run)
     return true
   })
 }
@@ -88,7 +93,7 @@ const problemOf = (tasks: readonly TaskFile[], { engine }: Answer): string | nul
     : `${AGENT_PRODUCT[engine]} finished without writing any task under .vask/tasks/feature-<slug>/.`
 
 async function askForTasks(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   row: PhaseRow,
@@ -96,20 +101,20 @@ async function askForTasks(
 ): Promise<Answer> {
   const { api, goal, features } = row
   const left = await tasksIn(tree, row, firstTask)
-  const documents = await documentsIn(tree.path, r.project)
+  const documents = await documentsIn(tree.path, record.project)
   const request: Omit<PlanRequest, 'template' | 'design'> = {
-    project: r.project.name,
+    project: record.project.name,
     phase: { ...api, goal },
     features,
-    others: othersOf(r, row),
+    others: othersOf(record, row),
     firstTask,
     existing: left.map(({ file }) => file),
     problem: planProblem(left) ?? (await leakIn(tree, drive, null)),
     specFiles: documents.files,
-    ...knownOf(documents, r.project),
+    ...knownOf(documents, record.project),
     featuresDoc: posix.basename(documents.features),
   }
-  return askInTerminal(r, drive, tree, tracker, async ({ engine }) => {
+  return askInTerminal(record, drive, tree, tracker, async ({ engine }) => {
     const template = await featureTemplate(engine)
     return {
       ...PLAN_TURN,
@@ -148,7 +153,7 @@ async function tasksIn({ path }: Tree, { features }: PhaseRow, firstTask: number
 }
 
 async function commitTasks(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   row: PhaseRow,
@@ -156,14 +161,14 @@ async function commitTasks(
 ): Promise<void> {
   const { api, tasks } = row
   await drive.check()
-  workOn(r, { planning: false, activity: 'Committing the VASK tasks…' })
-  await commitWork(r, drive, tree, row, tracker, {
-    subject: `docs(stage-${pad2(r.stage.number)}): VASK tasks for phase ${api.number} · ${api.name} (${plural(tasks.length, 'task')})`,
+  workOn(record, { planning: false, activity: 'Committing the VASK tasks…' })
+  await commitWork(record, drive, tree, row, tracker, {
+    subject: `docs(stage-${pad2(record.stage.number)}): VASK tasks for phase ${api.number} · ${api.name} (${plural(tasks.length, 'task')})`,
     body: tasks.map(task => `- ${taskLabel(task)} ${task.title}`).join('\n'),
     paths: [...WRITES, ...(await ignoreBuilt(tree))],
   })
   const had = row.pr
-  await ensurePullRequest(r, drive.run, row)
+  await ensurePullRequest(record, drive.run, row)
   const { pr } = row
   if (pr && pr !== had) tracker.info(`  ✓ PR #${pr.number}${pr.draft ? ' (draft)' : ''} opened`)
 }

@@ -46,7 +46,7 @@ export const nameOfWork = ({ pr, branch }: PhaseRow): string =>
   pr ? `PR #${pr.number}` : `the branch ${branch}`
 
 interface Attempt {
-  r: Stage06Memory
+  record: Stage06Memory
   drive: Drive
   tree: Tree
   row: PhaseRow
@@ -61,14 +61,14 @@ interface Attempt {
 
 /** Why it didn't work; null when it did, or when the user has stopped it. */
 export async function fixPullRequest(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   row: PhaseRow,
   report: Report,
 ): Promise<Failure | null> {
   const { run, env } = drive
-  const target = phaseTarget(r, row)
+  const target = phaseTarget(record, row)
   const before = row.fixes.at(-1)
   const stopped = before && before.status !== 'done' ? before.reason : null
   const head = await tree.head()
@@ -76,9 +76,9 @@ export async function fixPullRequest(
   const isApart = report.conflicts.length || ['conflicts', 'behind'].includes(report.mergeable)
   drive.say(isApart ? `Merging ${report.base} into ${row.branch}…` : `Looking at ${row.branch}…`)
   // A task that stands still has left it: the merge's commit would take it along.
-  if (phaseStatus(r, row) !== 'review') {
+  if (phaseStatus(record, row) !== 'review') {
     const stash = await stashPhaseWork(target, `${phaseTitle(row)}, begun before a merge`, { env })
-    if (stash) keptInStash(r, 'what a task had begun', stash)
+    if (stash) keptInStash(record, 'what a task had begun', stash)
   }
   // What lies in the folder goes along, also where no agent is needed.
   const leak = leakReason(await leaksIn(tree, drive, head))
@@ -87,12 +87,12 @@ export async function fixPullRequest(
   const n = (before?.n ?? 0) + 1
   const conflicts = merge?.conflicts ?? []
   const names = failing.map(({ name }) => name)
-  log(r, run, { type: 'fix-start', ...ofPhase(row), fix: n, conflicts, failing: names })
+  log(record, run, { type: 'fix-start', ...ofPhase(row), fix: n, conflicts, failing: names })
   const fix = row.fixes.at(-1)!
   const scene = { key: fixKey(row.api.number, n), focus: { phase: row.api.number, task: null, fix: n } }
-  return withTerminal(r, drive, tree, scene, async tracker => {
+  return withTerminal(record, drive, tree, scene, async tracker => {
     const attempt: Attempt = {
-      r,
+      record,
       drive,
       tree,
       row,
@@ -106,9 +106,9 @@ export async function fixPullRequest(
     const end = async (outcome: FixOutcome, reason: string | null, commit: string | null = null) => {
       const { tokens } = tracker
       tracker.tokens = 0
-      log(r, run, { type: 'fix-end', ...ofPhase(row), fix: n, outcome, reason, costUsd, tokens, commit })
+      log(record, run, { type: 'fix-end', ...ofPhase(row), fix: n, outcome, reason, costUsd, tokens, commit })
       if (outcome !== 'done') await giveUp(attempt)
-      patchCost(r, run)
+      patchCost(record, run)
     }
     try {
       let proposed: string | null = null
@@ -141,8 +141,8 @@ export async function fixPullRequest(
       }
       tracker.completeSteps()
       fix.steps = stepsOf(tracker, 'active')
-      workOn(r, { activity: `Pushing the fix to ${nameOfWork(row)}…` })
-      const made = await commitWork(r, drive, tree, row, tracker, {
+      workOn(record, { activity: `Pushing the fix to ${nameOfWork(row)}…` })
+      const made = await commitWork(record, drive, tree, row, tracker, {
         ...(merge ? mergeMessage(attempt, proposed) : fixMessage(attempt, proposed)),
         since: head,
       })
@@ -153,7 +153,7 @@ export async function fixPullRequest(
       }
       await end('done', null, made?.sha)
       outdateReport(row)
-      updatePrBody(r, row)
+      updatePrBody(record, row)
       return null
     } catch (error) {
       if (fix.status === 'running') {
@@ -167,13 +167,13 @@ export async function fixPullRequest(
 
 /** What an attempt has left that the application's end has cut off: the next commit would take it along. */
 export async function giveUpFix(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Pick<Drive, 'run' | 'env'>,
   row: PhaseRow,
 ): Promise<void> {
   const fix = row.fixes.at(-1)
   if (fix?.status !== 'running') return
-  const stash = await keepApart(r, drive, row, fix)
+  const stash = await keepApart(record, drive, row, fix)
   const reason = [
     'Interrupted before it finished.',
     stash && `What it had changed is in git stash: “${stash}”.`,
@@ -181,40 +181,47 @@ export async function giveUpFix(
     .filter(Boolean)
     .join(' ')
   const spent = { costUsd: 0, tokens: 0, commit: null }
-  log(r, drive.run, { type: 'fix-end', ...ofPhase(row), fix: fix.n, outcome: 'stopped', reason, ...spent })
+  log(record, drive.run, {
+    type: 'fix-end',
+    ...ofPhase(row),
+    fix: fix.n,
+    outcome: 'stopped',
+    reason,
+    ...spent,
+  })
 }
 
-async function giveUp({ r, drive, row, fix, tracker }: Attempt): Promise<void> {
-  const name = await keepApart(r, drive, row, fix).catch(() => null)
+async function giveUp({ record, drive, row, fix, tracker }: Attempt): Promise<void> {
+  const name = await keepApart(record, drive, row, fix).catch(() => null)
   if (name) tracker.info(`  · what was changed is in git stash: ${name}`)
 }
 
 /** The merge goes with it. */
 const keepApart = (
-  r: Stage06Memory,
+  record: Stage06Memory,
   { env }: Pick<Drive, 'env'>,
   row: PhaseRow,
   { n }: PrFixRow,
 ): Promise<string | null> =>
-  stashPhaseWork(phaseTarget(r, row), `${nameOfWork(row)} fix ${n} (not committed)`, { env })
+  stashPhaseWork(phaseTarget(record, row), `${nameOfWork(row)} fix ${n} (not committed)`, { env })
 
-async function stillInConflict({ r, row, fix }: Attempt): Promise<string | null> {
-  const left = await unresolvedConflicts(phaseTarget(r, row), fix.conflicts)
+async function stillInConflict({ record, row, fix }: Attempt): Promise<string | null> {
+  const left = await unresolvedConflicts(phaseTarget(record, row), fix.conflicts)
   const more = left.length > NAMED_FILES ? '…' : ''
   return left.length ? `Conflicts are still in ${left.slice(0, NAMED_FILES).join(', ')}${more}.` : null
 }
 
 function askForFix(attempt: Attempt, stopped: string | null) {
-  const { r, drive, tree, row, report, fix, tracker, failing, merging } = attempt
+  const { record, drive, tree, row, report, fix, tracker, failing, merging } = attempt
   const showSteps = () => {
     fix.steps = stepsOf(tracker, 'pending')
-    store.emit(r)
+    store.emit(record)
   }
   showSteps()
   const known = new Map(report.conflicts.map(conflict => [conflict.path, conflict]))
   const label = nameOfWork(row)
   return askToTheEnd(
-    r,
+    record,
     drive,
     tree,
     tracker,
@@ -223,7 +230,7 @@ function askForFix(attempt: Attempt, stopped: string | null) {
       purpose: 'pr-fix',
       integrations: 'fix',
       prompt: pullRequestPrompt({
-        project: r.project.name,
+        project: record.project.name,
         phase: row.api,
         pullRequest: row.pr && { number: row.pr.number, url: report.url },
         base: report.base,
@@ -251,9 +258,9 @@ const mergeMessage = ({ row, report, fix, merging }: Attempt, proposed: AgentOut
     .join('\n\n'),
 })
 
-function fixMessage({ r, row, fix }: Attempt, proposed: AgentOutcome['subject']) {
+function fixMessage({ record, row, fix }: Attempt, proposed: AgentOutcome['subject']) {
   const names = fix.failing.join(', ')
-  const own = `fix(stage-${pad2(r.stage.number)}): make ${nameOfWork(row)} pass ${names || 'CI'}`
+  const own = `fix(stage-${pad2(record.stage.number)}): make ${nameOfWork(row)} pass ${names || 'CI'}`
   const subject = proposed && REPAIR.test(proposed) ? proposed : own
   return { subject: subject.slice(0, LONGEST_SUBJECT), body: names && `Failing checks: ${names}.` }
 }

@@ -28,13 +28,13 @@ export interface NewReply {
 }
 
 export const logReply = (
-  r: Stage06Memory,
+  record: Stage06Memory,
   run: Run,
   row: PhaseRow,
   task: TaskRow,
   { to, kind, text, question = null, commit = null, files, ...rest }: NewReply,
 ): void =>
-  log(r, run, {
+  log(record, run, {
     type: 'reply',
     ...ofPhase(row),
     task: task.vaskId,

@@ -26,16 +26,16 @@ import { askToTheEnd, withTerminal } from './frame'
 const MOST_MERGES = 3
 
 /** Throws when it doesn't work: the merge is given up then, and what was done of it waits in git's stash. */
-export async function joinOthers(r: Stage06Memory, drive: Drive, tree: Tree): Promise<void> {
+export async function joinOthers(record: Stage06Memory, drive: Drive, tree: Tree): Promise<void> {
   const { run, env } = drive
-  const target = targetOf(r)
+  const target = targetOf(record)
   for (let count = 0; count < MOST_MERGES && !isStopped(drive); count++) {
     const head = await tree.head()
     const merge = await startBaseMerge(target, { env })
     if (!merge) return
     const { base: from, conflicts } = merge
     try {
-      if (conflicts.length) await resolve(r, drive, tree, { from, conflicts, head })
+      if (conflicts.length) await resolve(record, drive, tree, { from, conflicts, head })
       const subject = `Merge ${from} into ${tree.branch}`
       const body = conflicts.length ? `Conflicts resolved: ${conflicts.join(', ')}.` : ''
       await concludeStageMerge(target, { subject, body, run }, { env })
@@ -56,17 +56,17 @@ interface Conflict {
 const LABEL = 'Merge'
 
 async function resolve(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   { from, conflicts, head }: Conflict,
 ): Promise<void> {
   const scene = { key: fixTaskKey(LABEL), focus: null }
-  await withTerminal(r, drive, tree, scene, async tracker => {
-    workOn(r, { task: null, planning: false, fixing: true, activity: `Merging ${from}…` })
-    log(r, drive.run, { type: 'fix-task-start', taskId: LABEL, findingId: null, name: `Merge ${from}` })
+  await withTerminal(record, drive, tree, scene, async tracker => {
+    workOn(record, { task: null, planning: false, fixing: true, activity: `Merging ${from}…` })
+    log(record, drive.run, { type: 'fix-task-start', taskId: LABEL, findingId: null, name: `Merge ${from}` })
     const answer = await askToTheEnd(
-      r,
+      record,
       drive,
       tree,
       tracker,
@@ -75,7 +75,7 @@ async function resolve(
         purpose: 'pr-fix',
         integrations: 'fix',
         prompt: pullRequestPrompt({
-          project: r.project.name,
+          project: record.project.name,
           phase: null,
           pullRequest: null,
           base: tree.base,
@@ -92,7 +92,7 @@ async function resolve(
     )
     await drive.check().catch(() => {})
     const { subject, blocked, question } = parseOutcome(answer.text)
-    const left = await unresolvedConflicts(targetOf(r), conflicts)
+    const left = await unresolvedConflicts(targetOf(record), conflicts)
     const reason = answer.ok
       ? (blocked ??
         question ??
@@ -105,8 +105,8 @@ async function resolve(
     const { tokens, model } = tracker
     tracker.tokens = 0
     const spent = { costUsd: answer.costUsd, tokens, model }
-    log(r, drive.run, { type: 'fix-task-end', taskId: LABEL, outcome, reason, commit: null, ...spent })
-    patchCost(r, drive.run)
+    log(record, drive.run, { type: 'fix-task-end', taskId: LABEL, outcome, reason, commit: null, ...spent })
+    patchCost(record, drive.run)
     drive.signal.throwIfAborted()
     if (reason) throw new Failed(newFailure('failed', `Couldn’t merge ${from}: ${reason}`, answer.way))
   })

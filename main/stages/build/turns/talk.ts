@@ -31,7 +31,7 @@ import { isUntouched, withoutMeta } from './task-end'
 const LONGEST_QUOTE = 200
 
 interface Talk {
-  r: Stage06Memory
+  record: Stage06Memory
   drive: Drive
   tree: Tree
   row: PhaseRow
@@ -52,7 +52,7 @@ interface Talk {
 
 /** Whatever comes of it stands in the task's conversation. */
 export async function talkTurn(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   row: PhaseRow,
@@ -66,24 +66,24 @@ export async function talkTurn(
   const scene = {
     key: termKey(phase, vaskId),
     focus: { phase, task: vaskId },
-    earlier: await taskLines(r, phase, vaskId),
+    earlier: await taskLines(record, phase, vaskId),
   }
-  workOn(r, { phase, task: vaskId, planning: false, talking: true, liveInput: false })
-  await withTerminal(r, drive, tree, scene, async tracker => {
+  workOn(record, { phase, task: vaskId, planning: false, talking: true, liveInput: false })
+  await withTerminal(record, drive, tree, scene, async tracker => {
     const about = messages.length === 1 ? 'your message' : `your ${messages.length} messages`
     tracker.info(`● ${reworks ? 'Rework' : 'Reply'} — ${about}`)
     const said = replyCollector()
     said.startNow()
     if (reworks && !task.rework) {
       const begun = { others: await tree.changed(), head: await tree.head() }
-      log(r, drive.run, { type: 'rework-start', ...ofPhase(row), task: vaskId, ...begun })
+      log(record, drive.run, { type: 'rework-start', ...ofPhase(row), task: vaskId, ...begun })
     }
     const rework = reworks ? task.rework : null
     const before = rework?.others ?? []
     // The application may have ended right behind the commit, and that on another computer.
     const begunAt = rework?.head && (await tree.show(rework.head)) ? rework.head : null
     const head = begunAt ?? (await tree.head())
-    const turn = { r, drive, tree, row, task, messages, tracker, label, reworks, head }
+    const turn = { record, drive, tree, row, task, messages, tracker, label, reworks, head }
     const started = Date.now()
     const answer = await askAbout(turn, said.feed)
     const outside = await writtenOutside(tree, tracker, started)
@@ -101,8 +101,8 @@ export async function talkTurn(
         const { tokens } = tracker
         tracker.tokens = 0
         const spent = { costUsd: answer.costUsd, tokens, sessionId: answer.sessionId }
-        logReply(r, drive.run, row, task, { to: messages, ...given, ...spent })
-        patchCost(r, drive.run)
+        logReply(record, drive.run, row, task, { to: messages, ...given, ...spent })
+        patchCost(record, drive.run)
       },
     }
     const { subject, question, ...end } = parseOutcome(answer.text)
@@ -128,14 +128,14 @@ async function askAbout(
   turn: Omit<Talk, 'own' | 'words' | 'reply'>,
   onEvent: (event: TurnEvent) => void,
 ): Promise<Answer> {
-  const { r, drive, tree, task, messages, tracker, label, reworks, head } = turn
+  const { record, drive, tree, task, messages, tracker, label, reworks, head } = turn
   const { sessionId, model, commit } = task
   const unfinished = task.status !== 'done'
   const change = reworks || !commit ? null : await tree.show(commit)
   const promptFor = (resumed: boolean) =>
     talkPrompt({ task, messages: asInput(messages), commit, change, resumed, unfinished })
   return (reworks ? askToTheEnd : askInTerminal)(
-    r,
+    record,
     drive,
     tree,
     tracker,
@@ -157,10 +157,11 @@ async function askAbout(
 }
 
 async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | null): Promise<void> {
-  const { r, drive, tree, row, tracker, label, reworks, own, words, reply } = talk
+  const { record, drive, tree, row, tracker, label, reworks, own, words, reply } = talk
   const { env } = drive
   const name = `${label} rework (not committed)`
-  const keepApart = () => (own ? tree.stash(name, own) : stashPhaseWork(phaseTarget(r, row), name, { env }))
+  const keepApart = () =>
+    own ? tree.stash(name, own) : stashPhaseWork(phaseTarget(record, row), name, { env })
   const stash = reworks ? await keepApart().catch(() => null) : null
   if (stash) tracker.info('  · the unfinished rework is in git stash')
   const kept = (text: string) =>
@@ -178,7 +179,7 @@ async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | nul
 }
 
 async function conclude(talk: Talk, subject: string | null): Promise<void> {
-  const { r, row, task, messages, tracker, label, reworks, words, reply } = talk
+  const { record, row, task, messages, tracker, label, reworks, words, reply } = talk
   const made = reworks ? await commitRework(talk, subject).catch(messageOf) : null
   if (typeof made === 'string') {
     tracker.info(`  ✗ couldn’t commit: ${made}`)
@@ -196,15 +197,15 @@ async function conclude(talk: Talk, subject: string | null): Promise<void> {
   )
   const files = [...new Set([...task.files, ...withoutMeta(made.files)])]
   reply({ kind, text: words(), commit: kind === 'changed' ? commitInfo(made) : null, files })
-  syncTask(r, task, { filesChanged: files })
+  syncTask(record, task, { filesChanged: files })
   outdateReport(row)
 }
 
 const commitRework = (
-  { r, drive, tree, row, task, messages, tracker, label, own, head }: Talk,
+  { record, drive, tree, row, task, messages, tracker, label, own, head }: Talk,
   subject: string | null,
 ) =>
-  commitWork(r, drive, tree, row, tracker, {
+  commitWork(record, drive, tree, row, tracker, {
     subject: reworkSubject(task, subject),
     body: [
       `Rework of VASK task ${task.vaskId} — ${task.title}, as the user asked:`,

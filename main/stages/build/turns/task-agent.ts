@@ -28,18 +28,18 @@ export async function askForTask(
   asked: readonly TaskMessage[],
   heard: Map<string, TaskMessage>,
 ): Promise<Work> {
-  const { r, drive, tree, row, task, tracker, label, said, handled } = turn
+  const { record, drive, tree, row, task, tracker, label, said, handled } = turn
   const promptOf = await taskPrompts(turn, task.startedAt ? { reason: task.reason } : undefined)
   let messages = asked.length ? asked : queued(task)
   const { others } = turn
-  log(r, drive.run, {
+  log(record, drive.run, {
     type: 'task-start',
     ...ofPhase(row),
     task: task.vaskId,
     ...(others.length > 0 && { others: others.slice(0, MOST_OTHERS) }),
   })
   turn.showSteps('pending')
-  syncTask(r, task)
+  syncTask(record, task)
 
   const live: LiveTurn = { phase: row.api.number, task: task.vaskId, say: null }
   const take = (message: TaskMessage) => {
@@ -56,11 +56,11 @@ export async function askForTask(
         take(message)
         return true
       })
-    workOn(r, { liveInput: say !== null })
+    workOn(record, { liveInput: say !== null })
   }
 
-  r.live = live
-  workOn(r, { phase: live.phase, task: live.task, planning: false, talking: false, liveInput: false })
+  record.live = live
+  workOn(record, { phase: live.phase, task: live.task, planning: false, talking: false, liveInput: false })
   let conversation = resumed
   let costUsd = 0
   const texts: string[] = []
@@ -72,7 +72,7 @@ export async function askForTask(
       const word = conversation === resumed ? 'reply' : 'message'
       const doing = conversation ? `reading your ${word}` : 'reading the task'
       const answer = await askToTheEnd(
-        r,
+        record,
         drive,
         tree,
         tracker,
@@ -103,7 +103,7 @@ export async function askForTask(
       const sessionId = answer.sessionId ?? conversation?.id
       const work = { answer: { ...answer, sessionId: sessionId ?? null }, costUsd, text: texts.join('\n\n') }
       if (!answer.ok || !sessionId || isStopped(drive)) return work
-      await store.readOn(r, drive.run)
+      await store.readOn(record, drive.run)
       messages = queued(task)
       const isTold: boolean = leaked !== null
       leaked = null
@@ -118,16 +118,16 @@ export async function askForTask(
       said.again()
     }
   } finally {
-    if (r.live === live) r.live = null
+    if (record.live === live) record.live = null
   }
 }
 
 /** Each turn has the whole task at hand too, in case that the agent's session is gone. */
-async function taskPrompts({ r, tree, row, task }: TaskTurn, stopped: TaskRequest['stopped']) {
-  const documents = await documentsIn(tree.path, r.project)
+async function taskPrompts({ record, tree, row, task }: TaskTurn, stopped: TaskRequest['stopped']) {
+  const documents = await documentsIn(tree.path, record.project)
   const at = row.tasks.indexOf(task)
   const request = {
-    project: r.project.name,
+    project: record.project.name,
     phase: row.api,
     task,
     done: row.tasks.filter(({ status }) => status === 'done').map(taskName),
@@ -137,7 +137,7 @@ async function taskPrompts({ r, tree, row, task }: TaskTurn, stopped: TaskReques
       .slice(0, NEXT_TASKS)
       .map(taskName),
     notes: phaseNotes(row, task),
-    ...knownOf(documents, r.project),
+    ...knownOf(documents, record.project),
   }
   return (
     written: readonly TaskMessage[],

@@ -26,7 +26,7 @@ export const withoutMeta = (files: Iterable<string>): string[] =>
 
 /** What every step of a task's turn needs. */
 export interface TaskTurn {
-  r: Stage06Memory
+  record: Stage06Memory
   drive: Drive
   tree: Tree
   row: PhaseRow
@@ -72,14 +72,14 @@ export async function isUntouched(
 const FAILED_WITH: Partial<Record<TaskOutcome, string>> = { blocked: 'is blocked', failed: 'failed' }
 
 export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcome {
-  const { r, drive, row, task, tracker, label, said, handled } = turn
+  const { record, drive, row, task, tracker, label, said, handled } = turn
   const { outcome, reason } = end
   const to = [...handled]
   const { sessionId } = answer
   const isAsked = outcome === 'question'
   task.steps = task.steps.map(step => (step.status === 'active' ? { ...step, status: 'pending' } : step))
   if (isAsked) tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${reason}`)
-  logEnd(r, drive, row, task, {
+  logEnd(record, drive, row, task, {
     ...answer,
     ...end,
     files: withoutMeta(tracker.files),
@@ -92,25 +92,25 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcom
     const words = outcome === 'failed' ? '' : said.reply()
     const text = words.endsWith(`${reason}`) ? words : [words, reason].filter(Boolean).join('\n\n')
     const kind = isAsked ? 'question' : outcome === 'blocked' ? 'blocked' : 'failed'
-    logReply(r, drive.run, row, task, { to, kind, text, question: isAsked ? reason : null, sessionId })
+    logReply(record, drive.run, row, task, { to, kind, text, question: isAsked ? reason : null, sessionId })
   }
-  syncTask(r, task, { filesChanged: task.files })
+  syncTask(record, task, { filesChanged: task.files })
   const what = FAILED_WITH[outcome]
   if (what) {
-    r.error = newFailure(outcome, `${label} ${what}: ${reason}`, end.way)
-    r.recovery = { kind: 'task', phase: row.api.number, task: task.vaskId }
+    record.error = newFailure(outcome, `${label} ${what}: ${reason}`, end.way)
+    record.recovery = { kind: 'task', phase: row.api.number, task: task.vaskId }
   }
-  updatePrBody(r, row)
+  updatePrBody(record, row)
   return outcome
 }
 
 export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOutcome> {
-  const { r, drive, tree, row, task, tracker, label, head, said, handled } = turn
+  const { record, drive, tree, row, task, tracker, label, head, said, handled } = turn
   tracker.completeSteps()
   turn.showSteps('active')
-  workOn(r, { activity: `${label} · Committing…` })
+  workOn(record, { activity: `${label} · Committing…` })
   await writeTaskStatus(tree.path, task, 'done').catch(() => {})
-  const made = await commitWork(r, drive, tree, row, tracker, {
+  const made = await commitWork(record, drive, tree, row, tracker, {
     subject: commitSubject(task, result.subject),
     body: [`VASK task ${task.vaskId} — ${task.title}`, task.file].filter(Boolean).join('\n'),
     task: { id: task.vaskId, label },
@@ -119,13 +119,13 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
   if (typeof made === 'string') {
     const reason = `Couldn’t commit: ${made}`
     stopTask(turn, { ...result, outcome: 'failed', reason })
-    r.error = newFailure('not_committed', `${label}: ${reason}`)
-    r.recovery = { kind: 'retry' }
+    record.error = newFailure('not_committed', `${label}: ${reason}`)
+    record.recovery = { kind: 'retry' }
     return 'failed'
   }
 
   const files = withoutMeta(made ? await committedSince(tree, head) : tracker.files)
-  const isReviewed = r.options.stopAfterTask || r.pausing
+  const isReviewed = record.options.stopAfterTask || record.pausing
   const facts = [
     `✓ ${label} done`,
     plural(files.length, 'file'),
@@ -136,7 +136,7 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
   turn.showSteps('done')
   const { answer, text, costUsd, durationMs, outside } = result
   const commit = made?.sha ?? null
-  logEnd(r, drive, row, task, {
+  logEnd(record, drive, row, task, {
     ...answer,
     outcome: 'done',
     costUsd,
@@ -149,7 +149,7 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
   const to = [...handled]
   if (to.length) {
     const kind = replyKind(to, made !== null)
-    logReply(r, drive.run, row, task, {
+    logReply(record, drive.run, row, task, {
       to,
       kind,
       text: said.reply() || replyText(text),
@@ -157,13 +157,13 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
       sessionId: answer.sessionId,
     })
   }
-  if (isReviewed) log(r, drive.run, { type: 'checkpoint', ...ofPhase(row), task: task.vaskId })
+  if (isReviewed) log(record, drive.run, { type: 'checkpoint', ...ofPhase(row), task: task.vaskId })
   const { pr } = row
-  syncTask(r, task, {
+  syncTask(record, task, {
     filesChanged: files,
     ...(pr && { pullRequest: { number: pr.number, url: pr.url, state: pr.state } }),
   })
-  updatePrBody(r, row)
+  updatePrBody(record, row)
   return 'done'
 }
 
@@ -189,7 +189,7 @@ interface Ended {
 }
 
 export function logEnd(
-  r: Stage06Memory,
+  record: Stage06Memory,
   { run }: Drive,
   row: PhaseRow,
   task: TaskRow,
@@ -219,8 +219,14 @@ export function logEnd(
     sessionId,
     ...(outside.length > 0 && { outside }),
   }
-  log(r, run, { type: 'task-end', ...ofPhase(row), task: task.vaskId, tokens: tracker?.tokens ?? 0, ...end })
+  log(record, run, {
+    type: 'task-end',
+    ...ofPhase(row),
+    task: task.vaskId,
+    tokens: tracker?.tokens ?? 0,
+    ...end,
+  })
   // The screen adds those of the turn under way.
   if (tracker) tracker.tokens = 0
-  patchCost(r, run)
+  patchCost(record, run)
 }

@@ -26,33 +26,33 @@ import { commitTask, isUntouched, logEnd, stopTask, type TaskTurn, withoutMeta }
 
 /** `asked` are messages that the agent goes on with, where it has stopped. */
 export async function runTask(
-  r: Stage06Memory,
+  record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   row: PhaseRow,
   task: TaskRow,
   asked: readonly TaskMessage[] = [],
 ): Promise<TaskOutcome> {
-  if (!asked.length && (await isCommitted(r, drive, row, task))) return 'done'
+  if (!asked.length && (await isCommitted(record, drive, row, task))) return 'done'
   const { number: phase } = row.api
   const { vaskId, sessionId, model, steps: before } = task
   const conversation = asked.length && sessionId ? { id: sessionId, model } : null
   const scene = {
     key: termKey(phase, vaskId),
     focus: { phase, task: vaskId },
-    earlier: conversation ? await taskLines(r, phase, vaskId) : [],
-    tell: tellSteps(r, task),
+    earlier: conversation ? await taskLines(record, phase, vaskId) : [],
+    tell: tellSteps(record, task),
   }
-  return withTerminal(r, drive, tree, scene, async tracker => {
+  return withTerminal(record, drive, tree, scene, async tracker => {
     // The phase may have been planned before its plan brought one along.
     const paths = await ignoreBuilt(tree)
     const subject = 'chore: leave out what is installed and built'
-    if (paths.length) await commitWork(r, drive, tree, row, tracker, { subject, body: '', paths })
+    if (paths.length) await commitWork(record, drive, tree, row, tracker, { subject, body: '', paths })
     const head = await tree.head()
-    const others = othersOf(r, row, task) ?? (await tree.changed())
+    const others = othersOf(record, row, task) ?? (await tree.changed())
     const heard = new Map<string, TaskMessage>()
     const turn: TaskTurn = {
-      r,
+      record,
       drive,
       tree,
       row,
@@ -71,7 +71,7 @@ export async function runTask(
         task.steps = done.length
           ? [...done, { ...COMMIT_STEP, status: committing }]
           : stepsOf(tracker, committing)
-        store.emit(r)
+        store.emit(record)
       },
     }
     const started = Date.now()
@@ -116,29 +116,34 @@ function othersOf({ events }: Stage06Memory, { api }: PhaseRow, { vaskId }: Task
 const isOwnStep = ({ key }: StepChip) => key !== COMMIT_STEP.key
 
 /** The application has ended right behind the task's commit. */
-async function isCommitted(r: Stage06Memory, drive: Drive, row: PhaseRow, task: TaskRow): Promise<boolean> {
+async function isCommitted(
+  record: Stage06Memory,
+  drive: Drive,
+  row: PhaseRow,
+  task: TaskRow,
+): Promise<boolean> {
   if (!task.startedAt) return false
   const { run, env } = drive
-  const target = phaseTarget(r, row)
+  const target = phaseTarget(record, row)
   // An earlier phase on this branch may have had a task with the same id.
   const found = await findPhaseCommit(target, { task: taskLabel(task), after: task.startedAt }, { env })
   if (!found) return false
   if (!row.commits.some(({ sha }) => sha === found.sha)) {
     const pushError = await pushPhase(target, { env })
     const commit = { ...found, pushed: !pushError }
-    recordCommit(r, run, row, { commit, pushError }, { task: task.vaskId })
+    recordCommit(record, run, row, { commit, pushError }, { task: task.vaskId })
   }
-  logEnd(r, drive, row, task, { outcome: 'done', files: withoutMeta(found.files), commit: found.sha })
+  logEnd(record, drive, row, task, { outcome: 'done', files: withoutMeta(found.files), commit: found.sha })
   return true
 }
 
 /** Whenever they have changed. */
-function tellSteps(r: Stage06Memory, task: TaskRow) {
+function tellSteps(record: Stage06Memory, task: TaskRow) {
   let told = JSON.stringify(task.steps)
   return ({ files }: TurnTracker) => {
     const now = JSON.stringify(task.steps)
     if (now === told) return
     told = now
-    syncTask(r, task, { filesChanged: withoutMeta(files) })
+    syncTask(record, task, { filesChanged: withoutMeta(files) })
   }
 }

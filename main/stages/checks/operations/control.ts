@@ -30,32 +30,32 @@ export type Answer = Promise<Result<Stage07View>>
 const BUSY = 'The checks are already running.'
 
 /** First in whatever changes something while the checks may be running here. */
-export function refuse(r: Stage07Memory): Result<never> | null {
-  const refusal = refusalOf(r)
+export function refuse(record: Stage07Memory): Result<never> | null {
+  const refusal = refusalOf(record)
   if (refusal) return no(refusal)
-  return r.held ? fail('busy', 'The stage is being approved.') : refusedElsewhere(r)
+  return record.held ? fail('busy', 'The stage is being approved.') : refusedElsewhere(record)
 }
 
 /** First in whatever begins new work. */
-const refuseNow = (r: Stage07Memory): Result<never> | null => refusedNow(r, BUSY) ?? refuse(r)
+const refuseNow = (record: Stage07Memory): Result<never> | null => refusedNow(record, BUSY) ?? refuse(record)
 
 /** An approval stands, unless the code has changed since. */
-const refuseStart = (r: Stage07Memory): Result<never> | null =>
-  isStageDone(r.stage) && r.stage.stale ? refusedNow(r, BUSY) : refuseNow(r)
+const refuseStart = (record: Stage07Memory): Result<never> | null =>
+  isStageDone(record.stage) && record.stage.stale ? refusedNow(record, BUSY) : refuseNow(record)
 
 // ── Looking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const state = (projectId: string, reload = false): Answer =>
   store.use(
     projectId,
-    r => {
-      if (!isBusy(r)) {
+    record => {
+      if (!isBusy(record)) {
         // The settings may be other ones by now, and so may the code.
-        r.policy = testingPolicy(projectId, r.override)
-        beginQueued(r)
-        void lookAtCode(r)
+        record.policy = testingPolicy(projectId, record.override)
+        beginQueued(record)
+        void lookAtCode(record)
       }
-      return store.reply(r)
+      return store.reply(record)
     },
     reload,
   )
@@ -63,27 +63,35 @@ export const state = (projectId: string, reload = false): Answer =>
 const looking = new WeakSet<Stage07Memory>()
 
 /** Whenever the gate may have opened. Nobody waits for it: an approval looks again. */
-export async function lookAtCode(r: Stage07Memory): Promise<void> {
-  if (!r.checkout || isBusy(r) || !hangsOnCode(r) || stagePhase(r) === 'approved' || looking.has(r)) return
-  looking.add(r)
-  const here = await codeNow(targetOf(r)).catch(() => null)
+export async function lookAtCode(record: Stage07Memory): Promise<void> {
+  if (
+    !record.checkout ||
+    isBusy(record) ||
+    !hangsOnCode(record) ||
+    stagePhase(record) === 'approved' ||
+    looking.has(record)
+  ) {
+    return
+  }
+  looking.add(record)
+  const here = await codeNow(targetOf(record)).catch(() => null)
   // What a colleague has had checked may not have come here yet.
-  const isKnown = !here || here.code === checkedCode(r)
-  const now = isKnown ? here : await codeNow(targetOf(r), { fetches: true }).catch(() => here)
-  looking.delete(r)
-  if (!isBusy(r) && now?.code && seeCode(r, now)) store.emit(r)
+  const isKnown = !here || here.code === checkedCode(record)
+  const now = isKnown ? here : await codeNow(targetOf(record), { fetches: true }).catch(() => here)
+  looking.delete(record)
+  if (!isBusy(record) && now?.code && seeCode(record, now)) store.emit(record)
 }
 
 /** The runs that were begun here without anybody asking. */
 const begun = new Set<string>()
 
 /** Somebody has approved the stage before, perhaps elsewhere: whoever looks first has the checks run. */
-function beginQueued(r: Stage07Memory): void {
-  const run = newestRun(r)
-  const waits = run?.status === 'queued' && !r.checks.length && stagePhase(r) === 'not_started'
+function beginQueued(record: Stage07Memory): void {
+  const run = newestRun(record)
+  const waits = run?.status === 'queued' && !record.checks.length && stagePhase(record) === 'not_started'
   if (!waits || begun.has(run.id)) return
   begun.add(run.id)
-  passOver(r, { kind: 'new-run' }, { isAsked: false })
+  passOver(record, { kind: 'new-run' }, { isAsked: false })
 }
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -94,14 +102,14 @@ interface PassOptions {
 }
 
 function passOver(
-  r: Stage07Memory,
+  record: Stage07Memory,
   job: Stage07Job,
   { isAsked = true, override = null }: PassOptions = {},
 ): Result<Stage07View> {
-  r.defs = suiteFor(r.stage)
-  r.nextOverride = override
-  r.queue = [job]
-  return drive(r, isAsked)
+  record.defs = suiteFor(record.stage)
+  record.nextOverride = override
+  record.queue = [job]
+  return drive(record, isAsked)
 }
 
 /** With settings for this run alone. */
@@ -110,7 +118,7 @@ export async function start(projectId: string, options?: StartOptions): Answer {
   if (!override.ok) return override
   return store.use(
     projectId,
-    r => refuseStart(r) ?? passOver(r, { kind: 'new-run' }, { override: override.data }),
+    record => refuseStart(record) ?? passOver(record, { kind: 'new-run' }, { override: override.data }),
   )
 }
 
@@ -118,38 +126,38 @@ export async function start(projectId: string, options?: StartOptions): Answer {
 export const begin = (projectId: string): Answer =>
   store.use(
     projectId,
-    r => {
-      const isAsked = newestRun(r)?.status !== 'queued'
-      const kind = stagePhase(r) === 'interrupted' ? 'resume' : 'new-run'
-      return refuseNow(r) ?? passOver(r, { kind }, { isAsked })
+    record => {
+      const isAsked = newestRun(record)?.status !== 'queued'
+      const kind = stagePhase(record) === 'interrupted' ? 'resume' : 'new-run'
+      return refuseNow(record) ?? passOver(record, { kind }, { isAsked })
     },
     true,
   )
 
 export const resume = (projectId: string): Answer =>
-  store.use(projectId, r => refuseNow(r) ?? passOver(r, { kind: 'resume' }))
+  store.use(projectId, record => refuseNow(record) ?? passOver(record, { kind: 'resume' }))
 
 export const rerun = (projectId: string, key: string): Answer =>
-  store.use(projectId, async r => {
-    const refused = refuse(r)
+  store.use(projectId, async record => {
+    const refused = refuse(record)
     if (refused) return refused
-    const row = rowOf(r, key)
-    const run = newestRun(r)
+    const row = rowOf(record, key)
+    const run = newestRun(record)
     if (!row || !run || run.status === 'canceled') {
       return fail('not_found', 'That check isn’t in the current run.')
     }
     if (row.status === 'running') return fail('busy', `${row.def.name} is running.`)
-    if (waitsForCheck(r, row.def.key)) return store.reply(r)
-    if (isClosedRun(run) && !r.working) return passOver(r, { kind: 'new-run' })
+    if (waitsForCheck(record, row.def.key)) return store.reply(record)
+    if (isClosedRun(run) && !record.working) return passOver(record, { kind: 'new-run' })
     const queued = row.id ? await rerunCheck(row.id) : null
-    if (queued?.ok === false && !r.working) return queued
+    if (queued?.ok === false && !record.working) return queued
     // The check's last result stays what it is if the service doesn't hear of this.
     if (queued?.ok !== false) {
       row.status = queued?.data.status ?? 'queued'
       row.canceled = false
     }
-    queueCheck(r, row.def.key)
-    return drive(r)
+    queueCheck(record, row.def.key)
+    return drive(record)
   })
 
 // ── Stopping ─────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -157,24 +165,24 @@ export const rerun = (projectId: string, key: string): Answer =>
 const LONGEST_STOP_MS = 10_000
 
 export const cancel = (projectId: string): Answer =>
-  store.use(projectId, async r => {
-    const refused = refusedElsewhere(r)
+  store.use(projectId, async record => {
+    const refused = refusedElsewhere(record)
     if (refused) return refused
-    const run = newestRun(r)
-    if (!run || r.held || (!isOpen(run) && !r.working)) return no('Nothing is running.')
-    r.queue = []
+    const run = newestRun(record)
+    if (!run || record.held || (!isOpen(run) && !record.working)) return no('Nothing is running.')
+    record.queue = []
     store.cancel(projectId)
-    await isIdle(r, LONGEST_STOP_MS)
-    await cancelNewest(r, newestRun(r) ?? run)
-    store.emit(r)
-    return store.reply(r)
+    await isIdle(record, LONGEST_STOP_MS)
+    await cancelNewest(record, newestRun(record) ?? run)
+    store.emit(record)
+    return store.reply(record)
   })
 
-async function cancelNewest(r: Stage07Memory, run: Run): Promise<void> {
-  for (const row of r.checks.filter(isUnfinished)) {
+async function cancelNewest(record: Stage07Memory, run: Run): Promise<void> {
+  for (const row of record.checks.filter(isUnfinished)) {
     Object.assign(row, { ...CANCELED, progress: null })
     if (row.id) {
-      store.post(r, {
+      store.post(record, {
         method: 'PATCH',
         path: path`/checks/${row.id}`,
         body: CANCELED,
@@ -182,13 +190,13 @@ async function cancelNewest(r: Stage07Memory, run: Run): Promise<void> {
     }
   }
   if (!isOpen(run)) return
-  const finished = r.checks.filter(({ canceled }) => !canceled).length
-  const reason = `Canceled on ${OS.thisDevice} from the Testing screen: ${finished} of ${plural(r.checks.length, 'check')} had finished.`
+  const finished = record.checks.filter(({ canceled }) => !canceled).length
+  const reason = `Canceled on ${OS.thisDevice} from the Testing screen: ${finished} of ${plural(record.checks.length, 'check')} had finished.`
   const canceled = await patchRun(
     run.id,
-    closedRun(run, newFailure('canceled', reason), workedSince(r) ?? undefined),
+    closedRun(run, newFailure('canceled', reason), workedSince(record) ?? undefined),
   )
-  if (canceled.ok) put(r, canceled.data)
-  else r.error = about(canceled.error, `Couldn’t cancel run #${run.number}: ${canceled.error.message}`)
-  log(r, run, { type: 'canceled' })
+  if (canceled.ok) put(record, canceled.data)
+  else record.error = about(canceled.error, `Couldn’t cancel run #${run.number}: ${canceled.error.message}`)
+  log(record, run, { type: 'canceled' })
 }

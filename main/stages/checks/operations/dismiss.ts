@@ -28,46 +28,46 @@ const isBeingFixed = ({ working }: Stage07Memory, { id }: FindingRecord) => work
 const stopFirst = ({ agent }: Stage07Memory) => `${agent} is fixing it. Stop the fix first.`
 
 export const dismiss = (projectId: string, id: string, given: string): Answer =>
-  store.use(projectId, async r => {
-    const refused = refuse(r)
+  store.use(projectId, async record => {
+    const refused = refuse(record)
     if (refused) return refused
     const reason = givenText(given, LONGEST.dismissal)
     if (!reason) return fail('validation_failed', 'Say why it’s dismissed.')
-    const found = findingIn(r, id)
+    const found = findingIn(record, id)
     if (!found) return fail('not_found', 'That finding isn’t in the current run.')
-    if (isBeingFixed(r, found.finding)) return fail('busy', stopFirst(r))
-    const dismissed = await dismissOne(r, id, reason)
+    if (isBeingFixed(record, found.finding)) return fail('busy', stopFirst(record))
+    const dismissed = await dismissOne(record, id, reason)
     if (!dismissed.ok) return dismissed
-    store.emit(r)
-    void lookAtCode(r)
-    return store.reply(r)
+    store.emit(record)
+    void lookAtCode(record)
+    return store.reply(record)
   })
 
 export const dismissMany = (projectId: string, ids: string[], given: string): Answer =>
-  store.use(projectId, async r => {
-    const refused = refuse(r)
+  store.use(projectId, async record => {
+    const refused = refuse(record)
     if (refused) return refused
     const reason = givenText(given, LONGEST.dismissal)
     if (!reason) return fail('validation_failed', 'Say why they’re dismissed.')
     const open = [...(picked(ids) ?? [])].flatMap(id => {
-      const finding = findingIn(r, id)?.finding
+      const finding = findingIn(record, id)?.finding
       return finding && isOpenFinding(finding) ? finding : []
     })
-    const wanted = open.filter(finding => !isBeingFixed(r, finding))
+    const wanted = open.filter(finding => !isBeingFixed(record, finding))
     if (!wanted.length) {
       return open.length
-        ? fail('busy', stopFirst(r))
+        ? fail('busy', stopFirst(record))
         : fail('not_found', 'None of those findings is open in the current run.')
     }
-    const answer = await dismissEach(r, wanted, reason)
-    store.emit(r)
-    void lookAtCode(r)
-    return answer ?? store.reply(r)
+    const answer = await dismissEach(record, wanted, reason)
+    store.emit(record)
+    void lookAtCode(record)
+    return answer ?? store.reply(record)
   })
 
 /** Null: none of them is left open. */
 async function dismissEach(
-  r: Stage07Memory,
+  record: Stage07Memory,
   wanted: readonly FindingRecord[],
   reason: string,
 ): Promise<Result<never> | null> {
@@ -75,13 +75,13 @@ async function dismissEach(
   let isFixing = false
   let refusal: Extract<Result<unknown>, { ok: false }> | null = null
   for (const { id } of wanted) {
-    const finding = findingIn(r, id)?.finding
+    const finding = findingIn(record, id)?.finding
     if (!finding || !isOpenFinding(finding)) continue
-    if (isBeingFixed(r, finding)) {
+    if (isBeingFixed(record, finding)) {
       isFixing = true
       continue
     }
-    const dismissed = await dismissOne(r, id, reason)
+    const dismissed = await dismissOne(record, id, reason)
     if (dismissed.ok) done++
     else refusal ??= dismissed
   }
@@ -90,23 +90,26 @@ async function dismissEach(
     return done ? fail('partial', `${some}; the others weren’t: ${refusal.error.message}`) : refusal
   }
   if (!isFixing) return null
-  return fail(done ? 'partial' : 'busy', `${some}; ${r.agent} started fixing the other. Stop the fix first.`)
+  return fail(
+    done ? 'partial' : 'busy',
+    `${some}; ${record.agent} started fixing the other. Stop the fix first.`,
+  )
 }
 
-async function dismissOne(r: Stage07Memory, id: string, reason: string): Promise<Result<unknown>> {
+async function dismissOne(record: Stage07Memory, id: string, reason: string): Promise<Result<unknown>> {
   const answer = await dismissFinding(id, reason)
-  const finding = findingIn(r, id)?.finding
+  const finding = findingIn(record, id)?.finding
   if (!answer.ok || !finding) return answer
   Object.assign(finding, answer.data)
-  const fix = r.fixes.get(id)
-  dropFix(r, id)
+  const fix = record.fixes.get(id)
+  dropFix(record, id)
   if (fix?.taskId && fix.status !== 'done' && fix.status !== 'running') {
     const told = { status: 'canceled', reason: `Dismissed: ${reason}`.slice(0, LONGEST_TASK_REASON) }
-    store.post(r, { method: 'PATCH', path: path`/tasks/${fix.taskId}`, body: told })
+    store.post(record, { method: 'PATCH', path: path`/tasks/${fix.taskId}`, body: told })
   }
-  const run = newestRun(r)
+  const run = newestRun(record)
   const { resolvedBy, resolvedAt } = answer.data
   // For whoever has the stage open on another computer.
-  if (run) log(r, run, { type: 'dismissed', findingId: id, reason, resolvedBy, resolvedAt })
+  if (run) log(record, run, { type: 'dismissed', findingId: id, reason, resolvedBy, resolvedAt })
   return answer
 }

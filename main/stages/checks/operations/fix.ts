@@ -24,18 +24,18 @@ const closed = ({ number }: Run) =>
   no(`Run #${number} is closed: run the checks again to fix what they find.`)
 
 export const fix = (projectId: string, id: string): Answer =>
-  store.use(projectId, r => {
-    const refused = refuse(r)
+  store.use(projectId, record => {
+    const refused = refuse(record)
     if (refused) return refused
-    const run = newestRun(r)
+    const run = newestRun(record)
     if (!run || run.status === 'canceled') return no('Run the checks first.')
     if (isClosedRun(run)) return closed(run)
-    const finding = findingIn(r, id)?.finding
+    const finding = findingIn(record, id)?.finding
     if (!finding) return fail('not_found', 'That finding isn’t in the current run.')
-    const reason = unfixable(r, finding)
+    const reason = unfixable(record, finding)
     if (reason) return no(reason)
-    queueFix(r, id)
-    return drive(r)
+    queueFix(record, id)
+    return drive(record)
   })
 
 function unfixable({ agent }: Stage07Memory, finding: FindingRecord): string | null {
@@ -51,47 +51,47 @@ function unfixable({ agent }: Stage07Memory, finding: FindingRecord): string | n
 
 /** With tasks that the build stage lists as well. Without ids, all that the agent can mend. */
 export const createFixTasks = (projectId: string, key: string, ids?: string[]): Answer =>
-  store.use(projectId, async r => {
-    const refused = refuse(r)
+  store.use(projectId, async record => {
+    const refused = refuse(record)
     if (refused) return refused
-    const row = rowOf(r, key)
-    const run = newestRun(r)
+    const row = rowOf(record, key)
+    const run = newestRun(record)
     if (!row || !run) return fail('not_found', 'That check isn’t in the current run.')
     if (isClosedRun(run)) return closed(run)
     const wanted = picked(ids)
-    const isConfirming = row.status === 'running' || waitsForCheck(r, row.def.key)
+    const isConfirming = row.status === 'running' || waitsForCheck(record, row.def.key)
     const isWanted = ({ id }: FindingRecord) =>
-      wanted ? wanted.has(id) : !(isConfirming && isMended(r.fixes.get(id)))
+      wanted ? wanted.has(id) : !(isConfirming && isMended(record.fixes.get(id)))
     const findings = row.findings.filter(
       finding => isOpenFinding(finding) && isAgentFixable(finding.rule) && isWanted(finding),
     )
     if (!findings.length) {
       return no(
         wanted
-          ? `None of the selected findings is one ${r.agent} can fix.`
-          : `${row.def.name} has no open finding ${r.agent} can fix.`,
+          ? `None of the selected findings is one ${record.agent} can fix.`
+          : `${row.def.name} has no open finding ${record.agent} can fix.`,
       )
     }
     for (const { id } of findings.toSorted((one, other) => rankOf(one) - rankOf(other))) {
-      const task = r.fixes.get(id)?.taskId ? null : await createFixTask(id)
+      const task = record.fixes.get(id)?.taskId ? null : await createFixTask(id)
       // The finding may have been dismissed meanwhile.
-      const now = findingIn(r, id)?.finding
-      if (now && isOpenFinding(now)) queueFix(r, id, task?.ok ? task.data.id : null)
+      const now = findingIn(record, id)?.finding
+      if (now && isOpenFinding(now)) queueFix(record, id, task?.ok ? task.data.id : null)
     }
-    return drive(r)
+    return drive(record)
   })
 
 /** What waits and what is being made; the checks go on. */
 export const stopFix = (projectId: string): Answer =>
-  store.use(projectId, r => {
-    for (const job of r.queue) {
-      const taskId = job.kind === 'fix' && r.fixes.get(job.findingId)?.taskId
+  store.use(projectId, record => {
+    for (const job of record.queue) {
+      const taskId = job.kind === 'fix' && record.fixes.get(job.findingId)?.taskId
       if (job.kind !== 'fix') continue
-      dropFix(r, job.findingId)
-      const told = { status: 'canceled', reason: `Stopped before ${r.agent} started it.` }
-      if (taskId) store.post(r, { method: 'PATCH', path: path`/tasks/${taskId}`, body: told })
+      dropFix(record, job.findingId)
+      const told = { status: 'canceled', reason: `Stopped before ${record.agent} started it.` }
+      if (taskId) store.post(record, { method: 'PATCH', path: path`/tasks/${taskId}`, body: told })
     }
-    stopRunning(r)
-    store.emit(r)
-    return store.reply(r)
+    stopRunning(record)
+    store.emit(record)
+    return store.reply(record)
   })

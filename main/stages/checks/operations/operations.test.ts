@@ -76,14 +76,14 @@ function loseAnswer(place: string): void {
 test('only what was checked can be approved, and an answer that is lost changes nothing', async () => {
   const t = await testShop({ 'pay.js': 'debugger\n' })
   loseAnswer('/findings')
-  const r = await t.run(NEW_RUN)
+  const record = await t.run(NEW_RUN)
   expect(await t.findings('lint')).toEqual(['no-debugger: open'])
   const ended = { text: expect.stringMatching(/^✗ 1 error/) }
   expect(stage07.peek(t.id)).toMatchObject({
     localLogs: { lint: expect.arrayContaining([expect.objectContaining(ended)]) },
   })
   // What has come to nothing is no news.
-  must(await stage07.fix(t.id, r.checks[0]!.findings[0]!.id))
+  must(await stage07.fix(t.id, record.checks[0]!.findings[0]!.id))
   must(await stage07.stopFix(t.id))
   await t.idle()
   expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('Build the shop')
@@ -92,11 +92,11 @@ test('only what was checked can be approved, and an answer that is lost changes 
   await t.signIn('rita@example.com')
   must(await resolve())
   expect(await stage07.rerun(t.id, 'lint')).toMatchObject({ error: { code: 'forbidden' } })
-  expect(r.checks[0]).toMatchObject({ status: 'failed' })
+  expect(record.checks[0]).toMatchObject({ status: 'failed' })
   await t.signIn('ines@example.com')
   must(await resolve())
 
-  const dismissed = must(await stage07.dismiss(t.id, r.checks[0]!.findings[0]!.id, ' For now '))
+  const dismissed = must(await stage07.dismiss(t.id, record.checks[0]!.findings[0]!.id, ' For now '))
   expect(dismissed).toMatchObject({ phase: 'ready', gateReasons: [] })
   const until = (phase: Stage07View['phase']) =>
     vi.waitFor(async () => expect(must(await stage07.state(t.id)).phase).toBe(phase))
@@ -136,10 +136,10 @@ test('only what was checked can be approved, and an answer that is lost changes 
 test('what nobody has committed is merged only by who was shown it', async () => {
   const t = await testShop()
   t.checkout.write('mine.js', 'export const mine = 1\n')
-  const r = await t.run(NEW_RUN)
-  expect([r.error, r.stage.status, r.pending]).toEqual([null, 'needs_review', ['mine.js']])
+  const record = await t.run(NEW_RUN)
+  expect([record.error, record.stage.status, record.pending]).toEqual([null, 'needs_review', ['mine.js']])
   // As if the file had come to light only now.
-  r.pending = []
+  record.pending = []
   const before = must(await stage07.state(t.id))
   expect(before).toMatchObject({ phase: 'ready', pending: [] })
   expect(await stage07.approve(t.id, null, before.approves?.mark)).toMatchObject({ ok: false })

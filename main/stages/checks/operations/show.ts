@@ -19,17 +19,17 @@ const FIX = /^fix:[\w-]+$/
 
 /** The log of a check's last attempt, or of a fix: "fix:fnd_1" */
 export const checkLog = (projectId: string, key: string): Promise<Result<OutputLine[]>> =>
-  store.use(projectId, async r => {
-    if (r.live?.key === key) return ok(r.live.lines)
+  store.use(projectId, async record => {
+    if (record.live?.key === key) return ok(record.live.lines)
     if (FIX.test(key)) {
-      for (const run of r.runs.toReversed()) {
+      for (const run of record.runs.toReversed()) {
         const lines = await readTerminal(run, key)
         if (lines.ok && lines.data.length) return lines
       }
       return ok([])
     }
-    const row = rowOf(r, key)
-    const run = newestRun(r)
+    const row = rowOf(record, key)
+    const run = newestRun(record)
     if (!row || !run || row.lines.length || !row.attempt) return ok(row?.lines ?? [])
     const { attempt } = row
     const lines = await readTerminal(run, `check:${key}:${attempt}`)
@@ -47,17 +47,17 @@ async function readTerminal({ id }: Run, key: string): Promise<Result<OutputLine
 
 /** What the run has found, on the clipboard too. */
 export const share = (projectId: string): Promise<Result<string>> =>
-  store.use(projectId, async r => {
-    const { project, stage, commit } = r
-    const run = newestRun(r)
+  store.use(projectId, async record => {
+    const { project, stage, commit } = record
+    const run = newestRun(record)
     if (!run) return no('There is no run to share yet.')
     const text = shareText({
       projectName: project.name,
       stage,
       run,
       commit,
-      url: commitPage(r),
-      checks: r.checks.map(row => viewCheck(r, row)),
+      url: commitPage(record),
+      checks: record.checks.map(row => viewCheck(record, row)),
     })
     await shell().system.copyText(text)
     return ok(text)

@@ -32,34 +32,39 @@ const ENDS: Record<Verdict, [string, LineLevel]> = {
   failed: ['✗', 'error'],
 }
 
-export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row: CheckState): Promise<void> {
+export async function runCheck(
+  record: Stage07Memory,
+  drive: Drive,
+  place: Place,
+  row: CheckState,
+): Promise<void> {
   const { def } = row
   const { run } = drive
   const { key, name } = def
   const startedAt = Date.now()
   const lines: OutputLine[] = []
-  const sub = r.repo && def.queued ? def.queued(r.repo, r.featuresDoc) : null
+  const sub = record.repo && def.queued ? def.queued(record.repo, record.featuresDoc) : null
   row.status = 'running'
   row.sub = sub
   row.summary = null
   row.progress = null
   row.canceled = false
   row.lines = lines
-  workOn(r, { activity: `${name} · running…` })
-  const checkId = await sayItRuns(r, drive, row)
+  workOn(record, { activity: `${name} · running…` })
+  const checkId = await sayItRuns(record, drive, row)
   const attempt = row.attempt + 1
-  log(r, run, { type: 'check-start', key, checkId, attempt })
+  log(record, run, { type: 'check-start', key, checkId, attempt })
   const live = {
     key: `check:${key}`,
-    title: `${key === 'llm_review' ? commandName(r.agent) : key} · live`,
+    title: `${key === 'llm_review' ? commandName(record.agent) : key} · live`,
     lines,
   }
-  await withTerminal(r, drive, { ...live, logged: `check:${key}:${attempt}` }, async add => {
+  await withTerminal(record, drive, { ...live, logged: `check:${key}:${attempt}` }, async add => {
     let isLate = false
     const onLimit = () => {
       isLate = true
     }
-    const context = contextOf(r, drive, place, row, { add, onLimit })
+    const context = contextOf(record, drive, place, row, { add, onLimit })
     const attempted = () =>
       place.tree
         .guard(name, () => def.run(context))
@@ -74,27 +79,27 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
           },
         )
     const { onlyReads } = def
-    const checked = await checkCode(targetOf(r), attempted, { env: drive.env, onlyReads })
+    const checked = await checkCode(targetOf(record), attempted, { env: drive.env, onlyReads })
     const { result: given, code, wrote, others } = checked
     if (others.length) add(`Changed meanwhile, and maybe not seen: ${someOf(others)}`, 'warn')
     const durationMs = Date.now() - startedAt
     if (isStopped(drive)) {
       add('Canceled.', 'warn')
       Object.assign(row, { ...CANCELED, durationMs, progress: null })
-      tell(r, checkId, { ...CANCELED, durationMs })
+      tell(record, checkId, { ...CANCELED, durationMs })
       return
     }
-    const outcome = isLate ? withTimeLimit(given, row, stepMs(r), lines) : given
+    const outcome = isLate ? withTimeLimit(given, row, stepMs(record), lines) : given
     const { status, review, looked, costUsd = 0 } = outcome
     const summary = redact(outcome.summary)
-    const blind = await keepFindings(r, drive, row, checkId, outcome, place.tree.path)
+    const blind = await keepFindings(record, drive, row, checkId, outcome, place.tree.path)
     const gone = new Set(outcome.lost?.map(fingerprint))
     const isLost = (each: FindingRecord) => each.resolution === 'open' && gone.has(fingerprint(each))
     const lost = row.findings.filter(isLost).map(({ id }) => id)
     const config = { ...outcome.config }
     config.command = config.command?.replaceAll(`${place.tree.path}/`, '') ?? null
     add(`${ENDS[status][0]} ${summary}`, ENDS[status][1])
-    log(r, run, {
+    log(record, run, {
       type: 'check',
       key,
       checkId,
@@ -120,30 +125,30 @@ export async function runCheck(r: Stage07Memory, drive: Drive, place: Place, row
     // The review's agent tells of itself.
     if (looked && !review) used(def.toolId)
     // Behind its event: whoever reads that it has passed, knows on what.
-    tell(r, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
+    tell(record, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
   })
 }
 
 /** The check hasn't come to a result. */
-export function failCheck(r: Stage07Memory, row: CheckState, message: string): void {
+export function failCheck(record: Stage07Memory, row: CheckState, message: string): void {
   const summary = `${row.def.name} couldn’t finish: ${message}`
   row.status = 'failed'
   row.summary = summary
   row.progress = null
-  if (row.id) tell(r, row.id, { status: 'failed', summary: summary.slice(0, LONGEST_SUMMARY) })
+  if (row.id) tell(record, row.id, { status: 'failed', summary: summary.slice(0, LONGEST_SUMMARY) })
 }
 
 const tell = (
-  r: Stage07Memory,
+  record: Stage07Memory,
   checkId: string,
   change: Partial<Pick<RunCheck, 'status' | 'summary' | 'durationMs'>>,
-): void => store.post(r, { method: 'PATCH', path: path`/checks/${checkId}`, body: change })
+): void => store.post(record, { method: 'PATCH', path: path`/checks/${checkId}`, body: change })
 
 /** Gives the id of its record. */
-async function sayItRuns(r: Stage07Memory, { run }: Drive, row: CheckState): Promise<string> {
+async function sayItRuns(record: Stage07Memory, { run }: Drive, row: CheckState): Promise<string> {
   // The check's record is being made, or what the review goes on from is being read.
-  if (!row.id || row.def.key === 'llm_review') await r.takingOn
-  if (row.id) tell(r, row.id, { status: 'running', summary: 'Running…' })
+  if (!row.id || row.def.key === 'llm_review') await record.takingOn
+  if (row.id) tell(record, row.id, { status: 'running', summary: 'Running…' })
   else row.id = await newCheck(run.id, row, 'running')
   return row.id
 }

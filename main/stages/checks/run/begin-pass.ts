@@ -13,28 +13,28 @@ import { carryOver, type EarlierCheck, readEarlier, supersede } from './supersed
 
 /** `left`: what a fix of the run before has left changed. Gives what goes on when the first check can begin. It never fails. */
 export async function beginPass(
-  r: Stage07Memory,
+  record: Stage07Memory,
   drive: Drive,
   left: LeftBehind | null,
 ): Promise<{ beside: Promise<void> }> {
   const { run } = drive
-  const isFirst = !hasSuperseded(r)
+  const isFirst = !hasSuperseded(record)
   if (isFirst) drive.say('Superseding the earlier runs…')
-  const taken = isFirst ? takeOn(r, drive) : null
-  r.takingOn = taken
+  const taken = isFirst ? takeOn(record, drive) : null
+  record.takingOn = taken
   // Without an answer, it keeps the name that it had.
-  const named = nameAgent(r, drive).catch(() => {})
+  const named = nameAgent(record, drive).catch(() => {})
   try {
-    await inCheckout(store, r, drive, async tree => {
+    await inCheckout(store, record, drive, async tree => {
       await tree.catchUp()
       // Fixes of what an earlier pass has found are there, too.
       await tree.followBase()
-      const installs = r.queue[0]?.kind !== 'fix'
+      const installs = record.queue[0]?.kind !== 'fix'
       // The registry may be there again.
-      if (installs) r.lacks.clear()
-      await prepare(r, drive, tree, { installs })
+      if (installs) record.lacks.clear()
+      await prepare(record, drive, tree, { installs })
       const files = (await left?.(tree)) ?? []
-      if (files.length) log(r, run, { type: 'left', files })
+      if (files.length) log(record, run, { type: 'left', files })
     })
   } catch (error) {
     await taken
@@ -42,14 +42,14 @@ export async function beginPass(
   }
   await named
   if (isFirst) {
-    for (const row of r.checks) {
-      if (r.repo) row.tool = row.def.tool(r.repo, r.agent)
+    for (const row of record.checks) {
+      if (record.repo) row.tool = row.def.tool(record.repo, record.agent)
     }
   }
   return {
     beside: (async () => {
       const earlier = await taken
-      if (earlier) await supersedeOnce(r, drive, earlier)
+      if (earlier) await supersedeOnce(record, drive, earlier)
     })(),
   }
 }
@@ -57,25 +57,29 @@ export async function beginPass(
 const hasSuperseded = ({ events }: Stage07Memory) => events.some(({ type }) => type === 'superseded')
 
 /** Until the product can be checked, the earlier runs have the last good results. */
-export async function supersedeOnce(r: Stage07Memory, drive: Drive, earlier?: EarlierCheck[]): Promise<void> {
-  if (r.lacks.size || hasSuperseded(r)) return
-  await supersede(r, drive, earlier ?? (await readEarlier(r, drive)))
+export async function supersedeOnce(
+  record: Stage07Memory,
+  drive: Drive,
+  earlier?: EarlierCheck[],
+): Promise<void> {
+  if (record.lacks.size || hasSuperseded(record)) return
+  await supersede(record, drive, earlier ?? (await readEarlier(record, drive)))
 }
 
-async function nameAgent(r: Stage07Memory, { env }: Drive): Promise<void> {
-  const { engine } = await resolveAgent(env, r.stage.tools)
-  r.agent = AGENT_PRODUCT[engine]
+async function nameAgent(record: Stage07Memory, { env }: Drive): Promise<void> {
+  const { engine } = await resolveAgent(env, record.stage.tools)
+  record.agent = AGENT_PRODUCT[engine]
 }
 
-async function takeOn(r: Stage07Memory, drive: Drive): Promise<EarlierCheck[]> {
-  const [earlier] = await Promise.all([readEarlier(r, drive), recordChecks(r, drive)])
-  if (!drive.signal.aborted) await carryOver(r, drive.run, earlier)
+async function takeOn(record: Stage07Memory, drive: Drive): Promise<EarlierCheck[]> {
+  const [earlier] = await Promise.all([readEarlier(record, drive), recordChecks(record, drive)])
+  if (!drive.signal.aborted) await carryOver(record, drive.run, earlier)
   return earlier
 }
 
 /** One after the other: others list them in this order. What can't be made now, its attempt will make. */
-async function recordChecks(r: Stage07Memory, { run, signal }: Drive): Promise<void> {
-  for (const row of r.checks) {
+async function recordChecks(record: Stage07Memory, { run, signal }: Drive): Promise<void> {
+  for (const row of record.checks) {
     if (signal.aborted) return
     row.id ??= await newCheck(run.id, row, 'queued').catch(() => null)
     if (!row.id) return

@@ -18,36 +18,36 @@ import { queueCheck } from './queue'
  * A fix has changed the code that other checks had passed. The review has rounds of its own, and costs money. Whoever has
  * stopped a fix isn't done with the code yet. False: all results are of the code as it is now.
  */
-export async function queueOutdated(r: Stage07Memory, { env }: Drive): Promise<boolean> {
-  r.code = (await codeNow(targetOf(r), { env })).code
-  if (r.left.length) return false
-  const outdated = r.checks.filter(
-    ({ def, code }) => def.key !== 'llm_review' && code !== null && code !== r.code,
+export async function queueOutdated(record: Stage07Memory, { env }: Drive): Promise<boolean> {
+  record.code = (await codeNow(targetOf(record), { env })).code
+  if (record.left.length) return false
+  const outdated = record.checks.filter(
+    ({ def, code }) => def.key !== 'llm_review' && code !== null && code !== record.code,
   )
-  for (const { def } of outdated) queueCheck(r, def.key)
+  for (const { def } of outdated) queueCheck(record, def.key)
   return outdated.length > 0
 }
 
 /** False: something was asked for meanwhile, so the run goes on. */
-export async function closePass(r: Stage07Memory, drive: Drive): Promise<boolean> {
+export async function closePass(record: Stage07Memory, drive: Drive): Promise<boolean> {
   const { run, env } = drive
-  workOn(r, { activity: 'Writing Build-result.md…', check: null, fix: null })
+  workOn(record, { activity: 'Writing Build-result.md…', check: null, fix: null })
   await drive.check()
   // This waits for a service that is away.
-  await store.delivered(r, drive.signal)
+  await store.delivered(record, drive.signal)
   // The gate may open by itself now: nobody looks again.
-  const now = hangsOnCode(r) ? await codeNow(targetOf(r), { env }) : null
-  if (now) seeCode(r, now)
-  await writeBuildResult(r, { run, env })
-  if (r.queue.length) return false
-  await finish(store, r, run, {
+  const now = hangsOnCode(record) ? await codeNow(targetOf(record), { env }) : null
+  if (now) seeCode(record, now)
+  await writeBuildResult(record, { run, env })
+  if (record.queue.length) return false
+  await finish(store, record, run, {
     // A person decides about files that a merge brings otherwise than the checks have seen them, and about those that nobody has
     // committed: half of a stopped fix, or the user's own.
-    status: gateReasons(r).length || now?.differs || now?.pending.length ? 'needs_review' : 'done',
-    since: workedSince(r),
-    costUsd: totalCost(r),
-    outputs: ownVersions(r.stage.number, [r.buildResult]),
-    merged: () => startTestDeployment(r.project.id),
+    status: gateReasons(record).length || now?.differs || now?.pending.length ? 'needs_review' : 'done',
+    since: workedSince(record),
+    costUsd: totalCost(record),
+    outputs: ownVersions(record.stage.number, [record.buildResult]),
+    merged: () => startTestDeployment(record.project.id),
   })
   return true
 }

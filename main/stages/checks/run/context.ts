@@ -28,16 +28,16 @@ export interface Place {
 export const stepMs = ({ policy }: Pick<Stage07Memory, 'policy'>): number => policy.timeoutMinutes * 60_000
 
 export function contextOf(
-  r: Stage07Memory,
+  record: Stage07Memory,
   drive: Drive,
   { tree, reports }: Place,
   row: CheckState,
   { add, onLimit }: { add: AddLine; onLimit(): void },
 ): CheckContext {
-  const { project, stage } = r
+  const { project, stage } = record
   const { env: shellEnv, signal, run } = drive
-  const repo = r.repo!
-  const common = { repo, signal, env: repoEnv(repo, shellEnv), timeoutMs: stepMs(r) }
+  const repo = record.repo!
+  const common = { repo, signal, env: repoEnv(repo, shellEnv), timeoutMs: stepMs(record) }
   const isReview = row.def.key === 'llm_review'
   return {
     ...common,
@@ -45,27 +45,27 @@ export function contextOf(
     reports,
     stageTools: stage.tools,
     runId: run.id,
-    commit: r.commit,
+    commit: record.commit,
     featuresDocs: featuresDocPaths(stageOfKind(project.stages, 'features') ?? { artifactName: '' }),
-    display: r.checkout?.display ?? tree.path,
+    display: record.checkout?.display ?? tree.path,
     project,
-    repository: r.github ?? project.facts.repository ?? '',
+    repository: record.github ?? project.facts.repository ?? '',
     open: reviewable(row.findings),
     ...(isReview && {
-      llm: reviewContext(r, row),
+      llm: reviewContext(record, row),
       reviewer: {
-        ask: askOf => askAgent(r, drive, tree, askOf),
-        once: async (question, ask) => askOnce(r, [await tree.files(), question], ask),
+        ask: askOf => askAgent(record, drive, tree, askOf),
+        once: async (question, ask) => askOnce(record, [await tree.files(), question], ask),
         changed: since => tree.changed(since),
       },
     }),
-    written: async () => (await codeNow(targetOf(r), { env: shellEnv })).left,
-    asMerged: work => asMerged(targetOf(r), drive, tree, work),
+    written: async () => (await codeNow(targetOf(record), { env: shellEnv })).left,
+    asMerged: work => asMerged(targetOf(record), drive, tree, work),
     log: (text, level) => add(redact(text), level),
     progress(sub, fraction = null) {
       row.sub = sub
       row.progress = fraction
-      store.emit(r)
+      store.emit(record)
     },
     exec: execIn({ ...common, add, onLimit }),
   }

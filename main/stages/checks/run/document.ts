@@ -21,33 +21,33 @@ interface ResultOptions {
 
 /** Into the repository and the pipeline service, if it says anything new. Throws when one of them doesn't take it. */
 export async function writeBuildResult(
-  r: Stage07Memory,
+  record: Stage07Memory,
   { run, env, approval }: ResultOptions,
 ): Promise<void> {
-  const { project, stage, commit, testedWith: testing } = r
+  const { project, stage, commit, testedWith: testing } = record
   const results = {
     projectName: project.name,
-    repository: r.github ?? project.facts.repository ?? '',
+    repository: record.github ?? project.facts.repository ?? '',
     stage,
     run,
     commit,
     testing,
-    isOutdated: hasOldResults(r),
-    checks: r.checks.map(row => viewCheck(r, row)),
+    isOutdated: hasOldResults(record),
+    checks: record.checks.map(row => viewCheck(record, row)),
     ...(approval && { approval }),
   }
   const content = buildResult(results)
   // The last commit may be that of this very document.
-  const sha256 = digestOf(`${checkedCode(r)}\n${withoutDate(buildResult({ ...results, commit: null }))}`)
-  const last = r.events.findLast(event => event.type === 'artifact')
-  if (r.buildResult && last?.type === 'artifact' && last.sha256 === sha256) return
+  const sha256 = digestOf(`${checkedCode(record)}\n${withoutDate(buildResult({ ...results, commit: null }))}`)
+  const last = record.events.findLast(event => event.type === 'artifact')
+  if (record.buildResult && last?.type === 'artifact' && last.sha256 === sha256) return
   const note = `Run #${run.number}`
-  if (r.checkout) {
+  if (record.checkout) {
     const subject = `docs(stage-${pad2(stage.number)}): ${BUILD_RESULT} (run #${run.number})`
-    await commitStageFile(targetOf(r), { subject, run }, { path: BUILD_RESULT_PATH, content }, { env })
+    await commitStageFile(targetOf(record), { subject, run }, { path: BUILD_RESULT_PATH, content }, { env })
   }
   // Last, so that whoever finds it in the log needn't look for the others.
-  r.buildResult = await upload(r, r.buildResult, { file: BUILD_RESULT, content, note, run })
-  const { id: artifactId, currentVersion: version } = r.buildResult
-  log(r, run, { type: 'artifact', artifactId, version, sha256 })
+  record.buildResult = await upload(record, record.buildResult, { file: BUILD_RESULT, content, note, run })
+  const { id: artifactId, currentVersion: version } = record.buildResult
+  log(record, run, { type: 'artifact', artifactId, version, sha256 })
 }

@@ -34,31 +34,34 @@ test('a finding is mended, what else has passed runs again on the new code, and 
     { write: 'pay.js', content: 'if (1) {\n}\n' },
     { say: 'COMMIT: fix(pay): go on' },
   ])
-  const r = await t.run(NEW_RUN)
-  expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: open', 'no-empty: open']])
-  expect(r.runs.at(-1)).toMatchObject({ status: 'needs_review', outputs: [{ version: 1 }] })
+  const record = await t.run(NEW_RUN)
+  expect([record.error, await t.findings('lint')]).toEqual([null, ['no-debugger: open', 'no-empty: open']])
+  expect(record.runs.at(-1)).toMatchObject({ status: 'needs_review', outputs: [{ version: 1 }] })
   expect(t.remote.at('plovin/stage-07-testing', '.vask/testing/Build-result.md')).toContain(
     '**2 open findings to resolve.** 2 checks: 1 passed, 0 need review, 1 failed.',
   )
 
   const [mended, settled] = (await t.row('lint')).findings
   must(await resolveFinding(settled!.id, 'dismissed', 'It will be filled'))
-  queueFix(r, mended!.id)
+  queueFix(record, mended!.id)
   // As if the first round had taken an hour.
-  r.events[0]!.ts = new Date(Date.now() - HOUR_MS).toISOString()
+  record.events[0]!.ts = new Date(Date.now() - HOUR_MS).toISOString()
   await t.run()
-  expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: dismissed']])
-  expect(r.fixes.get(mended!.id)).toMatchObject({ status: 'done', commit: r.commit?.sha })
+  expect([record.error, await t.findings('lint')]).toEqual([
+    null,
+    ['no-debugger: fixed', 'no-empty: dismissed'],
+  ])
+  expect(record.fixes.get(mended!.id)).toMatchObject({ status: 'done', commit: record.commit?.sha })
   expect(t.remote.subjects('plovin/stage-07-testing')[1]).toBe('fix(pay): go on')
-  expect(r.checks.map(({ attempt, status, code }) => [attempt, status, code === r.code])).toEqual([
+  expect(record.checks.map(({ attempt, status, code }) => [attempt, status, code === record.code])).toEqual([
     [2, 'needs_review', true],
     [2, 'passed', true],
   ])
-  expect(r.runs).toMatchObject([{ status: 'done' }])
-  expect(r.runs[0]!.durationMs).toBeGreaterThan(HOUR_MS)
+  expect(record.runs).toMatchObject([{ status: 'done' }])
+  expect(record.runs[0]!.durationMs).toBeGreaterThan(HOUR_MS)
 
   await t.run(NEW_RUN)
-  expect(r.runs).toHaveLength(2)
+  expect(record.runs).toHaveLength(2)
   expect((await t.row('lint')).findings).toMatchObject([
     { rule: 'no-empty', resolutionReason: 'It will be filled (dismissed in run #1)' },
   ])
@@ -69,8 +72,8 @@ test('a check that can’t look closes nothing', async () => {
   await t.run(NEW_RUN)
   const found = ['no-debugger: open', 'no-empty: open']
   const lintAgain = async () => {
-    const r = await t.run({ kind: 'check', key: 'lint' })
-    expect(r.runs).toMatchObject([{ status: 'needs_review' }])
+    const record = await t.run({ kind: 'check', key: 'lint' })
+    expect(record.runs).toMatchObject([{ status: 'needs_review' }])
     return t.findings('lint')
   }
   limit.timeoutMinutes = 0.002
@@ -92,8 +95,8 @@ test('packages that can’t be installed are a finding that the agent mends; unt
   t.seed.commit('package.json', '{ "dependencies": { "gone": "file:./gone.tgz" } }')
   t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
   t.checkout.git('clean', '-fdXq')
-  const r = await t.run(NEW_RUN)
-  expect([r.error, await t.findings('lint')]).toEqual([null, ['plovin.error.install: open']])
+  const record = await t.run(NEW_RUN)
+  expect([record.error, await t.findings('lint')]).toEqual([null, ['plovin.error.install: open']])
   const before = async () => must(await listFindings(id!)).map(({ resolutionReason }) => resolutionReason)
   expect(await before()).toEqual(['On purpose', null])
 
@@ -106,7 +109,7 @@ test('packages that can’t be installed are a finding that the agent mends; unt
   const again = await t.recordOf()
   queueFix(again, again.checks[0]!.findings[0]!.id)
   await t.run()
-  expect([again === r, again.runs.length, again.error]).toEqual([false, 2, null])
+  expect([again === record, again.runs.length, again.error]).toEqual([false, 2, null])
   expect(await before()).toEqual(['On purpose', 'Superseded by run #2.'])
   expect((await t.row('lint')).findings).toMatchObject([
     { rule: 'plovin.error.install', resolution: 'fixed' },
@@ -126,27 +129,27 @@ test('an install that failed is tried again after a fix, also when that changed 
     { write: 'mail/package.json', content: '{ "name": "mail" }' },
     { say: 'COMMIT: fix: need nothing that is gone' },
   ])
-  const r = await t.recordOf()
+  const record = await t.recordOf()
   const check = vi.mocked(unitTests.run).getMockImplementation()!
   vi.mocked(unitTests.run).mockImplementationOnce(context => {
     // The user doesn't wait for the other checks.
-    queueFix(r, r.checks[0]!.findings[0]!.id)
+    queueFix(record, record.checks[0]!.findings[0]!.id)
     return check(context)
   })
   await t.run(NEW_RUN)
-  expect([r.error, await t.findings('lint')]).toEqual([null, ['plovin.error.install: fixed']])
+  expect([record.error, await t.findings('lint')]).toEqual([null, ['plovin.error.install: fixed']])
 })
 
 test('one fix that mends several findings is paid for once', async () => {
   const t = await testShop({ 'pay.js': 'debugger\nif (1) {\n}\n' })
   // There is no turn for the other one.
   t.planTurn(/Unexpected 'debugger'/, [{ write: 'pay.js', content: '' }, { say: 'COMMIT: fix: a' }])
-  const r = await t.run(NEW_RUN)
-  for (const { id } of r.checks[0]!.findings) queueFix(r, id)
+  const record = await t.run(NEW_RUN)
+  for (const { id } of record.checks[0]!.findings) queueFix(record, id)
   await t.run()
-  expect([r.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: fixed']])
-  expect([...r.fixes.values()].map(({ status }) => status)).toEqual(['done'])
-  expect(r.checks.map(({ attempt }) => attempt)).toEqual([2, 2])
+  expect([record.error, await t.findings('lint')]).toEqual([null, ['no-debugger: fixed', 'no-empty: fixed']])
+  expect([...record.fixes.values()].map(({ status }) => status)).toEqual(['done'])
+  expect(record.checks.map(({ attempt }) => attempt)).toEqual([2, 2])
 })
 
 test('what a stopped fix has left belongs to the next one, and what a blocked one has left is kept apart', async () => {
@@ -159,24 +162,24 @@ test('what a stopped fix has left belongs to the next one, and what a blocked on
     { say: 'COMMIT: fix: a' },
   ])
   t.planTurn(/Empty block/, [{ write: 'more.js', content: '' }, { say: 'BLOCKED: What belongs there?' }])
-  const r = await t.run(NEW_RUN)
+  const record = await t.run(NEW_RUN)
   const [first, second] = (await t.row('lint')).findings.map(({ id }) => id)
-  queueFix(r, first!)
-  queueFix(r, second!)
-  drive(r)
+  queueFix(record, first!)
+  queueFix(record, second!)
+  drive(record)
   await vi.waitFor(() => expect(t.checkout.status()).toContain('halfway.js'))
-  stopFix(r)
+  stopFix(record)
   await t.idle()
-  expect([...r.fixes.values()].map(({ status, reason }) => [status, reason])).toEqual([
+  expect([...record.fixes.values()].map(({ status, reason }) => [status, reason])).toEqual([
     ['failed', 'Stopped before it finished.'],
     ['blocked', 'What belongs there?'],
   ])
-  expect([r.error, t.checkout.status()]).toEqual([null, '?? halfway.js'])
+  expect([record.error, t.checkout.status()]).toEqual([null, '?? halfway.js'])
   expect(t.checkout.git('stash', 'list')).toContain('“Empty block statement.” fix (not committed)')
   // Nobody is done with the code yet.
-  expect(r.checks.map(({ attempt }) => attempt)).toEqual([1, 1])
+  expect(record.checks.map(({ attempt }) => attempt)).toEqual([1, 1])
 
-  queueFix(r, first!)
+  queueFix(record, first!)
   await t.run()
   expect(t.checkout.status()).toBe('')
   expect(t.remote.at('plovin/stage-07-testing', 'halfway.js')).toBe(half.content.trim())
@@ -192,21 +195,25 @@ writeFileSync('coverage/index.html', '')
 `
   const t = await testShop({ 'check.js': writes, 'price.js': '1' })
   t.checkout.write('more.js', 'export const more = 1\n')
-  const r = await t.run(NEW_RUN)
+  const record = await t.run(NEW_RUN)
   const left = (files: string) =>
     `Left out of the merge, because a check wrote it: ${files}. Commit it yourself if it’s yours.`
   // Nobody has checked what would be merged.
-  expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'needs_review', left('coverage, price.js')])
-  expect(r.pending).toEqual(['more.js'])
+  expect([record.error, record.stage.status, record.gitError]).toEqual([
+    null,
+    'needs_review',
+    left('coverage, price.js'),
+  ])
+  expect(record.pending).toEqual(['more.js'])
   const ines = ['-c', 'user.name=Ines', '-c', 'user.email=ines@example.com']
   t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Raise the price', 'price.js')
   await t.run(NEW_RUN)
   // Somebody may still be at it.
-  expect([r.error, r.stage.status, r.pending]).toEqual([null, 'needs_review', ['more.js']])
+  expect([record.error, record.stage.status, record.pending]).toEqual([null, 'needs_review', ['more.js']])
   t.checkout.git('add', 'more.js')
   t.checkout.git(...ines, 'commit', '--quiet', '--message', 'Sell more')
   await t.run(NEW_RUN)
-  expect([r.error, r.stage.status, r.gitError]).toEqual([null, 'done', left('coverage')])
+  expect([record.error, record.stage.status, record.gitError]).toEqual([null, 'done', left('coverage')])
   await vi.waitFor(() => expect(t.remote.at('main', 'more.js')).toContain('more'))
   expect(t.remote.at('main', '.vask/testing/Build-result.md')).toContain('**Gate satisfied.**')
   expect([t.remote.git('ls-tree', '--name-only', 'main'), t.checkout.status()]).toEqual([
@@ -218,13 +225,13 @@ writeFileSync('coverage/index.html', '')
 test('a run that somebody cancels while a fix is made keeps nothing of it', async () => {
   const t = await testShop({ 'pay.js': FLAWED })
   t.planTurn(/Unexpected 'debugger'/, [{ write: 'half.js', content: '' }, { hang: true }])
-  const r = await t.run(NEW_RUN)
+  const record = await t.run(NEW_RUN)
   t.checkout.write('mine.js', '')
-  queueFix(r, r.checks[0]!.findings[0]!.id)
-  drive(r)
+  queueFix(record, record.checks[0]!.findings[0]!.id)
+  drive(record)
   await vi.waitFor(() => expect(t.checkout.status()).toContain('half.js'))
   // As a person does it, from outside the work.
-  must(await cancelRun(r.runs[0]!.id))
+  must(await cancelRun(record.runs[0]!.id))
   await t.idle()
   expect([(await t.recordOf()).error, t.checkout.status()]).toEqual([null, '?? mine.js'])
   expect(t.checkout.git('stash', 'list')).toContain('begun before the run was taken over or canceled')

@@ -19,81 +19,81 @@ import { takeRun } from './take-run'
  * Goes on by itself. While a pass goes on, it takes up what is queued meanwhile, and this only shows it. What nobody has
  * asked for fails in silence: somebody else may be quicker, or allowed to.
  */
-export function drive(r: Stage07Memory, isAsked = true): Result<Stage07View> {
-  if (r.working) {
-    store.emit(r)
-    return store.reply(r)
+export function drive(record: Stage07Memory, isAsked = true): Result<Stage07View> {
+  if (record.working) {
+    store.emit(record)
+    return store.reply(record)
   }
   let isTaken = false
   const work = { ...workNow('Starting…'), check: null, fix: null }
-  return start(store, r, work, {
+  return start(store, record, work, {
     async run(job) {
       try {
-        await pass(r, job, () => {
+        await pass(record, job, () => {
           isTaken = true
         })
       } catch (error) {
-        r.queue = []
+        record.queue = []
         throw error
       } finally {
-        if (job.signal.aborted) r.queue = []
-        endFixes(r)
+        if (job.signal.aborted) record.queue = []
+        endFixes(record)
         // Why the packages couldn’t be installed stands nowhere else.
-        const hasFailedSetup = r.live?.key === 'setup' && !job.signal.aborted
-        r.results = resultsIn(r)
-        if (!hasFailedSetup) r.live = null
-        r.jobController = null
-        r.takingOn = null
+        const hasFailedSetup = record.live?.key === 'setup' && !job.signal.aborted
+        record.results = resultsIn(record)
+        if (!hasFailedSetup) record.live = null
+        record.jobController = null
+        record.takingOn = null
       }
     },
     async failed({ stopped, lost: _, ...failure }) {
-      if (!stopped && (isAsked || isTaken)) r.error = failure
+      if (!stopped && (isAsked || isTaken)) record.error = failure
     },
     ended(stopped) {
       // What is still queued came too late for the pass.
-      if (!stopped && r.queue.length) drive(r)
+      if (!stopped && record.queue.length) drive(record)
     },
   })
 }
 
-async function pass(r: Stage07Memory, job: Job, taken: () => void): Promise<void> {
-  const { drive, isNew, left } = await takeRun(r, job)
+async function pass(record: Stage07Memory, job: Job, taken: () => void): Promise<void> {
+  const { drive, isNew, left } = await takeRun(record, job)
   taken()
-  const isResume = r.queue[0]?.kind === 'resume'
-  if (isNew) r.queue = []
-  else if (isResume) r.queue.shift()
-  if (isNew || isResume) queueRest(r)
-  const { beside } = await beginPass(r, drive, isNew ? left : null)
+  const isResume = record.queue[0]?.kind === 'resume'
+  if (isNew) record.queue = []
+  else if (isResume) record.queue.shift()
+  if (isNew || isResume) queueRest(record)
+  const { beside } = await beginPass(record, drive, isNew ? left : null)
   try {
-    await work(r, drive, beside)
+    await work(record, drive, beside)
   } finally {
     await beside
   }
 }
 
-async function work(r: Stage07Memory, drive: Drive, beside: Promise<void>): Promise<void> {
+async function work(record: Stage07Memory, drive: Drive, beside: Promise<void>): Promise<void> {
   for (let isRenewed = false; ; ) {
-    for (let next = r.queue.shift(); next; next = r.queue.shift()) {
-      await runJob(r, drive, next)
+    for (let next = record.queue.shift(); next; next = record.queue.shift()) {
+      await runJob(record, drive, next)
       if (isStopped(drive)) return
-      store.emit(r)
+      store.emit(record)
     }
     await beside
-    if (isStopped(drive) || r.checks.some(isUnfinished)) return
-    await supersedeOnce(r, drive)
-    if (!isRenewed && (await queueOutdated(r, drive))) isRenewed = true
-    else if (await closePass(r, drive)) return
+    if (isStopped(drive) || record.checks.some(isUnfinished)) return
+    await supersedeOnce(record, drive)
+    if (!isRenewed && (await queueOutdated(record, drive))) isRenewed = true
+    else if (await closePass(record, drive)) return
   }
 }
 
 /** Those that still wait belong to the next pass, when there is one. */
-function endFixes(r: Stage07Memory): void {
+function endFixes(record: Stage07Memory): void {
   const reasons: Partial<Record<FixState['status'], string>> = {
     running: STOPPED_FIX,
-    ...(!r.queue.length && { queued: 'Didn’t start: the run stopped.' }),
+    ...(!record.queue.length && { queued: 'Didn’t start: the run stopped.' }),
   }
-  for (const [id, fix] of r.fixes) {
+  for (const [id, fix] of record.fixes) {
     const reason = reasons[fix.status]
-    if (reason) r.fixes.set(id, { ...fix, status: 'failed', reason })
+    if (reason) record.fixes.set(id, { ...fix, status: 'failed', reason })
   }
 }

@@ -49,38 +49,44 @@ interface End {
 
 /** Gives the check that has to run again; null: nothing was committed. */
 export async function runFix(
-  r: Stage07Memory,
+  record: Stage07Memory,
   drive: Drive,
   place: Place,
   findingId: string,
 ): Promise<CheckKey | null> {
-  const found = findingIn(r, findingId)
+  const found = findingIn(record, findingId)
   if (found?.finding.resolution !== 'open') {
     const done = { status: 'done', reason: 'Mended with another finding.' } as const
-    if (found?.finding.resolution === 'fixed') tellTask(r, r.fixes.get(findingId)?.taskId ?? null, done)
-    r.fixes.delete(findingId)
+    if (found?.finding.resolution === 'fixed') {
+      tellTask(record, record.fixes.get(findingId)?.taskId ?? null, done)
+    }
+    record.fixes.delete(findingId)
     return null
   }
   const { key, name } = found.row.def
-  const taskId = r.fixes.get(findingId)?.taskId ?? (await newTask(findingId))
-  const left = await leftBehind(r)(place.tree)
-  tellTask(r, taskId, { status: 'in_progress', reason: null })
-  log(r, drive.run, { type: 'fix-start', findingId, taskId, key })
+  const taskId = record.fixes.get(findingId)?.taskId ?? (await newTask(findingId))
+  const left = await leftBehind(record)(place.tree)
+  tellTask(record, taskId, { status: 'in_progress', reason: null })
+  log(record, drive.run, { type: 'fix-start', findingId, taskId, key })
 
-  const title = `${commandName(r.agent)} · fix · ${name.toLowerCase()}`
+  const title = `${commandName(record.agent)} · fix · ${name.toLowerCase()}`
   const live = { key: `fix:${findingId}`, title, lines: [] }
-  return withTerminal(r, drive, { ...live, logged: live.key }, async add => {
+  return withTerminal(record, drive, { ...live, logged: live.key }, async add => {
     const fix = { ...found, taskId, left, add }
     const others = await place.tree.changed()
-    const result = await mend(r, drive, place, fix).catch(async error => {
+    const result = await mend(record, drive, place, fix).catch(async error => {
       if (isTakenOver(drive.signal)) await keepApart(place.tree, found.finding, others)
       throw error
     })
-    const end = await endOf(r, drive, place, fix, result)
+    const end = await endOf(record, drive, place, fix, result)
     const { outcome, reason = null, way = null, commit = null, left: files } = end
-    tellTask(r, taskId, { status: outcome === 'stopped' ? 'pending' : outcome, commitSha: commit, reason })
+    tellTask(record, taskId, {
+      status: outcome === 'stopped' ? 'pending' : outcome,
+      commitSha: commit,
+      reason,
+    })
     const { costUsd } = result
-    log(r, drive.run, {
+    log(record, drive.run, {
       type: 'fix',
       findingId,
       taskId,
@@ -102,12 +108,12 @@ async function keepApart(tree: Tree, { title }: FindingRecord, others: readonly 
 }
 
 /** Something else than the agent has failed. */
-export function failFix(r: Stage07Memory, { run }: Drive, findingId: string, failure: Failure): void {
+export function failFix(record: Stage07Memory, { run }: Drive, findingId: string, failure: Failure): void {
   const { message: reason } = failure
-  const taskId = r.fixes.get(findingId)?.taskId ?? null
-  tellTask(r, taskId, { status: 'failed', commitSha: null, reason })
+  const taskId = record.fixes.get(findingId)?.taskId ?? null
+  tellTask(record, taskId, { status: 'failed', commitSha: null, reason })
   const outcome = { outcome: 'failed', commit: null, reason, way: wayOf(failure), costUsd: 0 } as const
-  log(r, run, { type: 'fix', findingId, taskId, ...outcome })
+  log(record, run, { type: 'fix', findingId, taskId, ...outcome })
 }
 
 async function newTask(findingId: string): Promise<string | null> {
@@ -115,8 +121,8 @@ async function newTask(findingId: string): Promise<string | null> {
   return made.ok ? made.data.id : null
 }
 
-const tellTask = (r: Stage07Memory, id: string | null, body: Parameters<typeof updateTask>[1]): void => {
-  if (id) store.post(r, { method: 'PATCH', path: path`/tasks/${id}`, body })
+const tellTask = (record: Stage07Memory, id: string | null, body: Parameters<typeof updateTask>[1]): void => {
+  if (id) store.post(record, { method: 'PATCH', path: path`/tasks/${id}`, body })
 }
 
 /**
@@ -134,30 +140,31 @@ export type LeftBehind = (tree: Pick<Tree, 'changed'>) => Promise<string[]>
 
 /** One turn, shown as it goes on. */
 async function mend(
-  r: Stage07Memory,
+  record: Stage07Memory,
   drive: Drive,
   { tree }: Place,
   { row, finding, taskId, left, add }: Fix,
 ): Promise<FixResult> {
   const { key } = row.def
-  const activity = `${r.agent} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
-  workOn(r, { activity })
+  const activity = `${record.agent} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
+  workOn(record, { activity })
   const tracker = new TurnTracker(tree.path)
   const showLines = () => {
     const lines = tracker.drain()
     for (const { kind, text } of lines) add(text, LEVEL_OF[kind])
     const tool = lines.findLast(({ kind }) => kind === 'tool')
-    if (tool) drive.say(`${r.agent} · ${tool.text.replace(/^● /, '')}`)
+    if (tool) drive.say(`${record.agent} · ${tool.text.replace(/^● /, '')}`)
   }
   const ask: RunTurn = (askOf, conversation) =>
     askAgent(
-      r,
+      record,
       drive,
       tree,
       async agent => {
         const asked = await askOf(agent)
         // The product has to build where the pipeline does.
-        const brief = key === 'build' ? await pipelineBrief(r.project, tree.path, 'fix', drive.env) : null
+        const brief =
+          key === 'build' ? await pipelineBrief(record.project, tree.path, 'fix', drive.env) : null
         return {
           ...asked,
           appendSystemPrompt: withPipeline(asked.appendSystemPrompt ?? '', brief),
@@ -169,9 +176,9 @@ async function mend(
       },
       conversation,
     )
-  const { features } = await documentsIn(tree.path, r.project)
+  const { features } = await documentsIn(tree.path, record.project)
   const request = {
-    project: r.project.name,
+    project: record.project.name,
     finding: { ...finding, fixHint: hintOf(row, finding) },
     taskId,
     left,
@@ -186,7 +193,7 @@ async function mend(
 }
 
 async function endOf(
-  r: Stage07Memory,
+  record: Stage07Memory,
   drive: Drive,
   { tree }: Place,
   { row, finding, taskId, left, add }: Fix,
@@ -209,10 +216,10 @@ async function endOf(
     if (stash) add(`What was changed is in git stash: ${stash}`)
     return { outcome, reason, way, left: stash ? changed.filter(path => !own.includes(path)) : changed }
   }
-  const subject = fixSubject(result.subject, finding, r.stage.number)
+  const subject = fixSubject(result.subject, finding, record.stage.number)
   add(`● git commit — ${subject}`, 'cmd')
   drive.say('Committing the fix…')
-  const commit = await commitFix(drive, tree, targetOf(r), {
+  const commit = await commitFix(drive, tree, targetOf(record), {
     finding,
     checkName: name,
     taskId,
@@ -224,7 +231,7 @@ async function endOf(
     return { outcome: 'failed', reason: 'Couldn’t commit the fix.', left: changed }
   }
   add(`  ✓ ${commit.slice(0, 7)} on ${tree.branch}`, 'ok')
-  await noteCommit(r, drive.run, tree)
-  tellTask(r, taskId, { filesChanged: changed })
+  await noteCommit(record, drive.run, tree)
+  tellTask(record, taskId, { filesChanged: changed })
   return { outcome: 'done', commit }
 }

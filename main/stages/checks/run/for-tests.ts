@@ -78,11 +78,11 @@ export async function testShop(files?: Record<string, string>, input?: StagesInp
     idle,
     /** Asks for it, and waits for the end of the pass. */
     async run(...jobs: Stage07Job[]) {
-      const r = await recordOf()
-      r.queue.push(...jobs)
-      drive(r)
+      const record = await recordOf()
+      record.queue.push(...jobs)
+      drive(record)
       await idle()
-      return r
+      return record
     },
     row,
     /** "no-debugger: open" */

@@ -31,18 +31,18 @@ import { execIn } from './exec'
 import { show } from './terminal'
 
 /** True: something may have changed. What has failed isn't tried again before its files have changed, or a new pass begins. */
-export async function installPackages(r: Stage07Memory, drive: Drive, tree: Tree): Promise<boolean> {
-  const stale = await staleInstalls(r.repo!)
-  for (const dir of r.lacks.keys()) {
-    if (!stale.some(each => each.dir === dir)) r.lacks.delete(dir)
+export async function installPackages(record: Stage07Memory, drive: Drive, tree: Tree): Promise<boolean> {
+  const stale = await staleInstalls(record.repo!)
+  for (const dir of record.lacks.keys()) {
+    if (!stale.some(each => each.dir === dir)) record.lacks.delete(dir)
   }
   let isDone = false
   for (const repo of stale) {
     const of = await filesOf(repo)
-    if (r.lacks.get(repo.dir)?.of === of) continue
-    r.lacks.delete(repo.dir)
-    const found = await install(r, drive, tree, repo)
-    if (found) r.lacks.set(repo.dir, { of, found })
+    if (record.lacks.get(repo.dir)?.of === of) continue
+    record.lacks.delete(repo.dir)
+    const found = await install(record, drive, tree, repo)
+    if (found) record.lacks.set(repo.dir, { of, found })
     isDone = true
   }
   return isDone
@@ -69,23 +69,28 @@ export function withLacks(repo: RepoFacts, lacks: Stage07Memory['lacks']): RepoF
 }
 
 /** Null: everything is there. */
-async function install(r: Stage07Memory, drive: Drive, tree: Tree, repo: RepoFacts): Promise<Found | null> {
+async function install(
+  record: Stage07Memory,
+  drive: Drive,
+  tree: Tree,
+  repo: RepoFacts,
+): Promise<Found | null> {
   const command = installCommand(repo)
   if (!command) return null
   const [program, args] = command
   const name = `${program} ${args[0]}${repo.dir && ` in ${repo.dir}`}`
   const env = installEnv(repoEnv(repo, drive.env))
-  const timeoutMs = stepMs(r)
-  const add = show(r, { key: 'setup', title: 'setup · live', lines: [] })
+  const timeoutMs = stepMs(record)
+  const add = show(record, { key: 'setup', title: 'setup · live', lines: [] })
   drive.say(`Installing dependencies (${name})…`)
   const exec = execIn({ env, repo, timeoutMs, signal: drive.signal, add, onLimit() {} })
   const file = (await which(program, env)) ?? program
   await keepPackagesOut(repo, drive.env)
   // What it writes beside the packages is no more the product's than what a check writes.
   const work = () => tree.guard('install', () => exec(file, args, { timeoutMs }))
-  const { result } = (await checkCode(targetOf(r), work, { env: drive.env })).result
+  const { result } = (await checkCode(targetOf(record), work, { env: drive.env })).result
   drive.signal.throwIfAborted()
-  log(r, drive.run, {
+  log(record, drive.run, {
     type: 'prepare',
     installed: result.code === 0,
     command: [program, ...args].join(' '),

@@ -17,34 +17,34 @@ import { prepare } from './prepare'
 import { queueCheck } from './queue'
 
 /** What goes wrong in the job is its result. Throws when the folder can't be got ready: then nothing else can run either. */
-export async function runJob(r: Stage07Memory, drive: Drive, job: Stage07Job): Promise<void> {
+export async function runJob(record: Stage07Memory, drive: Drive, job: Stage07Job): Promise<void> {
   const fix = job.kind === 'fix' ? job.findingId : null
-  const row = job.kind === 'check' ? rowOf(r, job.key) : fix && findingIn(r, fix)?.row
+  const row = job.kind === 'check' ? rowOf(record, job.key) : fix && findingIn(record, fix)?.row
   if (!row) return
   const controller = new AbortController()
-  r.jobController = controller
+  record.jobController = controller
   const own = { ...drive, signal: AbortSignal.any([drive.signal, controller.signal]) }
-  workOn(r, { check: row.def.key, fix })
+  workOn(record, { check: row.def.key, fix })
   const claimCheck = drive.check()
   claimCheck.catch(() => {})
-  const work = (place: Place) => (fix ? mend(r, own, place, fix) : runCheck(r, own, place, row))
+  const work = (place: Place) => (fix ? mend(record, own, place, fix) : runCheck(record, own, place, row))
   try {
-    await inCheckout(store, r, own, async tree => {
-      const place = await prepare(r, own, tree, { installs: !fix })
+    await inCheckout(store, record, own, async tree => {
+      const place = await prepare(record, own, tree, { installs: !fix })
       await claimCheck
       await work(place).catch(error => {
         if (isStopped(own)) throw error
-        r.error = failureOf(error)
-        if (fix) failFix(r, drive, fix, r.error)
-        else failCheck(r, row, r.error.message)
+        record.error = failureOf(error)
+        if (fix) failFix(record, drive, fix, record.error)
+        else failCheck(record, row, record.error.message)
       })
     })
   } catch (error) {
     // Only this job was stopped, before it had begun.
     if (!fix || drive.signal.aborted || !controller.signal.aborted) throw error
-    r.fixes.delete(fix)
+    record.fixes.delete(fix)
   } finally {
-    r.jobController = null
+    record.jobController = null
   }
 }
 
@@ -55,15 +55,15 @@ const SHORT_MS = 60_000
  * One fix often mends several findings, and each costs money. So the check looks again before the next, but for the review, which
  * costs money itself, and those that take long: they see all fixes together.
  */
-async function mend(r: Stage07Memory, drive: Drive, place: Place, findingId: string): Promise<void> {
-  if (!(await runFix(r, drive, place, findingId))) return
+async function mend(record: Stage07Memory, drive: Drive, place: Place, findingId: string): Promise<void> {
+  if (!(await runFix(record, drive, place, findingId))) return
   // The fix may have mended what kept packages from being installed, in whichever file that was.
-  r.lacks.clear()
-  const mended = fingerprint(findingIn(r, findingId)!.finding)
-  for (const { def, durationMs, findings } of r.checks) {
+  record.lacks.clear()
+  const mended = fingerprint(findingIn(record, findingId)!.finding)
+  for (const { def, durationMs, findings } of record.checks) {
     // Several checks may have found the same.
     if (!findings.some(each => isOpenFinding(each) && fingerprint(each) === mended)) continue
     const isShort = def.key !== 'llm_review' && durationMs !== null && durationMs < SHORT_MS
-    queueCheck(r, def.key, { isNext: isShort })
+    queueCheck(record, def.key, { isNext: isShort })
   }
 }

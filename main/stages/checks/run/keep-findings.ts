@@ -23,12 +23,12 @@ const PATIENCE_MS = 5 * 60_000
  * because the service is away for a moment.
  */
 export async function keepFindings(
-  r: Stage07Memory,
+  record: Stage07Memory,
   { say, signal }: Pick<Drive, 'say' | 'signal'>,
   ...attempt: Attempted
 ): Promise<string[]> {
   const since = Date.now()
-  const kept = await retry(() => tryToKeep(r, ...attempt), {
+  const kept = await retry(() => tryToKeep(record, ...attempt), {
     signal,
     afterAnswer(kept) {
       if (kept.ok || !mayPass(kept.error)) return null
@@ -45,16 +45,16 @@ export async function keepFindings(
 type Attempted = [row: CheckState, checkId: string, outcome: CheckOutcome, root: string]
 
 async function tryToKeep(
-  r: Stage07Memory,
+  record: Stage07Memory,
   ...[row, checkId, { findings, looked, what = 'findings' }, root]: Attempted
 ): Promise<Result<string[]>> {
   // A dismissal of an earlier run may be about them.
-  await r.takingOn
+  await record.takingOn
   const each = await withSnippets(root, findings)
   // Somebody may have dismissed some meanwhile, here or elsewhere.
   const known = await listFindings(checkId)
   if (!known.ok) return known
-  const { blind, carry } = { ...row, ...r }
+  const { blind, carry } = { ...row, ...record }
   const dismissals = known.data.filter(({ resolution }) => resolution === 'dismissed')
   const found = condensed(each, new Set([...dismissals.map(fingerprint), ...carry.keys()]))
   const { fresh, back, gone, blind: again } = reconcile(known.data, { found, looked, what, blind, carry })
@@ -67,16 +67,16 @@ async function tryToKeep(
     : null
   if (created && !created.ok) return created
   const news = created?.data ?? []
-  const sha = r.commit?.sha.slice(0, 7)
+  const sha = record.commit?.sha.slice(0, 7)
   const reason = `Not reported by the re-run${sha ? ` at ${sha}` : ''}.`
   const changed = await sideBySide<() => Promise<FindingRecord>, FindingRecord>(
     [
       ...news.flatMap((finding, at) => {
         const dismissal = fresh[at]!.reason
-        return dismissal ? () => resolveSurely(r, finding, 'dismissed', dismissal) : []
+        return dismissal ? () => resolveSurely(record, finding, 'dismissed', dismissal) : []
       }),
-      ...back.map(finding => () => resolveSurely(r, finding, 'open')),
-      ...gone.map(finding => () => resolveSurely(r, finding, 'fixed', reason)),
+      ...back.map(finding => () => resolveSurely(record, finding, 'open')),
+      ...gone.map(finding => () => resolveSurely(record, finding, 'fixed', reason)),
     ],
     resolve => resolve(),
   )

@@ -12,23 +12,23 @@ import { installPackages, withLacks } from './install'
 
 /** `installs`: a fix needs no packages, and may be there to bring them. */
 export async function prepare(
-  r: Stage07Memory,
+  record: Stage07Memory,
   drive: Drive,
   tree: Tree,
   { installs = true } = {},
 ): Promise<Place> {
-  await noteCommit(r, drive.run, tree)
-  const reports = await ensureReportsDir(tree.path, r.checkout?.display ?? tree.path)
+  await noteCommit(record, drive.run, tree)
+  const reports = await ensureReportsDir(tree.path, record.checkout?.display ?? tree.path)
   if (!reports.ok) throw new Error(reports.error.message)
-  r.repo = await detect(tree.path)
-  if (installs && (await installPackages(r, drive, tree))) r.repo = await detect(tree.path)
-  r.repo = withLacks(r.repo, r.lacks)
+  record.repo = await detect(tree.path)
+  if (installs && (await installPackages(record, drive, tree))) record.repo = await detect(tree.path)
+  record.repo = withLacks(record.repo, record.lacks)
   return { tree, reports: reports.data }
 }
 
-export async function noteCommit(r: Stage07Memory, run: Run, { branch, head }: Tree): Promise<void> {
+export async function noteCommit(record: Stage07Memory, run: Run, { branch, head }: Tree): Promise<void> {
   const sha = await head()
-  if (sha && (sha !== r.commit?.sha || branch !== r.commit.branch)) {
-    log(r, run, { type: 'commit', sha, branch })
+  if (sha && (sha !== record.commit?.sha || branch !== record.commit.branch)) {
+    log(record, run, { type: 'commit', sha, branch })
   }
 }

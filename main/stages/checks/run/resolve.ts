@@ -22,7 +22,7 @@ export async function sideBySide<T, A>(items: readonly T[], work: (item: T) => P
 
 /** If the service doesn't hear it now, it does so in time. */
 export async function resolveSurely(
-  r: Stage07Memory,
+  record: Stage07Memory,
   finding: FindingRecord,
   resolution: Resolution,
   reason: string | null = null,
@@ -31,7 +31,7 @@ export async function resolveSurely(
   const resolved = await resolveFinding(finding.id, resolution, reason, superseded)
   if (resolved.ok) return resolved.data
   const body = { resolution, resolutionReason: reason, superseded }
-  store.post(r, { method: 'PATCH', path: path`/findings/${finding.id}`, body })
+  store.post(record, { method: 'PATCH', path: path`/findings/${finding.id}`, body })
   const isSettled = resolution !== 'open'
   return {
     ...finding,

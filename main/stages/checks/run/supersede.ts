@@ -40,11 +40,15 @@ export async function readEarlier(
 }
 
 /** Into the log, so that a resume after a restart knows it too. */
-export async function carryOver(r: Stage07Memory, run: Run, earlier: readonly EarlierCheck[]): Promise<void> {
+export async function carryOver(
+  record: Stage07Memory,
+  run: Run,
+  earlier: readonly EarlierCheck[],
+): Promise<void> {
   const reasons = carriedReasons(earlier)
-  if (Object.keys(reasons).length) log(r, run, { type: 'carry', reasons })
+  if (Object.keys(reasons).length) log(record, run, { type: 'carry', reasons })
   const review = await lastReview(earlier)
-  if (review) log(r, run, { type: 'review_carry', ...review })
+  if (review) log(record, run, { type: 'review_carry', ...review })
 }
 
 const LONGEST_REASON = 500
@@ -95,7 +99,7 @@ async function reviewMetaOf(runId: string): Promise<ReviewMeta | null> {
 
 /** Never fails. What is stopped halfway, the next pass does. */
 export async function supersede(
-  r: Stage07Memory,
+  record: Stage07Memory,
   { run, signal }: Pick<Drive, 'run' | 'signal'>,
   earlier: readonly EarlierCheck[],
 ): Promise<void> {
@@ -107,11 +111,12 @@ export async function supersede(
   await sideBySide(
     open,
     async ({ finding }) =>
-      signal.aborted || resolveSurely(r, finding, 'dismissed', `Superseded by run #${run.number}.`, true),
+      signal.aborted ||
+      resolveSurely(record, finding, 'dismissed', `Superseded by run #${run.number}.`, true),
   )
   if (signal.aborted) return
   const touched = [...unfinished.map(each => each.run.number), ...open.map(({ number }) => number)]
-  log(r, run, {
+  log(record, run, {
     type: 'superseded',
     runs: [...new Set(touched)].sort((one, other) => other - one),
     findings: open.length,

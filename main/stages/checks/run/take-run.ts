@@ -24,10 +24,10 @@ interface Taken {
   left: LeftBehind
 }
 
-export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
-  const known = newestRun(r)
-  const asksForNew = r.queue[0]?.kind === 'new-run'
-  const runs = asksForNew ? null : await runsOf(r.project, r.stage)
+export async function takeRun(record: Stage07Memory, job: Job): Promise<Taken> {
+  const known = newestRun(record)
+  const asksForNew = record.queue[0]?.kind === 'new-run'
+  const runs = asksForNew ? null : await runsOf(record.project, record.stage)
   const newest = (runs?.ok ? runs.data.at(-1) : known) ?? null
   if (!asksForNew && (!newest || newest.status === 'canceled')) {
     throw new Error('There is no run to continue. Run the checks first.')
@@ -39,38 +39,38 @@ export async function takeRun(r: Stage07Memory, job: Job): Promise<Taken> {
 
   // Only a run that is under way can be worked on.
   if (goesOn?.status === 'needs_review') await patchRun(goesOn.id, { status: 'running' })
-  const testing = r.nextOverride
+  const testing = record.nextOverride
   const takes = ({ id, status }: Run) => (goesOn ? id === goesOn.id : status === 'queued')
-  const params = { checks: suiteFor(r.stage).map(({ key }) => key), ...(testing && { testing }) }
-  const drive = await claim(r, job, takes, params).catch(async error => {
+  const params = { checks: suiteFor(record.stage).map(({ key }) => key), ...(testing && { testing }) }
+  const drive = await claim(record, job, takes, params).catch(async error => {
     // Two people have begun at once: whoever comes second sees the other one at work, and nothing has failed.
-    const now = await runsOf(r.project, r.stage)
+    const now = await runsOf(record.project, record.stage)
     if (now.ok && elsewhereOf({ runs: now.data })) job.lose()
     throw error
   })
   // An approved stage that runs again isn't approved any more, and its branch is a new one.
-  if (isStageDone(r.stage)) await store.refresh(r)
+  if (isStageDone(record.stage)) await store.refresh(record)
   const isNew = drive.run.id !== goesOn?.id
-  const left = leftBehind(r)
-  if (isNew) beginAnew(r)
-  log(r, drive.run, { type: 'round' })
-  const effective = testingPolicy(r.project.id, r.override)
-  if (!isDeepStrictEqual(effective, r.testedWith)) {
-    log(r, drive.run, { type: 'policy', override: r.override, effective })
+  const left = leftBehind(record)
+  if (isNew) beginAnew(record)
+  log(record, drive.run, { type: 'round' })
+  const effective = testingPolicy(record.project.id, record.override)
+  if (!isDeepStrictEqual(effective, record.testedWith)) {
+    log(record, drive.run, { type: 'policy', override: record.override, effective })
   }
-  r.policy = effective
+  record.policy = effective
   return { drive, isNew, left }
 }
 
-function beginAnew(r: Stage07Memory): void {
-  r.defs = suiteFor(r.stage)
-  r.checks = r.defs.map(def => newRow(def, r))
-  r.override = r.nextOverride
-  r.nextOverride = null
-  r.testedWith = null
-  r.events = []
-  r.fixes = new Map()
-  r.left = []
-  r.carry = new Map()
-  r.reviewCarry = null
+function beginAnew(record: Stage07Memory): void {
+  record.defs = suiteFor(record.stage)
+  record.checks = record.defs.map(def => newRow(def, record))
+  record.override = record.nextOverride
+  record.nextOverride = null
+  record.testedWith = null
+  record.events = []
+  record.fixes = new Map()
+  record.left = []
+  record.carry = new Map()
+  record.reviewCarry = null
 }

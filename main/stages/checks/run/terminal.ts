@@ -15,22 +15,22 @@ const MOST_WRITTEN = 2 * MAX_LINES
 export type AddLine = (text: string, level?: LineLevel) => void
 
 /** Shown alone. The lines are without secrets already. */
-export function show(r: Stage07Memory, live: LiveTerminal): AddLine {
-  r.live = live
+export function show(record: Stage07Memory, live: LiveTerminal): AddLine {
+  record.live = live
   return (text, level) => {
     addLine(live.lines, text, level)
-    store.emit(r)
+    store.emit(record)
   }
 }
 
 /** Shown, and written into the log under the key. */
 export async function withTerminal<T>(
-  r: Stage07Memory,
+  record: Stage07Memory,
   { run, signal }: Pick<Drive, 'run' | 'signal'>,
   { logged, ...live }: LiveTerminal & { logged: string },
   work: (add: AddLine) => Promise<T>,
 ): Promise<T> {
-  const shown = show(r, live)
+  const shown = show(record, live)
   let waiting: OutputLine[] = []
   let written = 0
   const write = () => {
@@ -43,7 +43,7 @@ export async function withTerminal<T>(
         'warn',
       )
     }
-    store.log(r, run, line.terminal(logged, waiting))
+    store.log(record, run, line.terminal(logged, waiting))
     waiting = []
   }
   const timer = setInterval(write, WRITTEN_MS).unref()

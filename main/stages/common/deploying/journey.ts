@@ -23,8 +23,8 @@ export const endsOfLogs = ({ lines }: Pick<DeployingRecord, 'lines'>): Record<st
 
 /** What a deployment asks of its stage's store. */
 interface Teller {
-  emit(r: DeployingRecord, withinMs?: number): void
-  post(r: DeployingRecord, fact: Fact): void
+  emit(record: DeployingRecord, withinMs?: number): void
+  post(record: DeployingRecord, fact: Fact): void
 }
 
 /** The run that a deployment is told in. `Event` is what its stage writes there. */
@@ -49,7 +49,7 @@ export interface DeployingRun<Event> extends Job {
 }
 
 export interface Journey {
-  r: DeployingRecord
+  record: DeployingRecord
   store: Teller
   run: Pick<
     DeployingRun<never>,
@@ -62,11 +62,11 @@ export interface Journey {
 
 /** All its commands to the host go through one login, which doesn't wait until the run is ours. */
 export async function stayConnected(
-  r: Pick<DeployingRecord, 'stage' | 'host'>,
+  record: Pick<DeployingRecord, 'stage' | 'host'>,
   job: Pick<Job, 'atEnd'>,
 ): Promise<void> {
-  if (!r.host || stageRoute(r) !== 'docker') return
-  const connected = keepConnected(r.host, await getShellEnv()).catch(() => null)
+  if (!record.host || stageRoute(record) !== 'docker') return
+  const connected = keepConnected(record.host, await getShellEnv()).catch(() => null)
   job.atEnd(async () => (await connected)?.())
 }
 
@@ -103,12 +103,12 @@ export function problemOf(error: unknown, key: DeployStepKey | null): Problem {
 }
 
 export function putStep(
-  r: Pick<DeployingRecord, 'deployments'>,
+  record: Pick<DeployingRecord, 'deployments'>,
   deploymentId: string,
   key: DeployStepKey,
   change: Partial<DeployStep>,
 ): void {
-  r.deployments = r.deployments.map(deployment =>
+  record.deployments = record.deployments.map(deployment =>
     deployment.id === deploymentId
       ? {
           ...deployment,
@@ -118,12 +118,12 @@ export function putStep(
   )
 }
 
-export const stepsOf = ({ r, context }: Pick<Journey, 'r' | 'context'>): DeployStep[] =>
-  r.deployments.find(({ id }) => id === context.deployment.id)?.steps ?? []
+export const stepsOf = ({ record, context }: Pick<Journey, 'record' | 'context'>): DeployStep[] =>
+  record.deployments.find(({ id }) => id === context.deployment.id)?.steps ?? []
 
 /** Here at once, and in the service as soon as it can be reached. */
 export function setStep(
-  { r, store, context, mask }: Journey,
+  { record, store, context, mask }: Journey,
   key: DeployStepKey,
   status: DeployStep['status'],
   problem?: Pick<Problem, 'message' | 'causes'>,
@@ -133,8 +133,8 @@ export function setStep(
   const error = problem ? mask(problem.message) : null
   const likelyCauses = problem?.causes.map(mask) ?? []
   const times = status === 'running' ? { startedAt: now, finishedAt: null } : { finishedAt: now }
-  putStep(r, id, key, { status, ...times, error, likelyCauses })
-  store.post(r, {
+  putStep(record, id, key, { status, ...times, error, likelyCauses })
+  store.post(record, {
     method: 'PATCH',
     path: path`/deployments/${id}/steps/${key}`,
     body: { status, error, likelyCauses },
@@ -142,9 +142,9 @@ export function setStep(
 }
 
 /** What goes on beside the steps. */
-export function say({ r, store }: Pick<Journey, 'r' | 'store'>, activity: string): void {
-  if (r.working) r.working = { ...r.working, activity, step: null }
-  store.emit(r)
+export function say({ record, store }: Pick<Journey, 'record' | 'store'>, activity: string): void {
+  if (record.working) record.working = { ...record.working, activity, step: null }
+  store.emit(record)
 }
 
 /** Ends the step that failed, which is answered, and those behind it that nobody will do. */
@@ -171,18 +171,18 @@ const clock = () => new Date().toTimeString().slice(0, 8)
 
 /** Shows what a step says, and why it fails, and has it written every few seconds. */
 export async function withStepLog<T>(
-  { r, store, run, mask }: Pick<Journey, 'r' | 'store' | 'run' | 'mask'>,
+  { record, store, run, mask }: Pick<Journey, 'record' | 'store' | 'run' | 'mask'>,
   key: DeployStepKey,
   write: (lines: readonly StepLine[]) => void,
   work: (add: StepContext['add']) => Promise<T>,
 ): Promise<T> {
   let waiting: StepLine[] = []
-  r.lines.set(key, [])
+  record.lines.set(key, [])
   const add = (text: string, level: LineLevel = 'info') => {
     const line = { t: clock(), level, text: shortened(visible(mask(text)), LONGEST_LINE) }
     waiting.push(line)
-    r.lines.set(key, [...(r.lines.get(key) ?? []), line].slice(-KEPT_LINES))
-    store.emit(r)
+    record.lines.set(key, [...(record.lines.get(key) ?? []), line].slice(-KEPT_LINES))
+    store.emit(record)
   }
   const flush = () => {
     write(waiting)

@@ -66,7 +66,13 @@ test.each([
   }
   await end(await begin('v1'))
   if (environment === 'production') {
-    must(await production.use(t.id, r => saveProductionSetup(r, { hostname: HOSTNAMES.production }), true))
+    must(
+      await production.use(
+        t.id,
+        record => saveProductionSetup(record, { hostname: HOSTNAMES.production }),
+        true,
+      ),
+    )
   }
   await look()
   await expect.poll(live).toBe('v1')

@@ -22,22 +22,22 @@ const ASK_MS = 4000
 
 /** `ask` gives null when it can't be told, or throws. */
 export function looks<Live, R extends Seeing<Live>>(
-  ask: (r: R, signal: AbortSignal) => Promise<Live | null>,
+  ask: (record: R, signal: AbortSignal) => Promise<Live | null>,
 ) {
   /** By record: how often it was looked, and which of these looks was the last to find something out. */
   const turns = new WeakMap<R, { begun: number; newest: number; found: Live | null; change: string }>()
   const underWay = new WeakMap<R, Promise<Live | null>>()
 
-  async function lookInTurn(r: R, limitMs: number): Promise<Live | null> {
-    const all = turns.get(r) ?? { begun: 0, newest: 0, found: null, change: '' }
-    turns.set(r, all)
+  async function lookInTurn(record: R, limitMs: number): Promise<Live | null> {
+    const all = turns.get(record) ?? { begun: 0, newest: 0, found: null, change: '' }
+    turns.set(record, all)
     const turn = ++all.begun
-    const before = lastChange(r)
-    const found = await ask(r, within(limitMs)).catch(() => null)
-    const change = lastChange(r)
+    const before = lastChange(record)
+    const found = await ask(record, within(limitMs)).catch(() => null)
+    const change = lastChange(record)
     // The address may have been moved since: who has looked later, and seen something, knows better.
     if (all.newest > turn && all.change === change) return all.found
-    if (change !== before) return r.live
+    if (change !== before) return record.live
     if (found) {
       all.newest = turn
       all.found = found
@@ -48,15 +48,15 @@ export function looks<Live, R extends Seeing<Live>>(
 
   return {
     /** Null: it can't be told, or nothing has been deployed yet. Never throws. */
-    readLive(r: R, limitMs = ASK_MS): Promise<Live | null> {
-      const looking = lookInTurn(r, limitMs).finally(() => {
-        if (underWay.get(r) === looking) underWay.delete(r)
+    readLive(record: R, limitMs = ASK_MS): Promise<Live | null> {
+      const looking = lookInTurn(record, limitMs).finally(() => {
+        if (underWay.get(record) === looking) underWay.delete(record)
       })
-      underWay.set(r, looking)
+      underWay.set(record, looking)
       return looking
     },
     /** Whether somebody is looking right now. */
-    isLooking: (r: R): boolean => underWay.has(r),
-    underWay: (r: R) => underWay.get(r),
+    isLooking: (record: R): boolean => underWay.has(record),
+    underWay: (record: R) => underWay.get(record),
   }
 }

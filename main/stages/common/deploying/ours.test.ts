@@ -12,7 +12,7 @@ import { endEarly, isOvertaken, mustBeOurs, whileLeftAlone } from './ours'
 
 test('before it changes anything, a release waits for the service that tells whose it is', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   const said: string[] = []
   const ends: ((waitsFor: null) => Promise<unknown>)[] = []
   const job = {
@@ -22,11 +22,11 @@ test('before it changes anything, a release waits for the service that tells who
     lose: () => {},
   }
   await inDrive(null, async () => {
-    const run = await takeRun(r, job, 'deploy')
+    const run = await takeRun(record, job, 'deploy')
     const context = { environment: 'production', deployment: { id: 'dep_1' } }
     await t.stop()
     let isOurs = false
-    const asked = mustBeOurs({ r, run, context } as never).then(() => {
+    const asked = mustBeOurs({ record, run, context } as never).then(() => {
       isOurs = true
     })
     await expect.poll(() => said).toContain('Waiting for the pipeline service…')
@@ -35,7 +35,7 @@ test('before it changes anything, a release waits for the service that tells who
     await asked
     // There is nothing more to wait for.
     must(await deleteProject(t.id))
-    await expect(mustBeOurs({ r, run, context } as never)).rejects.toThrow('project')
+    await expect(mustBeOurs({ record, run, context } as never)).rejects.toThrow('project')
     for (const end of ends) await end(null)
   })
 })
@@ -44,7 +44,7 @@ const MINUTE_MS = 60_000
 
 test('who was taken out or signed out puts back only what nobody can have gone on with since', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   const context = { environment: 'production', deployment: { id: 'dep_1' } }
   const ends: ((waitsFor: null) => Promise<unknown>)[] = []
   const job = {
@@ -57,8 +57,8 @@ test('who was taken out or signed out puts back only what nobody can have gone o
   onTestFinished(() => void vi.restoreAllMocks())
   const slept = (ms: number) => vi.spyOn(Date, 'now').mockImplementation(() => now() + ms)
   for (const mode of ['deploy', 'rollback'] as const) {
-    const run = await inDrive(null, () => takeRun(r, job, mode))
-    const journey = { r, run, context } as never
+    const run = await inDrive(null, () => takeRun(record, job, mode))
+    const journey = { record, run, context } as never
     const leaves = () => inWorkspace('wks_left', () => isOvertaken(journey))
     expect(await leaves()).toBe(false)
     slept(MINUTE_MS)
@@ -81,14 +81,18 @@ test('who was taken out or signed out puts back only what nobody can have gone o
 
 test('a service that never answers keeps no address from being put back', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   const stop = new AbortController()
   const job = { signal: stop.signal, say() {}, lose() {}, atEnd() {} }
   // A way back is told in an earlier release's run.
-  await inDrive(null, () => takeRun(r, job, 'deploy'))
-  const run = await inDrive(null, () => takeRun(r, job, 'rollback'))
+  await inDrive(null, () => takeRun(record, job, 'deploy'))
+  const run = await inDrive(null, () => takeRun(record, job, 'rollback'))
   run.begins('dep_1')
-  const journey = { r, run, context: { environment: 'production', deployment: { id: 'dep_1' } } } as never
+  const journey = {
+    record,
+    run,
+    context: { environment: 'production', deployment: { id: 'dep_1' } },
+  } as never
   onTestFinished(() => {
     vi.useRealTimers()
     vi.restoreAllMocks()
@@ -109,15 +113,19 @@ test('a service that never answers keeps no address from being put back', async 
 
 test('whoever quits between two tries to put something back doesn’t wait for the next', async () => {
   const t = await testStages({ upTo: 'deploy_production' })
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   const job = { signal: new AbortController().signal, say() {}, lose() {}, atEnd() {} }
-  await inDrive(null, () => takeRun(r, job, 'deploy'))
-  const run = await inDrive(null, () => takeRun(r, job, 'rollback'))
-  const journey = { r, run, context: { environment: 'production', deployment: { id: 'dep_1' } } } as never
+  await inDrive(null, () => takeRun(record, job, 'deploy'))
+  const run = await inDrive(null, () => takeRun(record, job, 'rollback'))
+  const journey = {
+    record,
+    run,
+    context: { environment: 'production', deployment: { id: 'dep_1' } },
+  } as never
   const { fetch } = globalThis
   onTestFinished(() => {
     vi.restoreAllMocks()
-    r.working = null
+    record.working = null
   })
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (...asked) => {
     const answer = await fetch(...asked)
@@ -125,10 +133,10 @@ test('whoever quits between two tries to put something back doesn’t wait for t
     const { data } = (await answer.json()) as { data: object }
     return Response.json({ data: { ...data, permissions: { canDeploy: false } } })
   })
-  r.working = { ...workNow(''), step: null, kind: 'undo', windDownMs: 120_000 }
+  record.working = { ...workNow(''), step: null, kind: 'undo', windDownMs: 120_000 }
   const tries: unknown[] = []
-  const done = whileLeftAlone(journey, async () => tries.push(r.working?.windDownMs) > 1)
-  await expect.poll(() => r.working?.windDownMs).toBe(0)
+  const done = whileLeftAlone(journey, async () => tries.push(record.working?.windDownMs) > 1)
+  await expect.poll(() => record.working?.windDownMs).toBe(0)
   await done
   expect(tries).toEqual([120_000, 120_000])
 })
@@ -139,6 +147,6 @@ test('a step that fails once somebody has gone on with the deployment elsewhere 
   const lose = vi.fn()
   const run = { signal: new AbortController().signal, isBorrowed: true, isTaken: async () => true, lose }
   const error = new Error('The connection is dead.')
-  await expect(endEarly(store, { r: {}, run, journey: {}, error } as never, ends)).rejects.toBe(error)
+  await expect(endEarly(store, { record: {}, run, journey: {}, error } as never, ends)).rejects.toBe(error)
   expect([lose, failed].map(({ mock }) => mock.calls.length)).toEqual([1, 0])
 })

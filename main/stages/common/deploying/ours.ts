@@ -48,9 +48,9 @@ const LONGEST_WAIT_MS = 15_000
 
 /** Before each step. Nothing is changed on a host while that can't be told: it waits for the service. */
 export async function mustBeOurs(journey: Journey): Promise<void> {
-  const { r, run, context } = journey
+  const { record, run, context } = journey
   run.signal.throwIfAborted()
-  const asked = retry(() => listDeployments(r.project.id, context.environment, NEWEST), {
+  const asked = retry(() => listDeployments(record.project.id, context.environment, NEWEST), {
     signal: run.signal,
     afterAnswer(answer, attempt) {
       if (answer.ok || GONE.includes(answer.error.code)) return null
@@ -83,11 +83,11 @@ const soon = async <T>(question: Promise<Result<T>>): Promise<Result<T>> =>
  * this computer slept can't ask any more: others may long have gone on.
  */
 export async function isOvertaken(journey: Journey): Promise<boolean> {
-  const { r, run, context } = journey
+  const { record, run, context } = journey
   const heardAt = run.heardAt?.()
   // This computer may also sleep while it asks.
   const mayBeOthers = () => heardAt !== undefined && Date.now() - heardAt > RECENT_MS
-  const listed = await retry(() => soon(listDeployments(r.project.id, context.environment, NEWEST)), {
+  const listed = await retry(() => soon(listDeployments(record.project.id, context.environment, NEWEST)), {
     afterAnswer: (answer, attempt) =>
       mayBeOthers() && !answer.ok && mayPass(answer.error) ? WAKING_MS[attempt - 1] : null,
   })
@@ -97,8 +97,8 @@ export async function isOvertaken(journey: Journey): Promise<boolean> {
 
 const isStillNewest = (journey: Journey, isIt: (run: Run) => boolean): Promise<boolean> =>
   inDrive(null, async () => {
-    const { r, run } = journey
-    const runs = await soon(runsOf(r.project, r.stage))
+    const { record, run } = journey
+    const runs = await soon(runsOf(record.project, record.stage))
     const newest = runs.ok ? runs.data.at(-1) : null
     return newest?.id === run.run.id && isIt(newest) && !(await isOvertaken(journey))
   })
@@ -118,11 +118,11 @@ export async function whileLeftAlone(journey: Journey, putBack: () => Promise<bo
     waitMs = Math.min(waitMs * 2, LONGEST_WAIT_MS)
   ) {
     if (await putBack()) return
-    const { working } = journey.r
+    const { working } = journey.record
     // A host may be away for days: whoever quits doesn't wait for the next try.
-    if (working) journey.r.working = { ...working, windDownMs: 0 }
+    if (working) journey.record.working = { ...working, windDownMs: 0 }
     await wait(waitMs)
-    journey.r.working = working
+    journey.record.working = working
   }
 }
 
@@ -138,14 +138,14 @@ async function isLeftAlone(journey: Journey): Promise<boolean> {
 }
 
 function overtakenBy(
-  { r, run, context }: Pick<Journey, 'r' | 'run' | 'context'>,
+  { record, run, context }: Pick<Journey, 'record' | 'run' | 'context'>,
   deployments: readonly Deployment[],
 ): Overtaken | null {
   // One that the service has made by itself is nobody's yet.
   const newest = deployments.find(each => each.imageTag !== null || !isWaiting(each))
   if (!newest) return null
   if (newest.id !== context.deployment.id) return new Overtaken(true)
-  const known = r.deployments.find(({ id }) => id === newest.id)?.runIds ?? []
+  const known = record.deployments.find(({ id }) => id === newest.id)?.runIds ?? []
   const isOthers = newest.runIds.some(id => id !== run.run.id && !known.includes(id))
   return isOthers ? new Overtaken(false) : null
 }
@@ -166,8 +166,8 @@ export interface EarlyEnds<J> {
 
 /** `journey`: null when the error came before there was a plan. Throws it again, unless the deployment itself tells of it. */
 export async function endEarly<K extends StageKind, J extends Journey>(
-  store: StageStore<K, J['r']>,
-  { r, run, journey, error }: Pick<J, 'r' | 'run'> & { journey: J | null; error: unknown },
+  store: StageStore<K, J['record']>,
+  { record, run, journey, error }: Pick<J, 'record' | 'run'> & { journey: J | null; error: unknown },
   { quit, left, replaced, failed }: EarlyEnds<J>,
 ): Promise<void> {
   const { signal } = run
@@ -188,7 +188,7 @@ export async function endEarly<K extends StageKind, J extends Journey>(
   if (!journey || error instanceof Overtaken) {
     if (journey && error instanceof Overtaken && error.isReplaced) replaced(journey, error.message)
     const code = signal.aborted ? 'canceled' : 'deploy_blocked'
-    if (!run.isBorrowed) await close(store, r, run.run, { ...failureOf(error), code })
+    if (!run.isBorrowed) await close(store, record, run.run, { ...failureOf(error), code })
     throw error
   }
   if (signal.aborted) {

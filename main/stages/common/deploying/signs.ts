@@ -44,7 +44,7 @@ interface Signed {
 }
 
 /** What a run that its computer claims would tell by itself. */
-export function signedRun(r: StageRecord, job: Job, { tell, delivered, readLog, eventIn }: Signed) {
+export function signedRun(record: StageRecord, job: Job, { tell, delivered, readLog, eventIn }: Signed) {
   const since = new Date().toISOString()
   let deployment = ''
   /** Whether somebody has begun with the deployment elsewhere since. Null: that can't be asked now. */
@@ -78,7 +78,7 @@ export function signedRun(r: StageRecord, job: Job, { tell, delivered, readLog, 
         tell(sign)
         if (!sign.over) void look()
       }
-      leaveSigns(r, job, { deploymentId, since }, sign, delivered)
+      leaveSigns(record, job, { deploymentId, since }, sign, delivered)
     },
     async check() {
       await look()
@@ -89,7 +89,7 @@ export function signedRun(r: StageRecord, job: Job, { tell, delivered, readLog, 
 
 /** As long as the work lasts. */
 function leaveSigns(
-  r: StageRecord,
+  record: StageRecord,
   job: Pick<Job, 'atEnd'>,
   { deploymentId, since }: Pick<Sign, 'deploymentId' | 'since'>,
   tell: (sign: Sign) => void,
@@ -97,7 +97,7 @@ function leaveSigns(
 ): void {
   const sign = (over: boolean) => tell({ deploymentId, device: device(), since, over })
   sign(false)
-  const timer = setInterval(() => (isInUse(r) ? sign(false) : clearInterval(timer)), SIGN_MS).unref()
+  const timer = setInterval(() => (isInUse(record) ? sign(false) : clearInterval(timer)), SIGN_MS).unref()
   job.atEnd(async () => {
     clearInterval(timer)
     sign(true)

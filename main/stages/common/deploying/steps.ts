@@ -26,11 +26,11 @@ export async function runStep(
   key: DeployStepKey,
   { label, work, write }: StepWork,
 ): Promise<StepEnd> {
-  const { r, store, run, mask } = journey
+  const { record, store, run, mask } = journey
   await mustBeOurs(journey)
-  if (r.working) r.working = { ...r.working, activity: `${label}…`, step: key }
+  if (record.working) record.working = { ...record.working, activity: `${label}…`, step: key }
   setStep(journey, key, 'running')
-  store.emit(r)
+  store.emit(record)
   const { skipped, detail, fact, used } = await withStepLog(journey, key, write, work)
   // From the end of the last step on, nothing can be canceled any more.
   if (key === stepsOf(journey).at(-1)?.key) run.signal.throwIfAborted()

@@ -51,30 +51,32 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   busy: 'The feature list is still being built.',
   blank,
   place,
-  async load(r) {
-    const [before, upcoming] = await Promise.all([shippedBefore(r), upcomingOf(r)])
-    Object.assign(r, before, { upcoming })
+  async load(record) {
+    const [before, upcoming] = await Promise.all([shippedBefore(record), upcomingOf(record)])
+    Object.assign(record, before, { upcoming })
     return ok(null)
   },
   fold,
   keep: ({ missingRepository }) => ({ missingRepository }),
-  loaded(r) {
-    resume(r)
+  loaded(record) {
+    resume(record)
     // Who has stopped it may be anybody, and the screen takes a cancel for its user's own.
-    if (phaseOf(r) === 'review' && stoppedBeforeReview(r)) r.error ??= SOMEBODY_STOPPED
+    if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) record.error ??= SOMEBODY_STOPPED
   },
   view,
   waits,
   approves,
-  approvedFiles: async r => (r.product ? [await fileOf(productPath(r), r.product)] : []),
+  approvedFiles: async record => (record.product ? [await fileOf(productPath(record), record.product)] : []),
 })
 
 /** As the newest run was told, or as the iterations themselves say. */
-async function shippedBefore(r: Stage02Memory): Promise<Pick<Stage02Memory, 'shipped' | 'isFirstRelease'>> {
-  const told = r.runs.map(run => shippedIn(run.inputs?.shipped)).findLast(features => features.length)
-  const iteration = iterationOf(r)
+async function shippedBefore(
+  record: Stage02Memory,
+): Promise<Pick<Stage02Memory, 'shipped' | 'isFirstRelease'>> {
+  const told = record.runs.map(run => shippedIn(run.inputs?.shipped)).findLast(features => features.length)
+  const iteration = iterationOf(record)
   if (told || iteration === null) return { shipped: told ?? [], isFirstRelease: false }
-  const listed = await listIterations(r.project.id)
+  const listed = await listIterations(record.project.id)
   if (!listed.ok) return { shipped: [], isFirstRelease: false }
   const released = listed.data
     .filter(({ number, shippedAt }) => number < iteration && shippedAt)
@@ -86,10 +88,10 @@ async function shippedBefore(r: Stage02Memory): Promise<Pick<Stage02Memory, 'shi
 }
 
 /** Until a run has been given them. */
-async function upcomingOf(r: Stage02Memory): Promise<BacklogItem[]> {
-  const iteration = iterationOf(r)
-  if (iteration === null || r.runs.length) return []
-  const listed = await listBacklog(r.project.id)
+async function upcomingOf(record: Stage02Memory): Promise<BacklogItem[]> {
+  const iteration = iterationOf(record)
+  if (iteration === null || record.runs.length) return []
+  const listed = await listBacklog(record.project.id)
   if (!listed.ok) return []
   return listed.data.filter(
     ({ status, targetIteration }) =>
@@ -99,31 +101,33 @@ async function upcomingOf(r: Stage02Memory): Promise<BacklogItem[]> {
 
 export const driver: StepDriver<'features', Stage02Memory> = {
   store,
-  fits: r => !r.base.length,
-  async work(r, drive, tree) {
+  fits: record => !record.base.length,
+  async work(record, drive, tree) {
     const { run, say } = drive
     const shipped = shippedIn(run.inputs?.shipped)
-    if (shipped.length) r.shipped = shipped
-    await settle(r)
-    if (r.isDue) await generate(r, drive, tree)
-    say(`Saving ${docName(r)}…`)
-    await saveProduct(r, run, `Run #${run.number}`)
+    if (shipped.length) record.shipped = shipped
+    await settle(record)
+    if (record.isDue) await generate(record, drive, tree)
+    say(`Saving ${docName(record)}…`)
+    await saveProduct(record, run, `Run #${run.number}`)
     say('Committing…')
-    const list = { path: FEATURES_FILE, content: await readStageFile(targetOf(r), FEATURES_FILE) }
+    const list = { path: FEATURES_FILE, content: await readStageFile(targetOf(record), FEATURES_FILE) }
     // The stage's branch tells of a commit that fails, and the next one takes it along.
-    const wording = { ...generationMessage(r), run }
-    await commitFiles(targetOf(r), wording, [list, ...productFiles(r)], { isMade: true }).catch(() => {})
-    const outputs = ownVersions(r.stage.number, [r.product])
-    const featureSelection = selectionOf(r)
-    await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs, featureSelection })
+    const wording = { ...generationMessage(record), run }
+    await commitFiles(targetOf(record), wording, [list, ...productFiles(record)], { isMade: true }).catch(
+      () => {},
+    )
+    const outputs = ownVersions(record.stage.number, [record.product])
+    const featureSelection = selectionOf(record)
+    await finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs, featureSelection })
   },
 }
 
 const LONGEST = { name: 120, description: 2000 }
 
 /** What the iteration brings, and what waits for a later one. */
-export const selectionOf = (r: Stage02Memory): FeatureChoice[] =>
-  rowsOf(r).map(({ id, included, name, description, answers }) => ({
+export const selectionOf = (record: Stage02Memory): FeatureChoice[] =>
+  rowsOf(record).map(({ id, included, name, description, answers }) => ({
     featureId: id,
     included,
     movedToBacklog: !included,
@@ -132,23 +136,23 @@ export const selectionOf = (r: Stage02Memory): FeatureChoice[] =>
     ...(answers && { answers }),
   }))
 
-async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<void> {
-  if (!r.spec) throw new Error('Stage 01 has no SPEC.md yet.')
-  drive.say(`Reading SPEC.md v${r.spec.currentVersion}…`)
-  const { content: spec } = await readDocument(r.spec)
+async function generate(record: Stage02Memory, drive: Drive, tree: Tree): Promise<void> {
+  if (!record.spec) throw new Error('Stage 01 has no SPEC.md yet.')
+  drive.say(`Reading SPEC.md v${record.spec.currentVersion}…`)
+  const { content: spec } = await readDocument(record.spec)
   const path = join(tree.path, FEATURES_FILE)
   const before = await stampOf(path)
   await orOnceMore(
-    (again, onAnswer) => askForFeatures(r, drive, tree, spec, again, onAnswer),
+    (again, onAnswer) => askForFeatures(record, drive, tree, spec, again, onAnswer),
     async ({ engine }: AgentTurnResult) => {
       const isWritten = (await stampOf(path)) !== before
-      const text = isWritten ? await readStageFile(targetOf(r), FEATURES_FILE) : null
+      const text = isWritten ? await readStageFile(targetOf(record), FEATURES_FILE) : null
       if (text === null) {
         throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
       }
-      const list = parseFeatures(text, reservedOf(r))
+      const list = parseFeatures(text, reservedOf(record))
       if (!list) throw unreadable(FEATURES_FILE, text, 'a feature list')
-      store.log(r, drive.run, [
+      store.log(record, drive.run, [
         line.event({ type: 'generated', summary: list.summary, count: list.features.length }),
         ...list.features.map(item => line.event({ type: 'feature', item })),
       ])
@@ -157,23 +161,23 @@ async function generate(r: Stage02Memory, drive: Drive, tree: Tree): Promise<voi
 }
 
 function askForFeatures(
-  r: Stage02Memory,
+  record: Stage02Memory,
   drive: Drive,
   tree: Tree,
   spec: string,
   again: Again | null,
   onAnswer: Ask['onAnswer'],
 ) {
-  const rows = rowsOf(r)
-  const iteration = r.isFirstRelease ? null : iterationOf(r)
+  const rows = rowsOf(record)
+  const iteration = record.isFirstRelease ? null : iterationOf(record)
   const whole = generatePrompt({
     spec,
-    specVersion: r.spec?.currentVersion ?? 1,
-    inputs: inputsOf(r),
+    specVersion: record.spec?.currentVersion ?? 1,
+    inputs: inputsOf(record),
     current: rows.length ? rows : null,
-    feedback: r.asked?.feedback ?? null,
+    feedback: record.asked?.feedback ?? null,
     backlog: backlogOf(drive.run),
-    shipped: r.shipped,
+    shipped: record.shipped,
     iteration,
   })
   const ask = {
@@ -181,48 +185,53 @@ function askForFeatures(
     integrations: 'spec',
     ...promptsOf(whole, again),
     tools: FILE_TOOLS,
-    appendSystemPrompt: featuresProtocol(deltaOf(iteration, r.shipped)),
+    appendSystemPrompt: featuresProtocol(deltaOf(iteration, record.shipped)),
   } as const
-  return converse(store, r, drive, tree, () => ask, {
+  return converse(store, record, drive, tree, () => ask, {
     conversation: again?.conversation,
     onAnswer,
     retried: notice => line.tool(retryNote(notice)),
   })
 }
 
-function generationMessage(r: Stage02Memory): { subject: string; body: string } {
-  const { instructions, targetRelease } = inputsOf(r)
-  const verb = r.generations > 1 ? 'regenerate' : 'generate'
+function generationMessage(record: Stage02Memory): { subject: string; body: string } {
+  const { instructions, targetRelease } = inputsOf(record)
+  const verb = record.generations > 1 ? 'regenerate' : 'generate'
   const body = [
-    r.asked?.feedback,
+    record.asked?.feedback,
     instructions && `Instructions: ${instructions}`,
     `Target release: ${targetRelease}`,
   ]
   return {
-    subject: `docs(stage-${pad2(r.stage.number)}): ${verb} the feature list (${plural(r.base.length, 'feature')})`,
+    subject: `docs(stage-${pad2(record.stage.number)}): ${verb} the feature list (${plural(record.base.length, 'feature')})`,
     body: body.filter(Boolean).join('\n\n'),
   }
 }
 
 // ── The features document ────────────────────────────────────────────────────────────────────────────────────────
 
-const productPath = (r: Stage02Memory) => `.vask/specs/${docFile(r)}`
+const productPath = (record: Stage02Memory) => `.vask/specs/${docFile(record)}`
 
 /** As it stands in the repository, once there is a list. */
-export function productFiles(r: Stage02Memory, content = productOf(r)): { path: string; content: string }[] {
-  return content === null ? [] : [{ path: productPath(r), content }]
+export function productFiles(
+  record: Stage02Memory,
+  content = productOf(record),
+): { path: string; content: string }[] {
+  return content === null ? [] : [{ path: productPath(record), content }]
 }
 
 /** Uploads the document when the list has changed it. */
-export async function saveProduct(r: Stage02Memory, run: Run, note: string): Promise<void> {
-  const content = productOf(r)
+export async function saveProduct(record: Stage02Memory, run: Run, note: string): Promise<void> {
+  const content = productOf(record)
   if (content === null) return
   const sha256 = digestOf(content)
-  if (r.product && r.saved === sha256) return
-  const file = docName(r)
+  if (record.product && record.saved === sha256) return
+  const file = docName(record)
   // The document may have been stored just before something broke.
-  if (r.product?.checksum !== sha256) r.product = await upload(r, r.product, { file, content, note, run })
-  const { id: artifactId, currentVersion: version } = r.product
-  store.log(r, run, [line.event({ type: 'artifact', file, artifactId, version, sha256 })])
-  void exportToVault(store, r, run, [{ file, content }])
+  if (record.product?.checksum !== sha256) {
+    record.product = await upload(record, record.product, { file, content, note, run })
+  }
+  const { id: artifactId, currentVersion: version } = record.product
+  store.log(record, run, [line.event({ type: 'artifact', file, artifactId, version, sha256 })])
+  void exportToVault(store, record, run, [{ file, content }])
 }

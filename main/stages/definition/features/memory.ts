@@ -70,49 +70,49 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   upcoming: [],
 })
 
-export function place(r: Stage02Memory, artifacts: Artifact[]): void {
-  r.specStage = stageOfKind(r.project.stages, 'premise')
-  const specs = current(artifacts, r.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
-  r.spec = specs[0] ?? r.spec
-  r.product = featuresDocument(artifacts, r.stage) ?? r.product
+export function place(record: Stage02Memory, artifacts: Artifact[]): void {
+  record.specStage = stageOfKind(record.project.stages, 'premise')
+  const specs = current(artifacts, record.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
+  record.spec = specs[0] ?? record.spec
+  record.product = featuresDocument(artifacts, record.stage) ?? record.product
 }
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function fold(r: Stage02Memory, line: LogLine): void {
+export function fold(record: Stage02Memory, line: LogLine): void {
   const event = eventOf(line)
-  foldActivity(r, line, event)
-  if (event) EVENTS[event.type]?.(r, event)
+  foldActivity(record, line, event)
+  if (event) EVENTS[event.type]?.(record, event)
 }
 
-const EVENTS: Record<string, (r: Stage02Memory, event: LogEvent) => void> = {
-  inputs(r, { inputs, feedback, specVersion }) {
-    r.asked = { inputs, feedback, specVersion } as Stage02Memory['asked']
-    r.isDue = true
+const EVENTS: Record<string, (record: Stage02Memory, event: LogEvent) => void> = {
+  inputs(record, { inputs, feedback, specVersion }) {
+    record.asked = { inputs, feedback, specVersion } as Stage02Memory['asked']
+    record.isDue = true
   },
-  generated(r, { summary }) {
-    r.base = []
-    r.summary = (summary as string | undefined) ?? null
-    r.isDue = false
-    r.generations++
+  generated(record, { summary }) {
+    record.base = []
+    record.summary = (summary as string | undefined) ?? null
+    record.isDue = false
+    record.generations++
   },
-  feature(r, { item }) {
-    r.base.push(item as Feature)
+  feature(record, { item }) {
+    record.base.push(item as Feature)
   },
-  decision(r, { decision }) {
-    r.decisions.push(decision as AcceptedDecision)
+  decision(record, { decision }) {
+    record.decisions.push(decision as AcceptedDecision)
   },
-  artifact(r, { sha256 }) {
-    r.saved = String(sha256)
+  artifact(record, { sha256 }) {
+    record.saved = String(sha256)
   },
 }
 
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
 
-export function phaseOf(r: Stage02Memory): Stage02Phase {
-  if (isStageDone(r.stage)) return 'approved'
-  if (!isStageDone(r.specStage) || !r.spec) return 'locked'
-  return r.base.length ? 'review' : 'not_started'
+export function phaseOf(record: Stage02Memory): Stage02Phase {
+  if (isStageDone(record.stage)) return 'approved'
+  if (!isStageDone(record.specStage) || !record.spec) return 'locked'
+  return record.base.length ? 'review' : 'not_started'
 }
 
 /** The loop's iteration, from the second on. A stage that was carried over shows the one that it comes from. */
@@ -121,22 +121,26 @@ export const iterationOf = ({ project, stage }: StageRecord): number | null =>
 
 export const backlogOf = (run: Run | null): BacklogItem[] => run?.inputs?.backlog ?? []
 
-export const reservedOf = (r: Stage02Memory): ReadonlySet<string> =>
-  reservedIds(r.shipped, backlogOf(newestRun(r)))
+export const reservedOf = (record: Stage02Memory): ReadonlySet<string> =>
+  reservedIds(record.shipped, backlogOf(newestRun(record)))
 
-export function rowsOf(r: Stage02Memory): DecidedFeature[] {
-  const reserved = reservedOf(r)
-  return applyDecisions(r.base, r.decisions).filter(({ id }) => !reserved.has(id))
+export function rowsOf(record: Stage02Memory): DecidedFeature[] {
+  const reserved = reservedOf(record)
+  return applyDecisions(record.base, record.decisions).filter(({ id }) => !reserved.has(id))
 }
 
-export const inputsOf = (r: Stage02Memory): Stage02Inputs =>
-  r.asked?.inputs ?? { prioritization: 'MoSCoW', targetRelease: `v${iterationOf(r) ?? 1}`, instructions: '' }
+export const inputsOf = (record: Stage02Memory): Stage02Inputs =>
+  record.asked?.inputs ?? {
+    prioritization: 'MoSCoW',
+    targetRelease: `v${iterationOf(record) ?? 1}`,
+    instructions: '',
+  }
 
-export const docName = (r: Stage02Memory): string => featuresDocTitle(r.product, r.stage)
+export const docName = (record: Stage02Memory): string => featuresDocTitle(record.product, record.stage)
 
 /** A name from elsewhere must not lead out of the folder. */
-export const docFile = (r: Stage02Memory): string =>
-  /[\\/]|\.\./.test(docName(r)) ? featuresDocName(r.stage) : docName(r)
+export const docFile = (record: Stage02Memory): string =>
+  /[\\/]|\.\./.test(docName(record)) ? featuresDocName(record.stage) : docName(record)
 
 /** The features that an earlier iteration has brought to production. */
 export const shippedIn = (features: unknown, iteration?: number): ShippedFeature[] =>
@@ -149,54 +153,59 @@ export const shippedIn = (features: unknown, iteration?: number): ShippedFeature
   })
 
 /** The document as the list stands now. */
-export function productOf(r: Stage02Memory, rows = rowsOf(r)): string | null {
+export function productOf(record: Stage02Memory, rows = rowsOf(record)): string | null {
   if (!rows.length) return null
-  const { spec, asked } = r
+  const { spec, asked } = record
   const specVersion = spec?.approval === 'approved' ? spec.currentVersion : asked?.specVersion
   return renderProduct({
-    projectName: r.project.name,
-    fileName: docName(r),
+    projectName: record.project.name,
+    fileName: docName(record),
     specVersion: specVersion ?? spec?.currentVersion ?? null,
-    inputs: inputsOf(r),
-    summary: r.summary,
+    inputs: inputsOf(record),
+    summary: record.summary,
     rows,
-    generatedBy: AGENT_PRODUCT[engineOfModel(r.model)],
-    shipped: r.shipped,
-    iteration: iterationOf(r),
+    generatedBy: AGENT_PRODUCT[engineOfModel(record.model)],
+    shipped: record.shipped,
+    iteration: iterationOf(record),
   })
 }
 
-export function view(r: Stage02Memory): OwnView<'features'> {
-  const run = newestRun(r)
-  const features = rowsOf(r)
-  const preview = productOf(r, features)
-  const unsaved = preview !== null && r.saved !== digestOf(preview)
-  const product = ownFile(r, r.product)
-  const gate = r.specStage?.gate
+export function view(record: Stage02Memory): OwnView<'features'> {
+  const run = newestRun(record)
+  const features = rowsOf(record)
+  const preview = productOf(record, features)
+  const unsaved = preview !== null && record.saved !== digestOf(preview)
+  const product = ownFile(record, record.product)
+  const gate = record.specStage?.gate
   return {
-    ...agentOf(r),
-    activity: activityOf(r),
-    phase: phaseOf(r),
-    spec: r.spec,
+    ...agentOf(record),
+    activity: activityOf(record),
+    phase: phaseOf(record),
+    spec: record.spec,
     specApproval: gate ? { by: gate.approvedBy, at: gate.approvedAt } : null,
-    inputs: inputsOf(r),
-    summary: r.summary,
+    inputs: inputsOf(record),
+    summary: record.summary,
     features,
     product,
-    productName: docName(r),
+    productName: docName(record),
     preview,
     unsaved,
-    uploaded: !unsaved && product !== null && product.checksum !== r.saved,
-    backlog: run ? backlogOf(run) : r.upcoming,
-    iteration: iterationOf(r),
-    shipped: r.shipped,
+    uploaded: !unsaved && product !== null && product.checksum !== record.saved,
+    backlog: run ? backlogOf(run) : record.upcoming,
+    iteration: iterationOf(record),
+    shipped: record.shipped,
   }
 }
 
-export const waits = (r: Stage02Memory): string | null =>
-  !isBusy(r) && !failureOf(r).error && phaseOf(r) === 'review' ? 'Your approval of the features' : null
+export const waits = (record: Stage02Memory): string | null =>
+  !isBusy(record) && !failureOf(record).error && phaseOf(record) === 'review'
+    ? 'Your approval of the features'
+    : null
 
-export const approves = (r: Stage02Memory): { what: string; pieces: unknown } | null =>
-  phaseOf(r) === 'review'
-    ? { what: 'The feature list', pieces: [r.product?.id, r.product?.currentVersion, rowsOf(r)] }
+export const approves = (record: Stage02Memory): { what: string; pieces: unknown } | null =>
+  phaseOf(record) === 'review'
+    ? {
+        what: 'The feature list',
+        pieces: [record.product?.id, record.product?.currentVersion, rowsOf(record)],
+      }
     : null

@@ -41,55 +41,61 @@ function cleanInputs(raw: unknown): Stage02Inputs {
 async function generate(projectId: string, inputs: unknown, feedback?: unknown): Answer {
   const ready = await store.change(
     projectId,
-    async r => refuse(r) ?? (await assertToolsReady(r.stage)) ?? ok(null),
+    async record => refuse(record) ?? (await assertToolsReady(record.stage)) ?? ok(null),
   )
   if (!ready.ok) return ready
   return store.change(
     projectId,
-    r => refuse(r) ?? begin(r, cleanInputs(inputs), givenText(feedback, LONGEST.input) || null),
+    record =>
+      refuse(record) ?? begin(record, cleanInputs(inputs), givenText(feedback, LONGEST.input) || null),
   )
 }
 
-function refuse(r: Stage02Memory): Result<never> | null {
-  const phase = phaseOf(r)
+function refuse(record: Stage02Memory): Result<never> | null {
+  const phase = phaseOf(record)
   if (phase === 'locked') return fail('invalid_state', 'Approve SPEC.md in stage 01 first.')
-  const mayRunAgain = r.stage.stale || r.stage.carried
+  const mayRunAgain = record.stage.stale || record.stage.carried
   if (phase === 'approved' && !mayRunAgain) return fail('invalid_state', 'This stage is already approved.')
   return null
 }
 
-function begin(r: Stage02Memory, inputs: Stage02Inputs, feedback: string | null): Result<Stage02View> {
-  const request = feedback ?? `${r.base.length ? 'Regenerate' : 'Generate'} the feature list.`
-  const specVersion = r.spec?.currentVersion ?? null
+function begin(record: Stage02Memory, inputs: Stage02Inputs, feedback: string | null): Result<Stage02View> {
+  const request = feedback ?? `${record.base.length ? 'Regenerate' : 'Generate'} the feature list.`
+  const specVersion = record.spec?.currentVersion ?? null
   const lines = [line.user(request), line.event({ type: 'inputs', inputs, feedback, specVersion })]
   const params = {
     prioritizationMethod: inputs.prioritization,
     targetRelease: inputs.targetRelease,
     instructions: inputs.instructions || null,
     feedback,
-    selections: rowsOf(r).map(({ id, included }) => ({ featureId: id, included })),
+    selections: rowsOf(record).map(({ id, included }) => ({ featureId: id, included })),
   }
-  return takeStep(driver, r, newStep(r, lines, params), workOf(r, feedback))
+  return takeStep(driver, record, newStep(record, lines, params), workOf(record, feedback))
 }
 
-function workOf(r: Stage02Memory, feedback: string | null) {
-  const regenerating = r.base.length > 0
+function workOf(record: Stage02Memory, feedback: string | null) {
+  const regenerating = record.base.length > 0
   return { ...workNow('Starting…'), regenerating, feedback: regenerating ? feedback : null }
 }
 
 const retry = (projectId: string): Answer =>
-  store.change(projectId, r => {
-    const feedback = r.asked?.feedback ?? null
-    if (r.step) return takeStep(driver, r, r.step, workOf(r, feedback))
-    const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
-    const isFromNewest = r.asked?.specVersion === r.spec?.currentVersion
+  store.change(projectId, record => {
+    const feedback = record.asked?.feedback ?? null
+    if (record.step) return takeStep(driver, record, record.step, workOf(record, feedback))
+    const stopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
+    const isFromNewest = record.asked?.specVersion === record.spec?.currentVersion
     // Only the end is missing, and no agent is needed for that.
-    if (stopped && !r.isDue && isFromNewest) {
-      return takeStep(driver, r, newStep(r, [], newestRun(r)?.inputs.params), workOf(r, feedback))
+    if (stopped && !record.isDue && isFromNewest) {
+      return takeStep(
+        driver,
+        record,
+        newStep(record, [], newestRun(record)?.inputs.params),
+        workOf(record, feedback),
+      )
     }
     // Another computer was working on it.
-    if (stopped || (interruptionOf(r.runs) && phaseOf(r) !== 'approved')) {
-      return begin(r, inputsOf(r), feedback)
+    if (stopped || (interruptionOf(record.runs) && phaseOf(record) !== 'approved')) {
+      return begin(record, inputsOf(record), feedback)
     }
     return fail('invalid_state', 'There is nothing to retry.')
   })
@@ -97,28 +103,28 @@ const retry = (projectId: string): Answer =>
 // ── Curating ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const curation: Curation<Stage02Memory, AcceptedDecision> = {
-  files: r => productFiles(r),
+  files: record => productFiles(record),
   title: 'Feature list changes:',
-  describe: (r, decisions) => describeDecisions(decisions, rowsOf(r)),
+  describe: (record, decisions) => describeDecisions(decisions, rowsOf(record)),
 }
 
 async function decide(projectId: string, raw: unknown): Answer {
   const decision = cleanDecision(raw)
   if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
-  return store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') {
+  return store.change(projectId, record => {
+    if (phaseOf(record) !== 'review') {
       return fail('invalid_state', 'The feature list can’t be changed at this point.')
     }
-    if (!newestRun(r)) return NO_RUN
-    const accepted = accept(r, decision)
-    return accepted.ok ? curate(store, r, accepted.data, curation) : accepted
+    if (!newestRun(record)) return NO_RUN
+    const accepted = accept(record, decision)
+    return accepted.ok ? curate(store, record, accepted.data, curation) : accepted
   })
 }
 
-function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDecision> {
-  const rows = rowsOf(r)
+function accept(record: Stage02Memory, decision: FeatureDecision): Result<AcceptedDecision> {
+  const rows = rowsOf(record)
   if (decision.kind === 'add') {
-    const taken = new Set([...rows, ...r.shipped].map(({ id }) => id))
+    const taken = new Set([...rows, ...record.shipped].map(({ id }) => id))
     return { ok: true, data: { ...decision, featureId: uniqueId(idOf(decision.fields.name), taken) } }
   }
   const row = rows.find(({ id }) => id === decision.featureId)
@@ -132,56 +138,56 @@ function accept(r: Stage02Memory, decision: FeatureDecision): Result<AcceptedDec
 // ── Approving ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const approveFeatures = (projectId: string, mark: unknown): Answer =>
-  store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The feature list')
-    if (!rowsOf(r).some(({ included }) => included)) {
+  store.change(projectId, record => {
+    if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The feature list')
+    if (!rowsOf(record).some(({ included }) => included)) {
       return fail('validation_failed', 'Include at least one feature.')
     }
-    const run = newestRun(r)
+    const run = newestRun(record)
     if (!run) return NO_RUN
-    if (stoppedBeforeReview(r)) {
+    if (stoppedBeforeReview(record)) {
       return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
     }
-    return approve(store, r, mark, { body: () => approvalOf(r, run) })
+    return approve(store, record, mark, { body: () => approvalOf(record, run) })
   })
 
-async function approvalOf(r: Stage02Memory, run: Run): Promise<Result<Approval>> {
-  await settle(r)
-  await saveProduct(r, run, 'Your include/exclude choices')
-  if (r.checkout) {
-    const rows = rowsOf(r)
+async function approvalOf(record: Stage02Memory, run: Run): Promise<Result<Approval>> {
+  await settle(record)
+  await saveProduct(record, run, 'Your include/exclude choices')
+  if (record.checkout) {
+    const rows = rowsOf(record)
     const included = rows.filter(row => row.included).length
-    const what = `${docName(r)} v${r.product?.currentVersion ?? 1}`
-    const subject = `docs(stage-${pad2(r.stage.number)}): ${what} for approval (${included} of ${rows.length} features)`
-    const files = productFiles(r, await approvedText(r))
-    await commitFiles(targetOf(r), { subject, run }, files, { isMade: true })
+    const what = `${docName(record)} v${record.product?.currentVersion ?? 1}`
+    const subject = `docs(stage-${pad2(record.stage.number)}): ${what} for approval (${included} of ${rows.length} features)`
+    const files = productFiles(record, await approvedText(record))
+    await commitFiles(targetOf(record), { subject, run }, files, { isMade: true })
   }
   return ok({
-    artifactVersions: ownVersions(r.stage.number, [r.product]),
-    featureSelection: selectionOf(r),
+    artifactVersions: ownVersions(record.stage.number, [record.product]),
+    featureSelection: selectionOf(record),
   })
 }
 
 /** A version that somebody has uploaded is the one that is approved, so it must be the one that is merged. */
-async function approvedText(r: Stage02Memory): Promise<string | undefined> {
-  if (!r.product || r.product.checksum === r.saved) return undefined
-  const uploaded = await getArtifactContent(r.product.id)
+async function approvedText(record: Stage02Memory): Promise<string | undefined> {
+  if (!record.product || record.product.checksum === record.saved) return undefined
+  const uploaded = await getArtifactContent(record.product.id)
   if (!uploaded.ok) throw new Error(uploaded.error.message)
   return uploaded.data
 }
 
 /** Takes up what was sent back or waits in the queue, as the screen's first button would. */
 async function beginFeatures(projectId: string): Answer {
-  const reason = await store.use(projectId, async r => ok(await sentBack(r)), true)
+  const reason = await store.use(projectId, async record => ok(await sentBack(record)), true)
   if (!reason.ok) return reason
-  return store.change(projectId, r => {
-    const refused = refuse(r)
+  return store.change(projectId, record => {
+    const refused = refuse(record)
     if (refused) return refused
-    if (r.step) return takeStep(driver, r, r.step)
-    if (phaseOf(r) === 'review' && stoppedBeforeReview(r)) return retry(projectId)
-    return phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
-      ? begin(r, inputsOf(r), reason.data)
-      : store.reply(r)
+    if (record.step) return takeStep(driver, record, record.step)
+    if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) return retry(projectId)
+    return phaseOf(record) === 'not_started' || newestRun(record)?.status === 'queued'
+      ? begin(record, inputsOf(record), reason.data)
+      : store.reply(record)
   })
 }
 

@@ -32,12 +32,12 @@ const LINES = {
 }
 type Name = keyof typeof LINES
 
-function record(
+function recordNamed(
   names: string,
   { status = 'running', feedback }: { status?: Run['status']; feedback?: string } = {},
 ) {
   const run = { number: 1, status, inputs: { params: { feedback } }, error: { code: null, message: '  ' } }
-  const r = {
+  const record = {
     ...blank(),
     project: { premise: ' Sell tickets ', facts: {} } as Project,
     stage: { status: 'running' } as Stage,
@@ -47,9 +47,9 @@ function record(
   } as unknown as Stage01Memory
   for (const name of names.split(' ') as Name[]) {
     const parsed = parseLine(LINES[name].text, name, 1, '2030-01-01T00:00:00Z')
-    if (parsed) fold(r, parsed)
+    if (parsed) fold(record, parsed)
   }
-  return r
+  return record
 }
 
 test.each([
@@ -60,10 +60,10 @@ test.each([
   ['premise session turn brainstorm approved approval spec', 'spec_review', 4],
   ['premise session turn spec', 'spec_review', 2],
 ])('%s: %s', (names, phase, entries) => {
-  const r = record(names)
-  expect(phaseOf(r)).toBe(phase)
-  expect(view(r).conversation).toHaveLength(entries)
-  expect(phaseOf({ ...r, stage: { ...r.stage, status: 'done' } })).toBe('approved')
+  const record = recordNamed(names)
+  expect(phaseOf(record)).toBe(phase)
+  expect(view(record).conversation).toHaveLength(entries)
+  expect(phaseOf({ ...record, stage: { ...record.stage, status: 'done' } })).toBe('approved')
 })
 
 const START = '/vask:start Sell tickets'
@@ -93,7 +93,7 @@ test.each([
   ['words like those of an approval', 'premise session turn brainstorm approved', true, APPROVED],
   ['nothing, when the agent has heard it all', 'premise card session turn', false, null],
 ])('the agent is told: %s', (_, names, resumed, prompt) =>
-  expect(promptOf(record(names), resumed)).toEqual(prompt),
+  expect(promptOf(recordNamed(names), resumed)).toEqual(prompt),
 )
 
 test.each([
@@ -103,15 +103,15 @@ test.each([
   ],
   ['existing', START],
 ] as const)('with a repository that is there (%s), the agent is told: %s', (source, prompt) => {
-  const r = record('premise')
-  expect(promptOf({ ...r, project: { ...r.project, source } }, false)).toBe(prompt)
+  const record = recordNamed('premise')
+  expect(promptOf({ ...record, project: { ...record.project, source } }, false)).toBe(prompt)
 })
 
 test('a change of an earlier iteration’s SPEC can be asked for again', () => {
-  const r = record('reply failed', { feedback: 'Shorter', status: 'failed' })
-  expect(phaseOf(r)).toBe('spec_review')
-  expect(promptOf(r, false)).toMatch(/^Change request for .vask\/specs\/SPEC.md: Shorter\n\nApply it/)
-  expect(view(r)).toMatchObject({ error: 'The last run failed.', failure: 'error', costUsd: 0.1 })
+  const record = recordNamed('reply failed', { feedback: 'Shorter', status: 'failed' })
+  expect(phaseOf(record)).toBe('spec_review')
+  expect(promptOf(record, false)).toMatch(/^Change request for .vask\/specs\/SPEC.md: Shorter\n\nApply it/)
+  expect(view(record)).toMatchObject({ error: 'The last run failed.', failure: 'error', costUsd: 0.1 })
 })
 
 const answer = { id: 'q', question: ' Who? ', answer: ' All ' }

@@ -32,16 +32,16 @@ export const artifactEvent = (
 })
 
 /** What the checkout has of each document. A power cut leaves empty files, or zeros: they are nobody's text. */
-async function readDocument(r: Stage01Memory, file: DocumentName): Promise<string | null> {
-  const text = await readStageFile(targetOf(r), pathOf(file))
+async function readDocument(record: Stage01Memory, file: DocumentName): Promise<string | null> {
+  const text = await readStageFile(targetOf(record), pathOf(file))
   return text?.replaceAll('\0', '').trim() ? text : null
 }
 
 /** Those that are in the checkout with nothing in them. */
-export async function emptied(r: Stage01Memory): Promise<DocumentName[]> {
+export async function emptied(record: Stage01Memory): Promise<DocumentName[]> {
   const found = DOCUMENTS.map(async file => {
-    const isThere = (await readStageFile(targetOf(r), pathOf(file))) !== null
-    return isThere && (await readDocument(r, file)) === null ? [file] : []
+    const isThere = (await readStageFile(targetOf(record), pathOf(file))) !== null
+    return isThere && (await readDocument(record, file)) === null ? [file] : []
   })
   return (await Promise.all(found)).flat()
 }
@@ -49,24 +49,24 @@ export async function emptied(r: Stage01Memory): Promise<DocumentName[]> {
 /** Gives those that have a new version. */
 export async function uploadDocuments(
   store: StageStore<'premise', Stage01Memory>,
-  r: Stage01Memory,
+  record: Stage01Memory,
   run: Run,
 ): Promise<{ file: DocumentName; content: string }[]> {
   const changed = []
   // An agent may be talked into the SPEC. It counts once the brainstorm is approved, and stays in the checkout until then.
-  const isEarly = phaseOf(r) === 'brainstorm_review'
+  const isEarly = phaseOf(record) === 'brainstorm_review'
   for (const file of DOCUMENTS) {
     if (isEarly && file === 'SPEC.md') continue
-    const content = await readDocument(r, file)
-    if (content === null || digestOf(content) === r.uploads[file].at(-1)) continue
-    const artifact = latestArtifact(r, file)
+    const content = await readDocument(record, file)
+    if (content === null || digestOf(content) === record.uploads[file].at(-1)) continue
+    const artifact = latestArtifact(record, file)
     const isStored = artifact?.checksum === digestOf(content)
     // An earlier iteration has made it. Else it was stored, and the log doesn't know because something broke just then.
-    if (isStored && !r.runs.some(({ id }) => id === artifact.producedByRunId)) continue
+    if (isStored && !record.runs.some(({ id }) => id === artifact.producedByRunId)) continue
     const version = { file, content, note: `Run #${run.number}`, run }
-    const saved = isStored ? artifact : await upload(r, artifact, version)
-    r.artifacts = withArtifact(r.artifacts, saved)
-    store.log(r, run, [line.event(artifactEvent(saved, file, content))])
+    const saved = isStored ? artifact : await upload(record, artifact, version)
+    record.artifacts = withArtifact(record.artifacts, saved)
+    store.log(record, run, [line.event(artifactEvent(saved, file, content))])
     changed.push({ file, content })
   }
   return changed
@@ -77,21 +77,21 @@ export async function uploadDocuments(
  * never uploaded stays as it is, for the agent to go on with. For an approval it doesn't: what is merged then must be what
  * the user has read, and the other text is kept in the branch's history.
  */
-export async function bringIn(r: Stage01Memory, forApproval = false): Promise<void> {
-  if (!r.checkout) return
-  const target = targetOf(r)
-  const run = newestRun(r)
-  const stage = `docs(stage-${pad2(r.stage.number)})`
+export async function bringIn(record: Stage01Memory, forApproval = false): Promise<void> {
+  if (!record.checkout) return
+  const target = targetOf(record)
+  const run = newestRun(record)
+  const stage = `docs(stage-${pad2(record.stage.number)})`
   for (const file of DOCUMENTS) {
-    const artifact = latestArtifact(r, file)
+    const artifact = latestArtifact(record, file)
     if (!artifact) continue
     const path = pathOf(file)
-    const text = await readDocument(r, file)
+    const text = await readDocument(record, file)
     const digest = text === null ? null : digestOf(text)
     const isSame =
       digest === artifact.checksum || (text !== null && isCopy((await fileOf(path, artifact)).content, text))
-    const isOld = isSame || digest === null || r.uploads[file].includes(digest)
-    if (isSame ? forApproval : isOld || forApproval || r.edited.includes(file)) {
+    const isOld = isSame || digest === null || record.uploads[file].includes(digest)
+    if (isSame ? forApproval : isOld || forApproval || record.edited.includes(file)) {
       if (!isOld) {
         await commitFiles(target, { subject: `${stage}: ${file} as it was in the checkout`, run }, [
           { path, content: text },
@@ -102,6 +102,6 @@ export async function bringIn(r: Stage01Memory, forApproval = false): Promise<vo
       const subject = `${stage}: ${file} v${artifact.currentVersion}${how}`
       await commitFiles(target, { subject, run }, [{ path, content }])
     }
-    r.edited = r.edited.filter(other => other !== file)
+    record.edited = record.edited.filter(other => other !== file)
   }
 }

@@ -46,7 +46,7 @@ export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise',
   view,
   waits,
   approves,
-  approvedFiles: r => Promise.all(r.artifacts.flatMap(artifact => fileFor(artifact) ?? [])),
+  approvedFiles: record => Promise.all(record.artifacts.flatMap(artifact => fileFor(artifact) ?? [])),
 })
 
 function fileFor(artifact: Artifact): Promise<StageFile> | null {
@@ -57,59 +57,59 @@ function fileFor(artifact: Artifact): Promise<StageFile> | null {
 export const driver: StepDriver<'premise', Stage01Memory> = {
   store,
   fits: (_, { params }) => params.feedback === undefined,
-  async work(r, drive, tree) {
+  async work(record, drive, tree) {
     const { run, say } = drive
-    const resumed = resumeSession(r.session?.id ?? null, r.lastTurnOk)
-    await bringIn(r)
-    const said = promptOf(r, resumed !== null)
+    const resumed = resumeSession(record.session?.id ?? null, record.lastTurnOk)
+    await bringIn(record)
+    const said = promptOf(record, resumed !== null)
     // The agent has nothing left to hear, and what it had written is lost.
-    const lost = said === null ? await emptied(r) : []
+    const lost = said === null ? await emptied(record) : []
     const prompt = lost.length ? writeAgain(lost) : said
     if (prompt !== null) {
       const ask = {
         purpose: 'spec',
         integrations: 'spec',
         prompt,
-        anew: promptOf(lost.length ? { ...r, heard: 0 } : r, false) ?? undefined,
-        appendSystemPrompt: systemPrompt(r.stage, r.project),
+        anew: promptOf(lost.length ? { ...record, heard: 0 } : record, false) ?? undefined,
+        appendSystemPrompt: systemPrompt(record.stage, record.project),
         // The commands allow them for their own turn alone.
         allowedTools: ['WebSearch', 'WebFetch'],
       } as const
-      await converse(store, r, drive, tree, () => ask, {
-        conversation: resumed ? { id: resumed, model: r.session?.model ?? null } : null,
+      await converse(store, record, drive, tree, () => ask, {
+        conversation: resumed ? { id: resumed, model: record.session?.model ?? null } : null,
         retried: notice => line.event({ type: 'retry', ...notice }),
       })
     }
-    const changed = await uploadDocuments(store, r, run)
-    void exportToVault(store, r, run, changed)
+    const changed = await uploadDocuments(store, record, run)
+    void exportToVault(store, record, run, changed)
     say('Committing…')
-    const names = changed.map(({ file }) => `${file} v${latestArtifact(r, file)?.currentVersion ?? 1}`)
-    const subject = `docs(stage-${pad2(r.stage.number)}): ${names.join(', ') || 'agent turn'}`
+    const names = changed.map(({ file }) => `${file} v${latestArtifact(record, file)?.currentVersion ?? 1}`)
+    const subject = `docs(stage-${pad2(record.stage.number)}): ${names.join(', ') || 'agent turn'}`
     const files = changed.map(({ file, content }) => ({ path: pathOf(file), content }))
     // The stage's branch tells of a commit that fails, and the next one takes it along.
-    await commitFiles(targetOf(r), { subject, body: lastWords(r), run }, files).catch(() => {})
+    await commitFiles(targetOf(record), { subject, body: lastWords(record), run }, files).catch(() => {})
     const isNew = changed.some(({ file }) => file === 'SPEC.md')
-    if (isNew || (prompt === null && phaseOf(r) === 'spec_review')) await toReview(r, run)
+    if (isNew || (prompt === null && phaseOf(record) === 'spec_review')) await toReview(record, run)
   },
-  async stopped(r, run) {
-    if (phaseOf(r) !== 'spec_review') return false
-    await toReview(r, run)
+  async stopped(record, run) {
+    if (phaseOf(record) !== 'spec_review') return false
+    await toReview(record, run)
     return true
   },
 }
 
-export const versionsOf = (r: Stage01Memory) =>
+export const versionsOf = (record: Stage01Memory) =>
   ownVersions(
-    r.stage.number,
-    DOCUMENTS.map(file => latestArtifact(r, file)),
+    record.stage.number,
+    DOCUMENTS.map(file => latestArtifact(record, file)),
   )
 
-export const toReview = (r: Stage01Memory, run: Run): Promise<void> =>
-  finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs: versionsOf(r) })
+export const toReview = (record: Stage01Memory, run: Run): Promise<void> =>
+  finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs: versionsOf(record) })
 
 /** What the commit tells of the conversation. */
-function lastWords(r: Stage01Memory): string | null {
-  const last = r.entries.findLast(({ kind }) => kind === 'user' || kind === 'answers')
+function lastWords(record: Stage01Memory): string | null {
+  const last = record.entries.findLast(({ kind }) => kind === 'user' || kind === 'answers')
   if (last?.kind === 'user') return last.text
   return last ? 'Answered the questions.' : null
 }

@@ -28,10 +28,10 @@ const isDocument = (file: unknown): file is DocumentName => DOCUMENTS.some(name 
 
 const NO_DOCUMENT = fail('validation_failed', 'Only brainstorm.md and SPEC.md can be edited here.')
 
-function editable(r: Stage01Memory, file: DocumentName): Result<Artifact> {
-  const artifact = latestArtifact(r, file)
+function editable(record: Stage01Memory, file: DocumentName): Result<Artifact> {
+  const artifact = latestArtifact(record, file)
   if (!artifact) return fail('invalid_state', `There is no ${file} to edit yet.`)
-  if (EDITABLE[file].includes(phaseOf(r))) return ok(artifact)
+  if (EDITABLE[file].includes(phaseOf(record))) return ok(artifact)
   return fail('invalid_state', `${file} can’t be edited at this point of the stage.`)
 }
 
@@ -39,14 +39,14 @@ export async function openEditor(projectId: string, file: unknown): Promise<Resu
   if (!isDocument(file)) return NO_DOCUMENT
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
-  const r = found.data
-  const artifact = editable(r, file)
+  const record = found.data
+  const artifact = editable(record, file)
   if (!artifact.ok) return artifact
   const read = await getArtifactContentTagged(artifact.data.id)
   if (!read.ok) return read
-  await store.refresh(r)
-  store.emit(r)
-  return ok({ file, version: latestArtifact(r, file)?.currentVersion ?? 1, ...read.data })
+  await store.refresh(record)
+  store.emit(record)
+  return ok({ file, version: latestArtifact(record, file)?.currentVersion ?? 1, ...read.data })
 }
 
 export async function edit(
@@ -58,21 +58,27 @@ export async function edit(
   if (!isDocument(file)) return NO_DOCUMENT
   const content = typeof text === 'string' ? text.replaceAll('\r\n', '\n') : ''
   if (!content.trim()) return fail('validation_failed', `${file} can’t be empty.`)
-  return store.change(projectId, r => {
-    const artifact = editable(r, file)
+  return store.change(projectId, record => {
+    const artifact = editable(record, file)
     if (!artifact.ok) return artifact
-    r.error = null
+    record.error = null
     const save = async () => {
-      const saved = await newVersion(r, artifact.data, file, content, typeof etag === 'string' ? etag : null)
-      if (saved.ok) await intoCheckout(r)
+      const saved = await newVersion(
+        record,
+        artifact.data,
+        file,
+        content,
+        typeof etag === 'string' ? etag : null,
+      )
+      if (saved.ok) await intoCheckout(record)
       return saved
     }
-    return exclusive(store, r, save, workNow(`Saving ${file}…`))
+    return exclusive(store, record, save, workNow(`Saving ${file}…`))
   })
 }
 
 async function newVersion(
-  r: Stage01Memory,
+  record: Stage01Memory,
   artifact: Artifact,
   file: DocumentName,
   content: string,
@@ -87,35 +93,35 @@ async function newVersion(
   const saved = await createArtifactVersion(artifact.id, version, { ifMatch: etag || null })
   if (!saved.ok) {
     if (!['precondition_failed', 'conflict'].includes(saved.error.code)) return saved
-    await store.refresh(r)
-    const now = `v${latestArtifact(r, file)?.currentVersion}`
+    await store.refresh(record)
+    const now = `v${latestArtifact(record, file)?.currentVersion}`
     const message = `${file} changed while you were editing it: ${now} is the current version. Your text wasn’t saved — load ${now} and make your change again.`
     return fail('conflict', message)
   }
-  r.artifacts = withArtifact(r.artifacts, saved.data)
-  r.edited = [...r.edited, file]
-  const run = newestRun(r)
+  record.artifacts = withArtifact(record.artifacts, saved.data)
+  record.edited = [...record.edited, file]
+  const run = newestRun(record)
   const member = await ownMemberId()
   const event = {
     ...artifactEvent(saved.data, file, content),
     by: 'user',
     ...(member && { member: exact(member) }),
   }
-  if (run) store.log(r, run, [line.event(event)])
+  if (run) store.log(record, run, [line.event(event)])
   return saved
 }
 
-async function intoCheckout(r: Stage01Memory): Promise<void> {
-  const [file] = r.edited
+async function intoCheckout(record: Stage01Memory): Promise<void> {
+  const [file] = record.edited
   try {
     // The edit may have opened an approved stage again, which git must know.
-    const read = await store.refresh(r)
+    const read = await store.refresh(record)
     if (!read.ok) throw new Error(`Couldn’t read the stage from the Pipeline API: ${read.error.message}`)
-    await bringIn(r)
+    await bringIn(record)
   } catch (error) {
-    const version = file && `${file} v${latestArtifact(r, file)?.currentVersion}`
+    const version = file && `${file} v${latestArtifact(record, file)?.currentVersion}`
     const failure = failureOf(error)
-    r.error = about(
+    record.error = about(
       failure,
       `${version} is saved, but ${OS.thisDevice}’s checkout wasn’t updated: ${failure.message}`,
     )
@@ -123,12 +129,12 @@ async function intoCheckout(r: Stage01Memory): Promise<void> {
 }
 
 /** After the commit of an edit has failed. */
-export function retryEdits(r: Stage01Memory): Result<Stage01View> {
-  const [file] = r.edited
-  return start(store, r, workNow(`Saving ${file}…`), {
-    run: () => intoCheckout(r),
+export function retryEdits(record: Stage01Memory): Result<Stage01View> {
+  const [file] = record.edited
+  return start(store, record, workNow(`Saving ${file}…`), {
+    run: () => intoCheckout(record),
     failed: async ({ stopped: _, lost: __, ...failure }) => {
-      r.error = failure
+      record.error = failure
     },
   })
 }

@@ -55,35 +55,35 @@ export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function fold(r: Stage01Memory, line: LogLine): void {
+export function fold(record: Stage01Memory, line: LogLine): void {
   const event = eventOf(line)
   const entry = entryOf(line, event)
   const isSaid = entry?.kind === 'user' || entry?.kind === 'answers'
-  const signed = isSaid && r.speaker ? { ...entry, member: r.speaker } : entry
+  const signed = isSaid && record.speaker ? { ...entry, member: record.speaker } : entry
   // The conversation may be long, and the window is told again only of what may have changed.
-  if (signed) r.entries.push(Object.freeze(signed))
-  if (event) EVENTS[event.type]?.(r, event, line.run)
+  if (signed) record.entries.push(Object.freeze(signed))
+  if (event) EVENTS[event.type]?.(record, event, line.run)
 }
 
-const EVENTS: Record<string, (r: Stage01Memory, event: LogEvent, run: number) => void> = {
-  speaker(r, { member }) {
-    r.speaker = String(member)
+const EVENTS: Record<string, (record: Stage01Memory, event: LogEvent, run: number) => void> = {
+  speaker(record, { member }) {
+    record.speaker = String(member)
   },
-  session(r, { sessionId, model }) {
-    r.session = { id: String(sessionId), model: typeof model === 'string' ? model : null }
+  session(record, { sessionId, model }) {
+    record.session = { id: String(sessionId), model: typeof model === 'string' ? model : null }
   },
-  turn(r, { ok, costUsd }, run) {
-    r.lastTurnOk = ok === true
+  turn(record, { ok, costUsd }, run) {
+    record.lastTurnOk = ok === true
     // What a turn was told is lost with it, also when it only fails as its folder is looked after.
-    r.heard = r.lastTurnOk ? r.entries.length : 0
-    r.costs[run] = (r.costs[run] ?? 0) + (Number(costUsd) || 0)
+    record.heard = record.lastTurnOk ? record.entries.length : 0
+    record.costs[run] = (record.costs[run] ?? 0) + (Number(costUsd) || 0)
   },
-  artifact(r, { file, sha256 }) {
-    r.uploads[file as DocumentName]?.push(String(sha256))
+  artifact(record, { file, sha256 }) {
+    record.uploads[file as DocumentName]?.push(String(sha256))
   },
-  brainstorm_approved(r) {
-    r.brainstormApproved = true
-    r.approval = r.entries.findLast(({ kind }) => kind === 'user')?.id ?? null
+  brainstorm_approved(record) {
+    record.brainstormApproved = true
+    record.approval = record.entries.findLast(({ kind }) => kind === 'user')?.id ?? null
   },
 }
 
@@ -131,50 +131,57 @@ export const feedbackOf = (run: Run | null | undefined): string | null => {
   return typeof feedback === 'string' ? feedback : null
 }
 
-export const latestArtifact = (r: Pick<Stage01Memory, 'artifacts'>, file: DocumentName): Artifact | null =>
-  r.artifacts.find(({ fileName }) => fileName === file) ?? null
+export const latestArtifact = (
+  record: Pick<Stage01Memory, 'artifacts'>,
+  file: DocumentName,
+): Artifact | null => record.artifacts.find(({ fileName }) => fileName === file) ?? null
 
-export function phaseOf(r: Stage01Memory): Stage01Phase {
-  if (isStageDone(r.stage)) return 'approved'
+export function phaseOf(record: Stage01Memory): Stage01Phase {
+  if (isStageDone(record.stage)) return 'approved'
   // Changes are asked for only of a SPEC that is there, though an earlier iteration may have written it.
-  if (r.uploads['SPEC.md'].length || r.runs.some(run => feedbackOf(run) !== null)) return 'spec_review'
-  if (r.brainstormApproved) return 'spec_questions'
-  if (r.uploads['brainstorm.md'].length) return 'brainstorm_review'
-  return r.session ? 'answering' : 'not_started'
+  if (record.uploads['SPEC.md'].length || record.runs.some(run => feedbackOf(run) !== null)) {
+    return 'spec_review'
+  }
+  if (record.brainstormApproved) return 'spec_questions'
+  if (record.uploads['brainstorm.md'].length) return 'brainstorm_review'
+  return record.session ? 'answering' : 'not_started'
 }
 
 const isUnheard = ({ entries, heard }: Stage01Memory) =>
   entries.some(({ kind }, index) => index >= heard && (kind === 'user' || kind === 'answers'))
 
 /** How the newest run failed, also when another computer was working on it. */
-export function runFailure(r: Stage01Memory): Failure | null {
-  const run = newestRun(r)
-  if (isBusy(r) || isStageDone(r.stage)) return null
+export function runFailure(record: Stage01Memory): Failure | null {
+  const run = newestRun(record)
+  if (isBusy(record) || isStageDone(record.stage)) return null
   // A run goes on while the stage waits for answers. With something that no agent has heard, its work was cut off.
-  const cut = run?.status === 'running' && isUnheard(r) ? interruptionOf(r.runs) : null
+  const cut = run?.status === 'running' && isUnheard(record) ? interruptionOf(record.runs) : null
   if (cut) return cut
   if (run?.status !== 'failed') return null
   const failure = failureOfRun(run)
   return failure?.message.trim() ? failure : newFailure('error', 'The last run failed.')
 }
 
-export function view(r: Stage01Memory): OwnView<'premise'> {
-  const run = newestRun(r)
-  const failure = r.error ?? runFailure(r)
+export function view(record: Stage01Memory): OwnView<'premise'> {
+  const run = newestRun(record)
+  const failure = record.error ?? runFailure(record)
   return {
-    runs: r.runs,
-    phase: phaseOf(r),
-    conversation: [...r.entries, ...unwritten(r).flatMap(line => entryOf(line, eventOf(line)) ?? [])],
-    checkout: r.checkout?.display ?? null,
-    repository: r.project.facts.repository,
-    brainstorm: latestArtifact(r, 'brainstorm.md'),
-    spec: latestArtifact(r, 'SPEC.md'),
-    model: r.session?.model ?? null,
-    costUsd: r.costs[run?.number ?? 0] ?? 0,
+    runs: record.runs,
+    phase: phaseOf(record),
+    conversation: [
+      ...record.entries,
+      ...unwritten(record).flatMap(line => entryOf(line, eventOf(line)) ?? []),
+    ],
+    checkout: record.checkout?.display ?? null,
+    repository: record.project.facts.repository,
+    brainstorm: latestArtifact(record, 'brainstorm.md'),
+    spec: latestArtifact(record, 'SPEC.md'),
+    model: record.session?.model ?? null,
+    costUsd: record.costs[run?.number ?? 0] ?? 0,
     error: failure?.message ?? null,
     failure: failure && kindOf(failure.code),
     way: wayOf(failure),
-    missingRepository: r.missingRepository,
+    missingRepository: record.missingRepository,
   }
 }
 
@@ -185,21 +192,21 @@ const WAITS: Partial<Record<Stage01Phase, string>> = {
   spec_review: 'Your approval of SPEC.md',
 }
 
-export const waits = (r: Stage01Memory): string | null =>
-  isBusy(r) || r.error || runFailure(r) ? null : (WAITS[phaseOf(r)] ?? null)
+export const waits = (record: Stage01Memory): string | null =>
+  isBusy(record) || record.error || runFailure(record) ? null : (WAITS[phaseOf(record)] ?? null)
 
 const APPROVES: Partial<Record<Stage01Phase, DocumentName>> = {
   brainstorm_review: 'brainstorm.md',
   spec_review: 'SPEC.md',
 }
 
-export function approves(r: Stage01Memory): { what: string; pieces: unknown } | null {
-  const what = APPROVES[phaseOf(r)]
+export function approves(record: Stage01Memory): { what: string; pieces: unknown } | null {
+  const what = APPROVES[phaseOf(record)]
   if (!what) return null
-  const versions = r.artifacts.map(({ id, currentVersion }) => [id, currentVersion])
+  const versions = record.artifacts.map(({ id, currentVersion }) => [id, currentVersion])
   return { what, pieces: [what, versions.sort()] }
 }
 
-export const place = (r: Stage01Memory, artifacts: Artifact[]): void => {
-  r.artifacts = current(artifacts, r.stage.number)
+export const place = (record: Stage01Memory, artifacts: Artifact[]): void => {
+  record.artifacts = current(artifacts, record.stage.number)
 }

@@ -38,7 +38,7 @@ const NOT_NOW = fail('invalid_state', 'This action isn’t available at this poi
 async function ask(
   projectId: string,
   phases: Stage01Phase[],
-  lines: (r: Stage01Memory) => RunLogChunk[],
+  lines: (record: Stage01Memory) => RunLogChunk[],
   params?: Record<string, unknown>,
 ): Answer {
   const found = await store.recordOf(projectId)
@@ -51,19 +51,25 @@ async function ask(
   if (!ready.ok) return ready
   const member = await ownMemberId()
   const speaker = member ? [line.event({ type: 'speaker', member: exact(member) })] : []
-  return store.change(projectId, r => {
-    const said = lines(r)
+  return store.change(projectId, record => {
+    const said = lines(record)
     // An approved SPEC of an earlier iteration may be brought up to date.
-    const phase = phaseOf(r) === 'approved' && (r.stage.carried || r.stage.stale) ? 'spec_review' : phaseOf(r)
+    const phase =
+      phaseOf(record) === 'approved' && (record.stage.carried || record.stage.stale)
+        ? 'spec_review'
+        : phaseOf(record)
     if (!phases.includes(phase)) return NOT_NOW
-    return takeStep(driver, r, newStep(r, said.length ? [...speaker, ...said] : [], params))
+    return takeStep(driver, record, newStep(record, said.length ? [...speaker, ...said] : [], params))
   })
 }
 
 async function start(projectId: string): Answer {
   // The premise may have been said in a run that has failed.
-  const isSaid = (r: Stage01Memory) => r.step !== null || r.entries.some(({ kind }) => kind === 'user')
-  return ask(projectId, ['not_started'], r => (isSaid(r) ? [] : [line.user(premiseOf(r.project))]))
+  const isSaid = (record: Stage01Memory) =>
+    record.step !== null || record.entries.some(({ kind }) => kind === 'user')
+  return ask(projectId, ['not_started'], record =>
+    isSaid(record) ? [] : [line.user(premiseOf(record.project))],
+  )
 }
 
 /** The agent's first words are a command of the VASK pack, which OpenCode may have to be given first. */
@@ -106,8 +112,8 @@ export function cleanAnswers(answers: unknown): AnswerItem[] | null {
 
 /** Who sends a mark has seen a text, and means that one. */
 const approveBrainstorm = async (projectId: string, mark?: unknown): Answer => {
-  const current = await store.use(projectId, r =>
-    mark === undefined ? ok(null) : mustBeShown(store, r, mark),
+  const current = await store.use(projectId, record =>
+    mark === undefined ? ok(null) : mustBeShown(store, record, mark),
   )
   if (!current.ok) return current
   return ask(projectId, ['brainstorm_review'], () => [
@@ -123,14 +129,14 @@ async function requestChanges(projectId: string, change: unknown): Answer {
 }
 
 const retry = (projectId: string): Answer =>
-  store.change(projectId, r => {
-    if (r.step) return takeStep(driver, r, r.step)
-    if (r.edited.length && r.error) return retryEdits(r)
-    const run = newestRun(r)
+  store.change(projectId, record => {
+    if (record.step) return takeStep(driver, record, record.step)
+    if (record.edited.length && record.error) return retryEdits(record)
+    const run = newestRun(record)
     // Another computer was working on it. Its run’s log tells what is left to do.
-    if (run && phaseOf(r) === 'not_started') return start(projectId)
-    if (!runFailure(r)) return fail('invalid_state', 'There is nothing to retry.')
-    return takeStep(driver, r, { ...newStep(r, [], run?.inputs.params), run: run?.number ?? null })
+    if (run && phaseOf(record) === 'not_started') return start(projectId)
+    if (!runFailure(record)) return fail('invalid_state', 'There is nothing to retry.')
+    return takeStep(driver, record, { ...newStep(record, [], run?.inputs.params), run: run?.number ?? null })
   })
 
 /** An agent that is changing the SPEC is stopped: what was shown is what counts. */
@@ -144,32 +150,32 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
     store.cancel(projectId)
     await isIdle(found.data, STOP_MS)
   }
-  return store.change(projectId, r => {
-    if (phaseOf(r) !== 'spec_review') return notUpForApproval(r, 'SPEC.md')
-    return approve(store, r, mark, { body: () => approvalOf(r), shown: workNow('Approving…') })
+  return store.change(projectId, record => {
+    if (phaseOf(record) !== 'spec_review') return notUpForApproval(record, 'SPEC.md')
+    return approve(store, record, mark, { body: () => approvalOf(record), shown: workNow('Approving…') })
   })
 }
 
-async function approvalOf(r: Stage01Memory): Promise<Result<Approval | null>> {
-  const run = await runToReview(r)
-  if (run) await toReview(r, run)
-  if (isStageDone(r.stage)) return ok(null)
+async function approvalOf(record: Stage01Memory): Promise<Result<Approval | null>> {
+  const run = await runToReview(record)
+  if (run) await toReview(record, run)
+  if (isStageDone(record.stage)) return ok(null)
   try {
-    await bringIn(r, true)
+    await bringIn(record, true)
   } catch (error) {
-    const spec = `SPEC.md v${latestArtifact(r, 'SPEC.md')?.currentVersion}`
+    const spec = `SPEC.md v${latestArtifact(record, 'SPEC.md')?.currentVersion}`
     return fail('edit_pending', `${spec} isn’t in ${OS.thisDevice}’s checkout yet: ${messageOf(error)}`)
   }
-  return ok({ artifactVersions: versionsOf(r) })
+  return ok({ artifactVersions: versionsOf(record) })
 }
 
 /** The one that waits for the approval, or another in the place of one that was stopped before. */
-async function runToReview(r: Stage01Memory): Promise<Run | null> {
-  const run = newestRun(r)
-  if (!stoppedBeforeReview(r)) return run && isOpen(run) ? run : null
-  const started = await startRun(r.project.id, r.stage.number, { trigger: 'user' })
+async function runToReview(record: Stage01Memory): Promise<Run | null> {
+  const run = newestRun(record)
+  if (!stoppedBeforeReview(record)) return run && isOpen(run) ? run : null
+  const started = await startRun(record.project.id, record.stage.number, { trigger: 'user' })
   if (!started.ok) throw new Error(`Couldn’t start a run: ${started.error.message}`)
-  return put(r, started.data)
+  return put(record, started.data)
 }
 
 const approveShown = (projectId: string, mark: string): Answer =>

@@ -84,13 +84,13 @@ const changeRequest = (text: string): string =>
  * What the user has said since the agent last listened, or null. A session that can't be resumed has taken everything with
  * it: a new one is told again from the last point at which an agent can begin without knowing more.
  */
-export function promptOf(r: Stage01Memory, resumed: boolean): string | null {
-  const said = r.entries.flatMap((entry, index) => {
+export function promptOf(record: Stage01Memory, resumed: boolean): string | null {
+  const said = record.entries.flatMap((entry, index) => {
     const text = textOf(entry)
-    return text === null ? [] : { index, text, command: commandFor(r, entry) }
+    return text === null ? [] : { index, text, command: commandFor(record, entry) }
   })
-  if (said.every(({ index }) => index < r.heard)) return null
-  const from = resumed ? r.heard : (said.findLast(({ command }) => command)?.index ?? 0)
+  if (said.every(({ index }) => index < record.heard)) return null
+  const from = resumed ? record.heard : (said.findLast(({ command }) => command)?.index ?? 0)
   return said
     .filter(({ index }) => index >= from)
     .map(({ command, text }) => command ?? text)
@@ -107,15 +107,15 @@ const textOf = (entry: ConversationEntry): string | null => {
 }
 
 /** What an agent can begin with. Null: the entry only goes on with the conversation. */
-function commandFor(r: Stage01Memory, entry: ConversationEntry): string | null {
+function commandFor(record: Stage01Memory, entry: ConversationEntry): string | null {
   if (entry.kind !== 'user') return null
-  const run = r.runs.find(({ number }) => number === entry.runNumber)
+  const run = record.runs.find(({ number }) => number === entry.runNumber)
   if (feedbackOf(run) === entry.text) return changeRequest(entry.text)
-  if (entry.id === r.approval) return WRITE_SPEC
-  const isFirst = entry === r.entries.find(({ kind }) => kind === 'user')
+  if (entry.id === record.approval) return WRITE_SPEC
+  const isFirst = entry === record.entries.find(({ kind }) => kind === 'user')
   if (!isFirst) return null
   return [
-    `/vask:start ${premiseOf(r.project)}`,
-    ...(r.project.source === 'import' ? [READ_THE_CODE] : []),
+    `/vask:start ${premiseOf(record.project)}`,
+    ...(record.project.source === 'import' ? [READ_THE_CODE] : []),
   ].join('\n\n')
 }

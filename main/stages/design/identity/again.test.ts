@@ -224,11 +224,11 @@ test('of a brand that was given up nothing stays, and nothing else goes', async 
   for (const name of ['logo.svg', 'logo-upload.png', 'logo-dark.svg', 'guide.pdf']) {
     writeFileSync(join(folder, name), name)
   }
-  const r = { checkout: { path, display: '~/shop' } } as Stage03Memory
+  const record = { checkout: { path, display: '~/shop' } } as Stage03Memory
   const former = async (logo: typeof LOGO | null, ...brand: string[]) => {
     const asked = { kit: logo && { ...KIT, logo } } as Asked
     const files = brand.map(name => ({ path: `.vask/identity/brand/${name}`, content: '' }))
-    return (await formerBrand(r, asked, files)).map(file => file.path.split('/').at(-1)).sort()
+    return (await formerBrand(record, asked, files)).map(file => file.path.split('/').at(-1)).sort()
   }
   expect(await former(null)).toEqual(['logo-dark.svg', 'logo-upload.png', 'logo.svg'])
   expect(await former({ ...LOGO, from: 'raster' }, 'logo.svg')).toEqual(['logo-dark.svg'])

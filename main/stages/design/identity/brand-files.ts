@@ -24,12 +24,12 @@ export function brandFiles({ step }: Stage03Memory, { kit }: Asked): StageFile[]
 
 /** What lies there of a brand that the user has given up: whoever finds it would take it for theirs. */
 export async function formerBrand(
-  r: Stage03Memory,
+  record: Stage03Memory,
   { kit }: Asked,
   brand: readonly StageFile[],
 ): Promise<StageFile[]> {
   const folder = dirname(
-    await placeInside({ dir: folderOf(r), display: 'the repository' }, `${BRAND_DIR}/logo.svg`),
+    await placeInside({ dir: folderOf(record), display: 'the repository' }, `${BRAND_DIR}/logo.svg`),
   )
   const names = await readdir(folder).catch(() => [])
   // A logo that is kept has its picture from before.

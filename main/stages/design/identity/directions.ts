@@ -21,20 +21,22 @@ import { fontsOf } from './tokens'
 
 /** Gives the lines that put the new directions on show, in place of those before: all at once, or none. */
 export async function makeDirections(
-  r: Stage03Memory,
+  record: Stage03Memory,
   asked: Asked,
   drive: Drive,
   tree: Tree,
 ): Promise<RunLogChunk[]> {
   const proposal =
-    asked.task === 'as_is' && asked.kit ? asItIs(asked.kit) : (await proposed(r, drive, tree, asked)).proposal
+    asked.task === 'as_is' && asked.kit
+      ? asItIs(asked.kit)
+      : (await proposed(record, drive, tree, asked)).proposal
   const directions: LogoDirection[] = []
-  const ownFonts = broughtFonts(r, asked.kit)
+  const ownFonts = broughtFonts(record, asked.kit)
   for (const direction of proposal.directions) {
     const item =
       asked.task !== 'directions' && asked.kit
         ? ownDirection(asked.kit, direction)
-        : await withMark(r, drive, tree, asked, direction)
+        : await withMark(record, drive, tree, asked, direction)
     directions.push({ ...item, ...(ownFonts.length > 0 && { ownFonts }) })
   }
   const scope = asked.task === 'directions' ? asked.scope : null
@@ -48,17 +50,17 @@ export async function makeDirections(
       samples: proposal.samples,
     }),
     ...directions.flatMap(item => {
-      const { lines, direction } = directionForLog(item, r.logos)
+      const { lines, direction } = directionForLog(item, record.logos)
       return [...lines, eventLine({ type: 'direction', item: direction })]
     }),
   ]
 }
 
 /** The typefaces that people have chosen, also in what was on show: an agent keeps what it sees there. */
-function broughtFonts(r: Stage03Memory, kit: BrandKit | null): string[] {
-  const typed = directionsShown(r).flatMap(direction => {
+function broughtFonts(record: Stage03Memory, kit: BrandKit | null): string[] {
+  const typed = directionsShown(record).flatMap(direction => {
     const { tokens: proposed, ownFonts = [] } = direction
-    const { headingFont, bodyFont } = tokensOf(r, direction)
+    const { headingFont, bodyFont } = tokensOf(record, direction)
     const known = [proposed.headingFont, proposed.bodyFont]
     return [...ownFonts, ...[headingFont, bodyFont].filter(family => !known.includes(family))]
   })
@@ -73,49 +75,54 @@ const completed = (brief: IdentityBrief, found: Progress['proposal']['brief']): 
 })
 
 /** What an agent proposes. It is asked once, however often the rest has to be tried. */
-async function proposed(r: Stage03Memory, drive: Drive, tree: Tree, asked: Asked): Promise<Progress> {
-  if (r.progress) {
+async function proposed(record: Stage03Memory, drive: Drive, tree: Tree, asked: Asked): Promise<Progress> {
+  if (record.progress) {
     // What is drawn from now on lies here.
-    if (r.turn?.device !== device()) await noteTurn(r, drive.run, r.progress.engine)
-    return r.progress
+    if (record.turn?.device !== device()) await noteTurn(record, drive.run, record.progress.engine)
+    return record.progress
   }
-  const left = await leftProposal(r, asked)
-  if (left) return keepProposal(r, drive.run, left)
+  const left = await leftProposal(record, asked)
+  if (left) return keepProposal(record, drive.run, left)
   drive.say('Checking ChatGPT…')
-  const choice = await resolveEngine(r, drive.env, { draws: asked.task === 'directions' })
-  restate(r, drive.run, choice)
-  await noteTurn(r, drive.run, choice.engine)
-  const { proposal, choice: last } = await propose(r, drive, tree, choice, asked)
-  return keepProposal(r, drive.run, { proposal, engine: last.engine })
+  const choice = await resolveEngine(record, drive.env, { draws: asked.task === 'directions' })
+  restate(record, drive.run, choice)
+  await noteTurn(record, drive.run, choice.engine)
+  const { proposal, choice: last } = await propose(record, drive, tree, choice, asked)
+  return keepProposal(record, drive.run, { proposal, engine: last.engine })
 }
 
 /** After a failure: what was made waits for "Try again", and the folder, where others may work next, is as it was. */
-export async function putAway(r: Stage03Memory, run: Run, asked: Asked, before: FilesBefore): Promise<void> {
-  const made = r.progress ?? (await leftProposal(r, asked))
-  if (made && !r.progress) keepProposal(r, run, made)
-  if (made && asked.task === 'directions') await keepMarks(r, asked)
+export async function putAway(
+  record: Stage03Memory,
+  run: Run,
+  asked: Asked,
+  before: FilesBefore,
+): Promise<void> {
+  const made = record.progress ?? (await leftProposal(record, asked))
+  if (made && !record.progress) keepProposal(record, run, made)
+  if (made && asked.task === 'directions') await keepMarks(record, asked)
   await before.putBack()
-  if (made) await noteTurn(r, run, made.engine)
+  if (made) await noteTurn(record, run, made.engine)
 }
 
-async function noteTurn(r: Stage03Memory, run: Run, engine: EngineChoice['engine']): Promise<void> {
-  store.log(r, run, [line.event({ type: 'asking', engine, ...(await beforeTurn(r)) })])
+async function noteTurn(record: Stage03Memory, run: Run, engine: EngineChoice['engine']): Promise<void> {
+  store.log(record, run, [line.event({ type: 'asking', engine, ...(await beforeTurn(record)) })])
 }
 
-function keepProposal(r: Stage03Memory, run: Run, progress: Omit<Progress, 'drawn'>): Progress {
-  store.log(r, run, [eventLine({ type: 'proposal', ...progress })])
+function keepProposal(record: Stage03Memory, run: Run, progress: Omit<Progress, 'drawn'>): Progress {
+  store.log(record, run, [eventLine({ type: 'proposal', ...progress })])
   return { ...progress, drawn: {} }
 }
 
 /** In a new run, or when somebody else works on it, the log says again what was asked for. */
 export function restate(
-  r: Stage03Memory,
+  record: Stage03Memory,
   run: Run,
   { engine, note }: Pick<EngineChoice, 'engine' | 'note'>,
 ): void {
-  if (!r.asked || (r.asked.run === run.number && r.asked.engine === engine)) return
-  const { run: _, ...inputs } = r.asked
-  const { lines, kit } = kitForLog(inputs.kit, r.logos)
+  if (!record.asked || (record.asked.run === run.number && record.asked.engine === engine)) return
+  const { run: _, ...inputs } = record.asked
+  const { lines, kit } = kitForLog(inputs.kit, record.logos)
   const again = { ...inputs, kit, engine, engineNote: note, again: true }
-  store.log(r, run, [...lines, eventLine({ type: 'inputs', ...again })])
+  store.log(record, run, [...lines, eventLine({ type: 'inputs', ...again })])
 }

@@ -37,94 +37,98 @@ import { store } from './store'
 
 export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   store,
-  fits: r => !directionsShown(r).length,
-  async work(r, drive, tree) {
+  fits: record => !directionsShown(record).length,
+  async work(record, drive, tree) {
     const { run, say, signal } = drive
-    await settle(r)
-    if (r.asked) restate(r, run, { engine: r.asked.engine, note: r.asked.engineNote })
-    if (r.isDue && r.asked) await make(r, r.asked, drive, tree)
-    const [first] = directionsShown(r)
-    if (r.stage.gateMode !== 'approval' && first && !selectedOf(r) && !signal.aborted) {
+    await settle(record)
+    if (record.asked) restate(record, run, { engine: record.asked.engine, note: record.asked.engineNote })
+    if (record.isDue && record.asked) await make(record, record.asked, drive, tree)
+    const [first] = directionsShown(record)
+    if (record.stage.gateMode !== 'approval' && first && !selectedOf(record) && !signal.aborted) {
       // The gate opens by itself, and what goes on must not look as if nobody had chosen it.
       const decision = { kind: 'select', directionId: first.id }
-      store.log(r, run, [eventLine({ type: 'decision', decision })])
+      store.log(record, run, [eventLine({ type: 'decision', decision })])
     }
     say('Saving the logo and styleguide.md…')
-    const unsaved = await saveDeliverables(r, run, `Run #${run.number}`).then(
+    const unsaved = await saveDeliverables(record, run, `Run #${run.number}`).then(
       () => null,
       error => error,
     )
     // What can't be uploaded now must not lie about in the folder either.
     say('Committing…')
     // The stage's branch tells of a commit that fails, and the next one takes it along.
-    await commitFiles(targetOf(r), { ...generationMessage(r), run }, await generatedFiles(r)).catch(() => {})
+    await commitFiles(
+      targetOf(record),
+      { ...generationMessage(record), run },
+      await generatedFiles(record),
+    ).catch(() => {})
     if (unsaved) throw unsaved
-    const durationMs = Date.now() - Date.parse(r.working?.since ?? '')
-    store.log(r, run, [line.event({ type: 'finished', durationMs })])
-    await finish(store, r, run, { costUsd: r.costs[run.number] ?? 0, outputs: versionsOf(r) })
+    const durationMs = Date.now() - Date.parse(record.working?.since ?? '')
+    store.log(record, run, [line.event({ type: 'finished', durationMs })])
+    await finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs: versionsOf(record) })
   },
 }
 
-async function make(r: Stage03Memory, asked: Asked, drive: Drive, tree: Tree): Promise<void> {
+async function make(record: Stage03Memory, asked: Asked, drive: Drive, tree: Tree): Promise<void> {
   const { run, signal } = drive
-  const brand = brandFiles(r, asked)
+  const brand = brandFiles(record, asked)
   const own = [filePath('brief.md'), IDENTITY_FILE, ...DIRECTION_IDS.map(markFile)]
   const before = await filesBefore(tree.path, [...own, ...brand.map(({ path }) => path)])
   try {
     for (const { path, content } of brand) await writeInside(tree.path, path, content)
-    store.log(r, run, await makeDirections(r, asked, drive, tree))
+    store.log(record, run, await makeDirections(record, asked, drive, tree))
   } catch (error) {
     // At the end of the application there is no time for it: the next start finds everything in its place.
-    if (signal.reason !== QUITTING) await putAway(r, run, asked, before)
+    if (signal.reason !== QUITTING) await putAway(record, run, asked, before)
     if (!signal.aborted && failureOf(error).code === NO_IMAGES) {
-      r.noImages = true
+      record.noImages = true
       // A failed run would keep the stage in the pipeline, and a pipeline without it is one of the ways on.
-      await close(store, r, run, failureOf(error), false)
+      await close(store, record, run, failureOf(error), false)
     }
     throw error
   }
 }
 
-export const versionsOf = (r: Stage03Memory) =>
+export const versionsOf = (record: Stage03Memory) =>
   ownVersions(
-    r.stage.number,
-    DELIVERABLES.map(name => r.artifacts[name]),
+    record.stage.number,
+    DELIVERABLES.map(name => record.artifacts[name]),
   )
 
 // ── Files ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** All that the newest generation has made. */
-async function generatedFiles(r: Stage03Memory): Promise<StageFile[]> {
-  const { asked } = r
-  if (!asked) return identityFiles(r)
+async function generatedFiles(record: Stage03Memory): Promise<StageFile[]> {
+  const { asked } = record
+  if (!asked) return identityFiles(record)
   const isDrawn = asked.task === 'directions'
   const ids = isDrawn ? wantedIds(asked.scope) : (['A'] as const)
-  const own = shownDirections(r).filter(({ id }) => ids.includes(id))
-  const proposal = asked.task !== 'as_is' && (await proposalText(r, asked))
+  const own = shownDirections(record).filter(({ id }) => ids.includes(id))
+  const proposal = asked.task !== 'as_is' && (await proposalText(record, asked))
   // One that was drawn on another computer isn't here, and the one from before is no longer right.
   const marks = isDrawn
-    ? await Promise.all(ids.map(async id => ({ path: markFile(id), content: await newMark(r, id) })))
+    ? await Promise.all(ids.map(async id => ({ path: markFile(id), content: await newMark(record, id) })))
     : []
-  const brand = brandFiles(r, asked)
+  const brand = brandFiles(record, asked)
   return [
     { path: filePath('brief.md'), content: renderBrief(asked.brief) },
     ...(proposal ? [{ path: IDENTITY_FILE, content: proposal }] : []),
     ...brand,
-    ...rejected(r, isDrawn),
-    ...(await formerBrand(r, asked, brand)),
+    ...rejected(record, isDrawn),
+    ...(await formerBrand(record, asked, brand)),
     ...marks,
     ...own.flatMap(({ id, svg }) => [
       { path: `${directionDir(id)}/logo.svg`, content: svg.color },
       { path: `${directionDir(id)}/logo-mono.svg`, content: svg.mono },
       { path: `${directionDir(id)}/logo-inverse.svg`, content: svg.inverse },
     ]),
-    ...identityFiles(r),
+    ...identityFiles(record),
   ]
 }
 
 /** Directions that aren't on show any more: whoever finds them would take them for the product's. */
-function rejected(r: Stage03Memory, isDrawn: boolean): StageFile[] {
-  const shown = directionsShown(r).map(({ id }) => id)
+function rejected(record: Stage03Memory, isDrawn: boolean): StageFile[] {
+  const shown = directionsShown(record).map(({ id }) => id)
   const gone = DIRECTION_IDS.filter(id => !shown.includes(id))
   const logos = DELIVERABLES.filter(name => name.endsWith('.svg'))
   return [
@@ -134,29 +138,31 @@ function rejected(r: Stage03Memory, isDrawn: boolean): StageFile[] {
 }
 
 /** What is handed on. */
-export const identityFiles = (r: Stage03Memory): StageFile[] =>
-  deliverablesOf(r).map(({ fileName, content }) => ({ path: filePath(fileName), content }))
+export const identityFiles = (record: Stage03Memory): StageFile[] =>
+  deliverablesOf(record).map(({ fileName, content }) => ({ path: filePath(fileName), content }))
 
 /** Uploads what the service has otherwise, whoever has put it there. */
-export async function saveDeliverables(r: Stage03Memory, run: Run, note: string): Promise<void> {
-  for (const file of deliverablesOf(r)) {
-    if (isSaved(r, file)) continue
+export async function saveDeliverables(record: Stage03Memory, run: Run, note: string): Promise<void> {
+  for (const file of deliverablesOf(record)) {
+    if (isSaved(record, file)) continue
     const { fileName, content, type, sha256, bytes } = file
-    const artifact = await upload(r, r.artifacts[fileName] ?? null, {
+    const artifact = await upload(record, record.artifacts[fileName] ?? null, {
       file: fileName,
       content,
       type,
       note,
       run,
     })
-    r.artifacts = { ...r.artifacts, [fileName]: artifact }
+    record.artifacts = { ...record.artifacts, [fileName]: artifact }
     const { id: artifactId, currentVersion: version } = artifact
-    store.log(r, run, [line.event({ type: 'artifact', file: fileName, artifactId, version, sha256, bytes })])
+    store.log(record, run, [
+      line.event({ type: 'artifact', file: fileName, artifactId, version, sha256, bytes }),
+    ])
   }
 }
 
-function generationMessage(r: Stage03Memory): { subject: string; body: string } {
-  const { asked, progress, generations } = r
+function generationMessage(record: Stage03Memory): { subject: string; body: string } {
+  const { asked, progress, generations } = record
   const by = ENGINE_PRODUCT[progress?.engine ?? asked?.engine ?? 'claude_code']
   const verb = generations > 1 ? 'regenerate' : 'generate'
   const done = {
@@ -166,9 +172,9 @@ function generationMessage(r: Stage03Memory): { subject: string; body: string } 
       ? `regenerate logo direction ${asked.scope} (${by})`
       : `${verb} three logo directions (${by})`,
   }
-  const body = [asked?.feedback, `Brand: ${asked?.brief.brandName ?? r.project.name}`]
+  const body = [asked?.feedback, `Brand: ${asked?.brief.brandName ?? record.project.name}`]
   return {
-    subject: `docs(stage-${pad2(r.stage.number)}): ${done[asked?.task ?? 'directions']}`,
+    subject: `docs(stage-${pad2(record.stage.number)}): ${done[asked?.task ?? 'directions']}`,
     body: body.filter(Boolean).join('\n\n'),
   }
 }

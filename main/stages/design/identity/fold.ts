@@ -7,72 +7,72 @@ import { directionFromLog, kitFromLog } from './logos-once'
 import type { Asked, Decided, Progress, Stage03Memory, Turn } from './memory'
 import type { DirectionId, IdentityBrief, LogoDirection, Stage03View } from './records'
 
-export function fold(r: Stage03Memory, line: LogLine): void {
+export function fold(record: Stage03Memory, line: LogLine): void {
   const event = eventOf(line)
-  foldStory(r, line, event, linesOf)
-  if (event) EVENTS[event.type]?.(r, event, line)
+  foldStory(record, line, event, linesOf)
+  if (event) EVENTS[event.type]?.(record, event, line)
 }
 
-const EVENTS: Record<string, (r: Stage03Memory, event: LogEvent, line: LogLine) => void> = {
-  logo(r, { name, svg }) {
-    r.logos[String(name)] = String(svg)
+const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogLine) => void> = {
+  logo(record, { name, svg }) {
+    record.logos[String(name)] = String(svg)
   },
-  inputs(r, { type: _, again, ...inputs }, { run }) {
+  inputs(record, { type: _, again, ...inputs }, { run }) {
     const asked = inputs as unknown as Asked
-    r.asked = { ...asked, run, kit: kitFromLog(asked.kit, r.logos) }
+    record.asked = { ...asked, run, kit: kitFromLog(asked.kit, record.logos) }
     if (again) return
-    r.isDue = true
-    r.turn = null
-    r.progress = null
+    record.isDue = true
+    record.turn = null
+    record.progress = null
   },
-  asking(r, { engine, device, old }) {
-    r.turn = { engine, device, old } as Turn
+  asking(record, { engine, device, old }) {
+    record.turn = { engine, device, old } as Turn
   },
-  proposal(r, { proposal, engine }) {
-    r.progress = { proposal, engine, drawn: {} } as Progress
+  proposal(record, { proposal, engine }) {
+    record.progress = { proposal, engine, drawn: {} } as Progress
     // The old files were taken away before the turn: whatever is there now is its own.
-    if (r.turn) r.turn.old = {}
+    if (record.turn) record.turn.old = {}
   },
-  mark(r, { item }) {
+  mark(record, { item }) {
     const direction = item as LogoDirection
-    if (r.progress) r.progress.drawn[direction.id] = direction
+    if (record.progress) record.progress.drawn[direction.id] = direction
   },
-  generated(r, { scope, brief, samples }) {
+  generated(record, { scope, brief, samples }) {
     if (scope) {
-      delete r.edits[scope as DirectionId]
+      delete record.edits[scope as DirectionId]
     } else {
-      r.directions = {}
-      r.edits = {}
-      r.chosen = null
+      record.directions = {}
+      record.edits = {}
+      record.chosen = null
     }
-    r.brief = brief as IdentityBrief
-    r.samples = (samples as Stage03View['samples']) ?? r.samples
-    r.isDue = false
-    r.generations++
+    record.brief = brief as IdentityBrief
+    record.samples = (samples as Stage03View['samples']) ?? record.samples
+    record.isDue = false
+    record.generations++
   },
-  direction(r, { item }) {
-    const direction = directionFromLog(item as LogoDirection, r.logos)
-    r.directions[direction.id] = direction
+  direction(record, { item }) {
+    const direction = directionFromLog(item as LogoDirection, record.logos)
+    record.directions[direction.id] = direction
   },
-  decision(r, { decision }) {
+  decision(record, { decision }) {
     const made = decision as Decided
     // The decision was made elsewhere while somebody approved what they saw.
-    if ((made.approvals ?? r.approvals) !== r.approvals) return
-    if (made.kind === 'select') r.chosen = made.directionId
-    else r.edits[made.directionId] = made.tokens
+    if ((made.approvals ?? record.approvals) !== record.approvals) return
+    if (made.kind === 'select') record.chosen = made.directionId
+    else record.edits[made.directionId] = made.tokens
   },
-  approved(r, { chosen, edits }) {
-    r.chosen = chosen as DirectionId | null
-    r.edits = edits as Stage03Memory['edits']
-    r.approvals++
+  approved(record, { chosen, edits }) {
+    record.chosen = chosen as DirectionId | null
+    record.edits = edits as Stage03Memory['edits']
+    record.approvals++
   },
-  carried(r, { directions, edits, chosen, brief, samples }) {
-    const known = (directions as LogoDirection[]).map(item => directionFromLog(item, r.logos))
-    r.directions = Object.fromEntries(known.map(direction => [direction.id, direction]))
-    r.edits = edits as Stage03Memory['edits']
-    r.chosen = chosen as DirectionId | null
-    r.brief = brief as IdentityBrief | null
-    r.samples = samples as Stage03View['samples']
-    r.approvals = 0
+  carried(record, { directions, edits, chosen, brief, samples }) {
+    const known = (directions as LogoDirection[]).map(item => directionFromLog(item, record.logos))
+    record.directions = Object.fromEntries(known.map(direction => [direction.id, direction]))
+    record.edits = edits as Stage03Memory['edits']
+    record.chosen = chosen as DirectionId | null
+    record.brief = brief as IdentityBrief | null
+    record.samples = samples as Stage03View['samples']
+    record.approvals = 0
   },
 }

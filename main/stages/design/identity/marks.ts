@@ -20,7 +20,7 @@ type Drawn = Pick<LogoDirection, 'imageBy' | 'imageModel'> & { proposal: Propose
 
 /** What was drawn before, also by a process that has ended, is used. */
 export async function withMark(
-  r: Stage03Memory,
+  record: Stage03Memory,
   drive: Drive,
   tree: Tree,
   asked: Asked,
@@ -28,35 +28,35 @@ export async function withMark(
 ): Promise<LogoDirection> {
   const { id } = proposed
   const { run, say, signal } = drive
-  const known = r.progress?.drawn[id]
+  const known = record.progress?.drawn[id]
   if (known) return known
   const { proposal, png, imageBy, imageModel } =
-    (await foundMark(r, proposed)) ??
-    (await drawnByPlatform(r, drive, proposed)) ??
-    (await drawnByChatGpt(r, drive, tree, asked, proposed))
+    (await foundMark(record, proposed)) ??
+    (await drawnByPlatform(record, drive, proposed)) ??
+    (await drawnByChatGpt(record, drive, tree, asked, proposed))
   say(`Vectorizing mark ${id}…`)
   const traced = await traceMark(png, proposal.markColors, signal)
   if (!traced) {
-    await removeMark(r, id)
+    await removeMark(record, id)
     throw new Error(
       `Mark ${id} came back without a clear symbol on a plain background. Try again to redraw it.`,
     )
   }
   const tokens = lockTokens(proposal.tokens, asked.kit)
   const item = recordOf({ ...proposal, tokens }, traced, imageBy, imageModel)
-  store.log(r, run, [eventLine({ type: 'mark', item })])
+  store.log(record, run, [eventLine({ type: 'mark', item })])
   return item
 }
 
-async function foundMark(r: Stage03Memory, proposal: ProposedDirection): Promise<Drawn | null> {
-  const png = await newMark(r, proposal.id)
-  const imageBy = r.progress?.engine === 'chatgpt' ? 'chatgpt' : 'plovin_platform'
+async function foundMark(record: Stage03Memory, proposal: ProposedDirection): Promise<Drawn | null> {
+  const png = await newMark(record, proposal.id)
+  const imageBy = record.progress?.engine === 'chatgpt' ? 'chatgpt' : 'plovin_platform'
   return png && { proposal, png, imageBy, imageModel: null }
 }
 
 /** Null: it has no model for it. */
 async function drawnByPlatform(
-  r: Stage03Memory,
+  record: Stage03Memory,
   { say, signal }: Drive,
   proposal: ProposedDirection,
 ): Promise<Drawn | null> {
@@ -66,7 +66,7 @@ async function drawnByPlatform(
   say(`Drawing mark ${id} with the Plovin Platform…`)
   const image = await generateImage(markPrompt, { signal })
   // One that arrives at the last moment is paid for.
-  if (image.ok) await writeMark(r, id, image.png)
+  if (image.ok) await writeMark(record, id, image.png)
   signal.throwIfAborted()
   if (!image.ok && image.isMissing) return null
   if (!image.ok) throw new Error(`Mark ${id}: ${image.error}`)
@@ -75,21 +75,21 @@ async function drawnByPlatform(
 
 /** Where the platform can't, ChatGPT goes over this direction once more. It doesn't draw without a turn of its own. */
 async function drawnByChatGpt(
-  r: Stage03Memory,
+  record: Stage03Memory,
   drive: Drive,
   tree: Tree,
   asked: Asked,
   proposed: ProposedDirection,
 ): Promise<Drawn> {
-  const choice = await resolveEngine(r, drive.env, { draws: true, platformDraws: false })
+  const choice = await resolveEngine(record, drive.env, { draws: true, platformDraws: false })
   if (choice.engine !== 'chatgpt') throw new Failed(NOBODY_DRAWS)
   const { id } = proposed
-  const { proposal } = await propose(r, drive, tree, choice, asked, {
+  const { proposal } = await propose(record, drive, tree, choice, asked, {
     current: [proposed],
     scope: id,
     feedback: 'Its mark is missing. Draw it, and leave everything else as it is.',
   })
-  const png = await newMark(r, id)
+  const png = await newMark(record, id)
   if (!png) throw new Error(`ChatGPT finished without drawing mark ${id}.`)
   return { proposal: proposal.directions[0] ?? proposed, png, imageBy: 'chatgpt', imageModel: null }
 }

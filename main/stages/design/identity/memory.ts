@@ -132,16 +132,19 @@ export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
   noImages: false,
 })
 
-export function place(r: Stage03Memory, artifacts: Artifact[]): void {
-  const { stages } = r.project
-  r.specStage = stageOfKind(stages, 'premise')
-  r.productStage = stageOfKind(stages, 'features')
-  const specs = current(artifacts, r.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
-  r.spec = specs[0] ?? r.spec
-  r.product = (r.productStage && featuresDocument(artifacts, r.productStage)) ?? r.product
+export function place(record: Stage03Memory, artifacts: Artifact[]): void {
+  const { stages } = record.project
+  record.specStage = stageOfKind(stages, 'premise')
+  record.productStage = stageOfKind(stages, 'features')
+  const specs = current(artifacts, record.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
+  record.spec = specs[0] ?? record.spec
+  record.product = (record.productStage && featuresDocument(artifacts, record.productStage)) ?? record.product
   // The newest comes last, and stays.
-  const own = current(artifacts, r.stage.number).toReversed()
-  r.artifacts = { ...r.artifacts, ...Object.fromEntries(own.map(artifact => [artifact.fileName, artifact])) }
+  const own = current(artifacts, record.stage.number).toReversed()
+  record.artifacts = {
+    ...record.artifacts,
+    ...Object.fromEntries(own.map(artifact => [artifact.fileName, artifact])),
+  }
 }
 
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
@@ -149,51 +152,53 @@ export function place(r: Stage03Memory, artifacts: Artifact[]): void {
 export const directionsShown = ({ directions }: Stage03Memory): LogoDirection[] =>
   DIRECTION_IDS.flatMap(id => directions[id] ?? [])
 
-export function phaseOf(r: Stage03Memory): Stage03Phase {
-  if (isStageDone(r.stage)) return 'approved'
-  if (firstPendingBefore(r.project.stages, r.stage.number)) return 'locked'
-  return directionsShown(r).length ? 'review' : 'not_started'
+export function phaseOf(record: Stage03Memory): Stage03Phase {
+  if (isStageDone(record.stage)) return 'approved'
+  if (firstPendingBefore(record.project.stages, record.stage.number)) return 'locked'
+  return directionsShown(record).length ? 'review' : 'not_started'
 }
 
 /** Where there is only one, nobody needs to choose it. */
-export function selectedOf(r: Stage03Memory): DirectionId | null {
-  const shown = directionsShown(r)
-  const chosen = shown.find(({ id }) => id === r.chosen) ?? (shown.length === 1 ? shown[0] : null)
+export function selectedOf(record: Stage03Memory): DirectionId | null {
+  const shown = directionsShown(record)
+  const chosen = shown.find(({ id }) => id === record.chosen) ?? (shown.length === 1 ? shown[0] : null)
   return chosen?.id ?? null
 }
 
-export const briefOf = (r: Stage03Memory): IdentityBrief =>
-  r.brief ?? r.asked?.brief ?? defaultBrief(r.project.name)
+export const briefOf = (record: Stage03Memory): IdentityBrief =>
+  record.brief ?? record.asked?.brief ?? defaultBrief(record.project.name)
 
-export const tokensOf = (r: Stage03Memory, { id, tokens }: LogoDirection): DesignTokens =>
-  r.edits[id] ?? tokens
+export const tokensOf = (record: Stage03Memory, { id, tokens }: LogoDirection): DesignTokens =>
+  record.edits[id] ?? tokens
 
-const shownDirection = (r: Stage03Memory, direction: LogoDirection): ShownDirection => {
+const shownDirection = (record: Stage03Memory, direction: LogoDirection): ShownDirection => {
   const { id, name, summary, rationale, imageBy } = direction
-  const tokens = tokensOf(r, direction)
-  const { ink, ...svg } = logosOf(direction, tokens, briefOf(r).brandName)
-  return { id, name, summary, rationale, tokens, edited: id in r.edits, svg, ink, imageBy }
+  const tokens = tokensOf(record, direction)
+  const { ink, ...svg } = logosOf(direction, tokens, briefOf(record).brandName)
+  return { id, name, summary, rationale, tokens, edited: id in record.edits, svg, ink, imageBy }
 }
 
-export const shownDirections = (r: Stage03Memory): ShownDirection[] =>
-  directionsShown(r).map(direction => shownDirection(r, direction))
+export const shownDirections = (record: Stage03Memory): ShownDirection[] =>
+  directionsShown(record).map(direction => shownDirection(record, direction))
 
 /** The files of the selected direction, else of the first. */
-export function deliverablesOf(r: Stage03Memory): IdentityFile[] {
-  const shown = directionsShown(r)
-  const direction = shown.find(({ id }) => id === selectedOf(r)) ?? shown[0]
-  return direction ? filesOf(direction, tokensOf(r, direction), briefOf(r)) : []
+export function deliverablesOf(record: Stage03Memory): IdentityFile[] {
+  const shown = directionsShown(record)
+  const direction = shown.find(({ id }) => id === selectedOf(record)) ?? shown[0]
+  return direction ? filesOf(direction, tokensOf(record, direction), briefOf(record)) : []
 }
 
 export const DELIVERABLES = ['logo.svg', 'logo-mono.svg', 'logo-inverse.svg', 'styleguide.md']
 
 export const filePath = (fileName: string): string => `${IDENTITY_DIR}/${fileName}`
 
-export const isSaved = (r: Stage03Memory, { fileName, sha256 }: IdentityFile): boolean =>
-  r.artifacts[fileName]?.checksum === sha256
+export const isSaved = (record: Stage03Memory, { fileName, sha256 }: IdentityFile): boolean =>
+  record.artifacts[fileName]?.checksum === sha256
 
-export const featuresDoc = (r: Stage03Memory): string =>
-  r.productStage ? featuresDocTitle(r.product, r.productStage) : (r.product?.fileName ?? 'PRODUCT.md')
+export const featuresDoc = (record: Stage03Memory): string =>
+  record.productStage
+    ? featuresDocTitle(record.product, record.productStage)
+    : (record.product?.fileName ?? 'PRODUCT.md')
 
 /** The user begins with a brand of their own, which only they have. */
 export const needsBrand = ({ stage }: StageRecord): boolean => stage.mode === 'brand_kit'

@@ -47,9 +47,11 @@ const curation: Curation<Stage03Memory, Decided> = {
 async function decide(projectId: string, raw: unknown): Answer {
   const decision = cleanDecision(raw)
   if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
-  return store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return fail('invalid_state', 'The identity can’t be changed at this point.')
-    const direction = r.directions[decision.directionId]
+  return store.change(projectId, record => {
+    if (phaseOf(record) !== 'review') {
+      return fail('invalid_state', 'The identity can’t be changed at this point.')
+    }
+    const direction = record.directions[decision.directionId]
     if (!direction) return fail('not_found', 'That direction isn’t there anymore.')
     // The layers of a mark name their colors by place.
     const isTraced = direction.svg === undefined
@@ -63,7 +65,9 @@ async function decide(projectId: string, raw: unknown): Answer {
         'Keep the same number of colors; change their names or hex values instead.',
       )
     }
-    return newestRun(r) ? curate(store, r, { ...decision, approvals: r.approvals }, curation) : NO_RUN
+    return newestRun(record)
+      ? curate(store, record, { ...decision, approvals: record.approvals }, curation)
+      : NO_RUN
   })
 }
 
@@ -79,62 +83,62 @@ function cleanDecision(raw: unknown): IdentityDecision | null {
 // ── Approving ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const approveIdentity = (projectId: string, mark: unknown): Answer =>
-  store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The visual identity')
-    const selected = selectedOf(r)
+  store.change(projectId, record => {
+    if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The visual identity')
+    const selected = selectedOf(record)
     if (!selected) return fail('validation_failed', 'Select a logo direction.')
-    const run = newestRun(r)
+    const run = newestRun(record)
     if (!run) return NO_RUN
     // A rework that was stopped leaves the stage in review, with the directions from before.
-    if (r.stage.status !== 'needs_review') {
+    if (record.stage.status !== 'needs_review') {
       return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
     }
-    return approve(store, r, mark, {
-      body: () => approvalOf(r, run, selected),
+    return approve(store, record, mark, {
+      body: () => approvalOf(record, run, selected),
       // Others may have changed something meanwhile, and that isn't what was approved.
       async approved() {
-        store.log(r, run, [eventLine({ type: 'approved', chosen: selected, edits: r.edits })])
+        store.log(record, run, [eventLine({ type: 'approved', chosen: selected, edits: record.edits })])
       },
     })
   })
 
-async function approvalOf(r: Stage03Memory, run: Run, selected: DirectionId): Promise<Result<Approval>> {
-  await settle(r)
-  await saveDeliverables(r, run, `Direction ${selected} as approved`)
-  if (r.checkout) {
-    if (r.isDue) await putUnfinishedAside(r, run)
-    const subject = `docs(stage-${pad2(r.stage.number)}): direction ${selected} for approval`
-    await commitFiles(targetOf(r), { subject, run }, identityFiles(r), { isMade: true })
+async function approvalOf(record: Stage03Memory, run: Run, selected: DirectionId): Promise<Result<Approval>> {
+  await settle(record)
+  await saveDeliverables(record, run, `Direction ${selected} as approved`)
+  if (record.checkout) {
+    if (record.isDue) await putUnfinishedAside(record, run)
+    const subject = `docs(stage-${pad2(record.stage.number)}): direction ${selected} for approval`
+    await commitFiles(targetOf(record), { subject, run }, identityFiles(record), { isMade: true })
   }
-  return ok({ artifactVersions: versionsOf(r), selectedLogoDirection: selected })
+  return ok({ artifactVersions: versionsOf(record), selectedLogoDirection: selected })
 }
 
 /** What a rework that didn't get to its end has left in the folder must not be merged with what is approved. */
-async function putUnfinishedAside(r: Stage03Memory, run: Run): Promise<void> {
-  const branch = await branchState(r.project.id, r.stage.number)
+async function putUnfinishedAside(record: Stage03Memory, run: Run): Promise<void> {
+  const branch = await branchState(record.project.id, record.stage.number)
   // Nobody else is in the folder then, and elsewhere only what is committed is merged.
   if (!branch.ok || !branch.data.current) return
-  const stashed = await hold(targetOf(r), {}, async tree => {
+  const stashed = await hold(targetOf(record), {}, async tree => {
     const left = (await tree.changed()).filter(path => path.startsWith(`${IDENTITY_DIR}/`))
     return left.length ? tree.stash('an unfinished visual identity', left) : null
   })
   if (stashed) {
-    store.log(r, run, [line.tool(`What an unfinished run has left is kept in git stash: ${stashed}`)])
+    store.log(record, run, [line.tool(`What an unfinished run has left is kept in git stash: ${stashed}`)])
   }
 }
 
 // ── The user's own files ─────────────────────────────────────────────────────────────────────────────────────────
 
 const download = (projectId: string, over: ShellWindow): Promise<Result<string | null>> =>
-  store.use(projectId, async r => {
-    const files = deliverablesOf(r)
+  store.use(projectId, async record => {
+    const files = deliverablesOf(record)
     if (!files.length) return fail('invalid_state', 'There is no logo to save yet.')
     const { dialogs, system } = shell()
     const question = { title: 'Save the logo and styleguide', button: 'Save here' }
     try {
       const chosen = await dialogs.chooseFolder(question, over)
       if (!chosen) return ok(null)
-      const name = `${slug(briefOf(r).brandName, 40, 'brand')}-identity`
+      const name = `${slug(briefOf(record).brandName, 40, 'brand')}-identity`
       const folder = await fillNewFolder(chosen, name, async folder => {
         for (const { fileName, content } of files) await writeFile(join(folder, fileName), content)
       })

@@ -11,27 +11,27 @@ import { type Proposed, proposeIdentity } from './turn'
 
 /** `other`: what differs from what the user has asked for. */
 export async function propose(
-  r: Stage03Memory,
+  record: Stage03Memory,
   drive: Drive,
   tree: Tree,
   choice: EngineChoice,
   { task: asked, brief, scope, feedback, kit }: Asked,
   other: Pick<PromptInputs, 'current' | 'scope' | 'feedback'> = {},
 ): Promise<Proposed> {
-  const names = [r.spec && 'SPEC.md', r.product && featuresDoc(r)].filter(Boolean)
+  const names = [record.spec && 'SPEC.md', record.product && featuresDoc(record)].filter(Boolean)
   if (names.length) drive.say(`Reading ${names.join(' and ')}…`)
-  const [spec, product] = await Promise.all([readDocument(r.spec), readDocument(r.product)])
+  const [spec, product] = await Promise.all([readDocument(record.spec), readDocument(record.product)])
   const task = asked === 'complete' ? 'complete' : 'directions'
-  return proposeIdentity(store, r, drive, tree, choice, {
+  return proposeIdentity(store, record, drive, tree, choice, {
     brief,
     spec,
     product,
-    current: shownDirections(r),
+    current: shownDirections(record),
     scope: task === 'directions' ? scope : null,
     feedback,
     kit,
     task,
-    featuresDoc: featuresDoc(r),
+    featuresDoc: featuresDoc(record),
     ...other,
   })
 }

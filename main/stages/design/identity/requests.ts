@@ -42,40 +42,43 @@ type Worker = Pick<EngineChoice, 'engine' | 'note'>
 type Request = Pick<Asked, 'brief' | 'feedback' | 'scope' | 'task' | 'kit'> & { uploads: LogoUpload[] }
 
 export async function generate(projectId: string, raw: unknown): Answer {
-  const asked = await store.change(projectId, async r => {
-    const request = refuse(r) ?? requestOf(r, raw)
+  const asked = await store.change(projectId, async record => {
+    const request = refuse(record) ?? requestOf(record, raw)
     if (!request.ok) return request
-    const engine = await whoWorks(r, request.data.task)
+    const engine = await whoWorks(record, request.data.task)
     return engine.ok ? ok({ request: request.data, engine: engine.data }) : engine
   })
   if (!asked.ok) return asked
-  return store.change(projectId, r => refuse(r) ?? begin(r, asked.data.request, asked.data.engine))
+  return store.change(
+    projectId,
+    record => refuse(record) ?? begin(record, asked.data.request, asked.data.engine),
+  )
 }
 
-function refuse(r: Stage03Memory): Result<never> | null {
-  const phase = phaseOf(r)
-  const pending = firstPendingBefore(r.project.stages, r.stage.number)
+function refuse(record: Stage03Memory): Result<never> | null {
+  const phase = phaseOf(record)
+  const pending = firstPendingBefore(record.project.stages, record.stage.number)
   if (phase === 'locked' && pending) {
     return fail('invalid_state', `Approve stage ${pad2(pending.number)} first.`)
   }
-  const mayRunAgain = r.stage.stale || r.stage.carried
+  const mayRunAgain = record.stage.stale || record.stage.carried
   if (phase === 'approved' && !mayRunAgain) return fail('invalid_state', 'This stage is already approved.')
   return null
 }
 
-function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
+function requestOf(record: Stage03Memory, raw: unknown): Result<Request> {
   const { brief, feedback: said, scope, selected: seen, kit: given } = isObject(raw) ? raw : {}
-  const cleaned = cleanKit(given, r.asked?.kit ?? null)
+  const cleaned = cleanKit(given, record.asked?.kit ?? null)
   if (!cleaned.ok) return cleaned
   const { kit, uploads } = cleaned.data
   const feedback = givenText(said, LONGEST.feedback) || null
   const task = identityTask(kit, feedback !== null)
-  const selected = scope === 'selected' && task === 'directions' ? selectedOf(r) : null
+  const selected = scope === 'selected' && task === 'directions' ? selectedOf(record) : null
   if (selected && seen && seen !== selected) {
     return fail('conflict', `Direction ${selected} has been selected meanwhile. Look at it, then regenerate.`)
   }
   return ok({
-    brief: cleanBrief(brief, r.project.name),
+    brief: cleanBrief(brief, record.project.name),
     feedback,
     scope: selected,
     task,
@@ -85,46 +88,48 @@ function requestOf(r: Stage03Memory, raw: unknown): Result<Request> {
 }
 
 /** Nothing is begun, and no agent paid, for marks that nobody here can draw. */
-async function whoWorks(r: Stage03Memory, task: Asked['task']): Promise<Result<Worker>> {
-  if (task === 'as_is') return ok({ engine: preferredEngine(r.stage), note: null })
+async function whoWorks(record: Stage03Memory, task: Asked['task']): Promise<Result<Worker>> {
+  if (task === 'as_is') return ok({ engine: preferredEngine(record.stage), note: null })
   const draws = task === 'directions'
-  const choice = await resolveEngine(r, await stageEnv(r.project.id, r.stage.number), { draws })
+  const choice = await resolveEngine(record, await stageEnv(record.project.id, record.stage.number), {
+    draws,
+  })
   if (!draws || choice.engine === 'chatgpt') return ok(choice)
   const can = await canDraw()
   if (can.ok) return ok(choice)
   if (can.error.code !== NO_IMAGES) return can
-  r.noImages = true
-  r.error = can.error
-  const run = newestRun(r)
+  record.noImages = true
+  record.error = can.error
+  const run = newestRun(record)
   // The run would wait for ever, and keep the stage in the pipeline.
-  if (run?.status === 'queued') await close(store, r, run, can.error, false)
-  store.emit(r)
+  if (run?.status === 'queued') await close(store, record, run, can.error, false)
+  store.emit(record)
   return can
 }
 
 function begin(
-  r: Stage03Memory,
+  record: Stage03Memory,
   { uploads, ...request }: Request,
   { engine, note }: Worker,
 ): Result<Stage03View> {
   const { brief, feedback, scope, task, kit } = request
-  const isAgain = directionsShown(r).length > 0
+  const isAgain = directionsShown(record).length > 0
   const words = {
     as_is: 'Use my brand kit.',
     complete: 'Complete my brand kit.',
     directions: isAgain ? 'Regenerate the logo directions.' : 'Generate the visual identity.',
   }
   // The logs of earlier iterations aren't read any more once this one has a run.
-  const logos = r.stage.carried ? {} : { ...r.logos }
-  const carried = r.stage.carried ? carriedOver(r, logos) : []
+  const logos = record.stage.carried ? {} : { ...record.logos }
+  const carried = record.stage.carried ? carriedOver(record, logos) : []
   const named = kitForLog(kit, logos)
   const inputs = {
     ...request,
     kit: named.kit,
     engine,
     engineNote: note,
-    specVersion: r.spec?.currentVersion ?? null,
-    productVersion: r.product?.currentVersion ?? null,
+    specVersion: record.spec?.currentVersion ?? null,
+    productVersion: record.product?.currentVersion ?? null,
   }
   const lines = [
     ...carried,
@@ -136,7 +141,7 @@ function begin(
     brief,
     feedback,
     scope: scope ?? 'all',
-    selectedLogoDirection: selectedOf(r),
+    selectedLogoDirection: selectedOf(record),
     ...(kit && {
       brandKit: {
         logo: kit.logo?.fileName ?? null,
@@ -149,7 +154,7 @@ function begin(
     }),
   }
   const step: IdentityStep = {
-    ...newStep(r, lines, params),
+    ...newStep(record, lines, params),
     wants: { feedback, scope, task },
     uploads: uploads.map(({ name, ext, bytes }) => ({
       name,
@@ -157,21 +162,21 @@ function begin(
       base64: Buffer.from(bytes).toString('base64'),
     })),
   }
-  return take(r, step)
+  return take(record, step)
 }
 
 /** What a stage that came from an earlier iteration has on show, for the log of this one. */
-function carriedOver(r: Stage03Memory, logos: KnownLogos): RunLogChunk[] {
-  const { edits, chosen, brief, samples } = r
-  const named = directionsShown(r).map(item => directionForLog(item, logos))
+function carriedOver(record: Stage03Memory, logos: KnownLogos): RunLogChunk[] {
+  const { edits, chosen, brief, samples } = record
+  const named = directionsShown(record).map(item => directionForLog(item, logos))
   const directions = named.map(({ direction }) => direction)
   const state = { type: 'carried', directions, edits, chosen, brief, samples }
   return directions.length ? [...named.flatMap(({ lines }) => lines), eventLine(state)] : []
 }
 
-function take(r: Stage03Memory, step: IdentityStep): Result<Stage03View> {
+function take(record: Stage03Memory, step: IdentityStep): Result<Stage03View> {
   const { feedback, scope, task } = step.wants
-  const regenerating = directionsShown(r).length > 0
+  const regenerating = directionsShown(record).length > 0
   const working: Stage03Working = {
     ...workNow('Starting…'),
     regenerating,
@@ -180,44 +185,46 @@ function take(r: Stage03Memory, step: IdentityStep): Result<Stage03View> {
     feedback: regenerating ? feedback : null,
     task,
   }
-  r.noImages = false
-  return takeStep(driver, r, step, working)
+  record.noImages = false
+  return takeStep(driver, record, step, working)
 }
 
 /** The same request, from where it stopped. */
 export async function retry(projectId: string): Answer {
-  const looked = await store.change(projectId, async r => {
-    const step = stoppedStep(r)
-    return step ? (refuse(r) ?? lookAgain(r, step)) : NOTHING
+  const looked = await store.change(projectId, async record => {
+    const step = stoppedStep(record)
+    return step ? (refuse(record) ?? lookAgain(record, step)) : NOTHING
   })
   if (!looked.ok) return looked
-  return store.change(projectId, r => {
-    const step = stoppedStep(r)
-    return step ? take(r, step) : NOTHING
+  return store.change(projectId, record => {
+    const step = stoppedStep(record)
+    return step ? take(record, step) : NOTHING
   })
 }
 
 const NOTHING = fail('invalid_state', 'There is nothing to retry.')
 
-function stoppedStep(r: Stage03Memory): IdentityStep | null {
-  if (r.step) return r.step
+function stoppedStep(record: Stage03Memory): IdentityStep | null {
+  if (record.step) return record.step
   // Another computer was working on it: the log says how far it got.
-  const isOpen = r.isDue || interruptionOf(r.runs) || unfinished(r)
-  return r.asked && isOpen && phaseOf(r) !== 'approved' ? { ...newStep(r, []), wants: r.asked } : null
+  const isOpen = record.isDue || interruptionOf(record.runs) || unfinished(record)
+  return record.asked && isOpen && phaseOf(record) !== 'approved'
+    ? { ...newStep(record, []), wants: record.asked }
+    : null
 }
 
 /** Refuses when nobody can make what is missing. */
-async function lookAgain(r: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<unknown>> {
+async function lookAgain(record: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<unknown>> {
   const isKnown = !lines.length
-  if (isKnown && !r.isDue) return ok(null)
-  const isMade = isKnown && r.progress !== null && !(await lacksMarks(r, r.progress))
-  return isMade ? ok(null) : whoWorks(r, wants.task)
+  if (isKnown && !record.isDue) return ok(null)
+  const isMade = isKnown && record.progress !== null && !(await lacksMarks(record, record.progress))
+  return isMade ? ok(null) : whoWorks(record, wants.task)
 }
 
-async function lacksMarks(r: Stage03Memory, progress: Progress | null): Promise<boolean> {
-  if (!progress || r.asked?.task !== 'directions') return false
+async function lacksMarks(record: Stage03Memory, progress: Progress | null): Promise<boolean> {
+  if (!progress || record.asked?.task !== 'directions') return false
   for (const { id } of progress.proposal.directions) {
-    if (!progress.drawn[id] && !(r.checkout && (await newMark(r, id)))) return true
+    if (!progress.drawn[id] && !(record.checkout && (await newMark(record, id)))) return true
   }
   return false
 }
@@ -226,17 +233,17 @@ async function lacksMarks(r: Stage03Memory, progress: Progress | null): Promise<
 export async function beginIdentity(projectId: string): Answer {
   const found = await store.change(
     projectId,
-    async r => refuse(r) ?? ok({ r, feedback: await sentBack(r) }),
+    async record => refuse(record) ?? ok({ record, feedback: await sentBack(record) }),
     true,
   )
   if (!found.ok) return found
-  const { r, feedback } = found.data
-  if (r.step || (phaseOf(r) === 'review' && stoppedBeforeReview(r))) return retry(projectId)
-  if (phaseOf(r) !== 'not_started' && newestRun(r)?.status !== 'queued') return store.reply(r)
-  if (needsBrand(r)) return fail('open_stage', 'Open the stage to start it.')
-  const kit = keptKit(r.asked?.kit ?? null)
+  const { record, feedback } = found.data
+  if (record.step || (phaseOf(record) === 'review' && stoppedBeforeReview(record))) return retry(projectId)
+  if (phaseOf(record) !== 'not_started' && newestRun(record)?.status !== 'queued') return store.reply(record)
+  if (needsBrand(record)) return fail('open_stage', 'Open the stage to start it.')
+  const kit = keptKit(record.asked?.kit ?? null)
   // What was chosen before is mended, not replaced.
-  return generate(projectId, { brief: briefOf(r), kit, feedback, scope: 'selected' })
+  return generate(projectId, { brief: briefOf(record), kit, feedback, scope: 'selected' })
 }
 
 const keptKit = (kit: BrandKit | null): KitInput | null =>

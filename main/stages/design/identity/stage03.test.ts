@@ -136,8 +136,8 @@ test('three directions get their marks; one is picked, edited and approved', asy
 
   // As an earlier version of the application has drawn it: no change of the user's.
   const older = { ...approved.artifacts['logo-mono.svg']!, checksum: 'older' }
-  const seen = await store.use(t.id, async r =>
-    ok(viewOf({ ...r, artifacts: { ...r.artifacts, 'logo-mono.svg': older } })),
+  const seen = await store.use(t.id, async record =>
+    ok(viewOf({ ...record, artifacts: { ...record.artifacts, 'logo-mono.svg': older } })),
   )
   expect(must(seen)).toMatchObject({ phase: 'approved', unsaved: false })
 })

@@ -32,17 +32,17 @@ export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
     // Until somebody has begun after all.
     ...(noImages && runs.length === loaded.runs.length && { noImages, error }),
   }),
-  loaded(r) {
-    resume(r)
-    r.error ??= unfinished(r)
+  loaded(record) {
+    resume(record)
+    record.error ??= unfinished(record)
   },
   paceMs,
   view,
   waits,
   approves,
-  approvedFiles(r) {
-    const made = deliverablesOf(r).filter(file => isSaved(r, file))
-    const own = Object.values(r.artifacts).filter(({ fileName }) => DELIVERABLES.includes(fileName))
+  approvedFiles(record) {
+    const made = deliverablesOf(record).filter(file => isSaved(record, file))
+    const own = Object.values(record.artifacts).filter(({ fileName }) => DELIVERABLES.includes(fileName))
     return Promise.all(
       own.map(async artifact => {
         const path = filePath(artifact.fileName)

@@ -33,7 +33,7 @@ async function testTurns(input: StagesInput = {}) {
   const project = must(await getProject(t.id))
   const stage = project.stages[2]!
   const run = must(await startRun(t.id, stage.number, { trigger: 'user' }))
-  const r = { project, stage, runs: [run], checkout: null, step: null, live: [] } as unknown as Authored
+  const record = { project, stage, runs: [run], checkout: null, step: null, live: [] } as unknown as Authored
   const logged: string[] = []
   const said: string[] = []
   const store = {
@@ -47,7 +47,7 @@ async function testTurns(input: StagesInput = {}) {
   const file = (path: string) => join(t.checkout.path, '.vask/identity', path)
   return {
     ...t,
-    r,
+    record,
     drive,
     stop,
     logged,
@@ -56,11 +56,18 @@ async function testTurns(input: StagesInput = {}) {
     ask: (...tools: string[]) => Object.assign(stage, { tools }),
     file,
     has: (path: string) => existsSync(file(path)),
-    choose: (draws = true) => resolveEngine(r, drive.env, { draws }),
+    choose: (draws = true) => resolveEngine(record, drive.env, { draws }),
     propose: async (more: Partial<Parameters<typeof proposeIdentity>[5]> = {}) => {
       const inputs = { brief: defaultBrief('Shop'), spec: null, product: null, ...more }
-      return inCheckout(store, r, drive, async tree =>
-        proposeIdentity(store, r, drive, tree, await resolveEngine(r, drive.env, { draws: true }), inputs),
+      return inCheckout(store, record, drive, async tree =>
+        proposeIdentity(
+          store,
+          record,
+          drive,
+          tree,
+          await resolveEngine(record, drive.env, { draws: true }),
+          inputs,
+        ),
       )
     },
     /** What an earlier run has left, as it is committed. */

@@ -39,7 +39,7 @@ export interface Proposed {
 /** Throws when it ends without a proposal. The files of the earlier one are back then, unless there is something to go on from. */
 export async function proposeIdentity<K extends StageKind, R extends Authored>(
   store: StageStore<K, R>,
-  r: R,
+  record: R,
   drive: Drive,
   tree: Tree,
   choice: EngineChoice,
@@ -81,7 +81,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
     const propose = (again: Again | null) =>
       converse(
         store,
-        r,
+        record,
         drive,
         tree,
         () =>

@@ -30,73 +30,73 @@ import { currentDesign } from './sync'
 type Answer = Promise<Result<Stage04View>>
 
 export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unknown): Answer =>
-  store.change(projectId, async r => {
-    const run = newestRun(r)
-    const refused = refuse(r, run)
+  store.change(projectId, async record => {
+    const run = newestRun(record)
+    const refused = refuse(record, run)
     if (refused || !run) return refused ?? fail('invalid_state', 'This stage has no run yet.')
     // Others may have drawn the same screens anew. What is changed here in Pen.dev, its user sees there.
-    const shown = mustBeShown(store, r, mark)
+    const shown = mustBeShown(store, record, mark)
     if (!shown.ok) return shown
-    const shownNow = () => JSON.stringify([textsShown(r), r.ownCommits])
-    const seen = { design: r.inventory?.design, told: shownNow() }
+    const shownNow = () => JSON.stringify([textsShown(record), record.ownCommits])
+    const seen = { design: record.inventory?.design, told: shownNow() }
     let design: string | Uint8Array | null = null
     // What is shown now has to be known before it is compared with what people have seen.
-    const synced = await exclusive(store, r, async () => {
+    const synced = await exclusive(store, record, async () => {
       try {
-        await mustKnowFeatures(r)
-        design = await currentDesign(r)
+        await mustKnowFeatures(record)
+        design = await currentDesign(record)
         return ok(null)
       } catch (error) {
         return { ok: false, error: { ...failureOf(error), code: 'pen_unavailable' } }
       }
     })
-    const changed = synced.ok ? refusedNow(r, BUSY) : synced
+    const changed = synced.ok ? refusedNow(record, BUSY) : synced
     if (changed) return changed
     // What a stopped agent has left in the frames, nobody has looked at.
-    const isLeft = isClosedRun(run) && run.status !== 'done' && r.inventory?.design !== seen.design
+    const isLeft = isClosedRun(run) && run.status !== 'done' && record.inventory?.design !== seen.design
     if (isLeft) return fail('conflict', 'The screen flow changed. Look at it, then approve.')
-    const { gaps } = coverage(r)
+    const { gaps } = coverage(record)
     if (gaps.length && acknowledgeGaps !== true) {
       const count = gaps.length === 1 ? '1 feature isn’t' : `${gaps.length} features aren’t`
       return fail('gaps_unacknowledged', `${count} fully covered. Acknowledge the gaps to approve anyway.`)
     }
-    const now = shownNow() === seen.told ? store.approves(r)?.mark : null
-    return approveStage(store, r, now, { body: () => approvalOf(r, run, design) })
+    const now = shownNow() === seen.told ? store.approves(record)?.mark : null
+    return approveStage(store, record, now, { body: () => approvalOf(record, run, design) })
   })
 
 export const approveShown = (projectId: string, mark: string, { acknowledge }: ShownApproval = {}): Answer =>
   approve(projectId, acknowledge, mark)
 
-function refuse(r: Stage04Memory, run: Run | null): Result<never> | null {
-  if (phaseOf(r) !== 'review') return notUpForApproval(r, 'The screen flow')
+function refuse(record: Stage04Memory, run: Run | null): Result<never> | null {
+  if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The screen flow')
   // The service keeps an earlier result in review when its rework has failed.
-  if (run && isClosedRun(run) && r.stage.status !== 'needs_review') {
+  if (run && isClosedRun(run) && record.stage.status !== 'needs_review') {
     return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
   }
-  if (isInFigma(r) && !r.description && !r.artifacts[DESCRIPTION]) {
+  if (isInFigma(record) && !record.description && !record.artifacts[DESCRIPTION]) {
     return fail('invalid_state', 'There is no DESIGN.md yet. Import the design again.')
   }
   return null
 }
 
 async function approvalOf(
-  r: Stage04Memory,
+  record: Stage04Memory,
   run: Run,
   design: string | Uint8Array | null,
 ): Promise<Result<Approval>> {
-  await saveOutputs(r, run, design, 'As approved')
-  const { gaps } = coverage(r)
+  await saveOutputs(record, run, design, 'As approved')
+  const { gaps } = coverage(record)
   const acknowledged = gaps.length ? `${plural(gaps.length, 'coverage gap')} acknowledged` : null
-  if (r.checkout && r.inventory) {
-    const subject = `docs(stage-${pad2(r.stage.number)}): screen flow for approval`
+  if (record.checkout && record.inventory) {
+    const subject = `docs(stage-${pad2(record.stage.number)}): screen flow for approval`
     const body = acknowledged && `${acknowledged}.`
-    const files = [{ path: SCREENS_FILE, content: renderInventory(r.inventory) }]
+    const files = [{ path: SCREENS_FILE, content: renderInventory(record.inventory) }]
     // The stage's branch tells of a commit that fails, and the merge takes along what is left.
-    await commitFiles(targetOf(r), { subject, body, run }, files).catch(() => {})
+    await commitFiles(targetOf(record), { subject, body, run }, files).catch(() => {})
   }
-  const list = gaps.map(gap => `- ${describeGap(r, gap, ': ')}`)
+  const list = gaps.map(gap => `- ${describeGap(record, gap, ': ')}`)
   return ok({
-    artifactVersions: ownVersions(r.stage.number, ownArtifacts(r)),
+    artifactVersions: ownVersions(record.stage.number, ownArtifacts(record)),
     ...(acknowledged && { comment: [`Approved with ${acknowledged}:`, ...list].join('\n') }),
   })
 }

@@ -7,13 +7,13 @@ import { noteShown, outdatedBy, PEN_FILE, type PenFile, penFileDigest } from '..
 import { isOwnFile } from './files'
 import { DESIGN, type Stage04Memory } from './memory'
 
-export function penFile(r: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile {
+export function penFile(record: Stage04Memory, { path }: Pick<Tree, 'path'>): PenFile {
   return {
     checkout: path,
-    projectId: r.project.id,
-    live: r.document,
+    projectId: record.project.id,
+    live: record.document,
     async uploaded() {
-      const artifact = r.artifacts[DESIGN]
+      const artifact = record.artifacts[DESIGN]
       return artifact ? (await readDocument(artifact)).content : null
     },
   }

@@ -33,7 +33,7 @@ import { draw, type Prepared, readDesign } from './turn'
 const INVERSE_LOGO = LOGO_FILE.replace(/\.svg$/, '-inverse.svg')
 
 interface DesignWork {
-  r: Stage04Memory
+  record: Stage04Memory
   drive: Drive
   /** The checkout, on the stage's branch. */
   tree: Tree
@@ -42,21 +42,21 @@ interface DesignWork {
 
 /** Does what is left to do, and gives the screens as the design tool shows them. */
 export async function design(work: DesignWork): Promise<ReadInventory> {
-  const { r, drive, tree, scope } = work
+  const { record, drive, tree, scope } = work
   await keepUp(tree)
-  const isDrawn = r.progress.step === 'drawn' || r.progress.step === 'read'
+  const isDrawn = record.progress.step === 'drawn' || record.progress.step === 'read'
   const done = isDrawn ? await readBack(work) : null
   if (done) return done
 
-  await clearHalf(r, drive.run, tree)
-  await keepHandmade(r, drive, tree)
+  await clearHalf(record, drive.run, tree)
+  await keepHandmade(record, drive, tree)
   const before = await filesBefore(tree.path, WRITTEN)
   const isCopied = scope.kind === 'import' && scope.source.toolId === 'pen_dev'
   const earlier = isCopied ? await readFileOf(tree, PEN_FILE) : null
   const putBack = async () => {
-    await stashHalf(r, drive.run, tree, [DESIGN_MD]).catch(() => {})
+    await stashHalf(record, drive.run, tree, [DESIGN_MD]).catch(() => {})
     await before.putBack().catch(() => {})
-    if (earlier !== null) await replacePenFile(penFile(r, tree), earlier).catch(() => {})
+    if (earlier !== null) await replacePenFile(penFile(record, tree), earlier).catch(() => {})
   }
   const agent = await turn(work).catch(async error => {
     await putBack()
@@ -75,32 +75,32 @@ export async function design(work: DesignWork): Promise<ReadInventory> {
 
 /** Gives the agent's name. */
 async function turn(work: DesignWork): Promise<string> {
-  const { r, drive, tree, scope } = work
+  const { record, drive, tree, scope } = work
   if (scope.kind !== 'import') {
     // Later stages read from it which tool has the design.
     await writeFileOf(tree, SOURCE_FILE, null)
-    return draw(r, drive, tree, scope, await prepare(work))
+    return draw(record, drive, tree, scope, await prepare(work))
   }
   const { source } = scope
   const importedAt = new Date().toISOString()
   await writeFileOf(tree, SOURCE_FILE, `${JSON.stringify({ ...source, importedAt }, null, 2)}\n`)
   if (source.toolId === 'pen_dev') await openCopy(work, source)
-  return readDesign(r, drive, tree, source)
+  return readDesign(record, drive, tree, source)
 }
 
 function inPen<T>(
-  { r, drive: { signal, say }, tree }: DesignWork,
+  { record, drive: { signal, say }, tree }: DesignWork,
   use: (pen: OpenPen) => Promise<T>,
   reopened?: PenOptions['reopened'],
 ): Promise<T> {
   // Pen.dev may refuse to talk for a minute after the agent has left.
   say('Waiting for Pen.dev…')
-  return withPen(penFile(r, tree), { launch: true, signal, say, reopened }, use)
+  return withPen(penFile(record, tree), { launch: true, signal, say, reopened }, use)
 }
 
 const prepare = (work: DesignWork): Promise<Prepared> =>
   inPen(work, async pen => {
-    const { inventory, progress } = work.r
+    const { inventory, progress } = work.record
     const frames = await pen.frames()
     const there = inventory ? listedIn(inventory) : await earlierScreens(work, frames)
     const isListed = (screen: string) => there?.screens.some(({ id }) => id === screen)
@@ -109,9 +109,12 @@ const prepare = (work: DesignWork): Promise<Prepared> =>
   })
 
 /** No run of this iteration knows them, but the document has them still. */
-async function earlierScreens({ r, tree }: DesignWork, frames: readonly Frame[]): Promise<Prepared['there']> {
+async function earlierScreens(
+  { record, tree }: DesignWork,
+  frames: readonly Frame[],
+): Promise<Prepared['there']> {
   const file = await readFileOf(tree, SCREENS_FILE)
-  const listed = file && parseInventory(file, new Set(r.features.map(({ id }) => id)))
+  const listed = file && parseInventory(file, new Set(record.features.map(({ id }) => id)))
   if (!listed) return null
   const screens = matchFrames(listed.screens, frames).filter(({ found }) => found)
   return screens.length ? { ...listed, screens } : null
@@ -125,18 +128,18 @@ async function placeLogoIn(pen: OpenPen, { drive, tree }: DesignWork): Promise<P
 }
 
 async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void> {
-  const { r, drive, tree } = work
+  const { record, drive, tree } = work
   drive.say(`Copying ${label} into the project…`)
-  const picked = r.step?.file ? await readFile(r.step.file).catch(() => null) : null
+  const picked = record.step?.file ? await readFile(record.step.file).catch(() => null) : null
   if (picked === null) throw new Error(`Couldn’t read ${label}. Pick the file again.`)
   // In case that it couldn't be committed.
   await tree.stash(`${DESIGN} before an import`, [PEN_FILE])
-  if (!(await replacePenFile(penFile(r, tree), picked))) {
+  if (!(await replacePenFile(penFile(record, tree), picked))) {
     throw new Error(`${label} isn’t a Pen.dev document Plovin can read.`)
   }
-  r.document = null
+  record.document = null
   // Pen.dev may have the design open that was there before.
-  if (await penRunning()) r.document = await openPenFile(penFile(r, tree))
+  if (await penRunning()) record.document = await openPenFile(penFile(record, tree))
   await inPen(work, async () => {})
 }
 
@@ -144,26 +147,26 @@ async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void
 
 /** Null: Pen.dev was closed in between, and with it went what the agent had drawn there. */
 async function readBack(work: DesignWork): Promise<ReadInventory | null> {
-  const { r, drive, tree, scope } = work
+  const { record, drive, tree, scope } = work
   const { say, signal, run } = drive
   if (scope.kind === 'import' && scope.source.toolId === 'figma') {
     say('Exporting the screens from Figma…')
-    return readFigma(r, tree, listedScreens(r), signal)
+    return readFigma(record, tree, listedScreens(record), signal)
   }
   // What was read back once is in the file, and an import changes nothing.
-  const drawn = r.progress.step === 'drawn' && scope.kind !== 'import' ? r.progress : null
+  const drawn = record.progress.step === 'drawn' && scope.kind !== 'import' ? record.progress : null
   let reopened: 'application' | 'document' | null = null
   const read = async (pen: OpenPen) => {
     const isSaved = drawn !== null && (await isSavedSince(drawn, tree))
     // Nobody can tell whether the changes of earlier screens were saved.
-    if (reopened === 'application' && drawn && !isSaved && r.inventory) return null
+    if (reopened === 'application' && drawn && !isSaved && record.inventory) return null
     say('Reading the screens back from Pen.dev…')
-    const inventory = await readPen(r, tree, pen, listedScreens(r))
+    const inventory = await readPen(record, tree, pen, listedScreens(record))
     return drawn && isLost(drawn, inventory, { reopened, isSaved }) ? null : inventory
   }
   const inventory = await inPen(work, read, what => {
     reopened = what
   })
-  if (!inventory) store.log(r, run, [line.event({ type: 'lost' })])
+  if (!inventory) store.log(record, run, [line.event({ type: 'lost' })])
   return inventory
 }

@@ -26,43 +26,43 @@ import { store } from './store'
 export const driver: StepDriver<'screen_flow', Stage04Memory> = {
   store,
   // What waits in the queue waits for this.
-  fits: r => !r.inventory || newestRun(r)?.status === 'queued',
-  async work(r, drive, tree) {
+  fits: record => !record.inventory || newestRun(record)?.status === 'queued',
+  async work(record, drive, tree) {
     const since = Date.now()
-    const scope = r.asked
+    const scope = record.asked
     if (!scope) throw new Error('Nobody has asked for a design.')
     try {
-      const inventory = await design({ r, drive, tree, scope })
-      await save(r, drive, tree, scope, inventory)
-      store.log(r, drive.run, [line.event({ type: 'finished', durationMs: Date.now() - since })])
+      const inventory = await design({ record, drive, tree, scope })
+      await save(record, drive, tree, scope, inventory)
+      store.log(record, drive.run, [line.event({ type: 'finished', durationMs: Date.now() - since })])
     } catch (error) {
-      r.pen = await penStatus(tree.path, r.pen.saved)
-      await closeWithoutTool(r, drive, error)
+      record.pen = await penStatus(tree.path, record.pen.saved)
+      await closeWithoutTool(record, drive, error)
       throw error
     }
-    await finish(store, r, drive.run, {
-      costUsd: r.costs[drive.run.number] ?? 0,
-      outputs: ownVersions(r.stage.number, ownArtifacts(r)),
-      holdReasons: holdReasons(r),
+    await finish(store, record, drive.run, {
+      costUsd: record.costs[drive.run.number] ?? 0,
+      outputs: ownVersions(record.stage.number, ownArtifacts(record)),
+      holdReasons: holdReasons(record),
     })
   },
 }
 
 async function save(
-  r: Stage04Memory,
+  record: Stage04Memory,
   { run, env, say }: Drive,
   tree: Tree,
   scope: DesignScope,
   inventory: ReadInventory,
 ): Promise<void> {
-  store.log(r, run, [inventoryLine(inventory, false)])
-  const isFigma = isInFigma(r)
+  store.log(record, run, [inventoryLine(inventory, false)])
+  const isFigma = isInFigma(record)
   say(isFigma ? 'Saving DESIGN.md…' : 'Saving design.pen and DESIGN.md…')
-  r.description = (await readFileOf(tree, DESIGN_MD)) ?? r.description
-  await saveOutputs(r, run, isFigma ? null : (r.document?.text ?? null), `Run #${run.number}`)
+  record.description = (await readFileOf(tree, DESIGN_MD)) ?? record.description
+  await saveOutputs(record, run, isFigma ? null : (record.document?.text ?? null), `Run #${run.number}`)
   say('Committing…')
   if (isFigma) await writeFileOf(tree, PEN_FILE, null)
-  await commitDesign(r, tree, inventory, { ...wordingOf(scope, inventory), run, env })
+  await commitDesign(record, tree, inventory, { ...wordingOf(scope, inventory), run, env })
 }
 
 function wordingOf(scope: DesignScope, { screens }: ReadInventory): { subject: string; body: string | null } {
@@ -75,11 +75,15 @@ function wordingOf(scope: DesignScope, { screens }: ReadInventory): { subject: s
 }
 
 /** The run says which design tool was missing. One that couldn't even begin counts as canceled. */
-async function closeWithoutTool(r: Stage04Memory, { run, signal }: Drive, error: unknown): Promise<void> {
+async function closeWithoutTool(
+  record: Stage04Memory,
+  { run, signal }: Drive,
+  error: unknown,
+): Promise<void> {
   const isPenMissing = error instanceof PenError && error.code === 'unreachable'
   const tool: DesignTool | null = isPenMissing ? 'pen_dev' : error instanceof FigmaError ? 'figma' : null
   if (!tool || signal.aborted) return
-  store.log(r, run, [line.event({ type: 'missing', tool })])
-  const hasBegun = r.costs[run.number] !== undefined
-  await close(store, r, run, { ...failureOf(error), code: `${tool}_unavailable` }, hasBegun)
+  store.log(record, run, [line.event({ type: 'missing', tool })])
+  const hasBegun = record.costs[run.number] !== undefined
+  await close(store, record, run, { ...failureOf(error), code: `${tool}_unavailable` }, hasBegun)
 }

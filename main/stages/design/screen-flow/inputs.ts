@@ -10,21 +10,21 @@ import { DESCRIPTION, type Stage04Memory } from './memory'
 import { parseStyleguideTokens } from './tokens'
 
 /** Only newer versions are read. What can't be read now is tried again the next time. */
-export async function readInputs(r: Stage04Memory): Promise<void> {
+export async function readInputs(record: Stage04Memory): Promise<void> {
   const readNew = async (what: 'product' | 'styleguide', take: (text: string) => void) => {
-    const artifact = r[what]
-    if (!artifact || artifact.currentVersion === r.readVersions[what]) return
+    const artifact = record[what]
+    if (!artifact || artifact.currentVersion === record.readVersions[what]) return
     const content = await getArtifactContent(artifact.id)
     if (!content.ok) return
     take(content.data)
-    r.readVersions = { ...r.readVersions, [what]: artifact.currentVersion }
+    record.readVersions = { ...record.readVersions, [what]: artifact.currentVersion }
   }
   await Promise.all([
     readNew('product', text => {
-      r.features = parseProductFeatures(text)
+      record.features = parseProductFeatures(text)
     }),
     readNew('styleguide', text => {
-      r.tokens = parseStyleguideTokens(text)
+      record.tokens = parseStyleguideTokens(text)
     }),
   ])
 }
@@ -33,20 +33,21 @@ export async function readInputs(r: Stage04Memory): Promise<void> {
  * Reads what couldn't be read before. Throws when the features are still unknown: without them, a design would seem to lack
  * nothing.
  */
-export async function mustKnowFeatures(r: Stage04Memory): Promise<void> {
-  await readInputs(r)
-  if (r.product && r.product.currentVersion !== r.readVersions.product) {
-    throw new Error(`Couldn’t read ${r.product.fileName}. Try again.`)
+export async function mustKnowFeatures(record: Stage04Memory): Promise<void> {
+  await readInputs(record)
+  if (record.product && record.product.currentVersion !== record.readVersions.product) {
+    throw new Error(`Couldn’t read ${record.product.fileName}. Try again.`)
   }
 }
 
 /** The text of DESIGN.md. A version that somebody has uploaded by hand takes the file's place. */
-export async function readDescription(r: Stage04Memory): Promise<void> {
-  const artifact = r.artifacts[DESCRIPTION]
+export async function readDescription(record: Stage04Memory): Promise<void> {
+  const artifact = record.artifacts[DESCRIPTION]
   const isTheirs = artifact?.producedByRunId === null
-  const file = isTheirs || !r.checkout ? null : await readStageFile(targetOf(r), DESIGN_MD).catch(() => null)
+  const file =
+    isTheirs || !record.checkout ? null : await readStageFile(targetOf(record), DESIGN_MD).catch(() => null)
   const isSaved = Boolean(file) && digestOf(file!) === artifact?.checksum
   const saved = isSaved || !artifact ? null : await getArtifactContent(artifact.id)
-  r.savedDescription = (saved?.ok && saved.data) || (isSaved ? file : r.savedDescription)
-  r.description = file || r.savedDescription || r.description
+  record.savedDescription = (saved?.ok && saved.data) || (isSaved ? file : record.savedDescription)
+  record.description = file || record.savedDescription || record.description
 }

@@ -103,48 +103,50 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   missing: null,
 })
 
-export function place(r: Stage04Memory, artifacts: Artifact[]): void {
-  const { stages } = r.project
-  r.productStage = stageOfKind(stages, 'features')
-  if (r.productStage) r.product = featuresDocument(artifacts, r.productStage) ?? r.product
+export function place(record: Stage04Memory, artifacts: Artifact[]): void {
+  const { stages } = record.project
+  record.productStage = stageOfKind(stages, 'features')
+  if (record.productStage) record.product = featuresDocument(artifacts, record.productStage) ?? record.product
   const named = (stage: Stage | null, name: string) =>
     current(artifacts, stage?.number).find(({ fileName }) => fileName === name)
-  r.styleguide = named(stageOfKind(stages, 'visual_identity'), 'styleguide.md') ?? r.styleguide
+  record.styleguide = named(stageOfKind(stages, 'visual_identity'), 'styleguide.md') ?? record.styleguide
   for (const name of [DESIGN, DESCRIPTION]) {
-    const own = named(r.stage, name)
-    if (own) r.artifacts = { ...r.artifacts, [name]: own }
+    const own = named(record.stage, name)
+    if (own) record.artifacts = { ...record.artifacts, [name]: own }
   }
 }
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function fold(r: Stage04Memory, line: LogLine): void {
+export function fold(record: Stage04Memory, line: LogLine): void {
   const event = eventOf(line)
   if (event) {
-    r.progress = advanced(r.progress, event)
-    EVENTS[event.type]?.(r, event, line.run)
+    record.progress = advanced(record.progress, event)
+    EVENTS[event.type]?.(record, event, line.run)
   }
-  foldStory(r, line, event, linesOf(sourceOf(r)))
+  foldStory(record, line, event, linesOf(sourceOf(record)))
 }
 
-const EVENTS: Record<string, (r: Stage04Memory, event: LogEvent, run: number) => void> = {
-  inputs(r, { scope }) {
-    r.asked = scope as DesignScope
+const EVENTS: Record<string, (record: Stage04Memory, event: LogEvent, run: number) => void> = {
+  inputs(record, { scope }) {
+    record.asked = scope as DesignScope
   },
-  source(r, { source }) {
-    r.source = source as DesignSource
+  source(record, { source }) {
+    record.source = source as DesignSource
   },
-  inventory(r, { type, sync, ...inventory }) {
+  inventory(record, { type, sync, ...inventory }) {
     const { design = null } = inventory
-    r.inventory = { copy: design, ...inventory, design } as unknown as ReadInventory
+    record.inventory = { copy: design, ...inventory, design } as unknown as ReadInventory
     // A colleague may have read it back.
-    r.thumbsVersion++
+    record.thumbsVersion++
   },
-  artifact(r, { file, sha256 }) {
-    if (file === DESCRIPTION && typeof sha256 === 'string') r.descriptions = [...r.descriptions, sha256]
+  artifact(record, { file, sha256 }) {
+    if (file === DESCRIPTION && typeof sha256 === 'string') {
+      record.descriptions = [...record.descriptions, sha256]
+    }
   },
-  missing(r, { tool }, run) {
-    r.missing = { tool: tool as DesignTool, run }
+  missing(record, { tool }, run) {
+    record.missing = { tool: tool as DesignTool, run }
   },
 }
 
@@ -154,10 +156,12 @@ export const modeOf = ({ stage }: Pick<StageRecord, 'stage'>): Stage04View['mode
   stage.mode === 'import' || stage.mode === 'single_page' ? stage.mode : 'flow'
 
 /** The stage may have imported its design before its template was changed. */
-const sourceOf = (r: Stage04Memory): DesignSource | null => (modeOf(r) === 'import' ? r.source : null)
+const sourceOf = (record: Stage04Memory): DesignSource | null =>
+  modeOf(record) === 'import' ? record.source : null
 
 /** The design stays there, so that there is no design file. */
-export const isInFigma = (r: Stage04Memory): boolean => modeOf(r) === 'import' && r.source?.toolId === 'figma'
+export const isInFigma = (record: Stage04Memory): boolean =>
+  modeOf(record) === 'import' && record.source?.toolId === 'figma'
 
 /** Nothing can be drawn then, so that no run begins. */
 export const penMissing = (): Failure =>
@@ -170,27 +174,27 @@ export const penMissing = (): Failure =>
 export const isPenMissing = (failure: Failure | null): boolean =>
   failure?.code === 'missing' && toolOf(wayOf(failure)) === 'pen_dev'
 
-function missingTool(r: Stage04Memory, hasFailed: boolean): DesignTool | null {
+function missingTool(record: Stage04Memory, hasFailed: boolean): DesignTool | null {
   if (!hasFailed) return null
   // No run tells of it.
-  if (isPenMissing(r.error)) return 'pen_dev'
-  return r.missing?.run === newestRun(r)?.number ? (r.missing?.tool ?? null) : null
+  if (isPenMissing(record.error)) return 'pen_dev'
+  return record.missing?.run === newestRun(record)?.number ? (record.missing?.tool ?? null) : null
 }
 
 const pendingStage = ({ project, stage }: StageRecord): Stage | null =>
   firstPendingBefore(project.stages, stage.number)
 
-export function phaseOf(r: Stage04Memory): Stage04Phase {
-  if (isStageDone(r.stage)) return 'approved'
-  if (pendingStage(r)) return 'locked'
-  return r.inventory?.screens.length ? 'review' : 'not_started'
+export function phaseOf(record: Stage04Memory): Stage04Phase {
+  if (isStageDone(record.stage)) return 'approved'
+  if (pendingStage(record)) return 'locked'
+  return record.inventory?.screens.length ? 'review' : 'not_started'
 }
 
-export const lockMessage = (r: Stage04Memory): string =>
-  `Approve stage ${pad2(pendingStage(r)?.number ?? r.stage.number - 1)} first.`
+export const lockMessage = (record: Stage04Memory): string =>
+  `Approve stage ${pad2(pendingStage(record)?.number ?? record.stage.number - 1)} first.`
 
-export const coverage = (r: Stage04Memory): { gaps: Gap[]; covered: number } =>
-  coverageOf(r.features, r.inventory?.screens ?? [], r.inventory?.gaps ?? [])
+export const coverage = (record: Stage04Memory): { gaps: Gap[]; covered: number } =>
+  coverageOf(record.features, record.inventory?.screens ?? [], record.inventory?.gaps ?? [])
 
 /** What an agent has written into the folder isn't part of the design yet: it is still to be read back, or was never finished. */
 export const isUnfinished = ({ progress: { step } }: Stage04Memory): boolean =>
@@ -210,88 +214,89 @@ export function listedScreens({ progress, inventory }: Stage04Memory): ScreensIn
 }
 
 /** "Refunds — No screen covers it." */
-export const describeGap = (r: Stage04Memory, { featureId, note }: Gap, between: string): string =>
-  `${r.features.find(({ id }) => id === featureId)?.name ?? featureId}${between}${note}`
+export const describeGap = (record: Stage04Memory, { featureId, note }: Gap, between: string): string =>
+  `${record.features.find(({ id }) => id === featureId)?.name ?? featureId}${between}${note}`
 
 /** The stage's documents, the design itself first. */
-export const ownFiles = (r: Stage04Memory): (typeof DESIGN | typeof DESCRIPTION)[] =>
-  isInFigma(r) ? [DESCRIPTION] : [DESIGN, DESCRIPTION]
+export const ownFiles = (record: Stage04Memory): (typeof DESIGN | typeof DESCRIPTION)[] =>
+  isInFigma(record) ? [DESCRIPTION] : [DESIGN, DESCRIPTION]
 
-export const ownArtifacts = (r: Stage04Memory): (Artifact | undefined)[] =>
-  ownFiles(r).map(name => r.artifacts[name])
+export const ownArtifacts = (record: Stage04Memory): (Artifact | undefined)[] =>
+  ownFiles(record).map(name => record.artifacts[name])
 
 /** The digest of a text is asked for at every push, and it may be long. */
 const digests = new WeakMap<Stage04Memory, { text: string; digest: string }>()
 
-function descriptionDigest(r: Stage04Memory): string | null {
-  const { description: text } = r
+function descriptionDigest(record: Stage04Memory): string | null {
+  const { description: text } = record
   if (text === null) return null
-  const known = digests.get(r)
+  const known = digests.get(record)
   if (known?.text === text) return known.digest
   const digest = digestOf(text)
-  digests.set(r, { text, digest })
+  digests.set(record, { text, digest })
   return digest
 }
 
 /** A colleague has got further: the text of this computer's checkout is an earlier version. */
-export const hasOldDescription = (r: Stage04Memory): boolean =>
-  r.descriptions.includes(descriptionDigest(r) ?? '') && r.description !== r.savedDescription
+export const hasOldDescription = (record: Stage04Memory): boolean =>
+  record.descriptions.includes(descriptionDigest(record) ?? '') &&
+  record.description !== record.savedDescription
 
-function isUnsaved(r: Stage04Memory): boolean {
-  const { [DESIGN]: design, [DESCRIPTION]: description } = r.artifacts
+function isUnsaved(record: Stage04Memory): boolean {
+  const { [DESIGN]: design, [DESCRIPTION]: description } = record.artifacts
   const differs = (digest: string | null | undefined, saved: Artifact | undefined) =>
     Boolean(digest) && digest !== saved?.checksum
-  return differs(r.inventory?.copy, design) || differs(descriptionDigest(r), description)
+  return differs(record.inventory?.copy, design) || differs(descriptionDigest(record), description)
 }
 
-export function view(r: Stage04Memory): OwnView<'screen_flow'> {
-  const pending = pendingStage(r)
-  const source = sourceOf(r)
-  const story = storyOf(r, linesOf(source))
-  const { screens = [], flows = [], components = [], breakpoints = [] } = r.inventory ?? {}
+export function view(record: Stage04Memory): OwnView<'screen_flow'> {
+  const pending = pendingStage(record)
+  const source = sourceOf(record)
+  const story = storyOf(record, linesOf(source))
+  const { screens = [], flows = [], components = [], breakpoints = [] } = record.inventory ?? {}
   return {
     ...story,
-    mode: modeOf(r),
+    mode: modeOf(record),
     source,
-    sources: r.sources,
-    phase: phaseOf(r),
+    sources: record.sources,
+    phase: phaseOf(record),
     pendingStage: pending && { number: pending.number, name: pending.name },
-    product: r.product,
-    featuresDoc: r.productStage ? featuresDocTitle(r.product, r.productStage) : 'PRODUCT.md',
-    styleguide: r.styleguide,
-    features: r.features,
+    product: record.product,
+    featuresDoc: record.productStage ? featuresDocTitle(record.product, record.productStage) : 'PRODUCT.md',
+    styleguide: record.styleguide,
+    features: record.features,
     screens,
     flows,
-    ...coverage(r),
+    ...coverage(record),
     components,
     breakpoints,
-    tokens: r.tokens,
-    designMd: r.description,
-    artifacts: r.artifacts,
-    unsaved: isUnsaved(r),
-    pen: r.pen,
-    thumbsVersion: r.thumbsVersion,
-    failedTool: missingTool(r, story.error !== null),
+    tokens: record.tokens,
+    designMd: record.description,
+    artifacts: record.artifacts,
+    unsaved: isUnsaved(record),
+    pen: record.pen,
+    thumbsVersion: record.thumbsVersion,
+    failedTool: missingTool(record, story.error !== null),
   }
 }
 
-export function waits(r: Stage04Memory): string | null {
-  const phase = phaseOf(r)
-  if (isBusy(r) || r.error) return null
+export function waits(record: Stage04Memory): string | null {
+  const phase = phaseOf(record)
+  if (isBusy(record) || record.error) return null
   if (phase === 'review') return 'Your approval of the screens'
-  return phase === 'not_started' && modeOf(r) === 'import' ? 'Your design to import' : null
+  return phase === 'not_started' && modeOf(record) === 'import' ? 'Your design to import' : null
 }
 
 /** What people have read of the screen, whatever the design's pictures show. */
-export const textsShown = (r: Stage04Memory): unknown[] => [
-  r.inventory?.screens,
-  r.inventory?.flows,
-  coverage(r).gaps,
-  descriptionDigest(r),
+export const textsShown = (record: Stage04Memory): unknown[] => [
+  record.inventory?.screens,
+  record.inventory?.flows,
+  coverage(record).gaps,
+  descriptionDigest(record),
 ]
 
 /** All that a click on "Approve" stands for: also the very drawing that the pictures were made from. */
-export function approves(r: Stage04Memory): { what: string; pieces: unknown } | null {
-  if (phaseOf(r) !== 'review') return null
-  return { what: 'The screen flow', pieces: [...textsShown(r), r.inventory?.design] }
+export function approves(record: Stage04Memory): { what: string; pieces: unknown } | null {
+  if (phaseOf(record) !== 'review') return null
+  return { what: 'The screen flow', pieces: [...textsShown(record), record.inventory?.design] }
 }

@@ -25,9 +25,9 @@ import { thumbnails } from './thumbnails'
 const state = (projectId: string, refresh?: boolean): Promise<Result<Stage04View>> =>
   store.use(
     projectId,
-    async r => {
-      r.pen = await penStatus(r.checkout?.path ?? null, r.pen.saved)
-      return store.reply(r)
+    async record => {
+      record.pen = await penStatus(record.checkout?.path ?? null, record.pen.saved)
+      return store.reply(record)
     },
     refresh,
   )
@@ -35,16 +35,16 @@ const state = (projectId: string, refresh?: boolean): Promise<Result<Stage04View
 // ── The design by hand ───────────────────────────────────────────────────────────────────────────────────────────
 
 const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
-  store.change(projectId, r => {
-    if (phaseOf(r) !== 'review') return fail('invalid_state', 'There are no screens to sync.')
-    if (!r.checkout) return fail('invalid_state', `${DESIGN} isn’t on ${OS.thisDevice} yet.`)
-    return exclusive(store, r, async () => {
+  store.change(projectId, record => {
+    if (phaseOf(record) !== 'review') return fail('invalid_state', 'There are no screens to sync.')
+    if (!record.checkout) return fail('invalid_state', `${DESIGN} isn’t on ${OS.thisDevice} yet.`)
+    return exclusive(store, record, async () => {
       try {
-        await sync(r, { launch: true })
+        await sync(record, { launch: true })
         return ok(null)
       } catch (error) {
-        r.pen = await penStatus(r.checkout?.path ?? null, r.pen.saved)
-        const code = isInFigma(r) ? 'figma_unavailable' : 'pen_unavailable'
+        record.pen = await penStatus(record.checkout?.path ?? null, record.pen.saved)
+        const code = isInFigma(record) ? 'figma_unavailable' : 'pen_unavailable'
         return { ok: false, error: { ...failureOf(error), code } }
       }
     })
@@ -53,15 +53,15 @@ const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
 async function open(projectId: string): Promise<Result<null>> {
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
-  const r = found.data
-  if (isInFigma(r)) return openFigma(r)
+  const record = found.data
+  if (isInFigma(record)) return openFigma(record)
   if (!(await penInstalled())) return { ok: false, error: { ...penMissing(), code: 'pen_unavailable' } }
   // A user who watches the agent only wants to see the window.
-  if (r.working && r.checkout) {
-    const opened = await openInPen(join(r.checkout.path, PEN_FILE))
+  if (record.working && record.checkout) {
+    const opened = await openInPen(join(record.checkout.path, PEN_FILE))
     return opened.ok ? ok(null) : fail('open_failed', opened.message)
   }
-  const opened = await store.change(projectId, () => exclusive(store, r, () => openDesign(r)))
+  const opened = await store.change(projectId, () => exclusive(store, record, () => openDesign(record)))
   return opened.ok ? ok(null) : opened
 }
 
@@ -75,32 +75,36 @@ async function openFigma({ source }: Stage04Memory): Promise<Result<null>> {
   }
 }
 
-async function openDesign(r: Stage04Memory): Promise<Result<null>> {
-  const ready = r.checkout ? ok(r.checkout) : await readyHere(r.project.id)
+async function openDesign(record: Stage04Memory): Promise<Result<null>> {
+  const ready = record.checkout ? ok(record.checkout) : await readyHere(record.project.id)
   if (!ready.ok) return { ok: false, error: { ...ready.error, code: 'checkout_failed' } }
-  r.checkout = ready.data
+  record.checkout = ready.data
   const { path } = ready.data
-  if (!r.inventory && !r.artifacts[DESIGN] && !(await readFile(join(path, PEN_FILE)).catch(() => null))) {
+  if (
+    !record.inventory &&
+    !record.artifacts[DESIGN] &&
+    !(await readFile(join(path, PEN_FILE)).catch(() => null))
+  ) {
     return fail('invalid_state', `There is no ${DESIGN} yet.`)
   }
   try {
     // An approved design is on the base branch, and so on every branch since. This folder may be on an older one.
-    if (phaseOf(r) === 'approved' && !(await isOlder(r, path))) {
-      r.document = await openPenFile(penFile(r, { path }))
+    if (phaseOf(record) === 'approved' && !(await isOlder(record, path))) {
+      record.document = await openPenFile(penFile(record, { path }))
     } else {
-      await openNewest(r)
+      await openNewest(record)
     }
   } catch (error) {
     return { ok: false, error: { ...failureOf(error), code: 'open_failed' } }
   }
-  r.pen = await penStatus(path, r.document?.saved ?? null)
+  record.pen = await penStatus(path, record.document?.saved ?? null)
   return ok(null)
 }
 
-const openNewest = (r: Stage04Memory): Promise<void> =>
-  inFolder(r, async tree => {
+const openNewest = (record: Stage04Memory): Promise<void> =>
+  inFolder(record, async tree => {
     await takeNewest(tree)
-    r.document = await openPenFile(penFile(r, tree))
+    record.document = await openPenFile(penFile(record, tree))
   })
 
 export const stage04 = {

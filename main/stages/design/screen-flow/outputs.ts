@@ -9,21 +9,21 @@ import { store } from './store'
 
 /** Uploads what differs from the newest versions, also when those are somebody else's. `design`: null when it stays. */
 export async function saveOutputs(
-  r: Stage04Memory,
+  record: Stage04Memory,
   run: Run,
   design: string | Uint8Array | null,
   note: string,
 ): Promise<void> {
   const outputs = [
     { file: DESIGN, content: design, type: 'application/json' },
-    { file: DESCRIPTION, content: r.description, type: 'text/markdown' },
+    { file: DESCRIPTION, content: record.description, type: 'text/markdown' },
   ]
   for (const { file, content, type } of outputs) {
     if (content === null) continue
     const sha256 = await digestOfLong(content)
-    const known = r.artifacts[file] ?? null
+    const known = record.artifacts[file] ?? null
     if (known?.checksum === sha256) continue
-    const artifact = await upload(r, known, {
+    const artifact = await upload(record, known, {
       file,
       content,
       isLong: file === DESIGN,
@@ -31,10 +31,10 @@ export async function saveOutputs(
       note,
       run,
     })
-    r.artifacts = { ...r.artifacts, [file]: artifact }
+    record.artifacts = { ...record.artifacts, [file]: artifact }
     const { id: artifactId, currentVersion: version } = artifact
     const bytes = Buffer.byteLength(content)
-    store.log(r, run, [line.event({ type: 'artifact', file, artifactId, version, sha256, bytes })])
+    store.log(record, run, [line.event({ type: 'artifact', file, artifactId, version, sha256, bytes })])
   }
 }
 
@@ -42,8 +42,8 @@ const MOST_REASONS = 10
 const LONGEST_REASON = 500
 
 /** Why a gate mustn't open by itself. */
-export function holdReasons(r: Stage04Memory): string[] {
-  const screens = r.inventory?.screens ?? []
+export function holdReasons(record: Stage04Memory): string[] {
+  const screens = record.inventory?.screens ?? []
   const told = (what: string, held: (screen: ShownScreen) => boolean) => {
     const names = screens.filter(held).map(({ name }) => name)
     return names.length ? [`${what}: ${names.join(', ')}`] : []
@@ -53,7 +53,7 @@ export function holdReasons(r: Stage04Memory): string[] {
     ...told('Nothing is drawn on', ({ doubt }) => doubt === 'empty'),
     ...told('No picture could be made of', ({ doubt }) => doubt === 'unseen'),
     ...told('Left unfinished', ({ doubt }) => doubt === 'unlisted'),
-    ...coverage(r).gaps.map(gap => `Coverage gap: ${describeGap(r, gap, ' — ')}`),
+    ...coverage(record).gaps.map(gap => `Coverage gap: ${describeGap(record, gap, ' — ')}`),
   ].map(reason => reason.slice(0, LONGEST_REASON))
   if (reasons.length <= MOST_REASONS) return reasons
   const shown = reasons.slice(0, MOST_REASONS - 1)

@@ -16,23 +16,23 @@ import type { ScreensInventory } from './records'
 
 /** The design file holds what Pen.dev shows then, whether or not anybody has saved it there. */
 export async function readPen(
-  r: Stage04Memory,
+  record: Stage04Memory,
   tree: Tree,
   pen: OpenPen,
   listed: ScreensInventory,
 ): Promise<ReadInventory> {
   // What an imported design has besides, its agent has left out for a reason.
-  const known = modeOf(r) === 'import' ? undefined : (r.inventory?.screens ?? [])
+  const known = modeOf(record) === 'import' ? undefined : (record.inventory?.screens ?? [])
   const { inventory, live } = await pen.readBack(listed, known)
-  r.thumbsVersion++
-  r.document = await writeLive(penFile(r, tree), live)
-  r.pen = await penStatus(tree.path, r.document.saved)
-  const { text, disk } = r.document
+  record.thumbsVersion++
+  record.document = await writeLive(penFile(record, tree), live)
+  record.pen = await penStatus(tree.path, record.document.saved)
+  const { text, disk } = record.document
   return { ...inventory, design: disk, copy: await digestOfLong(text) }
 }
 
 export async function readFigma(
-  r: Stage04Memory,
+  record: Stage04Memory,
   tree: Tree,
   listed: ScreensInventory,
   signal?: AbortSignal,
@@ -40,7 +40,7 @@ export async function readFigma(
   const inventory = await readBackFigma(tree.path, listed, signal).catch(error => {
     throw signal?.aborted ? error : new FigmaError(messageOf(error))
   })
-  r.thumbsVersion++
+  record.thumbsVersion++
   return { ...inventory, design: null, copy: null }
 }
 
@@ -54,12 +54,12 @@ interface DesignCommit {
 
 /** With the ids of the frames that were found. The stage's branch tells of a commit that fails. */
 export async function commitDesign(
-  r: Stage04Memory,
+  record: Stage04Memory,
   tree: Tree,
   inventory: ScreensInventory,
   { subject, body, run, env }: DesignCommit,
 ): Promise<void> {
   await writeFileOf(tree, SCREENS_FILE, renderInventory(inventory))
-  const wording = { subject: `docs(stage-${pad2(r.stage.number)}): ${subject}`, body, run }
-  await commitStage(targetOf(r), wording, { env })
+  const wording = { subject: `docs(stage-${pad2(record.stage.number)}): ${subject}`, body, run }
+  await commitStage(targetOf(record), wording, { env })
 }

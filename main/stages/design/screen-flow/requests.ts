@@ -24,17 +24,19 @@ import { store } from './store'
 
 type Answer = Promise<Result<Stage04View>>
 
-function refuse(r: Stage04Memory): Result<never> | null {
-  const phase = phaseOf(r)
-  if (phase === 'locked') return fail('invalid_state', lockMessage(r))
-  if (phase === 'approved' && !r.stage.stale) return fail('invalid_state', 'This stage is already approved.')
+function refuse(record: Stage04Memory): Result<never> | null {
+  const phase = phaseOf(record)
+  if (phase === 'locked') return fail('invalid_state', lockMessage(record))
+  if (phase === 'approved' && !record.stage.stale) {
+    return fail('invalid_state', 'This stage is already approved.')
+  }
   return null
 }
 
 // ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-function linesOf(r: Stage04Memory, scope: DesignScope): RunLogChunk[] {
-  const { product, styleguide } = r
+function linesOf(record: Stage04Memory, scope: DesignScope): RunLogChunk[] {
+  const { product, styleguide } = record
   const versions = {
     productVersion: product?.currentVersion ?? null,
     styleguideVersion: styleguide?.currentVersion ?? null,
@@ -46,77 +48,85 @@ function linesOf(r: Stage04Memory, scope: DesignScope): RunLogChunk[] {
   return [line.user(request), inputs, eventLine({ type: 'source', source })]
 }
 
-const begin = (r: Stage04Memory, scope: DesignScope, file?: string): Answer =>
-  take(r, { ...newStep(r, linesOf(r, scope), { scope }), ...(file && { file }) })
+const begin = (record: Stage04Memory, scope: DesignScope, file?: string): Answer =>
+  take(record, { ...newStep(record, linesOf(record, scope), { scope }), ...(file && { file }) })
 
 /** What is missing is found before a run is claimed. The request waits for it. */
-async function take(r: Stage04Memory, step: Step): Answer {
+async function take(record: Stage04Memory, step: Step): Answer {
   const scope = step.params.scope as DesignScope
   const isInFigma = scope.kind === 'import' && scope.source.toolId === 'figma'
   const isThere = isInFigma || (await penInstalled())
-  const refused = refusedNow(r, BUSY)
+  const refused = refusedNow(record, BUSY)
   if (refused) return refused
-  if (!isThere) return waitForPen(r, step)
+  if (!isThere) return waitForPen(record, step)
   const screenIds = scope.kind === 'screens' ? scope.screenIds : []
-  return takeStep(driver, r, step, { ...workNow('Starting…'), scope: scope.kind, screenIds })
+  return takeStep(driver, record, step, { ...workNow('Starting…'), scope: scope.kind, screenIds })
 }
 
-async function waitForPen(r: Stage04Memory, step: Step): Answer {
+async function waitForPen(record: Stage04Memory, step: Step): Answer {
   const error = penMissing()
-  r.step = { ...step, error }
-  keepStep(r)
-  const newest = newestRun(r)
+  record.step = { ...step, error }
+  keepStep(record)
+  const newest = newestRun(record)
   // The queued run would keep the stage from being taken out of the pipeline.
-  if (newest?.status === 'queued') await close(store, r, newest, error, false)
-  r.error = error
-  store.emit(r)
-  return store.reply(r)
+  if (newest?.status === 'queued') await close(store, record, newest, error, false)
+  record.error = error
+  store.emit(record)
+  return store.reply(record)
 }
 
 // ── Requests ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const generate = (projectId: string, raw: unknown): Answer =>
-  store.change(projectId, r => {
-    const refused = refuse(r)
+  store.change(projectId, record => {
+    const refused = refuse(record)
     if (refused) return refused
-    if (modeOf(r) === 'import') {
+    if (modeOf(record) === 'import') {
       return fail('invalid_state', 'This stage imports its design. Import it again to bring in changes.')
     }
-    const scope = cleanScope(raw, r)
+    const scope = cleanScope(raw, record)
     if (!scope) return fail('validation_failed', 'That request couldn’t be read.')
-    if (scope.kind !== 'all' && !r.inventory) return fail('invalid_state', 'Design the screen flow first.')
-    return begin(r, scope)
+    if (scope.kind !== 'all' && !record.inventory) {
+      return fail('invalid_state', 'Design the screen flow first.')
+    }
+    return begin(record, scope)
   })
 
 export const retry = (projectId: string): Answer =>
-  store.change(projectId, r => {
-    if (r.step) return take(r, r.step)
-    const { asked } = r
-    const stopped = phaseOf(r) === 'review' && stoppedBeforeReview(r)
+  store.change(projectId, record => {
+    if (record.step) return take(record, record.step)
+    const { asked } = record
+    const stopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
     // Only the end is missing, and no agent is needed for that.
-    if (asked && stopped && r.progress.step === 'read') return take(r, newStep(r, [], { scope: asked }))
+    if (asked && stopped && record.progress.step === 'read') {
+      return take(record, newStep(record, [], { scope: asked }))
+    }
     // Another computer was working on it.
-    if (!asked || !(stopped || interruptionOf(r.runs)) || phaseOf(r) === 'approved') {
+    if (!asked || !(stopped || interruptionOf(record.runs)) || phaseOf(record) === 'approved') {
       return fail('invalid_state', 'There is nothing to retry.')
     }
     const isFileThere = asked.kind === 'import' && asked.source.toolId === 'pen_dev'
-    return isFileThere ? fail('validation_failed', 'Pick the .pen file again.') : begin(r, asked)
+    return isFileThere ? fail('validation_failed', 'Pick the .pen file again.') : begin(record, asked)
   })
 
 /** For an automatic gate or a teammate: takes up what waits, or designs the whole flow. An import needs a person. */
 export const beginDesign = (projectId: string): Answer =>
   store.change(
     projectId,
-    async r => {
-      const refused = refuse(r)
+    async record => {
+      const refused = refuse(record)
       if (refused) return refused
-      if (modeOf(r) === 'import') return fail('open_stage', 'Open the stage to import its design.')
-      if (!r.step && phaseOf(r) === 'review' && stoppedBeforeReview(r)) return retry(projectId)
-      const isWaiting = phaseOf(r) === 'not_started' || newestRun(r)?.status === 'queued'
-      if (!r.step && !isWaiting) return store.reply(r)
-      const begun = await (r.step ? take(r, r.step) : begin(r, { kind: 'all', feedback: await sentBack(r) }))
+      if (modeOf(record) === 'import') return fail('open_stage', 'Open the stage to import its design.')
+      if (!record.step && phaseOf(record) === 'review' && stoppedBeforeReview(record)) return retry(projectId)
+      const isWaiting = phaseOf(record) === 'not_started' || newestRun(record)?.status === 'queued'
+      if (!record.step && !isWaiting) return store.reply(record)
+      const begun = await (record.step
+        ? take(record, record.step)
+        : begin(record, { kind: 'all', feedback: await sentBack(record) }))
       // The stage's screen has the ways on.
-      return r.error && isPenMissing(r.error) ? fail('open_stage', r.error.message, r.error.data) : begun
+      return record.error && isPenMissing(record.error)
+        ? fail('open_stage', record.error.message, record.error.data)
+        : begun
     },
     true,
   )
@@ -124,22 +134,24 @@ export const beginDesign = (projectId: string): Answer =>
 // ── Imports ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const importDesign = (projectId: string, raw: unknown): Answer =>
-  store.use(projectId, async r => {
-    if (modeOf(r) !== 'import') {
+  store.use(projectId, async record => {
+    if (modeOf(record) !== 'import') {
       return fail('invalid_state', 'This stage designs its screens instead of importing them.')
     }
-    const refused = refusedNow(r, 'The design is still being imported.') ?? refuse(r)
+    const refused = refusedNow(record, 'The design is still being imported.') ?? refuse(record)
     if (refused) return refused
     const input = (raw ?? {}) as Record<string, unknown>
-    r.sources = await readSources()
-    const option = r.sources.find(({ toolId }) => toolId === input.toolId)
+    record.sources = await readSources()
+    const option = record.sources.find(({ toolId }) => toolId === input.toolId)
     if (!option) return fail('validation_failed', 'Pick where to import the design from.')
     if (!option.ready) {
-      store.emit(r)
+      store.emit(record)
       return fail('source_unavailable', option.reason ?? `${option.name} isn’t ready on ${OS.thisDevice}.`)
     }
     const chosen = option.toolId === 'pen_dev' ? penSource(input.file) : figmaSource(input.link)
-    return chosen.ok ? begin(r, { kind: 'import', source: chosen.data.source }, chosen.data.file) : chosen
+    return chosen.ok
+      ? begin(record, { kind: 'import', source: chosen.data.source }, chosen.data.file)
+      : chosen
   })
 
 type Chosen = Result<{ source: DesignSource; file?: string }>

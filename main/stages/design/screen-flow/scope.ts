@@ -13,23 +13,23 @@ const knownOf = (value: unknown, known: readonly { id: string }[]): string[] => 
 }
 
 /** Null: it can't be read, or there is nothing to do. */
-export function cleanScope(raw: unknown, r: Stage04Memory): ScreenScope | null {
+export function cleanScope(raw: unknown, record: Stage04Memory): ScreenScope | null {
   if (!isObject(raw)) return null
   const feedback = givenText(raw.feedback, LONGEST.feedback)
   switch (raw.kind) {
     case 'all':
       return { kind: 'all', feedback: feedback || null }
     case 'screens': {
-      const screenIds = knownOf(raw.screenIds, r.inventory ? listedIn(r.inventory).screens : [])
+      const screenIds = knownOf(raw.screenIds, record.inventory ? listedIn(record.inventory).screens : [])
       return screenIds.length && feedback ? { kind: 'screens', screenIds, feedback } : null
     }
     case 'add': {
       const name = givenText(raw.name, LONGEST.name)
-      const features = knownOf(raw.features, r.features)
+      const features = knownOf(raw.features, record.features)
       return name ? { kind: 'add', name, purpose: givenText(raw.purpose, LONGEST.purpose), features } : null
     }
     case 'gaps':
-      return coverage(r).gaps.length ? { kind: 'gaps' } : null
+      return coverage(record).gaps.length ? { kind: 'gaps' } : null
     default:
       return null
   }

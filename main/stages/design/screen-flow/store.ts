@@ -36,14 +36,14 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   busy: BUSY,
   blank,
   place,
-  async load(r) {
+  async load(record) {
     const [pen, sources] = await Promise.all([
-      penStatus(r.checkout?.path ?? null, null),
-      modeOf(r) === 'import' ? readSources() : [],
-      readInputs(r),
-      readDescription(r),
+      penStatus(record.checkout?.path ?? null, null),
+      modeOf(record) === 'import' ? readSources() : [],
+      readInputs(record),
+      readDescription(record),
     ])
-    return ok(Object.assign(r, { pen, sources }))
+    return ok(Object.assign(record, { pen, sources }))
   },
   refresh: readInputs,
   fold,
@@ -54,20 +54,22 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
     pen: { ...loaded.pen, saved: pen.saved },
     thumbsVersion: thumbsVersion + 1,
   }),
-  loaded(r) {
+  loaded(record) {
     // Only the log tells that the folder has half of another one.
-    if (isUnfinished(r) || hasOldDescription(r)) r.description = r.savedDescription ?? r.description
-    resume(r)
-    if (phaseOf(r) === 'review') r.error ??= stoppedBeforeReview(r)
+    if (isUnfinished(record) || hasOldDescription(record)) {
+      record.description = record.savedDescription ?? record.description
+    }
+    resume(record)
+    if (phaseOf(record) === 'review') record.error ??= stoppedBeforeReview(record)
   },
   paceMs: 250,
   view,
   waits,
   approves,
-  approvedFiles: r =>
+  approvedFiles: record =>
     Promise.all(
-      ownFiles(r).flatMap(name => {
-        const artifact = r.artifacts[name]
+      ownFiles(record).flatMap(name => {
+        const artifact = record.artifacts[name]
         return artifact ? [fileOf(PLACES[name], artifact)] : []
       }),
     ),

@@ -17,7 +17,7 @@ import { store } from './store'
 /** Somebody waits for the answer, and another stage's turn in the folder may take an hour. */
 const LONGEST_WAIT_MS = 20_000
 
-export async function inFolder<T>(r: Stage04Memory, work: (tree: Tree) => Promise<T>): Promise<T> {
+export async function inFolder<T>(record: Stage04Memory, work: (tree: Tree) => Promise<T>): Promise<T> {
   const waiting = new AbortController()
   let taken: string | null = null
   const say = (text: string, isTaken = false) => {
@@ -27,7 +27,7 @@ export async function inFolder<T>(r: Stage04Memory, work: (tree: Tree) => Promis
   const giveUp = () => taken && waiting.abort(`${taken} Try again once it is done.`)
   const timer = setTimeout(giveUp, LONGEST_WAIT_MS)
   try {
-    return await hold(targetOf(r), { signal: waiting.signal, say }, tree => {
+    return await hold(targetOf(record), { signal: waiting.signal, say }, tree => {
       clearTimeout(timer)
       return work(tree)
     })
@@ -42,31 +42,31 @@ export async function inFolder<T>(r: Stage04Memory, work: (tree: Tree) => Promis
 const shownIn = ({ screens, components, design }: ReadInventory) =>
   JSON.stringify([screens, components, design])
 
-export async function sync(r: Stage04Memory, { launch }: { launch: boolean }): Promise<void> {
-  const run = newestRun(r)
-  if (!run || !r.inventory || !r.checkout) return
+export async function sync(record: Stage04Memory, { launch }: { launch: boolean }): Promise<void> {
+  const run = newestRun(record)
+  if (!run || !record.inventory || !record.checkout) return
   const controller = new AbortController()
   const { signal } = controller
   // The end of the application doesn't wait for a design tool.
-  r.controller = controller
+  record.controller = controller
   const work = async (tree: Tree) => {
     await keepUp(tree)
-    await clearHalf(r, run, tree)
-    const listed = listedScreens(r)
-    const inventory = isInFigma(r)
-      ? await readFigma(r, tree, listed, signal)
-      : await withPen(penFile(r, tree), { launch, signal }, pen => readPen(r, tree, pen, listed))
-    await readDescription(r)
+    await clearHalf(record, run, tree)
+    const listed = listedScreens(record)
+    const inventory = isInFigma(record)
+      ? await readFigma(record, tree, listed, signal)
+      : await withPen(penFile(record, tree), { launch, signal }, pen => readPen(record, tree, pen, listed))
+    await readDescription(record)
     // What a stopped run has drawn is read back by this as well.
-    const isNew = r.progress.step === 'drawn'
-    if (isNew || !r.inventory || shownIn(inventory) !== shownIn(r.inventory)) {
-      store.log(r, run, [inventoryLine(inventory, !isNew)])
+    const isNew = record.progress.step === 'drawn'
+    if (isNew || !record.inventory || shownIn(inventory) !== shownIn(record.inventory)) {
+      store.log(record, run, [inventoryLine(inventory, !isNew)])
     }
-    const subject = `sync the screens from ${toolName(isInFigma(r) ? 'figma' : 'pen_dev')}`
-    await commitDesign(r, tree, inventory, { subject, run })
+    const subject = `sync the screens from ${toolName(isInFigma(record) ? 'figma' : 'pen_dev')}`
+    await commitDesign(record, tree, inventory, { subject, run })
   }
-  await inFolder(r, work).finally(() => {
-    r.controller = null
+  await inFolder(record, work).finally(() => {
+    record.controller = null
   })
 }
 
@@ -74,34 +74,34 @@ export async function sync(r: Stage04Memory, { launch }: { launch: boolean }): P
  * Before an approval: gives the design that is approved, as it is shown now. Only when Pen.dev is closed or shows something
  * else, an earlier reading counts, and only while the file is still the one that was read. Null: it is in Figma.
  */
-export async function currentDesign(r: Stage04Memory): Promise<string | Uint8Array | null> {
-  if (isInFigma(r)) return null
-  if (r.checkout && (await penRunning())) {
+export async function currentDesign(record: Stage04Memory): Promise<string | Uint8Array | null> {
+  if (isInFigma(record)) return null
+  if (record.checkout && (await penRunning())) {
     try {
-      await sync(r, { launch: false })
-      if (r.document) return r.document.text
+      await sync(record, { launch: false })
+      if (record.document) return record.document.text
     } catch (error) {
       if (!(error instanceof PenError && error.code === 'wrong_document')) throw error
     }
   }
   // Who has no clone approves what was uploaded, if that is what is shown.
-  if (!r.checkout && r.artifacts[DESIGN]?.checksum === r.inventory?.copy) return null
-  return designAsRead(r)
+  if (!record.checkout && record.artifacts[DESIGN]?.checksum === record.inventory?.copy) return null
+  return designAsRead(record)
 }
 
-async function designAsRead(r: Stage04Memory): Promise<string> {
-  if (!r.checkout) {
-    const ready = await readyHere(r.project.id)
+async function designAsRead(record: Stage04Memory): Promise<string> {
+  if (!record.checkout) {
+    const ready = await readyHere(record.project.id)
     if (!ready.ok) throw new Failed(ready.error)
-    r.checkout = ready.data
+    record.checkout = ready.data
   }
-  const read = () => readStageFile(targetOf(r), PEN_FILE)
+  const read = () => readStageFile(targetOf(record), PEN_FILE)
   const isRead = async (text: string | null) =>
-    text !== null && (await digestOfDesign(text)) === r.inventory?.design
+    text !== null && (await digestOfDesign(text)) === record.inventory?.design
   const here = await read()
   if (here !== null && (await isRead(here))) return here
   // A colleague may have read the screens back, and pushed them.
-  const newest = await inFolder(r, async tree => {
+  const newest = await inFolder(record, async tree => {
     await keepUp(tree)
     return read()
   })

@@ -52,23 +52,23 @@ export interface Prepared {
 
 /** Draws what was asked for. The log has the agent's list then. Gives the agent's name. */
 export async function draw(
-  r: Stage04Memory,
+  record: Stage04Memory,
   drive: Drive,
   tree: Tree,
   scope: ScreenScope,
   { logo, there, begun }: Prepared,
 ): Promise<string> {
-  drive.say(`Reading ${r.product?.fileName ?? 'the SPEC'} and styleguide.md…`)
+  drive.say(`Reading ${record.product?.fileName ?? 'the SPEC'} and styleguide.md…`)
   const [product, styleguide, spec, logoFile] = await Promise.all([
-    readDocument(r.product),
-    readDocument(r.styleguide),
+    readDocument(record.product),
+    readDocument(record.styleguide),
     readFileOf(tree, SPEC_FILE),
     readFileOf(tree, LOGO_FILE),
   ])
-  if (product) r.features = parseProductFeatures(product.content)
-  if (styleguide) r.tokens = parseStyleguideTokens(styleguide.content)
-  const current = there && { ...there, ...coverageOf(r.features, there.screens, there.gaps) }
-  return listScreens(r, drive, tree, {
+  if (product) record.features = parseProductFeatures(product.content)
+  if (styleguide) record.tokens = parseStyleguideTokens(styleguide.content)
+  const current = there && { ...there, ...coverageOf(record.features, there.screens, there.gaps) }
+  return listScreens(record, drive, tree, {
     ...(await penTools()),
     tool: 'pen_dev',
     isImport: false,
@@ -76,17 +76,17 @@ export async function draw(
     current: there,
     protocol: flowProtocol(product?.name),
     prompt: generatePrompt({
-      project: r.project,
+      project: record.project,
       penPath: join(tree.path, PEN_FILE),
       scope,
-      features: r.features,
+      features: record.features,
       product,
       styleguide,
       hasSpec: spec !== null,
       hasLogo: logoFile !== null,
       current,
       begun: begun.map(({ id, name, screen }) => ({ nodeId: id, name, screen })),
-      singlePage: modeOf(r) === 'single_page',
+      singlePage: modeOf(record) === 'single_page',
       logo,
     }),
   })
@@ -94,14 +94,14 @@ export async function draw(
 
 /** Lists the screens of a design that exists. Gives the agent's name. */
 export async function readDesign(
-  r: Stage04Memory,
+  record: Stage04Memory,
   drive: Drive,
   tree: Tree,
   source: DesignSource,
 ): Promise<string> {
-  await mustKnowFeatures(r)
-  const { project } = r
-  return listScreens(r, drive, tree, {
+  await mustKnowFeatures(record)
+  const { project } = record
+  return listScreens(record, drive, tree, {
     ...(await (source.toolId === 'figma' ? figmaTools() : penTools())),
     tool: source.toolId,
     isImport: true,
@@ -111,7 +111,7 @@ export async function readDesign(
       project,
       premise: project.premise || project.description || null,
       source,
-      features: r.features,
+      features: record.features,
       penPath: join(tree.path, PEN_FILE),
     }),
   })
@@ -159,13 +159,13 @@ function describeCall({ name, summary, input = {} }: Extract<TurnBlock, { kind: 
 // ── The turn ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 async function listScreens(
-  r: Stage04Memory,
+  record: Stage04Memory,
   drive: Drive,
   tree: Tree,
   { tool, isImport, prompt, protocol, current, ...tools }: Turn,
 ): Promise<string> {
   const design = tool === 'pen_dev' ? await penFileDigest(tree.path) : null
-  store.log(r, drive.run, [line.event({ type: 'begun', commit: await tree.head() })])
+  store.log(record, drive.run, [line.event({ type: 'begun', commit: await tree.head() })])
   await writeFileOf(tree, SCREENS_FILE, current && renderInventory(current))
   const path = join(tree.path, SCREENS_FILE)
   const before = await stampOf(path)
@@ -189,18 +189,21 @@ async function listScreens(
     const isWritten = (await stampOf(path)) !== before
     const written = isWritten ? await readFileOf(tree, SCREENS_FILE) : null
     if (written === null) throw missing(SCREENS_FILE)
-    const inventory = parseInventory(written, new Set(r.features.map(({ id }) => id)))
+    const inventory = parseInventory(written, new Set(record.features.map(({ id }) => id)))
     if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
     const description = await readFileOf(tree, DESIGN_MD)
     if (!description?.trim()) throw missing(DESIGN_MD)
-    store.log(r, drive.run, [drawnLine(inventory, design)])
+    store.log(record, drive.run, [drawnLine(inventory, design)])
     return AGENT_NAME[engine]
   }
   const how = {
     describe: describeCall,
     writing: isImport ? `is reading the design in ${where}` : `is designing in ${where}`,
   }
-  return orOnceMore((_, onAnswer) => converse(store, r, drive, tree, () => ask, { ...how, onAnswer }), read)
+  return orOnceMore(
+    (_, onAnswer) => converse(store, record, drive, tree, () => ask, { ...how, onAnswer }),
+    read,
+  )
 }
 
 function notShown(text: string): string {

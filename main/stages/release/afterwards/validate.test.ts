@@ -8,11 +8,11 @@ import { endValidation, validateRelease } from './validate'
 
 test('what a visitor does is tried on production, until the next release', async () => {
   const t = await deployedShop({ '/': '<h1>Tickets</h1>', '/prices': '<h1>Prices</h1>' })
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   const released = { url: t.url, env: process.env, runId: 'run_0', deploymentId: 'dep_0' }
-  const ended = () => (r.beside.size ? 'running' : r.postValidation)
+  const ended = () => (record.beside.size ? 'running' : record.postValidation)
 
-  validateRelease(r, released)
+  validateRelease(record, released)
   await expect.poll(ended).toMatchObject({ status: 'skipped', note: 'No validation scenarios to run.' })
 
   const plan = planOf(['/', 'Tickets'], ['/prices', 'Prices'], ['/', 'Ana'])
@@ -21,7 +21,7 @@ test('what a visitor does is tried on production, until the next release', async
   t.planScenarios(plan)
   await t.validate()
   t.pages['/prices'] = [500, 'It has another database here.']
-  validateRelease(r, released)
+  validateRelease(record, released)
   await expect.poll(ended).toEqual({
     status: 'failed',
     passed: 1,
@@ -29,8 +29,8 @@ test('what a visitor does is tried on production, until the next release', async
     note: 'Failed on production: S-02. 1 signed-in scenario not run on production.',
   })
 
-  validateRelease(r, released)
-  await expect.poll(() => r.postValidation?.passed).toBe(1)
-  endValidation(r)
+  validateRelease(record, released)
+  await expect.poll(() => record.postValidation?.passed).toBe(1)
+  endValidation(record)
   await expect.poll(ended).toBeNull()
 })

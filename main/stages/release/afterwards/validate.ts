@@ -25,7 +25,7 @@ const SHOWN_MS = 250
 const TRIES = 2
 
 /** Goes on by itself, until the next release ends it. */
-export function validateRelease(r: Stage10Memory, released: ReleasedAt): void {
+export function validateRelease(record: Stage10Memory, released: ReleasedAt): void {
   const work = {
     ...workNow(`Validating ${released.url}…`),
     step: null,
@@ -33,33 +33,33 @@ export function validateRelease(r: Stage10Memory, released: ReleasedAt): void {
     harmless: true as const,
   }
   const task = {
-    run: ({ signal }: { signal: AbortSignal }) => walk(r, released, signal),
+    run: ({ signal }: { signal: AbortSignal }) => walk(record, released, signal),
     async failed({ message, stopped }: { message: string; stopped: boolean }) {
       if (stopped) return
-      const { passed = 0, total = 0 } = r.postValidation ?? {}
+      const { passed = 0, total = 0 } = record.postValidation ?? {}
       const note = `Couldn’t run the scenarios on production: ${message}`
-      r.postValidation = { status: 'failed', passed, total, note }
+      record.postValidation = { status: 'failed', passed, total, note }
     },
   }
-  start(store, r, work, task, POST_VALIDATION)
+  start(store, record, work, task, POST_VALIDATION)
 }
 
 /** For whatever else gets live: its visitors would be taken for this release's. */
-export function endValidation(r: Stage10Memory): void {
-  const underWay = r.beside.get(POST_VALIDATION)
+export function endValidation(record: Stage10Memory): void {
+  const underWay = record.beside.get(POST_VALIDATION)
   if (!underWay) return
   underWay.controller.abort(STOPPED)
-  r.postValidation = null
+  record.postValidation = null
 }
 
-async function walk(r: Stage10Memory, released: ReleasedAt, signal: AbortSignal): Promise<void> {
+async function walk(record: Stage10Memory, released: ReleasedAt, signal: AbortSignal): Promise<void> {
   const show = (state: PostValidation, withinMs?: number) => {
     // The next release has its own by now.
     signal.throwIfAborted()
-    r.postValidation = state
-    store.emit(r, withinMs)
+    record.postValidation = state
+    store.emit(record, withinMs)
   }
-  const latest = await latestValidation(r.project.id)
+  const latest = await latestValidation(record.project.id)
   if (!latest?.scenarios.length) {
     show({ status: 'skipped', passed: 0, total: 0, note: 'No validation scenarios to run.' })
     return
@@ -80,8 +80,8 @@ async function walk(r: Stage10Memory, released: ReleasedAt, signal: AbortSignal)
   const status = !total ? 'skipped' : failed.length ? 'failed' : 'passed'
   show({ status, passed, total, note: notes.join('. ') || null })
   const { runId, deploymentId } = released
-  const run = r.runs.find(({ id }) => id === runId) ?? ({ id: runId } as Run)
-  store.log(r, run, [eventChunk({ type: 'post-validation', deploymentId, passed, total, failed })])
+  const run = record.runs.find(({ id }) => id === runId) ?? ({ id: runId } as Run)
+  store.log(record, run, [eventChunk({ type: 'post-validation', deploymentId, passed, total, failed })])
 }
 
 /** Answers the keys of those that fail. */

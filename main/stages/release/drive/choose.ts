@@ -22,69 +22,69 @@ interface Wanted {
   image: ReleaseImage | null
 }
 
-const CHOICES: Record<ReleaseMode, (r: Stage10Memory, wanted: Wanted) => Promise<Released>> = {
-  async deploy(r, { options, image }) {
+const CHOICES: Record<ReleaseMode, (record: Stage10Memory, wanted: Wanted) => Promise<Released>> = {
+  async deploy(record, { options, image }) {
     if (!image) throw new Error('No image passed the test environment: deploy to test first.')
     const { name, version, commit } = image
-    const deployment = await create(r, version, commit, options)
-    const entry = newEntry(r, deployment, { version, image: name, sha: commit })
+    const deployment = await create(record, version, commit, options)
+    const entry = newEntry(record, deployment, { version, image: name, sha: commit })
     return { deployment, entry, mode: 'deploy' }
   },
 
-  async redeploy(r, { options, target }) {
-    const known = target && r.entries[target.id]
+  async redeploy(record, { options, target }) {
+    const known = target && record.entries[target.id]
     if (!known) throw new Error('Nothing is in production to redeploy.')
     const { version, image, sha, hostname, tookOver } = known.plan
-    const deployment = await create(r, version, sha, options)
-    const entry = newEntry(r, deployment, { version, image, sha }, true)
+    const deployment = await create(record, version, sha, options)
+    const entry = newEntry(record, deployment, { version, image, sha }, true)
     // What stood there before the first release is still the way back.
     if (tookOver && entry.plan.hostname === hostname) entry.plan.tookOver = tookOver
     return { deployment, entry, mode: 'redeploy' }
   },
 
-  async retry(r, { target }) {
-    const [failed] = r.deployments
+  async retry(record, { target }) {
+    const [failed] = record.deployments
     if (failed?.id !== target?.id) {
       throw new Error('Somebody else has deployed since. Look at it, then go on.')
     }
     if (!failed) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
     // One that was cut off before anything was written down for it. Where a way back leads is known all the same.
-    const origin = r.entries[failed.rollbackTargetDeploymentId ?? '']
-    const known = r.entries[failed.id] ?? (origin && entryBack(origin, failed.id, placeNow(r)))
+    const origin = record.entries[failed.rollbackTargetDeploymentId ?? '']
+    const known = record.entries[failed.id] ?? (origin && entryBack(origin, failed.id, placeNow(record)))
     if (!known) throw new Error('The release was cut off before it had begun: deploy anew.')
     const deployment = must(
       await retryDeployment(failed.id, retryFrom(failed, known.plan.vercel?.projectId)),
       'retry the deployment',
     )
-    putDeployment(r, deployment)
+    putDeployment(record, deployment)
     // A way back goes back, whatever it is called.
     if (failed.rollbackTargetDeploymentId) return { deployment, entry: known, mode: 'rollback' }
-    return { deployment, entry: entryAgain(r, known), mode: known.redeploy ? 'redeploy' : 'deploy' }
+    return { deployment, entry: entryAgain(record, known), mode: known.redeploy ? 'redeploy' : 'deploy' }
   },
 
-  async rollback(r, { target }) {
-    const known = target && r.entries[target.id]
+  async rollback(record, { target }) {
+    const known = target && record.entries[target.id]
     if (!known) {
       throw new Error(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
     }
-    const place = placeNow(r)
-    const deployment = must(await rollback(r.project.id, 'production', target.id), 'roll back')
-    putDeployment(r, deployment)
+    const place = placeNow(record)
+    const deployment = must(await rollback(record.project.id, 'production', target.id), 'roll back')
+    putDeployment(record, deployment)
     return { deployment, entry: entryBack(known, deployment.id, place), mode: 'rollback' }
   },
 }
 
-export const chooseRelease = (r: Stage10Memory, wanted: Wanted): Promise<Released> =>
-  CHOICES[wanted.mode](r, wanted)
+export const chooseRelease = (record: Stage10Memory, wanted: Wanted): Promise<Released> =>
+  CHOICES[wanted.mode](record, wanted)
 
 async function create(
-  r: Stage10Memory,
+  record: Stage10Memory,
   version: string,
   commit: string | null,
   options: ReleaseOptions | null,
 ): Promise<Deployment> {
-  const route = stageRoute(r)
-  const created = await createDeployment(r.project.id, {
+  const route = stageRoute(record)
+  const created = await createDeployment(record.project.id, {
     environment: 'production',
     route,
     imageTag: version,
@@ -92,9 +92,9 @@ async function create(
     commit: /^[\da-f]{7,40}$/i.test(commit ?? '') ? commit : null,
     ...(options && { options }),
   })
-  if (!created.ok) throw new Error(refusalOf(r, created.error))
-  putDeployment(r, created.data)
-  noteBegun(r, created.data.id)
+  if (!created.ok) throw new Error(refusalOf(record, created.error))
+  putDeployment(record, created.data)
+  noteBegun(record, created.data.id)
   if (created.data.route === route) return created.data
   // A service that doesn't know the stage's way makes every release one with Docker.
   await finishDeployment(created.data.id, 'failed')
@@ -104,12 +104,12 @@ async function create(
 }
 
 /** An older service asks for a validation also where the template has none. */
-function refusalOf(r: Stage10Memory, { code, message }: { code: string; message: string }): string {
-  const failed = r.checklist?.items.filter(({ passed }) => !passed) ?? []
+function refusalOf(record: Stage10Memory, { code, message }: { code: string; message: string }): string {
+  const failed = record.checklist?.items.filter(({ passed }) => !passed) ?? []
   const isAboutValidation = failed.every(
     ({ key }) => key === 'validation_approved' || key === 'migrations_reviewed',
   )
-  const hasNone = r.upstream?.kind !== 'validation' && !isLocked(r)
+  const hasNone = record.upstream?.kind !== 'validation' && !isLocked(record)
   if (code !== 'gate_not_satisfied' || !hasNone || !failed.length || !isAboutValidation) return message
   return 'The Pipeline API still asks for a validation stage, and this project’s template has none: update the API, then deploy again.'
 }

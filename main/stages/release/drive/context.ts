@@ -20,7 +20,7 @@ import type { Releasing } from './take-run'
 
 /** A release on its way. */
 export interface Journey extends AnyJourney {
-  r: Stage10Memory
+  record: Stage10Memory
   run: Releasing
   context: ReleaseContext
 }
@@ -44,34 +44,38 @@ export interface Released {
   mode: ReleaseContext['mode']
 }
 
-export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry, mode }: Released): Journey {
+export function journeyOf(
+  record: Stage10Memory,
+  run: Releasing,
+  { deployment, entry, mode }: Released,
+): Journey {
   const { plan } = entry
   // Another computer's setup isn't needed to go back, nor for putting anything back.
-  const isAsItWas = mode === 'rollback' || !r.config
-  const setup = isAsItWas ? setupOf(entry) : setupForSteps(r, entry)
+  const isAsItWas = mode === 'rollback' || !record.config
+  const setup = isAsItWas ? setupOf(entry) : setupForSteps(record, entry)
   const savePlan = async () => {
-    noteUnfinished(r, true)
+    noteUnfinished(record, true)
     run.tell({ type: 'release', deploymentId: deployment.id, entry })
-    remember(r, deployment.id, entry)
+    remember(record, deployment.id, entry)
   }
   const context: ReleaseContext = {
-    project: r.project,
+    project: record.project,
     environment: 'production',
     deployment,
-    tools: r.stage.tools,
+    tools: record.stage.tools,
     plan,
     entry,
     mode,
-    checkout: r.checkout ?? NO_CHECKOUT,
-    host: r.host,
+    checkout: record.checkout ?? NO_CHECKOUT,
+    host: record.host,
     env: run.env,
     signal: run.signal,
     setup,
     setupMark: markOf(setup, 'container'),
-    migrationCommand: (mode === 'deploy' && r.config?.migrationCommand) || null,
-    notes: isAsItWas ? [] : variableNotes(r),
-    testPorts: (r.testSetup?.ports ?? []).map(port => port.host),
-    liveVersion: r.live?.version ?? r.environment?.liveVersion ?? null,
+    migrationCommand: (mode === 'deploy' && record.config?.migrationCommand) || null,
+    notes: isAsItWas ? [] : variableNotes(record),
+    testPorts: (record.testSetup?.ports ?? []).map(port => port.host),
+    liveVersion: record.live?.version ?? record.environment?.liveVersion ?? null,
     add: () => {},
     activity: run.say,
     savePlan,
@@ -79,15 +83,15 @@ export function journeyOf(r: Stage10Memory, run: Releasing, { deployment, entry,
       await mustBeOurs(journey)
       const since = Date.now()
       plan.changes.push(change)
-      if (r.working) r.working = { ...r.working, windDownMs: WIND_DOWN_MS }
+      if (record.working) record.working = { ...record.working, windDownMs: WIND_DOWN_MS }
       await savePlan()
-      await tellSoon(store, r, TOLD_MS)
+      await tellSoon(store, record, TOLD_MS)
       // The computer may have slept over it, and what was live then isn't any more.
       if (Date.now() - since > AGED_MS) await mustBeOurs(journey)
     },
   }
   // Programs repeat what they were called with.
-  const secrets = [...secretsOf(setup), ...secretsOfCommand(r.config?.migrationCommand ?? '')]
-  const journey: Journey = { r, store, run, context, mask: masker(secrets) }
+  const secrets = [...secretsOf(setup), ...secretsOfCommand(record.config?.migrationCommand ?? '')]
+  const journey: Journey = { record, store, run, context, mask: masker(secrets) }
   return journey
 }

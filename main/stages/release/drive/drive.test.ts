@@ -45,8 +45,13 @@ await describeOnHost('production', host => {
     const three = await t.validated(server('three'))
     must(await deploy(t.id, 'DEPLOY', null, await ready(t)))
     // Another one passes its test in the same moment, and some other work's end has the record know it.
-    const r = must(await store.recordOf(t.id))
-    r.image = { ...r.image!, name: `${r.image!.name}0`, version: `${three}0`, deploymentId: 'dep_later' }
+    const record = must(await store.recordOf(t.id))
+    record.image = {
+      ...record.image!,
+      name: `${record.image!.name}0`,
+      version: `${three}0`,
+      deploymentId: 'dep_later',
+    }
     // The third version's notes are written only now.
     must(await saveNotes(t.id, { version: 'v1.1.0', body: 'Three.' }))
     const third = await rest(t)
@@ -169,13 +174,13 @@ await describeOnHost('production', host => {
       error: { code: 'gate_not_satisfied', message: expect.stringContaining(`${one} has stored /orders in`) },
     })
     // Mended on the host, and looked at once more.
-    const r = must(await store.recordOf(t.id))
+    const record = must(await store.recordOf(t.id))
     const storedNow = async () => {
       must(await store.recordOf(t.id, true))
-      await vi.waitFor(() => expect(r.checking).toBe(false))
-      return must(store.reply(r)).preflight.find(({ key }) => key === 'stored_data')
+      await vi.waitFor(() => expect(record.checking).toBe(false))
+      return must(store.reply(record)).preflight.find(({ key }) => key === 'stored_data')
     }
-    const inLive = (code: string) => host.engine.docker('exec', r.live!.container!, 'node', '-e', code)
+    const inLive = (code: string) => host.engine.docker('exec', record.live!.container!, 'node', '-e', code)
     inLive(`fs.rmSync('/orders')`)
     expect(await storedNow()).toBeUndefined()
     inLive(`fs.writeFileSync('/orders', '')`)

@@ -39,30 +39,30 @@ const KINDS: Record<ReleaseMode, Stage10Working['kind']> = {
 }
 
 /** Which earlier one it is about. */
-const TARGETS: Record<ReleaseMode, (r: Stage10Memory) => Deployment | null> = {
+const TARGETS: Record<ReleaseMode, (record: Stage10Memory) => Deployment | null> = {
   deploy: () => null,
   redeploy: liveDeployment,
   retry: ({ deployments: [newest] }) => newest ?? null,
   rollback: rollbackTarget,
 }
 
-export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): Result<Stage10View> {
+export function drive(record: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): Result<Stage10View> {
   // What visitors see may change while the way is prepared, and another version may pass its test: it is about what was shown.
-  const target = TARGETS[mode](r)
-  const { image } = r
+  const target = TARGETS[mode](record)
+  const { image } = record
   // Tried again, a way back is still one: it has no run of its own, and approves nothing.
   const isBack = mode === 'rollback' || (mode === 'retry' && Boolean(target?.rollbackTargetDeploymentId))
-  const borrows = isBack || redeploysWhileNextWaits(r, mode, target)
+  const borrows = isBack || redeploysWhileNextWaits(record, mode, target)
   let journey: Journey | null = null
   const begun = (one: Journey) => {
     journey = one
   }
-  endValidation(r)
+  endValidation(record)
   // That validation tells of the version that visitors see no longer.
-  r.postValidation = null
+  record.postValidation = null
   return start(
     store,
-    r,
+    record,
     {
       ...workNow(isBack ? 'Rolling back…' : 'Starting…'),
       step: null,
@@ -70,14 +70,14 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
     },
     {
       async run(job) {
-        const run = await takeRun(r, job, borrows ? 'rollback' : mode)
-        await release(r, run, { mode, asked, target, image }, begun)
+        const run = await takeRun(record, job, borrows ? 'rollback' : mode)
+        await release(record, run, { mode, asked, target, image }, begun)
       },
       async failed({ stopped, lost, ...failure }) {
-        if (!stopped && !lost) r.error = failure
+        if (!stopped && !lost) record.error = failure
       },
       ended(stopped) {
-        tryAgain(r)
+        tryAgain(record)
         if (!stopped && journey) whatFollows(journey)
       },
     },
@@ -85,11 +85,15 @@ export function drive(r: Stage10Memory, mode: ReleaseMode, asked: Asked = {}): R
 }
 
 /** The live version goes out once more while the stage waits for the next one: that one's run isn't taken for it. */
-function redeploysWhileNextWaits(r: Stage10Memory, mode: ReleaseMode, target: Deployment | null): boolean {
-  if (mode === 'redeploy') return phaseOf(r) !== 'live'
-  if (mode !== 'retry' || !target || !r.entries[target.id]?.redeploy) return false
-  const told = r.runs.find(({ id }) => id === target.runIds.at(-1))
-  return isLocked(r) || told?.status === 'done'
+function redeploysWhileNextWaits(
+  record: Stage10Memory,
+  mode: ReleaseMode,
+  target: Deployment | null,
+): boolean {
+  if (mode === 'redeploy') return phaseOf(record) !== 'live'
+  if (mode !== 'retry' || !target || !record.entries[target.id]?.redeploy) return false
+  const told = record.runs.find(({ id }) => id === target.runIds.at(-1))
+  return isLocked(record) || told?.status === 'done'
 }
 
 interface Wanted {
@@ -100,14 +104,14 @@ interface Wanted {
 }
 
 async function release(
-  r: Stage10Memory,
+  record: Stage10Memory,
   run: Releasing,
   wanted: Wanted,
   begun: (journey: Journey) => void,
 ): Promise<void> {
   let journey: Journey | null = null
   try {
-    await begin(r, run, wanted, one => {
+    await begin(record, run, wanted, one => {
       journey = one
       begun(one)
     })
@@ -118,31 +122,35 @@ async function release(
       if (isTakenOver(run.signal)) throw error
     })
   } catch (error) {
-    return endEarly(store, { r, run, journey, error }, EARLY_ENDS)
+    return endEarly(store, { record, run, journey, error }, EARLY_ENDS)
   }
   // The version is live, whatever becomes of the release's last words: they can be said later.
   await succeed(journey as unknown as Journey, wanted.asked.confirmed ?? null)
 }
 
 async function begin(
-  r: Stage10Memory,
+  record: Stage10Memory,
   run: Releasing,
   wanted: Wanted,
   begun: (journey: Journey) => void,
 ): Promise<void> {
   const { mode, asked, target, image } = wanted
-  const left = await takeLeftovers(r, run)
+  const left = await takeLeftovers(record, run)
   const options = asked.options ?? null
-  const chosen = await chooseRelease(r, { mode, options, target, image })
+  const chosen = await chooseRelease(record, { mode, options, target, image })
   const { deployment, entry } = chosen
   const { plan } = entry
-  const known = r.deployments.find(({ id }) => id === deployment.id)
-  if (known) putDeployment(r, { ...known, runIds: [...new Set([...known.runIds, run.run.id])] })
-  store.post(r, { method: 'PATCH', path: path`/deployments/${deployment.id}`, body: { runId: run.run.id } })
+  const known = record.deployments.find(({ id }) => id === deployment.id)
+  if (known) putDeployment(record, { ...known, runIds: [...new Set([...known.runIds, run.run.id])] })
+  store.post(record, {
+    method: 'PATCH',
+    path: path`/deployments/${deployment.id}`,
+    body: { runId: run.run.id },
+  })
   run.begins(deployment.id)
   // Whatever couldn't be put back yet is this release's to put back should it fail.
   plan.changes = left
-  const journey = journeyOf(r, run, chosen)
+  const journey = journeyOf(record, run, chosen)
   begun(journey)
   run.tell({
     type: 'deploy',
@@ -153,31 +161,31 @@ async function begin(
     options,
   })
   await journey.context.savePlan()
-  if (plan.container) unscheduleStop(r, plan.container)
+  if (plan.container) unscheduleStop(record, plan.container)
   if (deployment.route !== 'vercel' || mode === 'rollback') return
   run.say('Fetching the repository…')
-  r.checkout = await openRepository(r.project, run)
-  journey.context.checkout = r.checkout
+  record.checkout = await openRepository(record.project, run)
+  journey.context.checkout = record.checkout
 }
 
 /** The record is free again. */
-function whatFollows({ r, run, context }: Journey): void {
+function whatFollows({ record, run, context }: Journey): void {
   const { deployment, entry, mode, env } = context
-  const ended = r.deployments.find(({ id }) => id === deployment.id)
+  const ended = record.deployments.find(({ id }) => id === deployment.id)
   if (ended?.result === 'succeeded') {
     if (mode === 'rollback') return
     // The next version gets notes of its own.
-    r.notesTried = false
+    record.notesTried = false
     const { postReleaseNotes: posts, runFullValidation = true } = ended.options ?? {}
-    if (posts && mode === 'deploy') void postReleaseNotes(r, entry.called ?? entry.plan.version)
+    if (posts && mode === 'deploy') void postReleaseNotes(record, entry.called ?? entry.plan.version)
     const place = { url: addressOf(entry), env, runId: run.run.id, deploymentId: deployment.id }
-    if (runFullValidation) validateRelease(r, place)
+    if (runFullValidation) validateRelease(record, place)
     return
   }
-  if (mode === 'rollback' || !wentBack(r, run.run.id)) return
+  if (mode === 'rollback' || !wentBack(record, run.run.id)) return
   // The stage is locked until then, and shows nothing else of the release.
-  r.error = failureOf(r)
-  store.emit(r)
+  record.error = failureOf(record)
+  store.emit(record)
 }
 
 const EARLY_ENDS: EarlyEnds<Journey> = {

@@ -24,74 +24,81 @@ import { type Journey, noteUnfinished, type Released } from './context'
 import { placeOf } from './place'
 import { cancelSteps, failSteps } from './steps'
 
-export function finishDeployment(r: Stage10Memory, id: string, result: 'succeeded' | 'failed'): void {
+export function finishDeployment(record: Stage10Memory, id: string, result: 'succeeded' | 'failed'): void {
   const finishedAt = new Date().toISOString()
-  const deployment = r.deployments.find(each => each.id === id)
-  if (deployment) putDeployment(r, { ...deployment, result, finishedAt })
-  const called = r.entries[id]?.called ?? undefined
-  store.post(r, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt, called } })
+  const deployment = record.deployments.find(each => each.id === id)
+  if (deployment) putDeployment(record, { ...deployment, result, finishedAt })
+  const called = record.entries[id]?.called ?? undefined
+  store.post(record, {
+    method: 'PATCH',
+    path: path`/deployments/${id}`,
+    body: { result, finishedAt, called },
+  })
 }
 
 // ── It has passed ────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** `confirmed`: how its user has said so, "by typing DEPLOY". */
 export async function succeed(journey: Journey, confirmed: string | null): Promise<void> {
-  const { r, run, context } = journey
+  const { record, run, context } = journey
   const { plan } = context
   say(journey, 'Telling the pipeline service…')
-  const known = r.deployments.find(({ id }) => id === context.deployment.id)
+  const known = record.deployments.find(({ id }) => id === context.deployment.id)
   await takeNumber(journey)
-  if (known?.result !== 'succeeded') finishDeployment(r, context.deployment.id, 'succeeded')
-  store.post(r, environmentFact(r.project.id, 'production', { ...placeOf(context.entry), health: 'healthy' }))
+  if (known?.result !== 'succeeded') finishDeployment(record, context.deployment.id, 'succeeded')
+  store.post(
+    record,
+    environmentFact(record.project.id, 'production', { ...placeOf(context.entry), health: 'healthy' }),
+  )
   await keepChanges(context)
   const isBack = context.mode === 'rollback'
   const left = plan.previous?.container !== plan.container ? plan.previous : null
   if (left) {
     const kept = known?.options?.keepOldContainer24h ? 'day' : 'hour'
-    scheduleStop(r, left.container, isBack ? 'none' : kept)
+    scheduleStop(record, left.container, isBack ? 'none' : kept)
   }
   const isSaid = run.isBorrowed || (await approve(journey, confirmed))
-  await tellSoon(store, r)
+  await tellSoon(store, record)
   if (left && isBack) {
     say(journey, `Stopping ${left.version}…`)
     await runStops()
   }
-  noteUnfinished(r, !isSaid)
+  noteUnfinished(record, !isSaid)
 }
 
 /** A release's notes may have been drafted only while it went out. */
-async function takeNumber({ r, context }: Journey): Promise<void> {
+async function takeNumber({ record, context }: Journey): Promise<void> {
   const { entry, mode, savePlan } = context
   if (entry.called || entry.redeploy || mode === 'rollback') return
-  entry.called = nameByNotes(r, entry.plan.version)
+  entry.called = nameByNotes(record, entry.plan.version)
   if (entry.called) await savePlan()
 }
 
-async function approve({ r, run, context }: Journey, confirmed: string | null): Promise<boolean> {
-  const { project, stage } = r
+async function approve({ record, run, context }: Journey, confirmed: string | null): Promise<boolean> {
+  const { project, stage } = record
   const { plan, mode } = context
-  await finish(store, r, run.run, { costUsd: 0, outputs: [] })
+  await finish(store, record, run.run, { costUsd: 0, outputs: [] })
   const what =
     mode === 'redeploy'
       ? `Redeployed ${plan.version} to production with the current setup`
       : `Deployed ${plan.version} to production`
   const comment = confirmed ? `${what} (confirmed ${confirmed}).` : `${what}.`
   const approved = await approveStage(project.id, stage.number, { comment })
-  if (approved.ok) r.stage = approved.data
+  if (approved.ok) record.stage = approved.data
   // Somebody is at an earlier stage again. This one stays approved meanwhile, and only the run has to end.
-  const isKept = !approved.ok && approved.error.code === 'gate_not_satisfied' && isStageDone(r.stage)
+  const isKept = !approved.ok && approved.error.code === 'gate_not_satisfied' && isStageDone(record.stage)
   // Otherwise only its answer may have got lost.
   const told = approved.ok
     ? null
     : await (isKept ? patchRun(run.run.id, { status: 'done' }) : getRun(run.run.id))
   const isSaid = approved.ok || (told?.ok === true && told.data.status === 'done')
   if (isSaid) {
-    put(r, { ...run.run, status: 'done' })
+    put(record, { ...run.run, status: 'done' })
   } else {
     const { error } = approved
-    r.error = about(
+    record.error = about(
       error,
-      `${nameOf(r, plan.version)} is live, but the stage couldn’t be approved: ${error.message}`,
+      `${nameOf(record, plan.version)} is live, but the stage couldn’t be approved: ${error.message}`,
     )
   }
   return isSaid
@@ -103,30 +110,30 @@ export const BY_TYPING = `by typing ${CONFIRM_WORD}`
 
 /** Without a problem, it was canceled. */
 export async function fail(journey: Journey, problem?: Problem): Promise<void> {
-  const { r, run, mask } = journey
+  const { record, run, mask } = journey
   say(journey, 'Putting production back…')
   // Visitors come first: the record of it can wait.
   await putBack(journey)
   if (problem) failSteps(journey, problem)
   else cancelSteps(journey)
-  finishDeployment(r, journey.context.deployment.id, 'failed')
-  noteUnfinished(r, journey.context.plan.changes.length > 0)
+  finishDeployment(record, journey.context.deployment.id, 'failed')
+  noteUnfinished(record, journey.context.plan.changes.length > 0)
   if (run.isBorrowed) {
-    await tellSoon(store, r)
+    await tellSoon(store, record)
     return
   }
-  if (!problem) return close(store, r, run.run, CANCELED_BY_USER)
+  if (!problem) return close(store, record, run.run, CANCELED_BY_USER)
   const code = isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
   if (code === 'deploy_failed') await reportFailure(journey, problem)
-  await close(store, r, run.run, newFailure(code, mask(problem.message), problem.way))
+  await close(store, record, run.run, newFailure(code, mask(problem.message), problem.way))
 }
 
 /** For one that was cut off, and that nobody goes on with. */
 export function giveUp(journey: Journey, message: string): void {
   failSteps(journey, { message, causes: [], toolId: null, unreachable: false })
-  const { r, context } = journey
-  finishDeployment(r, context.deployment.id, 'failed')
-  noteUnfinished(r, context.plan.changes.length > 0)
+  const { record, context } = journey
+  finishDeployment(record, context.deployment.id, 'failed')
+  noteUnfinished(record, context.plan.changes.length > 0)
 }
 
 /**
@@ -134,16 +141,16 @@ export function giveUp(journey: Journey, message: string): void {
  * for an earlier one.
  */
 export async function putBack(journey: Journey, newest: Released['deployment'] = journey.context.deployment) {
-  const { r, run, context } = journey
+  const { record, run, context } = journey
   const { plan, deployment, entry } = context
   const asNewest = { ...journey, context: { ...context, deployment: newest } }
   if (plan.changes.length && !(await isOvertaken(asNewest))) {
     const undone = await undoChanges(context)
-    const told = lastEvent(r, 'undone', deployment.id)?.undone ?? []
+    const told = lastEvent(record, 'undone', deployment.id)?.undone ?? []
     // A host may be away for days, and is tried every minute.
     if (!isDeepStrictEqual(undone, told)) run.tell({ type: 'undone', deploymentId: deployment.id, undone })
     try {
-      remember(r, deployment.id, entry)
+      remember(record, deployment.id, entry)
     } catch {
       // The log tells it as well.
     }

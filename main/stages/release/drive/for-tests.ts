@@ -39,7 +39,7 @@ export async function validatedShop(
 ) {
   const t = await testedShop(host, {}, input)
   const setUp = async (input: Partial<ProductionSetupInput>) =>
-    must(await store.use(t.id, r => saveSetup(r, { hostname: PUBLIC, ...input }), true))
+    must(await store.use(t.id, record => saveSetup(record, { hostname: PUBLIC, ...input }), true))
   await setUp(setup)
   return {
     ...t,
@@ -64,8 +64,8 @@ type Shop = Awaited<ReturnType<typeof validatedShop>>
 
 /** Waits for the end of what goes on, and gives what is shown then. */
 export async function rest({ id }: Shop): Promise<Stage10View> {
-  const r = must(await store.recordOf(id))
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+  const record = must(await store.recordOf(id))
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
   return must(store.reply(must(await store.recordOf(id, true))))
 }
 

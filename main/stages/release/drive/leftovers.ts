@@ -22,31 +22,31 @@ const CUT_OFF = 'Interrupted: it was cut off before its end.'
 const AGAIN_MS = 60_000
 
 /** Null: it was cut off before anything was written down for it, and so before anything was changed. */
-function goneOnWith(r: Stage10Memory, run: Releasing, deployment: Deployment): Journey | null {
-  const known = r.entries[deployment.id]
+function goneOnWith(record: Stage10Memory, run: Releasing, deployment: Deployment): Journey | null {
+  const known = record.entries[deployment.id]
   if (!known) return null
   const isBack = deployment.rollbackTargetDeploymentId !== null
   const mode = isBack ? 'rollback' : known.redeploy ? 'redeploy' : 'deploy'
-  return journeyOf(r, run, { deployment, entry: structuredClone(known), mode })
+  return journeyOf(record, run, { deployment, entry: structuredClone(known), mode })
 }
 
-const hasLeft = (r: Stage10Memory): boolean =>
-  Boolean(r.entries[leftHalfWay(r)?.id ?? '']?.plan.changes.length)
+const hasLeft = (record: Stage10Memory): boolean =>
+  Boolean(record.entries[leftHalfWay(record)?.id ?? '']?.plan.changes.length)
 
 /** Puts back what an earlier release has left, while the newest has nothing written down. Gives what couldn't be. */
-async function putEarlierBack(r: Stage10Memory, run: Releasing, newest: Deployment): Promise<Change[]> {
-  const last = leftHalfWay(r)
-  const journey = last && goneOnWith(r, run, last)
+async function putEarlierBack(record: Stage10Memory, run: Releasing, newest: Deployment): Promise<Change[]> {
+  const last = leftHalfWay(record)
+  const journey = last && goneOnWith(record, run, last)
   if (!journey) return []
   await putBack(journey, newest)
   return journey.context.plan.changes
 }
 
 /** Begins the next release from order. Gives what couldn't be put back: that is the next one's to do then. */
-export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<Change[]> {
-  const [newest] = r.deployments
+export async function takeLeftovers(record: Stage10Memory, run: Releasing): Promise<Change[]> {
+  const [newest] = record.deployments
   if (!newest || newest.result === 'succeeded') return []
-  const journey = goneOnWith(r, run, newest)
+  const journey = goneOnWith(record, run, newest)
   let left: Change[] = []
   if (journey) {
     const { plan } = journey.context
@@ -55,72 +55,76 @@ export async function takeLeftovers(r: Stage10Memory, run: Releasing): Promise<C
     // The changes stay on this release's list until the next one has them on its own: that one may not even begin.
     left = plan.changes
   } else {
-    left = await putEarlierBack(r, run, newest)
+    left = await putEarlierBack(record, run, newest)
   }
   if (newest.result !== 'in_progress') return left
   if (journey) giveUp(journey, CUT_OFF)
-  else finishDeployment(r, newest.id, 'failed')
+  else finishDeployment(record, newest.id, 'failed')
   // Only a release that has failed can be tried again.
-  await tellSoon(store, r)
+  await tellSoon(store, record)
   return left
 }
 
 /** Null: nothing was left half-way. */
-export function tidyUp(r: Stage10Memory): Result<Stage10View> | null {
-  const [newest] = r.deployments
+export function tidyUp(record: Stage10Memory): Result<Stage10View> | null {
+  const [newest] = record.deployments
   if (!newest) return null
   const isOpen = newest.result === 'in_progress'
-  if (!isOpen && !isUnsaid(r, newest) && !(newest.result === 'failed' && hasLeft(r))) return null
+  if (!isOpen && !isUnsaid(record, newest) && !(newest.result === 'failed' && hasLeft(record))) return null
   const isBack = newest.rollbackTargetDeploymentId !== null
   const steps = newest.steps.every(({ status }) => status === 'succeeded' || status === 'skipped')
-  const isLive = steps && newest.result !== 'failed' && r.entries[newest.id] !== undefined
-  const activity = isLive ? `Completing the release of ${calledOf(r, newest)}…` : 'Putting production back…'
+  const isLive = steps && newest.result !== 'failed' && record.entries[newest.id] !== undefined
+  const activity = isLive
+    ? `Completing the release of ${calledOf(record, newest)}…`
+    : 'Putting production back…'
   return start(
     store,
-    r,
+    record,
     { ...workNow(activity), step: null, kind: !isLive ? 'undo' : isBack ? 'rollback' : 'deploy' },
     {
       async run(job) {
         // New code may have been approved since: the stage has no run then, and what is live is live all the same.
-        const run = await takeRun(r, job, isLive && !isBack && !isLocked(r) ? 'deploy' : 'rollback')
+        const run = await takeRun(record, job, isLive && !isBack && !isLocked(record) ? 'deploy' : 'rollback')
         if (isOpen) run.begins(newest.id)
-        const journey = goneOnWith(r, run, newest)
+        const journey = goneOnWith(record, run, newest)
         if (!journey) {
-          if (newest.runIds.some(id => r.read[id] === undefined)) {
-            throw new Error(`What ${calledOf(r, newest)} has changed can’t be read now: try again.`)
+          if (newest.runIds.some(id => record.read[id] === undefined)) {
+            throw new Error(`What ${calledOf(record, newest)} has changed can’t be read now: try again.`)
           }
-          const left = await putEarlierBack(r, run, newest)
-          finishDeployment(r, newest.id, 'failed')
-          noteUnfinished(r, left.length > 0)
+          const left = await putEarlierBack(record, run, newest)
+          finishDeployment(record, newest.id, 'failed')
+          noteUnfinished(record, left.length > 0)
         } else if (isLive && isThrough(journey)) {
           await succeed(journey, null)
         } else {
           await putBack(journey)
           if (isOpen) giveUp(journey, CUT_OFF)
-          noteUnfinished(r, journey.context.plan.changes.length > 0)
+          noteUnfinished(record, journey.context.plan.changes.length > 0)
         }
         // Whoever reads the release anew right after this finds how it has ended.
-        await tellSoon(store, r)
+        await tellSoon(store, record)
       },
       async failed({ stopped, lost: _, ...failure }) {
-        if (!stopped) r.error = failure
+        if (!stopped) record.error = failure
       },
-      ended: () => tryAgain(r),
+      ended: () => tryAgain(record),
     },
   )
 }
 
 /** The first release goes, and its address shows again what stood there before. */
-export function giveBack(r: Stage10Memory, { deployment }: LiveRelease): Result<Stage10View> {
+export function giveBack(record: Stage10Memory, { deployment }: LiveRelease): Result<Stage10View> {
   return start(
     store,
-    r,
+    record,
     { ...workNow('Giving the address back…'), step: null, kind: 'undo' },
     {
       async run(job) {
-        const run = await takeRun(r, job, 'rollback')
-        const journey = goneOnWith(r, run, deployment)
-        if (!journey) throw new Error(`What stood there before ${calledOf(r, deployment)} can’t be read now.`)
+        const run = await takeRun(record, job, 'rollback')
+        const journey = goneOnWith(record, run, deployment)
+        if (!journey) {
+          throw new Error(`What stood there before ${calledOf(record, deployment)} can’t be read now.`)
+        }
         const { plan, savePlan } = journey.context
         const { tookOver = [], forwardHost, hostPort } = plan
         // A redeploy, or a way back to it, may have moved it to another port.
@@ -137,14 +141,14 @@ export function giveBack(r: Stage10Memory, { deployment }: LiveRelease): Result<
           await savePlan().catch(() => {})
         }
         cancelSteps(journey)
-        finishDeployment(r, deployment.id, 'failed')
-        noteUnfinished(r, plan.changes.length > 0)
-        await tellSoon(store, r)
+        finishDeployment(record, deployment.id, 'failed')
+        noteUnfinished(record, plan.changes.length > 0)
+        await tellSoon(store, record)
       },
       async failed({ stopped, lost: _, ...failure }) {
-        if (!stopped) r.error = failure
+        if (!stopped) record.error = failure
       },
-      ended: () => tryAgain(r),
+      ended: () => tryAgain(record),
     },
   )
 }
@@ -155,16 +159,16 @@ const waiting = new Set<string>()
 const GONE = ['not_found', 'forbidden']
 
 /** For what couldn't be put back: as long as the application runs, and then its next start goes on with it. */
-export function tryAgain(r: Stage10Memory): void {
-  const { id } = r.project
-  const [newest] = r.deployments
-  if (newest?.result !== 'failed' || !hasLeft(r) || waiting.has(id)) return
+export function tryAgain(record: Stage10Memory): void {
+  const { id } = record.project
+  const [newest] = record.deployments
+  if (newest?.result !== 'failed' || !hasLeft(record) || waiting.has(id)) return
   waiting.add(id)
   const look = async () => {
     waiting.delete(id)
     const looked = await lookAt(id).catch(() => null)
     // The service is away, say, or other work was in the way. What has begun goes on by itself.
-    if (!r.working && (!looked || looked.ok || !GONE.includes(looked.error.code))) tryAgain(r)
+    if (!record.working && (!looked || looked.ok || !GONE.includes(looked.error.code))) tryAgain(record)
   }
   setTimeout(() => void look(), AGAIN_MS).unref()
 }
@@ -172,10 +176,12 @@ export function tryAgain(r: Stage10Memory): void {
 const lookAt = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(
     projectId,
-    r => {
+    record => {
       // Whoever works on the release, here or elsewhere, puts it in order.
-      if (!refusedNow(r, '') && !driverElsewhere(r) && !tidyUp(r)) noteUnfinished(r, false)
-      return store.reply(r)
+      if (!refusedNow(record, '') && !driverElsewhere(record) && !tidyUp(record)) {
+        noteUnfinished(record, false)
+      }
+      return store.reply(record)
     },
     true,
   )

@@ -33,12 +33,12 @@ const NOTHING_DONE = {
 
 /** The entry for a new release of that version with the setup of today. */
 export function newEntry(
-  r: Stage10Memory,
+  record: Stage10Memory,
   { id: deploymentId, route }: Pick<Deployment, 'id' | 'route'>,
   { version, image, sha }: Version,
   redeploy = false,
 ): ReleaseEntry {
-  const { project, config, testSetup, host } = r
+  const { project, config, testSetup, host } = record
   if (!config) throw new Error('Set up the production address first.')
   const common = { ...NOTHING_DONE, deploymentId, route, sha, version, image, hostname: config.hostname }
   const nowhere = { container: '', containerPort: 0, forwardHost: '', https: true }
@@ -53,7 +53,7 @@ export function newEntry(
       host: host ? hostLabel(host) : '',
     }),
     vercel: () => {
-      const name = vercelProject(r, image)
+      const name = vercelProject(record, image)
       return { ...common, ...nowhere, image: `vercel:${name}`, platform: 'vercel', host: 'Vercel' }
     },
     github_actions: () => {
@@ -70,17 +70,17 @@ export function newEntry(
     },
   }
   // The repository's workflow has variables of its own.
-  const applied = route === 'github_actions' ? null : appliedBy(setupForSteps(r), null)
-  const called = redeploy ? liveRelease(r)?.entry?.called : nameByNotes(r, version)
+  const applied = route === 'github_actions' ? null : appliedBy(setupForSteps(record), null)
+  const called = redeploy ? liveRelease(record)?.entry?.called : nameByNotes(record, version)
   return { plan: plans[route](), config, applied, redeploy, called: called ?? null }
 }
 
 /** Goes on with what was begun, where and how the setup says now. */
 export function entryAgain(
-  r: Stage10Memory,
+  record: Stage10Memory,
   { plan, applied, redeploy, called }: ReleaseEntry,
 ): ReleaseEntry {
-  const { config, testSetup, host } = r
+  const { config, testSetup, host } = record
   if (!config) throw new Error('Set up the production address first.')
   const isDocker = plan.route === 'docker'
   const place = isDocker && {
@@ -95,10 +95,11 @@ type Place = Pick<ReleaseEntry['config'], (typeof PLACE)[number]>
 const PLACE = ['hostname', 'dnsTarget', 'dnsTargetFrom', 'defaultDnsTarget', 'proxied'] as const
 
 /** Where visitors see the live version. Production may have moved since an earlier one. Null: nobody can tell. */
-export function placeNow(r: Stage10Memory): Place | null {
-  const live = liveRelease(r)
-  const isOwn = r.config?.hostname === addressNow(r) && live?.deployment.route === stageRoute(r)
-  return isOwn ? r.config : (live?.entry?.config ?? null)
+export function placeNow(record: Stage10Memory): Place | null {
+  const live = liveRelease(record)
+  const isOwn =
+    record.config?.hostname === addressNow(record) && live?.deployment.route === stageRoute(record)
+  return isOwn ? record.config : (live?.entry?.config ?? null)
 }
 
 /** The version of an earlier release, just as it was, where production is now. */

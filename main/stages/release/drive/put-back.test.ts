@@ -35,10 +35,10 @@ await describeOnHost('production, put back', host => {
       return fetch(...request)
     })
     must(await retry(t.id))
-    const r = must(await store.recordOf(t.id))
-    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+    const record = must(await store.recordOf(t.id))
+    expect(await isIdle(record, PATIENCE_MS)).toBe(true)
     away.mockRestore()
-    expect(must(store.reply(r))).toMatchObject({ phase: 'failed', leftovers: left })
+    expect(must(store.reply(record))).toMatchObject({ phase: 'failed', leftovers: left })
 
     // The service has begun with another one, and nobody here hears of it.
     await t.validated(server('three'))

@@ -12,7 +12,7 @@ import type { Journey } from './context'
 
 const isDone = ({ status }: { status: string }) => status === 'succeeded' || status === 'skipped'
 
-export const isThrough = (journey: Pick<Journey, 'r' | 'context'>): boolean => {
+export const isThrough = (journey: Pick<Journey, 'record' | 'context'>): boolean => {
   const steps = stepsOf(journey)
   return steps.length > 0 && steps.every(isDone)
 }
@@ -24,7 +24,7 @@ export async function runSteps(journey: Journey): Promise<void> {
 }
 
 async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
-  const { r, run, context } = journey
+  const { record, run, context } = journey
   const { id, route } = context.deployment
   const step = RELEASE_STEPS[route][key]
   if (!step) {
@@ -32,9 +32,9 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
     throw new StepError(message, [], { toolId: null })
   }
   const { status, detail } = await runAnyStep(journey, key, {
-    label: stepLabel(r, route, key),
+    label: stepLabel(record, route, key),
     work: add => step({ ...context, add }),
-    write: lines => store.log(r, run.run, stepChunks(key, id, lines)),
+    write: lines => store.log(record, run.run, stepChunks(key, id, lines)),
   })
   run.tell({ type: 'step', deploymentId: id, key, status, detail })
 }

@@ -17,12 +17,12 @@ import { store } from '../store'
 
 export type Releasing = DeployingRun<Stage10Event>
 
-export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Promise<Releasing> {
-  await stayConnected(r, job)
-  if (mode === 'rollback') return borrowRun(r, job)
+export async function takeRun(record: Stage10Memory, job: Job, mode: ReleaseMode): Promise<Releasing> {
+  await stayConnected(record, job)
+  if (mode === 'rollback') return borrowRun(record, job)
   const takes = ({ status }: Run) => status === 'queued'
-  const { run, env, check, heardAt } = await claim(r, job, takes, { release: mode })
-  const tell = (event: Stage10Event) => store.log(r, run, [eventChunk(event)])
+  const { run, env, check, heardAt } = await claim(record, job, takes, { release: mode })
+  const tell = (event: Stage10Event) => store.log(record, run, [eventChunk(event)])
   // Nothing may change on a production server while it can't be told whose it is.
   return {
     ...job,
@@ -36,22 +36,22 @@ export async function takeRun(r: Stage10Memory, job: Job, mode: ReleaseMode): Pr
   }
 }
 
-async function borrowRun(r: Stage10Memory, job: Job): Promise<Releasing> {
-  const { project, stage, deployments } = r
+async function borrowRun(record: Stage10Memory, job: Job): Promise<Releasing> {
+  const { project, stage, deployments } = record
   const [newest] = deployments
   // A way back that is gone on with is told of where it began: the computer that began it may wake up again.
   const begun = newest?.rollbackTargetDeploymentId && newest.result !== 'succeeded' ? newest : null
-  const told = [begun, liveRelease(r)?.deployment, ...deployments].flatMap(
+  const told = [begun, liveRelease(record)?.deployment, ...deployments].flatMap(
     deployment => deployment?.runIds.at(-1) ?? [],
   )
-  const id = told[0] ?? newestRun(r)?.id
+  const id = told[0] ?? newestRun(record)?.id
   if (!id) throw new Error('No run tells of a release that could be rolled back.')
-  const run = r.runs.find(each => each.id === id) ?? ({ id } as Run)
-  const tell = (event: Stage10Event) => store.log(r, run, [eventChunk(event)])
-  const read = r.read[id] ?? 0
-  const signed = signedRun(r, job, {
+  const run = record.runs.find(each => each.id === id) ?? ({ id } as Run)
+  const tell = (event: Stage10Event) => store.log(record, run, [eventChunk(event)])
+  const read = record.read[id] ?? 0
+  const signed = signedRun(record, job, {
     tell: sign => tell({ type: 'sign', ...sign }),
-    delivered: () => tellSoon(store, r),
+    delivered: () => tellSoon(store, record),
     readLog: () => getRunLogsAfter(id, read, 'system'),
     eventIn,
   })

@@ -29,71 +29,75 @@ const LONGEST_TURN_MS = 10 * 60_000
 const ACTIVITY = 'Drafting the release notes…'
 
 export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     const refused = await refusedDeployer()
     if (refused) return refused
-    if (r.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
-    return begin(r, false)
+    if (record.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
+    return begin(record, false)
   })
 
 /**
  * When the stage is looked at: the first draft for a version comes by itself, to those who could have asked for it.
  */
-export async function maybeDraft(r: Stage10Memory): Promise<void> {
-  const isMissing = () => !r.notes || (hasOldNotes(r) && store.approves(r) !== null)
-  const isWanted = () => isMissing() && !r.beside.has(NOTES) && phaseOf(r) !== 'locked'
-  if (r.notesTried || !isWanted()) return
-  r.notesTried = true
-  if ((await may('canDeploy')) && isWanted()) begin(r, true)
+export async function maybeDraft(record: Stage10Memory): Promise<void> {
+  const isMissing = () => !record.notes || (hasOldNotes(record) && store.approves(record) !== null)
+  const isWanted = () => isMissing() && !record.beside.has(NOTES) && phaseOf(record) !== 'locked'
+  if (record.notesTried || !isWanted()) return
+  record.notesTried = true
+  if ((await may('canDeploy')) && isWanted()) begin(record, true)
 }
 
-function begin(r: Stage10Memory, isFirst: boolean): Result<Stage10View> {
-  r.notesTried = true
-  r.notesError = null
+function begin(record: Stage10Memory, isFirst: boolean): Result<Stage10View> {
+  record.notesTried = true
+  record.notesError = null
   return start(
     store,
-    r,
+    record,
     { ...workNow(ACTIVITY), step: null, kind: 'deploy' },
     {
-      run: job => draft(r, job, isFirst),
+      run: job => draft(record, job, isFirst),
       async failed({ message, stopped }) {
-        r.notesError = stopped ? null : message
+        record.notesError = stopped ? null : message
       },
     },
     NOTES,
   )
 }
 
-async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst: boolean): Promise<void> {
-  const place = notesPath(r.project.id)
+async function draft(
+  record: Stage10Memory,
+  { signal }: Pick<Job, 'signal'>,
+  isFirst: boolean,
+): Promise<void> {
+  const place = notesPath(record.project.id)
   const before = await call<ReleaseNotes | null>('GET', place)
   if (!before.ok) throw new Error(before.error.message)
-  r.notes = before.data
-  if (isFirst && before.data && !hasOldNotes(r)) return
-  const checkout = r.checkout ?? (await findCheckout(r.project.id))
+  record.notes = before.data
+  if (isFirst && before.data && !hasOldNotes(record)) return
+  const checkout = record.checkout ?? (await findCheckout(record.project.id))
   if (!checkout) {
     throw new Error(`The project isn’t checked out on ${OS.thisDevice}: write the notes by hand.`)
   }
   const env = await getShellEnv()
-  const approved = await readFeaturesDocument(r.project)
-  const document = { name: r.featuresDoc, text: approved?.text ?? null }
-  const version = r.image?.version
-  const live = liveRelease(r)
+  const approved = await readFeaturesDocument(record.project)
+  const document = { name: record.featuresDoc, text: approved?.text ?? null }
+  const version = record.image?.version
+  const live = liveRelease(record)
   // Notes that haven’t gone out yet name the version to come.
-  const last = hasOldNotes(r) ? before.data?.version : null
-  const previous = last ?? (live && calledOf(r, live.deployment)) ?? 'none (first release)'
+  const last = hasOldNotes(record) ? before.data?.version : null
+  const previous = last ?? (live && calledOf(record, live.deployment)) ?? 'none (first release)'
   // The version may have been tested from another computer.
-  if (r.image?.commit && !(await hasCommit(checkout, r.image.commit))) {
+  if (record.image?.commit && !(await hasCommit(checkout, record.image.commit))) {
     await fetchNewest(checkout, signal).catch(() => {})
   }
   signal.throwIfAborted()
-  const { commit, commits } = await released(r, checkout)
-  const agent = await chooseAgent(null, env, r.stage.tools)
+  const { commit, commits } = await released(record, checkout)
+  const agent = await chooseAgent(null, env, record.stage.tools)
   signal.throwIfAborted()
-  const runId = newestRun(r)?.id
-  const prompt = notesPrompt({ name: r.project.name, previous, document, commits })
+  const runId = newestRun(record)?.id
+  const prompt = notesPrompt({ name: record.project.name, previous, document, commits })
   const turn = await inWorkTree(checkout, commit, cwd =>
-    askOnce(r, prompt, () =>
+    askOnce(record, prompt, () =>
       runAgentTurn({
         ...READS_ONLY,
         agent,
@@ -117,36 +121,43 @@ async function draft(r: Stage10Memory, { signal }: Pick<Job, 'signal'>, isFirst:
   const saved = await call<ReleaseNotes>('PUT', place, { ...notes, replaces })
   if (!saved.ok) throw new Error(`Couldn’t save the release notes: ${saved.error.message}`)
   const drafted = draftedLine(AGENT_NAME[turn.engine], document.name)
-  r.notes = saved.data
-  r.drafted = drafted
-  noteDraft(r.project.id, { drafted, body: saved.data.body })
-  if (version) nameReleased(r, version)
+  record.notes = saved.data
+  record.drafted = drafted
+  noteDraft(record.project.id, { drafted, body: saved.data.body })
+  if (version) nameReleased(record, version)
 }
 
 /** The drafted version may have gone out without its notes: it gets their number all the same. */
-function nameReleased(r: Stage10Memory, version: string): void {
-  const deployment = passed(r).find(each => versionOf(r, each) === version)
-  const entry = deployment && r.entries[deployment.id]
-  const called = entry?.called === null ? nameByNotes(r, version) : null
+function nameReleased(record: Stage10Memory, version: string): void {
+  const deployment = passed(record).find(each => versionOf(record, each) === version)
+  const entry = deployment && record.entries[deployment.id]
+  const called = entry?.called === null ? nameByNotes(record, version) : null
   if (!entry || !called) return
   const { id, result, finishedAt, runIds } = deployment
   const named = { ...entry, called }
-  remember(r, id, named)
-  store.post(r, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt, called } })
-  const run = r.runs.find(each => each.id === runIds.at(-1))
-  if (run) store.log(r, run, [eventChunk({ type: 'release', deploymentId: id, entry: named })])
+  remember(record, id, named)
+  store.post(record, {
+    method: 'PATCH',
+    path: path`/deployments/${id}`,
+    body: { result, finishedAt, called },
+  })
+  const run = record.runs.find(each => each.id === runIds.at(-1))
+  if (run) store.log(record, run, [eventChunk({ type: 'release', deploymentId: id, entry: named })])
 }
 
 const MOST_COMMITS = '60'
 
 /** The commit to read, and what has come to it since the live release. */
-async function released(r: Stage10Memory, checkout: Checkout): Promise<{ commit: string; commits: string }> {
-  const live = liveRelease(r)
+async function released(
+  record: Stage10Memory,
+  checkout: Checkout,
+): Promise<{ commit: string; commits: string }> {
+  const live = liveRelease(record)
   const since = live?.entry?.plan.sha ?? live?.deployment.commit
   return lockedGit(checkout, async handle => {
     const known = async (commit: string | null | undefined) =>
       /^[\da-f]{7,40}$/i.test(commit ?? '') ? plumbing.sha(handle, commit ?? '') : null
-    const to = await known(r.image?.commit)
+    const to = await known(record.image?.commit)
     const from = await known(since)
     const range = to && from ? `${from}..${to}` : (to ?? 'HEAD')
     const log = ['log', '--oneline', '--no-decorate', '-n', MOST_COMMITS, range, '--']

@@ -17,12 +17,12 @@ export const notesPath = (projectId: string) =>
   path`/projects/${projectId}/environments/production/release-notes`
 
 /** Where they can't be read now, those that are known stay. */
-export async function readNotes(r: Pick<Stage10Memory, 'project' | 'notes' | 'drafted'>): Promise<void> {
-  const notes = await call<ReleaseNotes | null>('GET', notesPath(r.project.id))
+export async function readNotes(record: Pick<Stage10Memory, 'project' | 'notes' | 'drafted'>): Promise<void> {
+  const notes = await call<ReleaseNotes | null>('GET', notesPath(record.project.id))
   if (!notes.ok) return
-  r.notes = notes.data
-  const { body, drafted } = fileOf(r.project.id).read()
-  r.drafted = (notes.data?.body === body && drafted) || null
+  record.notes = notes.data
+  const { body, drafted } = fileOf(record.project.id).read()
+  record.drafted = (notes.data?.body === body && drafted) || null
 }
 
 /** Once they are saved: it counts as long as they have this body. */

@@ -26,23 +26,24 @@ const answer = (...notes: string[]) =>
 
 async function shop() {
   const t = await testStages({ upTo: 'deploy_production' })
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   const drafted = async () => {
-    await expect.poll(() => r.beside.has(NOTES)).toBe(false)
-    return must(store.reply(r))
+    await expect.poll(() => record.beside.has(NOTES)).toBe(false)
+    return must(store.reply(record))
   }
-  const clone = () => openRepository(r.project, { env: process.env, signal: new AbortController().signal })
-  return { ...t, r, drafted, clone }
+  const clone = () =>
+    openRepository(record.project, { env: process.env, signal: new AbortController().signal })
+  return { ...t, record, drafted, clone }
 }
 
 test('the first draft comes by itself, and no draft takes the place of what the user has written', async () => {
   const t = await shop()
-  await maybeDraft(t.r)
+  await maybeDraft(t.record)
   const missing = /^The project isn’t checked out on .*: write the notes by hand\.$/
   expect((await t.drafted()).notesError).toMatch(missing)
   await t.clone()
-  await maybeDraft(t.r)
-  expect(t.r.beside.size).toBe(0)
+  await maybeDraft(t.record)
+  expect(t.record.beside.size).toBe(0)
 
   t.seed.commit('pay.txt', 'Pay')
   t.planTurn(WRITER, [{ say: answer('You can pay.', '* Sell   tickets') }])
@@ -100,15 +101,15 @@ test('the next version gets notes of its own', async () => {
   must(await saveNotes(t.id, { version: 'v1.0.0', body: 'Of the first' }))
   const version = { name: 'acme/shop:v2', version: 'v2', commit: null, deploymentId: 'dep_t' }
   const later = release('v1', { createdAt: new Date(Date.now() + 1000).toISOString() })
-  t.r.image = version
-  t.r.notesTried = false
-  await maybeDraft(t.r)
-  expect(t.r.beside.size).toBe(0)
+  t.record.image = version
+  t.record.notesTried = false
+  await maybeDraft(t.record)
+  expect(t.record.beside.size).toBe(0)
 
-  t.r.deployments = [later]
-  t.r.notesTried = false
+  t.record.deployments = [later]
+  t.record.notesTried = false
   t.planTurn(WRITER, [{ say: answer('Of the second') }])
-  await maybeDraft(t.r)
+  await maybeDraft(t.record)
   expect(await t.drafted()).toMatchObject({ notesError: null, releaseNotes: { body: '- Of the second' } })
   expect(t.turns()[0]?.prompt).toContain('<previous>v1.0.0</previous>')
 })
@@ -118,9 +119,14 @@ test('a version that went out before its notes were there gets their number', as
   await t.clone()
   const image = { name: 'acme/shop:v2', version: 'v2', commit: null, deploymentId: 'dep_t' }
   const out = release('v2', { result: 'succeeded' })
-  Object.assign(t.r, { image, deployments: [out], entries: { [out.id]: entryFor(out) }, notesTried: false })
+  Object.assign(t.record, {
+    image,
+    deployments: [out],
+    entries: { [out.id]: entryFor(out) },
+    notesTried: false,
+  })
   t.planTurn(WRITER, [{ say: answer('You can pay.') }])
-  await maybeDraft(t.r)
+  await maybeDraft(t.record)
   await t.drafted()
   expect(readIndex(t.id)[out.id]?.called).toBe('v1.0.0')
 })
@@ -135,38 +141,38 @@ test('who may not deploy has no agent at work on the notes', async () => {
   const { email } = await t.colleague('eve@example.com', 'reviewer')
   await t.signIn(email)
   must(await resolve())
-  const r = must(await store.recordOf(t.id, true))
-  await maybeDraft(r)
+  const record = must(await store.recordOf(t.id, true))
+  await maybeDraft(record)
   expect(await draftNotes(t.id)).toMatchObject({ error: { code: 'forbidden' } })
-  expect(r.beside.size).toBe(0)
+  expect(record.beside.size).toBe(0)
   expect(t.turns()).toEqual([])
 })
 
 test('after a release its notes go to Slack, and a failure only says so', async () => {
   const t = await shop()
-  await postReleaseNotes(t.r, 'v1')
-  expect(t.r.error?.message).toBe('v1 is live, but there were no release notes to post to Slack.')
+  await postReleaseNotes(t.record, 'v1')
+  expect(t.record.error?.message).toBe('v1 is live, but there were no release notes to post to Slack.')
   must(await saveNotes(t.id, { version: 'v1', body: '- **Pay** by phone' }))
-  Object.assign(t.r, { error: null })
+  Object.assign(t.record, { error: null })
   const slack = await startSlack()
   onTestFinished(() => slack.close())
   t.settings({ PLOVIN_SLACK_API_URL: slack.url })
-  await postReleaseNotes(t.r, 'v1')
-  expect(t.r.error?.message).toMatch(
+  await postReleaseNotes(t.record, 'v1')
+  expect(t.record.error?.message).toMatch(
     /^v1 is live, but the release notes couldn’t be posted to Slack: Slack isn’t set up/,
   )
   registerConnectors()
   const { signal } = new AbortController()
   must(await connectorFor('slack')!.configure!({ token: slack.token, channelId: 'C0RELEASES' }, signal))
-  Object.assign(t.r, { error: null })
-  await postReleaseNotes(t.r, 'v1')
-  expect(t.r.error).toBeNull()
+  Object.assign(t.record, { error: null })
+  await postReleaseNotes(t.record, 'v1')
+  expect(t.record.error).toBeNull()
   expect(slack.messages.at(-1)).toMatchObject({ channel: 'releases', text: 'Shop v1 is live.' })
   expect(JSON.stringify(slack.messages.at(-1)?.blocks)).toContain('• *Pay* by phone')
   // As long as they may be, and each sign is longer in Slack.
   must(await saveNotes(t.id, { version: 'v2', body: '<'.repeat(10_000) }))
-  await postReleaseNotes(t.r, 'v2')
-  expect(t.r.error).toBeNull()
+  await postReleaseNotes(t.record, 'v2')
+  expect(t.record.error).toBeNull()
 })
 
 test.each([

@@ -9,23 +9,23 @@ import { store } from '../store'
 import { productionUrl } from '../view/production'
 
 /** After a release that was asked to. It never fails: the version is live, whoever hears of it. */
-export async function postReleaseNotes(r: Stage10Memory, version: string): Promise<void> {
+export async function postReleaseNotes(record: Stage10Memory, version: string): Promise<void> {
   const tell = (problem: string, cause?: Failure) => {
-    r.error ??= about(cause ?? newFailure('not_posted', ''), `${version} is live, but ${problem}`)
-    store.emit(r)
+    record.error ??= about(cause ?? newFailure('not_posted', ''), `${version} is live, but ${problem}`)
+    store.emit(record)
   }
-  const body = r.notes?.body.trim()
+  const body = record.notes?.body.trim()
   if (!body) return tell('there were no release notes to post to Slack.')
-  const { name: projectName } = r.project
+  const { name: projectName } = record.project
   const message = slackMessages.releaseNotesMessage({
     projectName,
     version,
-    url: productionUrl(r),
+    url: productionUrl(record),
     body,
-    drafted: r.drafted,
+    drafted: record.drafted,
   })
   const used = (use: Parameters<typeof recordUse>[1]) =>
-    void inWorkspace(r.workspaceId, () => recordUse('slack', use)).catch(() => {})
+    void inWorkspace(record.workspaceId, () => recordUse('slack', use)).catch(() => {})
   try {
     await slack.post(message)
     used({ ok: true })

@@ -13,7 +13,7 @@ import { noteDraft, notesPath, readNotes } from './file'
 export function saveNotes(projectId: string, input: NotesInput): Promise<Result<Stage10View>> {
   const body = givenText(input?.body)
   const version = givenText(input?.version) || null
-  return store.use(projectId, async r => {
+  return store.use(projectId, async record => {
     if (!body) return fail('validation_failed', 'Write at least one line of release notes.')
     if (body.length > LONGEST.releaseNotes) {
       return fail('validation_failed', 'Keep the release notes under 10,000 characters.')
@@ -23,10 +23,10 @@ export function saveNotes(projectId: string, input: NotesInput): Promise<Result<
     }
     const saved = await call<ReleaseNotes>('PUT', notesPath(projectId), { version, body })
     if (!saved.ok) return saved
-    r.notes = saved.data
+    record.notes = saved.data
     noteDraft(projectId, { drafted: 'Edited in Plovin', body: saved.data.body })
-    await readNotes(r)
-    store.emit(r)
-    return store.reply(r)
+    await readNotes(record)
+    store.emit(record)
+    return store.reply(record)
   })
 }

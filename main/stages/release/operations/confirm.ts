@@ -11,15 +11,15 @@ import { store } from '../store'
 import type { Answer } from './control'
 
 export const confirm = (projectId: string, asks: unknown): Answer =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     // The confirmation counts for whoever releases.
     const refused = await refusedDeployer()
     if (refused) return refused
-    const row = preflightItems(r).find(each => each.asks !== null && each.asks === asks)
+    const row = preflightItems(record).find(each => each.asks !== null && each.asks === asks)
     if (!row?.asks) return fail('conflict', 'The checklist says something else by now. Look at it again.')
-    noteAgreed(r, row.asks)
-    const run = newestRun(r)
-    if (run) store.log(r, run, [eventChunk({ type: 'agreed', of: shortHash(row.asks) })])
-    store.emit(r)
-    return store.reply(r)
+    noteAgreed(record, row.asks)
+    const run = newestRun(record)
+    if (run) store.log(record, run, [eventChunk({ type: 'agreed', of: shortHash(row.asks) })])
+    store.emit(record)
+    return store.reply(record)
   })

@@ -54,12 +54,12 @@ test('nobody undoes what a colleague is bringing back, and whoever was away for 
   silent.mockRestore()
   expect(unread.error?.message).toBe('What v1 has changed can’t be read now: try again.')
 
-  const r = must(await store.recordOf(t.id, true))
-  expect(r.deployments[0]?.result).toBe('in_progress')
+  const record = must(await store.recordOf(t.id, true))
+  expect(record.deployments[0]?.result).toBe('in_progress')
   const lost: string[] = []
   const { signal } = new AbortController()
   const job = { signal, say: () => {}, atEnd: () => {}, lose: () => void lost.push('lost') }
-  const own = await takeRun(r, job, 'rollback')
+  const own = await takeRun(record, job, 'rollback')
   own.begins(back.id)
   await own.check()
   expect(lost).toEqual([])

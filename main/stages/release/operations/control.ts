@@ -29,40 +29,50 @@ export const confirmed = (given: unknown): Result<null> =>
     ? ok(null)
     : fail('validation_failed', `Type ${CONFIRM_WORD} to confirm a production release.`)
 
-export const optionsOf = (r: Stage10Memory, given: ReleaseOptions | null | undefined): ReleaseOptions => ({
-  postReleaseNotes: given?.postReleaseNotes === true && r.channel !== null,
+export const optionsOf = (
+  record: Stage10Memory,
+  given: ReleaseOptions | null | undefined,
+): ReleaseOptions => ({
+  postReleaseNotes: given?.postReleaseNotes === true && record.channel !== null,
   runFullValidation: given?.runFullValidation !== false,
   keepOldContainer24h: given?.keepOldContainer24h === true,
 })
 
-export function refuse(r: Stage10Memory, words = 'A deployment is already running.'): Result<never> | null {
-  const refused = refusedNow(r, words)
+export function refuse(
+  record: Stage10Memory,
+  words = 'A deployment is already running.',
+): Result<never> | null {
+  const refused = refusedNow(record, words)
   if (refused) return refused
   return (
-    driverElsewhere(r) && fail('driven_elsewhere', 'Another computer is rolling production back right now.')
+    driverElsewhere(record) &&
+    fail('driven_elsewhere', 'Another computer is rolling production back right now.')
   )
 }
 
 /** With what can be told now: the last look may have been hours ago. */
-export async function blocked(r: Stage10Memory, reasonsOf = blockers): Promise<Result<never> | null> {
-  await readPreflight(r)
-  const reasons = reasonsOf(r)
+export async function blocked(record: Stage10Memory, reasonsOf = blockers): Promise<Result<never> | null> {
+  await readPreflight(record)
+  const reasons = reasonsOf(record)
   if (!reasons.length) return null
-  store.emit(r)
+  store.emit(record)
   return fail('gate_not_satisfied', reasons.join(' '))
 }
 
-const changedSince = (r: Stage10Memory, message: string): Result<never> => {
-  store.emit(r)
+const changedSince = (record: Stage10Memory, message: string): Result<never> => {
+  store.emit(record)
   return fail('conflict', message)
 }
 
 /** Only what was on the screen when the word was typed goes out. Null: that it is. */
-export function isAnother(r: Stage10Memory, mark: unknown): Result<never> | null {
-  const now = store.approves(r)
-  if (!now) return changedSince(r, 'There’s no new version to release any more.')
+export function isAnother(record: Stage10Memory, mark: unknown): Result<never> | null {
+  const now = store.approves(record)
+  if (!now) return changedSince(record, 'There’s no new version to release any more.')
   if (now.mark === mark) return null
-  return changedSince(r, `${now.what} has passed the test environment by now. Look at it, then release it.`)
+  return changedSince(
+    record,
+    `${now.what} has passed the test environment by now. Look at it, then release it.`,
+  )
 }
 
 // ── Releasing ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -76,14 +86,14 @@ const release = (
 ): Answer =>
   store.use(
     projectId,
-    async r => {
-      const refused = refuse(r) ?? (await blocked(r)) ?? refuse(r)
+    async record => {
+      const refused = refuse(record) ?? (await blocked(record)) ?? refuse(record)
       if (refused) return refused
-      const other = isAnother(r, mark)
+      const other = isAnother(record, mark)
       if (other) return other
       // This release takes the place of one that waits for its time.
-      dropSchedule(r)
-      return drive(r, 'deploy', { options: optionsOf(r, options), confirmed: how })
+      dropSchedule(record)
+      return drive(record, 'deploy', { options: optionsOf(record, options), confirmed: how })
     },
     true,
   )
@@ -113,19 +123,21 @@ export async function redeploy(
   if (!word.ok) return word
   return store.use(
     projectId,
-    async r => {
-      const refused = refuse(r)
+    async record => {
+      const refused = refuse(record)
       if (refused) return refused
-      r.live = (await readLive(r)) ?? r.live
-      if (phaseOf(r) === 'interrupted') return no('A release stopped mid-way: put production back first.')
-      if (liveVersion(r) === null) return no('Nothing is in production to redeploy: deploy it first.')
-      const route = stageRoute(r)
+      record.live = (await readLive(record)) ?? record.live
+      if (phaseOf(record) === 'interrupted') {
+        return no('A release stopped mid-way: put production back first.')
+      }
+      if (liveVersion(record) === null) return no('Nothing is in production to redeploy: deploy it first.')
+      const route = stageRoute(record)
       if (route === 'github_actions') {
         return no(
           'GitHub Actions runs the production workflow with the repository’s own variables: run it again there.',
         )
       }
-      const live = liveRelease(r)
+      const live = liveRelease(record)
       if (!live?.entry) {
         return no('Plovin has no record of the live release on this device: deploy it again instead.')
       }
@@ -135,13 +147,13 @@ export async function redeploy(
           `${entry.plan.version} went out ${ROUTE_WORDS[deployment.route]}, and the stage deploys ${ROUTE_WORDS[route]} now: deploy instead of redeploying.`,
         )
       }
-      const given = { ...optionsOf(r, options), postReleaseNotes: false }
-      const problem = (await blocked(r, redeployBlockers)) ?? refuse(r)
+      const given = { ...optionsOf(record, options), postReleaseNotes: false }
+      const problem = (await blocked(record, redeployBlockers)) ?? refuse(record)
       if (problem) return problem
-      if (liveRelease(r)?.deployment.id !== shown) {
-        return changedSince(r, 'Another version is live by now. Look at it, then redeploy.')
+      if (liveRelease(record)?.deployment.id !== shown) {
+        return changedSince(record, 'Another version is live by now. Look at it, then redeploy.')
       }
-      return drive(r, 'redeploy', { options: given, confirmed: BY_TYPING })
+      return drive(record, 'redeploy', { options: given, confirmed: BY_TYPING })
     },
     true,
   )
@@ -152,38 +164,38 @@ export const retry = (projectId: string): Answer => {
   const shown = store.driver.peek(projectId)?.deployment?.deploymentId
   return store.use(
     projectId,
-    async r => {
-      const refused = refuse(r)
+    async record => {
+      const refused = refuse(record)
       if (refused) return refused
-      const [newest] = r.deployments
-      const phase = phaseOf(r)
+      const [newest] = record.deployments
+      const phase = phaseOf(record)
       if (!newest || (phase !== 'failed' && phase !== 'interrupted')) {
         return no('The latest deployment didn’t fail: there’s nothing to retry.')
       }
       if (shown && shown !== newest.id) {
-        return changedSince(r, 'Somebody else has deployed since. Look at it, then go on.')
+        return changedSince(record, 'Somebody else has deployed since. Look at it, then go on.')
       }
-      if (isThrough(newest) || isUnsaid(r, newest)) return tidyUp(r) ?? store.reply(r)
-      const route = stageRoute(r)
+      if (isThrough(newest) || isUnsaid(record, newest)) return tidyUp(record) ?? store.reply(record)
+      const route = stageRoute(record)
       const isBack = newest.rollbackTargetDeploymentId !== null
       if (!isBack && newest.route !== route) {
         return no(
           `The stage deploys ${ROUTE_WORDS[route]} now (its tools changed): deploy again instead of retrying the earlier release.`,
         )
       }
-      if (!isBack && !isAsConfirmed(r, newest)) {
+      if (!isBack && !isAsConfirmed(record, newest)) {
         const way = phase === 'failed' ? 'Deploy anew' : 'Put production back, then deploy anew'
         return changedSince(
-          r,
+          record,
           `This release was begun on another computer, and production is set up otherwise on ${OS.thisDevice}. ${way}: that shows first what changes.`,
         )
       }
       // A way back has no checklist: it leads to a version that was live.
-      const reasons = r.entries[newest.id]?.redeploy ? redeployBlockers : blockers
+      const reasons = record.entries[newest.id]?.redeploy ? redeployBlockers : blockers
       return (
-        (isBack ? null : await blocked(r, reasons)) ??
-        refuse(r) ??
-        drive(r, 'retry', { options: newest.options })
+        (isBack ? null : await blocked(record, reasons)) ??
+        refuse(record) ??
+        drive(record, 'retry', { options: newest.options })
       )
     },
     true,
@@ -200,21 +212,21 @@ const isThrough = ({ result, steps }: Deployment): boolean =>
 export const rollback = (projectId: string, shown: unknown): Answer =>
   store.use(
     projectId,
-    async r => {
+    async record => {
       // Somebody may have released since the screen was last told.
-      r.live = (await readLive(r)) ?? r.live
-      const refused = refuse(r, 'A deployment is running.')
+      record.live = (await readLive(record)) ?? record.live
+      const refused = refuse(record, 'A deployment is running.')
       if (refused) return refused
-      const before = siteBefore(r)
-      if (before && before.release.deployment.id === shown) return giveBack(r, before.release)
-      const target = rollbackTarget(r)
+      const before = siteBefore(record)
+      if (before && before.release.deployment.id === shown) return giveBack(record, before.release)
+      const target = rollbackTarget(record)
       if (!target) return no(`There’s no earlier release to roll back to (the last ${ROLLBACK_DAYS} days).`)
       if (target.id !== shown) {
-        return changedSince(r, 'The version to roll back to changed. Look at it, then roll back.')
+        return changedSince(record, 'The version to roll back to changed. Look at it, then roll back.')
       }
-      r.gone = await readGone(r)
-      if (r.gone) return changedSince(r, r.gone.why)
-      return drive(r, 'rollback')
+      record.gone = await readGone(record)
+      if (record.gone) return changedSince(record, record.gone.why)
+      return drive(record, 'rollback')
     },
     true,
   )
@@ -223,13 +235,15 @@ export const rollback = (projectId: string, shown: unknown): Answer =>
 export const cancel = async (projectId: string): Answer => {
   // Somebody may go back by now, which only the logs tell. A service that is away keeps nobody from putting production back.
   await store.recordOf(projectId, true)
-  return store.use(projectId, r => {
-    const refused = refusedElsewhere(r)
+  return store.use(projectId, record => {
+    const refused = refusedElsewhere(record)
     if (refused) return refused
-    if (!r.working || !r.controller) return refuse(r) ?? tidyUp(r) ?? no('Nothing is running.')
+    if (!record.working || !record.controller) {
+      return refuse(record) ?? tidyUp(record) ?? no('Nothing is running.')
+    }
     store.cancel(projectId)
-    r.working = { ...r.working, activity: 'Canceling…' }
-    store.emit(r)
-    return store.reply(r)
+    record.working = { ...record.working, activity: 'Canceling…' }
+    store.emit(record)
+    return store.reply(record)
   })
 }

@@ -18,16 +18,16 @@ type Answer = Promise<Result<Stage10View>>
 const state = (projectId: string, refresh = false): Answer =>
   store.use(
     projectId,
-    r => {
-      void maybeDraft(r).catch(error => console.error('[plovin] The first release notes:', error))
-      return store.reply(r)
+    record => {
+      void maybeDraft(record).catch(error => console.error('[plovin] The first release notes:', error))
+      return store.reply(record)
     },
     refresh,
   )
 
 const setUp = (projectId: string, input: ProductionSetupInput): Answer =>
-  store.change(projectId, async r => {
-    const saved = await saveSetup(r, input)
+  store.change(projectId, async record => {
+    const saved = await saveSetup(record, input)
     if (!saved.ok) return saved
     const again = await store.recordOf(projectId, true)
     if (!again.ok) return again

@@ -9,12 +9,12 @@ import { store } from '../store'
 import { productionUrl } from '../view/production'
 
 export const stepLog = (projectId: string, key: DeployStepKey): Promise<Result<StepLine[]>> =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     if (typeof key !== 'string' || !Object.hasOwn(STEP_META, key)) {
       return fail('validation_failed', 'Unknown step.')
     }
-    const known = r.lines.get(key) ?? []
-    return known.length || r.working ? ok(known) : readStepLines(r, key)
+    const known = record.lines.get(key) ?? []
+    return known.length || record.working ? ok(known) : readStepLines(record, key)
   })
 
 const open = async (url: string | null, missing: string): Promise<Result<null>> => {
@@ -27,6 +27,6 @@ export const openTest = (projectId: string): Promise<Result<null>> =>
   store.use(projectId, ({ testUrl }) => open(testUrl, 'There’s no test environment yet.'))
 
 export const openProduction = (projectId: string): Promise<Result<null>> =>
-  store.use(projectId, r =>
-    open(r.environment?.liveVersion ? productionUrl(r) : null, 'Nothing is in production yet.'),
+  store.use(projectId, record =>
+    open(record.environment?.liveVersion ? productionUrl(record) : null, 'Nothing is in production yet.'),
   )

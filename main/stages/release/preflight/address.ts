@@ -12,22 +12,24 @@ import type { LocalCheck } from '../records'
 const ASK_MS = 20_000
 
 /** Null: it is free, or the product's own already. Throws where that can't be told. */
-export async function freeCheck(r: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
-  const { config, project } = r
+export async function freeCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
+  const { config, project } = record
   const login = await readProxyLogin()
   if (!config || !login || live?.version || live?.container) return null
   const { hostname, dnsTarget } = config
   const signal = within(ASK_MS)
-  const plans = Object.values(r.entries).map(({ plan }) => plan)
+  const plans = Object.values(record.entries).map(({ plan }) => plan)
   const host = await findProxyHost(await signIn(login, signal), hostname, signal)
   const isOwn = plans.some(
     plan => plan.forwardHost === host?.forward_host && plan.hostPort === host.forward_port,
   )
   if (host?.enabled && !isOwn) {
     const at = `${host.forward_host}:${host.forward_port}`
-    const isHere = [r.host?.host, r.testSetup?.forwardHost].includes(host.forward_host)
+    const isHere = [record.host?.host, record.testSetup?.forwardHost].includes(host.forward_host)
     const there = isHere
-      ? (await allContainers(await contextFor(r, signal))).filter(({ port }) => port === host.forward_port)
+      ? (await allContainers(await contextFor(record, signal))).filter(
+          ({ port }) => port === host.forward_port,
+        )
       : []
     const owner = there.find(({ running }) => running) ?? there[0]
     if (owner && owner.project !== project.id) {
@@ -38,9 +40,9 @@ export async function freeCheck(r: Stage10Memory, live: Live | null): Promise<Lo
   }
   // A name that has led to the proxy is this product's, or nobody's.
   if (host || plans.some(plan => plan.hostname === hostname) || !(await cloudflareReady())) return null
-  const record = (await zoneInfo(hostname, signal))?.record
-  const isFree = !record || [dnsTarget, ...(await addressesOf(dnsTarget))].includes(record.content)
-  return isFree ? null : taken(hostname, record.content)
+  const dnsRecord = (await zoneInfo(hostname, signal))?.record
+  const isFree = !dnsRecord || [dnsTarget, ...(await addressesOf(dnsTarget))].includes(dnsRecord.content)
+  return isFree ? null : taken(hostname, dnsRecord.content)
 }
 
 const taken = (hostname: string, at: string): LocalCheck => ({

@@ -23,7 +23,7 @@ export const isAgreed = (
   agreed.includes(asks) || events.some(event => event.type === 'agreed' && event.of === shortHash(asks))
 
 /** Throws when it can't be kept. */
-export function noteAgreed(r: Pick<Stage10Memory, 'project' | 'agreed'>, asks: string): void {
-  r.agreed = [...r.agreed, asks].slice(-KEPT)
-  fileOf(r.project.id).write({ agreed: r.agreed })
+export function noteAgreed(record: Pick<Stage10Memory, 'project' | 'agreed'>, asks: string): void {
+  record.agreed = [...record.agreed, asks].slice(-KEPT)
+  fileOf(record.project.id).write({ agreed: record.agreed })
 }

@@ -17,20 +17,20 @@ export const testedContainer = async (
   )
 
 /** Asks its container where no log tells it: an application of an earlier version has tested it, say. */
-export async function readGiven(r: Stage10Memory): Promise<void> {
-  const { image, host } = r
+export async function readGiven(record: Stage10Memory): Promise<void> {
+  const { image, host } = record
   if (!image || image.given || !host) return
-  const context = await contextFor(r)
-  const tested = await testedContainer(r, context)
+  const context = await contextFor(record)
+  const tested = await testedContainer(record, context)
   if (tested) image.given = await wasGiven(context, tested.name)
 }
 
 /** Null: nobody can tell yet. */
-export const lacksNow = (r: Stage10Memory): Lacks | null =>
-  r.config && r.image && lacksOf(setupForSteps(r), r.image)
+export const lacksNow = (record: Stage10Memory): Lacks | null =>
+  record.config && record.image && lacksOf(setupForSteps(record), record.image)
 
-export function asTestedChecks(r: Stage10Memory): Stage10Memory['local'] {
-  const { missing = [], astray = [] } = lacksNow(r) ?? {}
+export function asTestedChecks(record: Stage10Memory): Stage10Memory['local'] {
+  const { missing = [], astray = [] } = lacksNow(record) ?? {}
   const names = missingText(missing)
   const services = astrayText(astray)
   const them = missing.length === 1 ? 'it' : 'them'
@@ -45,7 +45,7 @@ export function asTestedChecks(r: Stage10Memory): Stage10Memory['local'] {
         passed: false,
         toolId: null,
         asks: `lacks ${names}`,
-        detail: `${r.image?.version} was tested with ${names}, and production’s container wouldn’t have ${them}. ${way}`,
+        detail: `${record.image?.version} was tested with ${names}, and production’s container wouldn’t have ${them}. ${way}`,
       },
     }),
     ...(astray.length && {

@@ -23,14 +23,14 @@ async function shop() {
   answersWith('for command; do :; done\nexec sh -c "$command"')
   const programs = programDoubles(folder, ['docker'])
   const world = await published({ sshCommand })
-  const r = memory({ deployments: [release('v1')], setup: testProduction({ hostname: world.hostname }) })
-  r.image!.given = { variables: [], hosts: [], mounts: [], settings: [] }
-  r.proxyHost = '127.0.0.1'
-  placeConfig(r)
+  const record = memory({ deployments: [release('v1')], setup: testProduction({ hostname: world.hostname }) })
+  record.image!.given = { variables: [], hosts: [], mounts: [], settings: [] }
+  record.proxyHost = '127.0.0.1'
+  placeConfig(record)
   // One for each image.
   for (let count = 0; count < 2; count++) programs.plan('docker image inspect', { stdout: '[]' })
   const check = async () => {
-    const checks = Object.entries(await dockerChecks(r, programs.env))
+    const checks = Object.entries(await dockerChecks(record, programs.env))
     return Object.fromEntries(
       checks.map(([key, { passed, detail, toolId }]) => [
         key,
@@ -38,7 +38,7 @@ async function shop() {
       ]),
     )
   }
-  return { ...world, r, programs, answersWith, check }
+  return { ...world, record, programs, answersWith, check }
 }
 
 test('what a release onto a host needs is looked at, and told with the tool that mends it', async () => {
@@ -55,7 +55,7 @@ test('what a release onto a host needs is looked at, and told with the tool that
     rollback_target_kept: 'ok v1 is live: it stays on 10.0.0.5 for 7 days after the switch',
   })
 
-  t.r.config = { ...t.r.config!, ports: [{ container: 3000, host: 9000 }] }
+  t.record.config = { ...t.record.config!, ports: [{ container: 3000, host: 9000 }] }
   t.programs.plan('docker ps', { stdout: 'blog|other|0.0.0.0:9000->3000/tcp\n' })
   expect(await t.check()).toMatchObject({
     image_signed_scanned: 'no acme/shop:v9 isn’t on 10.0.0.5 anymore: deploy to test (stage 08) again.',
@@ -66,14 +66,14 @@ test('what a release onto a host needs is looked at, and told with the tool that
   })
 
   // The host was cleaned, or is another one: that can't keep production down for ever.
-  t.r.live = { version: null, container: null }
-  for (const entry of Object.values(t.r.entries)) entry.called = 'v1.4.0'
+  t.record.live = { version: null, container: null }
+  for (const entry of Object.values(t.record.entries)) entry.called = 'v1.4.0'
   expect((await t.check()).rollback_target_kept).toBe(
     'ok v1.4.0 is gone from 10.0.0.5, so there’s no rollback to it · nothing is live there',
   )
 
   t.answersWith('echo "Permission denied (publickey)." >&2; exit 255')
-  t.r.image = { ...t.r.image!, name: 'vercel:shop' }
+  t.record.image = { ...t.record.image!, name: 'vercel:shop' }
   clearSealed('nginx_proxy_manager', 'login')
   clearSealed('cloudflare', 'grant')
   expect(await t.check()).toMatchObject({
@@ -82,10 +82,10 @@ test('what a release onto a host needs is looked at, and told with the tool that
     ),
     dns_tunnel_ready: expect.stringMatching(/^no Nginx Proxy Manager isn’t set up.*\[nginx_proxy_manager\]$/),
   })
-  t.r.image = { ...t.r.image, name: 'acme/shop:v9' }
+  t.record.image = { ...t.record.image, name: 'acme/shop:v9' }
   expect((await t.check()).image_signed_scanned).toMatch(/^no .*\[docker\]$/)
-  t.r.host = null
-  placeConfig(t.r)
+  t.record.host = null
+  placeConfig(t.record)
   expect((await t.check()).image_signed_scanned).toMatch(/^no The Docker host isn’t set up.*\[docker\]$/)
 })
 
@@ -106,11 +106,11 @@ test('a host that takes its time is asked until it tells what the live version h
     http2_support: false,
     enabled: true,
   })
-  const container = `shop-v1|running|acme/shop:v1|${t.r.project.id}|production|v1|24000||\n`
+  const container = `shop-v1|running|acme/shop:v1|${t.record.project.id}|production|v1|24000||\n`
   for (let count = 0; count < 4; count++) t.programs.plan('docker ps', { stdout: container })
   t.programs.plan('docker diff', { stdout: 'A /orders\n' })
   // A screen looks meanwhile, and gives up soon.
-  void readLive(t.r)
+  void readLive(t.record)
   expect((await t.check()).stored_data).toMatch(/^no v1 has stored \/orders in its container/)
 })
 
@@ -128,15 +128,15 @@ test('a look that a way back has overtaken doesn’t tell of the version before 
     http2_support: false,
     enabled: true,
   })
-  const container = `shop-v1|running|acme/shop:v1|${t.r.project.id}|production|v1|24000||\n`
+  const container = `shop-v1|running|acme/shop:v1|${t.record.project.id}|production|v1|24000||\n`
   for (let count = 0; count < 2; count++) t.programs.plan('docker ps', { stdout: container })
-  expect(await readLive(t.r)).toMatchObject({ version: 'v1' })
-  const look = readLive(t.r)
-  const reading = readPreflight(t.r)
-  t.r.deployments = [release('v0', { rollbackTargetDeploymentId: 'dep_v0' }), ...t.r.deployments]
+  expect(await readLive(t.record)).toMatchObject({ version: 'v1' })
+  const look = readLive(t.record)
+  const reading = readPreflight(t.record)
+  t.record.deployments = [release('v0', { rollbackTargetDeploymentId: 'dep_v0' }), ...t.record.deployments]
   expect(await look).toBeNull()
-  expect(readPreflight(t.r)).not.toBe(reading)
-  await readPreflight(t.r)
+  expect(readPreflight(t.record)).not.toBe(reading)
+  await readPreflight(t.record)
 })
 
 test('what Docker can’t tell counts neither as gone nor as nothing stored', async () => {
@@ -168,7 +168,7 @@ test('what Docker can’t tell counts neither as gone nor as nothing stored', as
 
   // The live version has ended: what it has stored is still in it.
   cutOff('nothing')
-  const container = `shop-v1|exited|acme/shop:v1|${t.r.project.id}|production|v1|24000||\n`
+  const container = `shop-v1|exited|acme/shop:v1|${t.record.project.id}|production|v1|24000||\n`
   t.programs.plan('docker ps', { stdout: container })
   t.programs.plan('docker diff', { stdout: 'A /orders\n' })
   expect((await t.check()).stored_data).toMatch(/^no v1 has stored \/orders in its container/)
@@ -193,7 +193,7 @@ test('a site that takes longer to answer than a screen waits isn’t said to be 
   await new Promise<void>(resolve => slow.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void slow.close().closeAllConnections())
   setConfig({ ...config(), testProxyPort: (slow.address() as AddressInfo).port })
-  expect(await readLive(t.r, 8000)).toBeNull()
+  expect(await readLive(t.record, 8000)).toBeNull()
   expect(asked).toBe(1)
 })
 

@@ -42,20 +42,20 @@ export type Checks = Stage10Memory['local']
 const ON_HOST_MS = 45_000
 const ASK_MS = 20_000
 
-export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> {
-  const live = await liveNow(r)
-  const { stored_data = untold(r), served_throughout, address_free } = r.local
+export async function dockerChecks(record: Stage10Memory, env: Env): Promise<Checks> {
+  const live = await liveNow(record)
+  const { stored_data = untold(record), served_throughout, address_free } = record.local
   // Where that can't be told now, what was found last still holds.
-  const isKnown = live !== null || !passed(r).length
+  const isKnown = live !== null || !passed(record).length
   const [image, cloudflare, route, rollback, stored, alone, free] = await Promise.all([
-    imageCheck(r, env),
-    cloudflareItem(hostnameOf(r)),
-    proxyCheck(r, env),
-    rollbackCheck(r, live, env),
-    isKnown ? storedCheck(r, live).catch(() => stored_data) : stored_data,
-    isKnown ? aloneCheck(r, live).catch(() => served_throughout) : served_throughout,
-    freeCheck(r, live).catch(() => address_free),
-    readGiven(r).catch(() => {}),
+    imageCheck(record, env),
+    cloudflareItem(hostnameOf(record)),
+    proxyCheck(record, env),
+    rollbackCheck(record, live, env),
+    isKnown ? storedCheck(record, live).catch(() => stored_data) : stored_data,
+    isKnown ? aloneCheck(record, live).catch(() => served_throughout) : served_throughout,
+    freeCheck(record, live).catch(() => address_free),
+    readGiven(record).catch(() => {}),
   ])
   return {
     ...(image && { image_signed_scanned: image }),
@@ -63,7 +63,7 @@ export async function dockerChecks(r: Stage10Memory, env: Env): Promise<Checks> 
     dns_tunnel_ready: route,
     ...(rollback && { rollback_target_kept: rollback }),
     ...(free && { address_free: free }),
-    ...asTestedChecks(r),
+    ...asTestedChecks(record),
     ...(stored && { stored_data: stored }),
     ...(alone && { served_throughout: alone }),
   }
@@ -114,9 +114,9 @@ async function imageCheck({ image, host, project }: Stage10Memory, env: Env): Pr
   return { passed: there, detail, toolId: null }
 }
 
-async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Promise<LocalCheck | null> {
-  const kept = keptForRollback(r)
-  const { host } = r
+async function rollbackCheck(record: Stage10Memory, live: Live | null, env: Env): Promise<LocalCheck | null> {
+  const kept = keptForRollback(record)
+  const { host } = record
   if (!kept || !host) return null
   const { called, entry, upcoming } = kept
   if (!entry) return null
@@ -125,15 +125,15 @@ async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Pro
     return { passed: true, detail, toolId: null }
   }
   const { there, gone } = await isOnHost(host, entry.plan, env, entry.plan.container)
-  if (!there && !gone) return r.local.rollback_target_kept ?? null
+  if (!there && !gone) return record.local.rollback_target_kept ?? null
   if (gone) {
     // What is gone doesn't come back by waiting, and nobody may be kept from getting production up again.
     if (live) {
       // The container may have been seen before it went.
       const isThere = live.container !== entry.plan.container
       const now =
-        live.version !== null && isThere ? `${nameOf(r, live.version)} is live` : 'nothing is live there'
-      const elsewhere = `${live.at} still answers at ${hostnameOf(r)}: a release that fails leads back there`
+        live.version !== null && isThere ? `${nameOf(record, live.version)} is live` : 'nothing is live there'
+      const elsewhere = `${live.at} still answers at ${hostnameOf(record)}: a release that fails leads back there`
       const detail = `${called} is gone from ${host.host}, so there’s no rollback to it · ${live.at ? elsewhere : now}`
       return { passed: true, detail, toolId: null }
     }
@@ -142,7 +142,7 @@ async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Pro
   }
   const detail = upcoming
     ? `${called} is live: it stays on ${host.host} for ${ROLLBACK_DAYS} days after the switch`
-    : `${called} kept on ${host.host} until ${keptText(r, kept)}`
+    : `${called} kept on ${host.host} until ${keptText(record, kept)}`
   return { passed: true, detail, toolId: null }
 }
 
@@ -150,7 +150,7 @@ async function rollbackCheck(r: Stage10Memory, live: Live | null, env: Env): Pro
 
 const toolId = 'nginx_proxy_manager'
 
-async function proxyCheck(r: Stage10Memory, env: Env): Promise<LocalCheck> {
+async function proxyCheck(record: Stage10Memory, env: Env): Promise<LocalCheck> {
   const login = await readProxyLogin()
   if (!login) {
     const detail = `Nginx Proxy Manager isn’t set up on ${OS.thisDevice}: sign in to it in Integrations.`
@@ -158,8 +158,8 @@ async function proxyCheck(r: Stage10Memory, env: Env): Promise<LocalCheck> {
   }
   try {
     const session = await signIn(login, within(ASK_MS))
-    const { config } = r
-    if (config) return await routeItem(r, config, session, login, env)
+    const { config } = record
+    if (config) return await routeItem(record, config, session, login, env)
     const detail = `The production name → Nginx Proxy Manager (${new URL(login.url).host})`
     return { passed: true, detail, toolId: null }
   } catch (error) {

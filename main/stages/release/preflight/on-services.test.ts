@@ -15,7 +15,7 @@ const vercel = {
   inspectorUrl: null,
   alias: null,
 }
-const r = memory({
+const record = memory({
   tools: ['vercel'],
   deployments: [v1],
   entries: { [v1.id]: { ...entry, plan: { ...entry.plan, vercel } } },
@@ -23,7 +23,7 @@ const r = memory({
 
 test('a release onto Vercel builds the commit that was tested, with the grant of this computer', async () => {
   await published()
-  expect(await vercelChecks(r)).toMatchObject({
+  expect(await vercelChecks(record)).toMatchObject({
     image_signed_scanned: { passed: false, detail: expect.stringContaining('doesn’t know the commit') },
     cloudflare_token_valid: {
       passed: true,
@@ -32,8 +32,8 @@ test('a release onto Vercel builds the commit that was tested, with the grant of
     dns_tunnel_ready: { passed: false, toolId: 'vercel' },
     rollback_target_kept: { passed: true, detail: expect.stringContaining('v1 is live') },
   })
-  const image = { ...r.image!, commit: 'abcdef1234' }
-  const { image_signed_scanned: commit } = await vercelChecks({ ...r, image })
+  const image = { ...record.image!, commit: 'abcdef1234' }
+  const { image_signed_scanned: commit } = await vercelChecks({ ...record, image })
   expect(commit?.detail).toBe('v9 passed the test environment · Vercel builds commit abcdef1 for production')
 })
 
@@ -41,7 +41,7 @@ test('a release through the repository’s workflow needs GitHub to be connected
   // Nobody is signed in to the services either.
   await published()
   expect(
-    await actionsChecks({ ...r, stage: { ...r.stage, tools: ['github_actions', 'cloudflare'] } }),
+    await actionsChecks({ ...record, stage: { ...record.stage, tools: ['github_actions', 'cloudflare'] } }),
   ).toMatchObject({
     cloudflare_token_valid: { passed: true, detail: expect.stringContaining('answers with the grant') },
     dns_tunnel_ready: { passed: false, toolId: 'github_actions' },

@@ -33,31 +33,31 @@ function commitCheck({ image, project }: Stage10Memory, what: string): LocalChec
 }
 
 /** Without it on the stage, the name is the user's own affair. */
-const cloudflareCheck = async (r: Stage10Memory, pointed: string): Promise<LocalCheck> =>
-  r.stage.tools.includes('cloudflare')
+const cloudflareCheck = async (record: Stage10Memory, pointed: string): Promise<LocalCheck> =>
+  record.stage.tools.includes('cloudflare')
     ? cloudflareItem()
-    : passedWith(`Cloudflare isn’t on this stage: ${nameOf(r)} ${pointed} up to your DNS`)
+    : passedWith(`Cloudflare isn’t on this stage: ${nameOf(record)} ${pointed} up to your DNS`)
 
-export async function vercelChecks(r: Stage10Memory): Promise<Checks> {
+export async function vercelChecks(record: Stage10Memory): Promise<Checks> {
   const [cloudflare, isGranted] = await Promise.all([
-    cloudflareCheck(r, `→ ${DNS_TARGET} is`),
+    cloudflareCheck(record, `→ ${DNS_TARGET} is`),
     hasGrant(hostedServer('vercel')).catch(() => false),
   ])
-  const commit = commitCheck(r, 'Vercel builds')
-  const vercel = vercelProject(r, r.image?.name)
+  const commit = commitCheck(record, 'Vercel builds')
+  const vercel = vercelProject(record, record.image?.name)
   const refused = `Plovin isn’t authorized for your Vercel account on ${OS.thisDevice}: authorize it in Integrations → Vercel.`
   return {
     ...(commit && { image_signed_scanned: commit }),
     cloudflare_token_valid: cloudflare,
     dns_tunnel_ready: isGranted
-      ? passedWith(`${nameOf(r)} → Vercel (${vercel})`)
+      ? passedWith(`${nameOf(record)} → Vercel (${vercel})`)
       : { passed: false, detail: refused, toolId: 'vercel' },
-    ...rollbackOnVercel(r),
+    ...rollbackOnVercel(record),
   }
 }
 
-function rollbackOnVercel(r: Stage10Memory): Checks {
-  const kept = keptForRollback(r)
+function rollbackOnVercel(record: Stage10Memory): Checks {
+  const kept = keptForRollback(record)
   if (!kept?.entry) return {}
   const { called, upcoming, entry } = kept
   const { deploymentId, url } = entry.plan.vercel ?? {}
@@ -67,21 +67,21 @@ function rollbackOnVercel(r: Stage10Memory): Checks {
   }
   const detail = upcoming
     ? `${called} is live: Vercel keeps its deployment for a rollback after the switch`
-    : `${called} kept on Vercel (${url || deploymentId}) until ${keptText(r, kept)}`
+    : `${called} kept on Vercel (${url || deploymentId}) until ${keptText(record, kept)}`
   return { rollback_target_kept: passedWith(detail) }
 }
 
-export async function actionsChecks(r: Stage10Memory): Promise<Checks> {
+export async function actionsChecks(record: Stage10Memory): Promise<Checks> {
   const [cloudflare, integrations] = await Promise.all([
-    cloudflareCheck(r, 'is'),
+    cloudflareCheck(record, 'is'),
     call<IntegrationRecord[]>('GET', '/integrations'),
   ])
-  const commit = commitCheck(r, 'GitHub Actions runs')
-  const kept = keptForRollback(r)
+  const commit = commitCheck(record, 'GitHub Actions runs')
+  const kept = keptForRollback(record)
   return {
     ...(commit && { image_signed_scanned: commit }),
     cloudflare_token_valid: cloudflare,
-    dns_tunnel_ready: repositoryCheck(r, integrations.ok ? integrations.data : []),
+    dns_tunnel_ready: repositoryCheck(record, integrations.ok ? integrations.data : []),
     ...(kept?.entry && {
       rollback_target_kept: passedWith(
         `${kept.called} stays as a GitHub Actions (or earlier) release for a rollback`,
@@ -90,7 +90,7 @@ export async function actionsChecks(r: Stage10Memory): Promise<Checks> {
   }
 }
 
-function repositoryCheck(r: Stage10Memory, integrations: readonly IntegrationRecord[]): LocalCheck {
+function repositoryCheck(record: Stage10Memory, integrations: readonly IntegrationRecord[]): LocalCheck {
   const toolId = 'github_actions'
   const isConnected = integrations.some(
     one => ['github_actions', 'github'].includes(one.toolId) && one.status === 'connected',
@@ -99,8 +99,8 @@ function repositoryCheck(r: Stage10Memory, integrations: readonly IntegrationRec
     const detail = `GitHub Actions isn’t connected on ${OS.thisDevice}: connect it in Integrations → GitHub Actions.`
     return { passed: false, detail, toolId }
   }
-  const found = githubRepo(repositoryOf(r.project))
+  const found = githubRepo(repositoryOf(record.project))
   return found
-    ? passedWith(`${nameOf(r)} → GitHub Actions (${found})`)
+    ? passedWith(`${nameOf(record)} → GitHub Actions (${found})`)
     : { passed: false, detail: 'This project needs a GitHub repository.', toolId }
 }

@@ -29,48 +29,48 @@ const readings = new WeakMap<Stage10Memory, Reading>()
 const testingOf = ({ project }: Stage10Memory) => stageOfKind(project.stages, 'testing')
 
 /** What this computer finds out depends on it. */
-const aboutOf = (r: Stage10Memory): string =>
+const aboutOf = (record: Stage10Memory): string =>
   JSON.stringify([
-    stageRoute(r),
-    r.config,
-    r.image,
-    r.host,
-    r.upstream?.status,
-    testingOf(r)?.stale,
-    lastChange(r),
+    stageRoute(record),
+    record.config,
+    record.image,
+    record.host,
+    record.upstream?.status,
+    testingOf(record)?.stale,
+    lastChange(record),
   ])
 
 /** Shared by all who ask meanwhile. Never throws. */
-export function readPreflight(r: Stage10Memory): Promise<void> {
-  const about = aboutOf(r)
-  const known = readings.get(r)
+export function readPreflight(record: Stage10Memory): Promise<void> {
+  const about = aboutOf(record)
+  const known = readings.get(record)
   if (known?.about === about) return known.ends
-  r.checking = true
-  const isNewest = () => readings.get(r) === reading
-  const reading: Reading = { about, ends: read(r, isNewest) }
-  readings.set(r, reading)
+  record.checking = true
+  const isNewest = () => readings.get(record) === reading
+  const reading: Reading = { about, ends: read(record, isNewest) }
+  readings.set(record, reading)
   return reading.ends
 }
 
-async function read(r: Stage10Memory, isNewest: () => boolean): Promise<void> {
+async function read(record: Stage10Memory, isNewest: () => boolean): Promise<void> {
   // Whoever asks in the same moment finds this reading.
   await null
   const [checklist, local] = await Promise.all([
-    readChecklist(r),
-    localChecks(r).catch((error: Error) => {
+    readChecklist(record),
+    localChecks(record).catch((error: Error) => {
       console.error('[plovin] The checks before a release failed:', error)
       return null
     }),
   ])
   // Whoever waits for this reading wants to know what is true now.
-  if (!isNewest()) return readings.get(r)?.ends
-  r.checklist = checklist
+  if (!isNewest()) return readings.get(record)?.ends
+  record.checklist = checklist
   if (local) {
-    r.local = local
-    keepChecks(r)
+    record.local = local
+    keepChecks(record)
   }
-  r.checking = false
-  readings.delete(r)
+  record.checking = false
+  readings.delete(record)
 }
 
 /** Null: it can't be read. */
@@ -84,19 +84,19 @@ export async function readChecklist({
   return read.ok ? read.data : null
 }
 
-async function localChecks(r: Stage10Memory): Promise<Checks> {
+async function localChecks(record: Stage10Memory): Promise<Checks> {
   const [checks, untested] = await Promise.all([
-    routeChecks(r),
+    routeChecks(record),
     // Where that can't be told now, what was found last still holds.
-    untestedCheck(r, within(IN_CHECKOUT_MS)).catch(() => r.local.untested_code),
+    untestedCheck(record, within(IN_CHECKOUT_MS)).catch(() => record.local.untested_code),
   ])
   return { ...checks, ...(untested && { untested_code: untested }) }
 }
 
-async function routeChecks(r: Stage10Memory): Promise<Checks> {
-  const route = stageRoute(r)
-  if (route === 'vercel') return vercelChecks(r)
-  return route === 'github_actions' ? actionsChecks(r) : dockerChecks(r, await getShellEnv())
+async function routeChecks(record: Stage10Memory): Promise<Checks> {
+  const route = stageRoute(record)
+  if (route === 'vercel') return vercelChecks(record)
+  return route === 'github_actions' ? actionsChecks(record) : dockerChecks(record, await getShellEnv())
 }
 
 // ── The last look ────────────────────────────────────────────────────────────────────────────────────────────────
@@ -105,20 +105,21 @@ const fileOf = (projectId: string) =>
   settingsFile<{ madeFor: string; local: Checks }>(projectFile('stage10', projectId, 'checks.json'))
 
 /** What they were made for: of another version, way or address they tell nothing. */
-const madeFor = (r: Stage10Memory): string => [stageRoute(r), r.image?.version, r.config?.hostname].join(' ')
+const madeFor = (record: Stage10Memory): string =>
+  [stageRoute(record), record.image?.version, record.config?.hostname].join(' ')
 
 /** For the next start of the application. */
-function keepChecks(r: Stage10Memory): void {
+function keepChecks(record: Stage10Memory): void {
   try {
-    fileOf(r.project.id).write({ madeFor: madeFor(r), local: r.local })
+    fileOf(record.project.id).write({ madeFor: madeFor(record), local: record.local })
   } catch (error) {
     console.error('[plovin] The checks before a release can’t be kept:', error)
   }
 }
 
-export function lastChecks(r: Stage10Memory): Checks {
-  const written = fileOf(r.project.id).read()
-  if (written.madeFor !== madeFor(r) || !isObject(written.local)) return {}
+export function lastChecks(record: Stage10Memory): Checks {
+  const written = fileOf(record.project.id).read()
+  if (written.madeFor !== madeFor(record) || !isObject(written.local)) return {}
   return Object.fromEntries(Object.entries(written.local).filter(([, check]) => isCheck(check)))
 }
 

@@ -14,16 +14,16 @@ interface KeptRelease {
   upcoming: boolean
 }
 
-export function keptForRollback(r: Stage10Memory): KeptRelease | null {
-  const live = liveRelease(r)?.deployment ?? null
-  const isReplaced = live && r.image && r.image.version !== versionOf(r, live)
-  const previous = isReplaced ? null : rollbackTarget(r)
+export function keptForRollback(record: Stage10Memory): KeptRelease | null {
+  const live = liveRelease(record)?.deployment ?? null
+  const isReplaced = live && record.image && record.image.version !== versionOf(record, live)
+  const previous = isReplaced ? null : rollbackTarget(record)
   const deployment = previous ?? live
   if (!deployment) return null
-  const entry = r.entries[deployment.id] ?? null
-  return { deployment, called: calledOf(r, deployment), entry, upcoming: deployment === live }
+  const entry = record.entries[deployment.id] ?? null
+  return { deployment, called: calledOf(record, deployment), entry, upcoming: deployment === live }
 }
 
 /** "2026-01-08" */
-export const keptText = (r: Stage10Memory, { deployment }: KeptRelease): string =>
-  keptUntil(r, deployment).slice(0, 10)
+export const keptText = (record: Stage10Memory, { deployment }: KeptRelease): string =>
+  keptUntil(record, deployment).slice(0, 10)

@@ -38,27 +38,28 @@ const OWN: Record<OwnCheckKey, string> = {
   untested_code: 'Tests of the code',
 }
 
-function ownItems(r: Stage10Memory): PreflightRow[] {
+function ownItems(record: Stage10Memory): PreflightRow[] {
   return (Object.keys(OWN) as OwnCheckKey[]).flatMap(key => {
-    const check = r.local[key]
+    const check = record.local[key]
     if (!check) return []
     const { detail, toolId, asks = null } = check
-    const passed = check.passed || (asks !== null && isAgreed(r, asks))
-    const testing = key === 'untested_code' ? stageOfKind(r.project.stages, 'testing') : null
+    const passed = check.passed || (asks !== null && isAgreed(record, asks))
+    const testing = key === 'untested_code' ? stageOfKind(record.project.stages, 'testing') : null
     const stageNumber = passed ? null : (testing?.number ?? null)
     const row = { key, label: OWN[key], passed, toolId, source: 'plovin' as const, stageNumber }
     return { ...row, ...(passed ? { detail: `Confirmed: ${detail}`, asks: null } : { detail, asks }) }
   })
 }
 
-export function preflightItems(r: Stage10Memory): PreflightRow[] {
-  if (!r.checklist) return []
-  const validates = r.upstream?.kind === 'validation'
-  const rows = r.checklist.items.map(item => {
-    const row = !validates && NEED_VALIDATION.includes(item.key) ? unvalidated(r, item) : rowOf(r, item)
-    return { ...row, stageNumber: mendedIn(r, row), asks: null }
+export function preflightItems(record: Stage10Memory): PreflightRow[] {
+  if (!record.checklist) return []
+  const validates = record.upstream?.kind === 'validation'
+  const rows = record.checklist.items.map(item => {
+    const row =
+      !validates && NEED_VALIDATION.includes(item.key) ? unvalidated(record, item) : rowOf(record, item)
+    return { ...row, stageNumber: mendedIn(record, row), asks: null }
   })
-  return [...rows, ...ownItems(r)]
+  return [...rows, ...ownItems(record)]
 }
 
 /** What the tools' own pages don't mend. */
@@ -68,27 +69,33 @@ function mendedIn({ project, upstream }: Stage10Memory, { key, passed, toolId }:
   return key === 'image_signed_scanned' ? (stageOfKind(project.stages, 'deploy_test')?.number ?? null) : null
 }
 
-function rowOf(r: Stage10Memory, { key, label, passed, detail }: Item): Row {
+function rowOf(record: Stage10Memory, { key, label, passed, detail }: Item): Row {
   const row = { key, label, toolId: null }
   if (!passed) {
-    const isNowhere = key === 'image_signed_scanned' && !stageOfKind(r.project.stages, 'deploy_test')
-    return { ...row, passed, detail: isNowhere ? NOWHERE : detail, toolId: toolOf(r, key), source: 'api' }
+    const isNowhere = key === 'image_signed_scanned' && !stageOfKind(record.project.stages, 'deploy_test')
+    return {
+      ...row,
+      passed,
+      detail: isNowhere ? NOWHERE : detail,
+      toolId: toolOf(record, key),
+      source: 'api',
+    }
   }
-  const local = r.local[key]
+  const local = record.local[key]
   if (local && !local.passed) {
     return { ...row, ...local, toolId: local.toolId ?? null, source: 'plovin' }
   }
   // Nobody has looked yet: the service only knows its records.
-  if (!local && CHECKED_HERE.includes(key) && r.checking) {
+  if (!local && CHECKED_HERE.includes(key) && record.checking) {
     return { ...row, passed: null, detail: CHECKING, source: 'plovin' }
   }
-  const own = key === 'validation_approved' ? approvedText(r) : migrationsText(r, key)
+  const own = key === 'validation_approved' ? approvedText(record) : migrationsText(record, key)
   return { ...row, passed, detail: own ?? local?.detail ?? detail, source: local ? 'plovin' : 'api' }
 }
 
-function toolOf(r: Stage10Memory, key: PreflightKey): string | null {
+function toolOf(record: Stage10Memory, key: PreflightKey): string | null {
   if (key === 'cloudflare_token_valid') return 'cloudflare'
-  return key === 'dns_tunnel_ready' ? ROUTE_TOOLS[stageRoute(r)] : null
+  return key === 'dns_tunnel_ready' ? ROUTE_TOOLS[stageRoute(record)] : null
 }
 
 function approvedText({ upstream }: Stage10Memory): string {

@@ -9,21 +9,21 @@ import type { LocalCheck } from '../records'
 import { testedContainer } from './as-tested'
 
 /** Before a first release, its container on the test environment tells what it is going to store. */
-export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
-  if (!r.host || !r.image) return null
-  const context = await contextFor(r)
-  const isFirst = !live?.container && !passed(r).length
-  const tested = isFirst ? await testedContainer(r, context) : null
+export async function storedCheck(record: Stage10Memory, live: Live | null): Promise<LocalCheck | null> {
+  if (!record.host || !record.image) return null
+  const context = await contextFor(record)
+  const isFirst = !live?.container && !passed(record).length
+  const tested = isFirst ? await testedContainer(record, context) : null
   // One that has ended still has what it has stored.
-  const [last] = passed(r)
-  const container = live?.container ?? tested?.name ?? (last && r.entries[last.id]?.plan.container)
+  const [last] = passed(record)
+  const container = live?.container ?? tested?.name ?? (last && record.entries[last.id]?.plan.container)
   if (!container) return null
   const files = await writtenOutside(context, container)
   if (!files.length) return null
   const places = shownFiles(files)
   const detail = tested
     ? `${tested.version} stores ${places} in its container, and each release would start without that: keep the folder with VOLUME in the Dockerfile.`
-    : `${live?.version ? nameOf(r, live.version) : last && calledOf(r, last)} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
+    : `${live?.version ? nameOf(record, live.version) : last && calledOf(record, last)} has stored ${places} in its container, and the next one starts without that: keep the folder with VOLUME in the Dockerfile, and copy the files there. The container stays.`
   return {
     passed: false,
     detail,
@@ -33,10 +33,10 @@ export async function storedCheck(r: Stage10Memory, live: Live | null): Promise<
 }
 
 /** While nobody can tell, and nothing was found before. Undefined: no release on a host may have stored anything. */
-export function untold(r: Stage10Memory): LocalCheck | undefined {
-  const [last] = passed(r)
-  if (!r.host || last?.route !== 'docker') return undefined
-  const version = calledOf(r, last)
-  const detail = `${r.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again in a moment.`
+export function untold(record: Stage10Memory): LocalCheck | undefined {
+  const [last] = passed(record)
+  if (!record.host || last?.route !== 'docker') return undefined
+  const version = calledOf(record, last)
+  const detail = `${record.host.host} can’t tell now whether ${version} has stored something in its container, and the next one would start without that: check again in a moment.`
   return { passed: false, detail, toolId: null, asks: `untold ${last.id}` }
 }

@@ -16,15 +16,15 @@ test('what a colleague has committed after the tests is told, and asked about on
   shop.approve(7)
   await mergeStage(testing)
 
-  const r = memory({})
-  Object.assign(r, {
+  const record = memory({})
+  Object.assign(record, {
     checkout: shop.checkout,
-    project: { ...r.project, ...(shop.project as Partial<Project>) },
+    project: { ...record.project, ...(shop.project as Partial<Project>) },
   })
   const check = () => {
     const commit = shop.git('rev-parse', 'main')
-    r.image = { ...r.image!, commit }
-    return untestedCheck(r, new AbortController().signal)
+    record.image = { ...record.image!, commit }
+    return untestedCheck(record, new AbortController().signal)
   }
   expect(await check()).toBeNull()
   shop.commit('pay.ts', 'cheaper\n')
@@ -38,7 +38,7 @@ test('what a colleague has committed after the tests is told, and asked about on
   expect(next?.detail).toContain('“Ines: Change list.ts” and 1 more')
   expect(next?.asks).not.toBe(found?.asks)
 
-  const stages = r.project.stages.map(stage => ({ ...stage, stale: stage.number === 7 }))
-  r.project = { ...r.project, stages }
+  const stages = record.project.stages.map(stage => ({ ...stage, stale: stage.number === 7 }))
+  record.project = { ...record.project, stages }
   expect((await check())?.detail).toMatch(/^Something was changed after stage 07 had tested the code: /)
 })

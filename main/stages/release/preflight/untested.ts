@@ -12,8 +12,8 @@ import type { LocalCheck } from '../records'
 const LONGEST = 120
 
 /** Null: there is no such commit, or nobody can tell here. */
-export async function untestedCheck(r: Stage10Memory, signal: AbortSignal): Promise<LocalCheck | null> {
-  const { project, image } = r
+export async function untestedCheck(record: Stage10Memory, signal: AbortSignal): Promise<LocalCheck | null> {
+  const { project, image } = record
   const stage = stageOfKind(project.stages, 'testing')
   if (!stage || !image) return null
   const { commit } = image
@@ -22,7 +22,7 @@ export async function untestedCheck(r: Stage10Memory, signal: AbortSignal): Prom
   if (stage.stale) {
     return { passed: false, detail: `Something was changed after ${tested}`, toolId: null, asks }
   }
-  const checkout = r.checkout ?? (await findCheckout(project.id))
+  const checkout = record.checkout ?? (await findCheckout(project.id))
   if (!checkout || !commit) return null
   const since = () => lockedGit(checkout, handle => plumbing.othersSince(handle, { project, stage }, commit))
   let commits = (await hasCommit(checkout, commit)) ? await since() : null
@@ -33,7 +33,7 @@ export async function untestedCheck(r: Stage10Memory, signal: AbortSignal): Prom
   }
   const [newest, ...rest] = commits ?? []
   if (!newest) return null
-  await tellChanged(r)
+  await tellChanged(record)
   const more = rest.length ? ` and ${rest.length} more` : ''
   const detail = `“${oneLine(newest, LONGEST)}”${more} came after ${tested}`
   return { passed: false, detail, toolId: null, asks }

@@ -4,13 +4,13 @@ import type { Deployment } from '../../../deploy/records'
 import type { Stage10Memory } from '../memory'
 
 /** A new release becomes the newest; what was said by the steps of the one before is its own. */
-export function putDeployment(r: Stage10Memory, deployment: Deployment): void {
-  const at = r.deployments.findIndex(({ id }) => id === deployment.id)
+export function putDeployment(record: Stage10Memory, deployment: Deployment): void {
+  const at = record.deployments.findIndex(({ id }) => id === deployment.id)
   if (at >= 0) {
-    r.deployments = r.deployments.with(at, deployment)
+    record.deployments = record.deployments.with(at, deployment)
   } else {
-    r.deployments = [deployment, ...r.deployments]
-    r.lines = new Map()
+    record.deployments = [deployment, ...record.deployments]
+    record.lines = new Map()
   }
 }
 

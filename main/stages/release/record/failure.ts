@@ -10,12 +10,12 @@ import type { Stage10Memory } from '../memory'
 type Known = Pick<Stage10Memory, 'project' | 'stage' | 'runs' | 'deployments'>
 
 /** Null: it hasn't, or a way back has, which sends nobody back. */
-export function failureOf(r: Known): Failure | null {
-  const run = newestRun(r)
-  const [newest] = r.deployments
+export function failureOf(record: Known): Failure | null {
+  const run = newestRun(record)
+  const [newest] = record.deployments
   if (run?.status !== 'failed' || newest?.result !== 'failed') return null
   const failure = failureOfRun(run)
-  const back = wentBack(r, run.id)
+  const back = wentBack(record, run.id)
   if (!back) return failure
   return failure?.message
     ? about(failure, `${failure.message.replace(/[.\s]+$/, '')}. ${back}`)

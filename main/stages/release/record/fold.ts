@@ -11,17 +11,17 @@ type Told = Pick<Stage10Memory, 'events'>
 type EventOf<T extends Stage10Event['type']> = Extract<LoggedEvent, { type: T }>
 
 /** Lines that were just written and lines that are read again, in whichever order they come. */
-export function fold(r: Pick<Stage10Memory, 'events' | 'entries'>, line: LogLine): void {
+export function fold(record: Pick<Stage10Memory, 'events' | 'entries'>, line: LogLine): void {
   const event = eventIn(line)
   if (!event) return
-  r.events = withEvent(r.events, event)
+  record.events = withEvent(record.events, event)
   if (event.type !== 'release') return
   const { deploymentId } = event
-  const newest = lastEvent(r, 'release', deploymentId)
-  r.events = r.events.filter(
+  const newest = lastEvent(record, 'release', deploymentId)
+  record.events = record.events.filter(
     each => each === newest || each.type !== 'release' || each.deploymentId !== deploymentId,
   )
-  if (newest) r.entries = { ...r.entries, [deploymentId]: newest.entry }
+  if (newest) record.entries = { ...record.entries, [deploymentId]: newest.entry }
 }
 
 /** The last event of one release, or of all. */

@@ -24,13 +24,13 @@ export const readIndex = (projectId: string): Entries =>
 
 /** Throws when it can't be kept. */
 export function remember(
-  r: Pick<Stage10Memory, 'project' | 'entries'>,
+  record: Pick<Stage10Memory, 'project' | 'entries'>,
   deploymentId: string,
   entry: ReleaseEntry,
 ): void {
   // The steps go on changing theirs.
   const kept = structuredClone(keptEntry(entry))
-  const index = { ...readIndex(r.project.id), [deploymentId]: kept }
-  fileOf(r.project.id).write(Object.fromEntries(Object.entries(index).slice(-MOST_RELEASES)))
-  r.entries = { ...r.entries, [deploymentId]: kept }
+  const index = { ...readIndex(record.project.id), [deploymentId]: kept }
+  fileOf(record.project.id).write(Object.fromEntries(Object.entries(index).slice(-MOST_RELEASES)))
+  record.entries = { ...record.entries, [deploymentId]: kept }
 }

@@ -24,42 +24,42 @@ export const hostnameOf = ({ config, deployments, entries }: Stage10Memory): str
   config?.hostname ?? deployments.map(({ id }) => entries[id]?.plan.hostname).find(Boolean) ?? null
 
 /** Where visitors have the live version, also while the setup already names another address for the next one. */
-export const addressNow = (r: Stage10Memory): string | null =>
-  passed(r)
-    .map(({ id }) => r.entries[id]?.config.hostname)
-    .find(Boolean) ?? hostnameOf(r)
+export const addressNow = (record: Stage10Memory): string | null =>
+  passed(record)
+    .map(({ id }) => record.entries[id]?.config.hostname)
+    .find(Boolean) ?? hostnameOf(record)
 
-const { readLive, isLooking, underWay } = looks<Live, Stage10Memory>(async (r, signal) => {
-  const route = (passed(r)[0] ?? r.deployments[0])?.route
-  const hostname = addressNow(r)
+const { readLive, isLooking, underWay } = looks<Live, Stage10Memory>(async (record, signal) => {
+  const route = (passed(record)[0] ?? record.deployments[0])?.route
+  const hostname = addressNow(record)
   if (!route || !hostname || route === 'github_actions') return null
-  return route === 'vercel' ? liveOnVercel(r, hostname, signal) : liveOnHost(r, hostname, signal)
+  return route === 'vercel' ? liveOnVercel(record, hostname, signal) : liveOnHost(record, hostname, signal)
 })
 
 export { isLooking, readLive }
 
 /** The same for whoever wants to know what is true now: the record has it too. Somebody may be looking already. */
-export async function liveNow(r: Stage10Memory): Promise<Live | null> {
-  const live = (await underWay(r)) ?? (await readLive(r, PATIENT_MS)) ?? r.live
-  r.live = live
+export async function liveNow(record: Stage10Memory): Promise<Live | null> {
+  const live = (await underWay(record)) ?? (await readLive(record, PATIENT_MS)) ?? record.live
+  record.live = live
   return live
 }
 
 /** Whether there is anything to ask, and a way to it. */
-export const canAskHost = async (r: Stage10Memory): Promise<boolean> =>
-  passed(r)[0]?.route === 'docker' && r.host !== null && (await readProxyLogin()) !== null
+export const canAskHost = async (record: Stage10Memory): Promise<boolean> =>
+  passed(record)[0]?.route === 'docker' && record.host !== null && (await readProxyLogin()) !== null
 
-export const contextFor = (r: Stage10Memory, signal = within(PATIENT_MS)): Promise<HostContext> =>
-  hostContext('production', r, signal)
+export const contextFor = (record: Stage10Memory, signal = within(PATIENT_MS)): Promise<HostContext> =>
+  hostContext('production', record, signal)
 
 async function liveOnHost(
-  r: Stage10Memory,
+  record: Stage10Memory,
   hostname: string,
   signal: AbortSignal,
 ): Promise<Stage10Memory['live']> {
   const login = await readProxyLogin()
-  if (!login || !r.host) return null
-  const context = await contextFor(r, signal)
+  if (!login || !record.host) return null
+  const context = await contextFor(record, signal)
   const [target, containers] = await Promise.all([
     signIn(login, signal).then(async session => {
       const host = await findProxyHost(session, hostname, signal)
@@ -72,11 +72,11 @@ async function liveOnHost(
   const nothing = { version: null, container: null, running }
   if (!target?.enabled) return nothing
   const { forward_host: at, forward_port: port } = target
-  const plans = r.deployments.flatMap(({ id }) => r.entries[id]?.plan ?? [])
-  const label = hostLabel(r.host)
+  const plans = record.deployments.flatMap(({ id }) => record.entries[id]?.plan ?? [])
+  const label = hostLabel(record.host)
   const names = plans.filter(({ host }) => host === label).map(({ forwardHost }) => forwardHost)
   const there =
-    [r.host.host, r.testSetup?.forwardHost, ...names].includes(at) &&
+    [record.host.host, record.testSetup?.forwardHost, ...names].includes(at) &&
     containers.find(one => one.running && one.port === port)
   if (there) {
     const trouble = await troubleOf(context, there.name).catch(() => undefined)
@@ -95,15 +95,17 @@ async function liveOnHost(
 }
 
 async function liveOnVercel(
-  r: Stage10Memory,
+  record: Stage10Memory,
   hostname: string,
   signal: AbortSignal,
 ): Promise<Stage10Memory['live']> {
-  const plans = r.deployments.flatMap(({ id }) => r.entries[id]?.plan.vercel ?? [])
-  const teamId = plans[0]?.teamId ?? r.testSetup?.vercel?.team ?? null
+  const plans = record.deployments.flatMap(({ id }) => record.entries[id]?.plan.vercel ?? [])
+  const teamId = plans[0]?.teamId ?? record.testSetup?.vercel?.team ?? null
   const found = await withVercel(teamId, vercel => deploymentAt(vercel, hostname), signal)
   if (!found) return { version: null, container: null }
-  const known = r.deployments.find(({ id }) => r.entries[id]?.plan.vercel?.deploymentId === found.id)
+  const known = record.deployments.find(
+    ({ id }) => record.entries[id]?.plan.vercel?.deploymentId === found.id,
+  )
   // One that nobody here has made: the records have to do.
-  return known ? { version: versionOf(r, known), container: null } : null
+  return known ? { version: versionOf(record, known), container: null } : null
 }

@@ -51,13 +51,16 @@ test('what was released is known on every computer, also while its host doesn’
   const phases = ['Shop', 'Fixes'].map((name, at) => ({ ...phase, name, number: at + 1 }))
   must(await createPhases(t.id, { phases }))
   await t.db.updateTable('phases').set({ kind: 'fixes' }).where('name', '=', 'Fixes').execute()
-  const r = await restart()
-  expect(view(r)).toMatchObject({ phase: 'setup', image: { version: 'v1' } })
-  expect(await readSummary(r)).toMatchObject({ phases: 1 })
+  const record = await restart()
+  expect(view(record)).toMatchObject({ phase: 'setup', image: { version: 'v1' } })
+  expect(await readSummary(record)).toMatchObject({ phases: 1 })
   const hostname = 'shop.example.com'
-  expect(await saveSetup(r, { hostname: 'shop.test.example.com' })).toMatchObject({ ok: false })
-  must(await saveSetup(r, { hostname, env: 'OWN=hunter3!' }))
-  expect(view(r)).toMatchObject({ config: { hostname }, variables: { own: ['OWN'], inherited: ['KEY'] } })
+  expect(await saveSetup(record, { hostname: 'shop.test.example.com' })).toMatchObject({ ok: false })
+  must(await saveSetup(record, { hostname, env: 'OWN=hunter3!' }))
+  expect(view(record)).toMatchObject({
+    config: { hostname },
+    variables: { own: ['OWN'], inherited: ['KEY'] },
+  })
 
   // Two releases, of which this computer has made the second.
   const releases = []
@@ -72,7 +75,7 @@ test('what was released is known on every computer, also while its host doesn’
     must(await linkRun(deployment.id, run.id))
     const entry = entryFor(deployment, { hostPort: imageTag === 'v1' ? 24_000 : 24_001 })
     must(await appendRunLogs(run.id, [eventChunk({ type: 'release', deploymentId: deployment.id, entry })]))
-    if (imageTag === 'v2') remember(r, deployment.id, entry)
+    if (imageTag === 'v2') remember(record, deployment.id, entry)
     must(await patchRun(run.id, { status: 'needs_review' }))
     must(await approveStage(t.id, 10, {}))
     releases.push(must(await finishDeployment(deployment.id, 'succeeded')))

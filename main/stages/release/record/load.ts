@@ -72,67 +72,67 @@ export function blank(): Omit<Stage10Memory, keyof StageRecord> {
 }
 
 /** Each answer that is waited for before the next question keeps the page waiting, so as much as can be is asked at once. */
-export async function load(r: Stage10Memory): Promise<Result<unknown>> {
-  const { id } = r.project
+export async function load(record: Stage10Memory): Promise<Result<unknown>> {
+  const { id } = record.project
   const [deployments, tested, environment, test, checklist] = await Promise.all([
     listDeployments(id, 'production', LISTED),
     listDeployments(id, 'test', LISTED),
     getEnvironment(id, 'production'),
     getEnvironment(id, 'test'),
-    readChecklist(r),
-    readPlace(r),
-    readNotes(r),
-    readChannel(r),
+    readChecklist(record),
+    readPlace(record),
+    readNotes(record),
+    readChannel(record),
   ])
   // Without them, what is live would look as if it had never been released.
   if (!deployments.ok) return deployments
-  r.deployments = deployments.data
-  r.checklist = checklist
-  r.entries = readIndex(id)
-  r.begunHere = readBegun(id)
-  r.schedule = readSchedule(id)
-  if (environment.ok) r.environment = environment.data
-  const { hostname, proxied = false } = r.testSetup ?? {}
-  r.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)
-  const [image] = await Promise.all([readImage(r, tested.ok ? tested.data : []), readEvents(r)])
-  r.image = image
-  r.local = lastChecks(r)
-  r.agreed = readAgreed(id)
-  r.error = failureOf(r)
+  record.deployments = deployments.data
+  record.checklist = checklist
+  record.entries = readIndex(id)
+  record.begunHere = readBegun(id)
+  record.schedule = readSchedule(id)
+  if (environment.ok) record.environment = environment.data
+  const { hostname, proxied = false } = record.testSetup ?? {}
+  record.testUrl = (test.ok && test.data.url) || (hostname ? siteOrigin(proxied, hostname) : null)
+  const [image] = await Promise.all([readImage(record, tested.ok ? tested.data : []), readEvents(record)])
+  record.image = image
+  record.local = lastChecks(record)
+  record.agreed = readAgreed(id)
+  record.error = failureOf(record)
   return ok(null)
 }
 
 /** After work: what it or others have changed meanwhile. */
-export async function refresh(r: Stage10Memory, asksHost: boolean): Promise<void> {
-  const { id } = r.project
+export async function refresh(record: Stage10Memory, asksHost: boolean): Promise<void> {
+  const { id } = record.project
   const [deployments, tested, environment] = await Promise.all([
     listDeployments(id, 'production', LISTED),
     listDeployments(id, 'test', LISTED),
     getEnvironment(id, 'production'),
   ])
   if (deployments.ok) {
-    const [before] = r.deployments
-    r.deployments = deployments.data
+    const [before] = record.deployments
+    record.deployments = deployments.data
     // Only the log tells what somebody else has released.
-    if (r.deployments[0]?.id !== before?.id) {
-      r.lines = new Map()
-      await readEvents(r)
+    if (record.deployments[0]?.id !== before?.id) {
+      record.lines = new Map()
+      await readEvents(record)
     }
   }
-  if (environment.ok) r.environment = environment.data
+  if (environment.ok) record.environment = environment.data
   const [live, image] = await Promise.all([
-    asksHost && readLive(r),
-    tested.ok ? readImage(r, tested.data) : r.image,
-    readPlace(r),
+    asksHost && readLive(record),
+    tested.ok ? readImage(record, tested.data) : record.image,
+    readPlace(record),
   ])
-  Object.assign(r, { image }, live !== false && { live })
+  Object.assign(record, { image }, live !== false && { live })
 }
 
 const looks = new WeakMap<Stage10Memory, { ends: Promise<void>; again: boolean }>()
 
 /** Each look asks the host several times. Who comes during one gets another one after it, together with all who come until then. */
-function lookAtHost(r: Stage10Memory, show: () => void, isLiveRead: boolean): Promise<void> {
-  const known = looks.get(r)
+function lookAtHost(record: Stage10Memory, show: () => void, isLiveRead: boolean): Promise<void> {
+  const known = looks.get(record)
   if (known) {
     known.again = true
     return known.ends
@@ -140,35 +140,35 @@ function lookAtHost(r: Stage10Memory, show: () => void, isLiveRead: boolean): Pr
   const look = { ends: Promise.resolve(), again: false }
   const once = async (isRead: boolean) => {
     look.again = false
-    if (!isRead || !r.live) r.live = await readLive(r, UNHURRIED_MS)
-    r.isUnseen = !r.live && !isLooking(r) && (await canAskHost(r))
+    if (!isRead || !record.live) record.live = await readLive(record, UNHURRIED_MS)
+    record.isUnseen = !record.live && !isLooking(record) && (await canAskHost(record))
     show()
     if (look.again) return
-    r.gone = await readGone(r)
+    record.gone = await readGone(record)
     show()
-    if (!look.again) r.running = await readRunning(r)
+    if (!look.again) record.running = await readRunning(record)
   }
   const all = async () => {
     try {
       await once(isLiveRead)
       while (look.again) await once(false)
     } finally {
-      looks.delete(r)
+      looks.delete(record)
     }
   }
-  looks.set(r, look)
+  looks.set(record, look)
   look.ends = all()
   return look.ends
 }
 
 /** What takes its time, and is shown when it comes. `isLiveRead`: a moment ago. Never throws. */
-export const lookAround = (r: Stage10Memory, show: () => void, isLiveRead = false): Promise<unknown> =>
-  inWorkspace(r.workspaceId, () => {
+export const lookAround = (record: Stage10Memory, show: () => void, isLiveRead = false): Promise<unknown> =>
+  inWorkspace(record.workspaceId, () => {
     const parts = [
-      lookAtHost(r, show, isLiveRead),
-      readPreflight(r),
-      readSummary(r).then(summary => Object.assign(r, { summary })),
-      readLastRollback(r).then(lastRollback => Object.assign(r, { lastRollback })),
+      lookAtHost(record, show, isLiveRead),
+      readPreflight(record),
+      readSummary(record).then(summary => Object.assign(record, { summary })),
+      readLastRollback(record).then(lastRollback => Object.assign(record, { lastRollback })),
     ]
     return Promise.all(parts.map(part => part.then(show)))
   })
@@ -176,34 +176,34 @@ export const lookAround = (r: Stage10Memory, show: () => void, isLiveRead = fals
 // ── This computer ────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Where production is to be reached, by both setups and the tools' own. */
-async function readPlace(r: Stage10Memory): Promise<void> {
-  const { id } = r.project
+async function readPlace(record: Stage10Memory): Promise<void> {
+  const { id } = record.project
   const [test, setup, host, login] = await Promise.all([
     readTestSetup(id),
     readSetup(id),
     readTestHost(),
     readProxyLogin(),
   ])
-  if (test.ok) r.testSetup = test.data
-  if (setup.ok) r.setup = setup.data
+  if (test.ok) record.testSetup = test.data
+  if (setup.ok) record.setup = setup.data
   const proxyHost = login && URL.canParse(login.url) ? new URL(login.url).hostname : null
   const problem = [setup, test].find(read => !read.ok)
-  r.host = host
-  r.proxyHost = proxyHost
-  r.setupProblem = problem && !problem.ok ? problem.error.message : null
-  placeConfig(r)
+  record.host = host
+  record.proxyHost = proxyHost
+  record.setupProblem = problem && !problem.ok ? problem.error.message : null
+  placeConfig(record)
 }
 
 /** The same setup leads elsewhere once the stage's tools have changed. */
-export function placeConfig(r: Stage10Memory): void {
-  const { setup, testSetup, host, proxyHost, project } = r
+export function placeConfig(record: Stage10Memory): void {
+  const { setup, testSetup, host, proxyHost, project } = record
   const autoHostPorts = portPair(project.id, 'production')
   const fallbacks = { proxyHost, dockerHost: host?.host ?? null, autoHostPorts }
-  r.config = resolveConfig(setup, testSetup, fallbacks, stageRoute(r))
+  record.config = resolveConfig(setup, testSetup, fallbacks, stageRoute(record))
 }
 
 /** Where release notes may be posted. */
-async function readChannel(r: Stage10Memory): Promise<void> {
+async function readChannel(record: Stage10Memory): Promise<void> {
   const [integrations, target] = await Promise.all([
     call<IntegrationRecord[]>('GET', '/integrations'),
     slack.target(),
@@ -213,35 +213,35 @@ async function readChannel(r: Stage10Memory): Promise<void> {
     integrations.data.some(
       ({ toolId, status }) => toolId === 'slack' && (status === 'connected' || status === 'token_expiring'),
     )
-  r.channel = isConnected && target ? `#${target.channel.name} on Slack` : null
+  record.channel = isConnected && target ? `#${target.channel.name} on Slack` : null
 }
 
 // ── The logs ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** The newest, what is live, and what a rollback may bring back: a version may have gone out several times. */
-function toldOf(r: Stage10Memory): Deployment[] {
-  const released = passed(r)
-  const newest = new Map(released.toReversed().map(deployment => [versionOf(r, deployment), deployment]))
-  const versions = released.filter(deployment => newest.get(versionOf(r, deployment)) === deployment)
+function toldOf(record: Stage10Memory): Deployment[] {
+  const released = passed(record)
+  const newest = new Map(released.toReversed().map(deployment => [versionOf(record, deployment), deployment]))
+  const versions = released.filter(deployment => newest.get(versionOf(record, deployment)) === deployment)
   const end = released[0] && endOf(released[0])
-  const since = r.deployments.filter((deployment, at) => at === 0 || !end || endOf(deployment) > end)
+  const since = record.deployments.filter((deployment, at) => at === 0 || !end || endOf(deployment) > end)
   return [...new Set([...since.slice(0, READ_BACK), ...versions.slice(0, READ_BACK)])]
 }
 
 /** A log that can't be read now tells nothing: what this computer has written down has to do. */
-async function readEvents(r: Stage10Memory): Promise<void> {
-  const box = outboxOf(r.project.id, r.stage.number)
+async function readEvents(record: Stage10Memory): Promise<void> {
+  const box = outboxOf(record.project.id, record.stage.number)
   // What arrives while the logs are read may be in neither. So these come first.
   const unsent = box.unsent()
-  const latest = newestRun(r)?.id
-  const runs = [...new Set([...toldOf(r).flatMap(runsOfDeployment), ...(latest ? [latest] : [])])]
+  const latest = newestRun(record)?.id
+  const runs = [...new Set([...toldOf(record).flatMap(runsOfDeployment), ...(latest ? [latest] : [])])]
   const logs = await Promise.all(runs.map(id => getRunLogsAfter(id, 0, 'system')))
-  const told = { events: r.events, entries: r.entries }
-  const known = new Set(r.events.map(({ ts }) => ts))
+  const told = { events: record.events, entries: record.entries }
+  const known = new Set(record.events.map(({ ts }) => ts))
   const add = ({ text, ts }: Pick<RunLogChunk, 'text' | 'ts'>) => {
     // What was sent twice, or is still to be sent, is there twice.
     if (known.has(ts)) return
-    r.seen.add(ts)
+    record.seen.add(ts)
     const line = parseLine(text, ts, 0, ts)
     const before = told.events
     if (line) fold(told, line)
@@ -250,28 +250,33 @@ async function readEvents(r: Stage10Memory): Promise<void> {
   for (const [at, log] of logs.entries()) {
     if (!log.ok) continue
     for (const line of log.data) add(line)
-    r.read[runs[at]!] = log.data.at(-1)?.seq ?? 0
+    record.read[runs[at]!] = log.data.at(-1)?.seq ?? 0
   }
   for (const { chunks } of unsent) {
     for (const chunk of chunks) add(chunk)
   }
-  Object.assign(r, told)
-  readPostValidation(r)
+  Object.assign(record, told)
+  readPostValidation(record)
 }
 
 /** That of an earlier release says nothing about the newest. */
-function readPostValidation(r: Stage10Memory): void {
-  const event = lastEvent(r, 'post-validation', r.deployments[0]?.id)
+function readPostValidation(record: Stage10Memory): void {
+  const event = lastEvent(record, 'post-validation', record.deployments[0]?.id)
   if (!event) return
   const { passed, total, failed } = event
   const note = failed.length ? `Failed on production: ${failed.join(', ')}` : null
-  r.postValidation = { status: failed.length ? 'failed' : total ? 'passed' : 'skipped', passed, total, note }
+  record.postValidation = {
+    status: failed.length ? 'failed' : total ? 'passed' : 'skipped',
+    passed,
+    total,
+    note,
+  }
 }
 
 /** The newest release's lines, from the run that worked on it last. */
-export async function readStepLines(r: Stage10Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
-  const [deployment] = r.deployments
-  const run = deployment && (runsOfDeployment(deployment)[0] ?? newestRun(r)?.id)
+export async function readStepLines(record: Stage10Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
+  const [deployment] = record.deployments
+  const run = deployment && (runsOfDeployment(deployment)[0] ?? newestRun(record)?.id)
   if (!run) return ok([])
   const log = await getRunLogsWhere(run, { stream: 'stdout', toolInvocationId: stepKey(key, deployment.id) })
   return log.ok ? ok(log.data.flatMap(({ text }) => terminalIn<StepLine>(text))) : log

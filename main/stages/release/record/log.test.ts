@@ -59,14 +59,14 @@ test.each([
   'plovin:event {"type":"sign","deploymentId":"dep_v1","device":"d","since":"soon","over":false}',
   'plovin:event nonsense',
 ])('%s is passed over', text => {
-  const r = memory({ deployments: [v1] })
-  const before = structuredClone(r.entries)
-  fold(r, parseLine(text, '', 0, '2026-01-01T00:00:00.000001Z')!)
-  expect([r.events, r.entries]).toEqual([[], before])
+  const record = memory({ deployments: [v1] })
+  const before = structuredClone(record.entries)
+  fold(record, parseLine(text, '', 0, '2026-01-01T00:00:00.000001Z')!)
+  expect([record.events, record.entries]).toEqual([[], before])
 })
 
 test('the newest word on a release counts, in whichever order the lines come', () => {
-  const r = memory({ deployments: [v1] })
+  const record = memory({ deployments: [v1] })
   const events: Stage10Event[] = [
     { type: 'release', deploymentId: v1.id, entry: entry() },
     { type: 'step', deploymentId: v1.id, key: 'push', status: 'skipped', detail: 'None.' },
@@ -76,7 +76,7 @@ test('the newest word on a release counts, in whichever order the lines come', (
     const { text, ts } = eventChunk(event)
     return parseLine(text, '', 0, ts)!
   })
-  for (const line of lines.toReversed()) fold(r, line)
-  expect(r.entries[v1.id]?.plan).toMatchObject({ hostPort: 24_001, changes: [] })
-  expect(r.events.map(({ type }) => type)).toEqual(['step', 'release'])
+  for (const line of lines.toReversed()) fold(record, line)
+  expect(record.entries[v1.id]?.plan).toMatchObject({ hostPort: 24_001, changes: [] })
+  expect(record.events.map(({ type }) => type)).toEqual(['step', 'release'])
 })

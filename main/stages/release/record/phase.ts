@@ -13,8 +13,9 @@ import { lastEvent } from './fold'
 import { liveVersion, versionOf } from './versions'
 
 /** A rollback has no run of its own that would tell: whoever makes one leaves signs in the log. */
-export const driverElsewhere = (r: Stage10Memory): Run['drive'] =>
-  elsewhereOf(r) ?? signedElsewhere(lastEvent(r, 'sign', r.deployments[0]?.id), r.deployments[0])
+export const driverElsewhere = (record: Stage10Memory): Run['drive'] =>
+  elsewhereOf(record) ??
+  signedElsewhere(lastEvent(record, 'sign', record.deployments[0]?.id), record.deployments[0])
 
 /** The stage before isn't approved: nothing new may go out. What is live can still be looked after. */
 export const isLocked = ({ upstream }: Pick<Stage10Memory, 'upstream'>): boolean =>
@@ -28,16 +29,19 @@ const isOfLive = ({ entries }: Stage10Memory, deployment: Deployment): boolean =
   isRollback(deployment) || entries[deployment.id]?.redeploy === true
 
 /** Another version has passed everything since: that one is what the stage waits for. */
-const hasNext = (r: Stage10Memory, deployment: Deployment): boolean =>
-  r.image !== null && r.image.version !== versionOf(r, deployment) && !isLocked(r) && !r.upstream?.stale
+const hasNext = (record: Stage10Memory, deployment: Deployment): boolean =>
+  record.image !== null &&
+  record.image.version !== versionOf(record, deployment) &&
+  !isLocked(record) &&
+  !record.upstream?.stale
 
 /**
  * The release is live, and its approval is missing: the application has ended, or the service was away in that moment.
  * Not one of an earlier iteration, nor one that was approved before the code was worked on again.
  */
-export function isUnsaid(r: Stage10Memory, deployment: Deployment): boolean {
-  const { runs, stage } = r
-  if (hasNext(r, deployment)) return false
+export function isUnsaid(record: Stage10Memory, deployment: Deployment): boolean {
+  const { runs, stage } = record
+  if (hasNext(record, deployment)) return false
   const own = runs.filter(({ id }) => deployment.runIds.includes(id))
   const has = (wanted: Run['status']) => own.some(({ status }) => status === wanted)
   if (deployment.result !== 'succeeded' || isRollback(deployment) || !own.length || has('done')) return false
@@ -45,29 +49,29 @@ export function isUnsaid(r: Stage10Memory, deployment: Deployment): boolean {
   return has('needs_review') || !isStageDone(stage)
 }
 
-export function phaseOf(r: Stage10Memory): Stage10Phase {
-  const [newest] = r.deployments
-  if (r.working || driverElsewhere(r)) return 'running'
+export function phaseOf(record: Stage10Memory): Stage10Phase {
+  const [newest] = record.deployments
+  if (record.working || driverElsewhere(record)) return 'running'
   // Production may be half-way between two versions, whatever the next iteration is at.
   if (newest?.result === 'in_progress') return 'interrupted'
-  if (newest?.result === 'failed' && (isOfLive(r, newest) || !isLocked(r))) return 'failed'
-  if (isLocked(r)) return 'locked'
-  if (newest && isUnsaid(r, newest)) return 'interrupted'
-  if (isStageDone(r.stage) && liveVersion(r) !== null) return 'live'
-  if (!r.config || (stageRoute(r) === 'docker' && !r.host)) return 'setup'
-  if (r.schedule) return 'scheduled'
-  return blockers(r).length ? 'blocked' : 'ready'
+  if (newest?.result === 'failed' && (isOfLive(record, newest) || !isLocked(record))) return 'failed'
+  if (isLocked(record)) return 'locked'
+  if (newest && isUnsaid(record, newest)) return 'interrupted'
+  if (isStageDone(record.stage) && liveVersion(record) !== null) return 'live'
+  if (!record.config || (stageRoute(record) === 'docker' && !record.host)) return 'setup'
+  if (record.schedule) return 'scheduled'
+  return blockers(record).length ? 'blocked' : 'ready'
 }
 
 /** Why the version that has passed can't be released now. */
-export function blockers(r: Stage10Memory): string[] {
-  const { upstream, config, setupProblem, image, checklist } = r
-  const locked = isLocked(r)
+export function blockers(record: Stage10Memory): string[] {
+  const { upstream, config, setupProblem, image, checklist } = record
+  const locked = isLocked(record)
   const reasons: string[] = []
   if (locked && upstream) reasons.push(`Approve stage ${pad2(upstream.number)} (${upstream.name}) first.`)
   if (!config) reasons.push(setupProblem ?? 'Set up the production address first.')
   if (!image) reasons.push('No image passed the test environment: deploy to test first.')
-  for (const { passed, label, detail } of preflightItems(r)) {
+  for (const { passed, label, detail } of preflightItems(record)) {
     if (passed === false) reasons.push(`${label}: ${detail ?? 'failed'}`)
   }
   if (!checklist && !locked) reasons.push('The pre-flight checklist couldn’t be read.')
@@ -82,9 +86,9 @@ const CONCERNS_THE_LIVE_ONE: readonly CheckKey[] = [
 ]
 
 /** Why the live version can't go out once more. What has become of the next one meanwhile doesn't matter to it. */
-export function redeployBlockers(r: Stage10Memory): string[] {
-  if (!r.config) return [r.setupProblem ?? 'Set up the production address first.']
-  return preflightItems(r).flatMap(({ key, passed, label, detail }) =>
+export function redeployBlockers(record: Stage10Memory): string[] {
+  if (!record.config) return [record.setupProblem ?? 'Set up the production address first.']
+  return preflightItems(record).flatMap(({ key, passed, label, detail }) =>
     passed !== false || !CONCERNS_THE_LIVE_ONE.includes(key) ? [] : `${label}: ${detail ?? 'failed'}`,
   )
 }

@@ -15,10 +15,13 @@ export const vercelProject = ({ project, testSetup }: Known, image: string | und
   testSetup?.vercel?.project ?? vercelProjectIn(image) ?? slugOf(project)
 
 /** `deployments`: those of the test environment. A phase that can only be looked at was never tested. */
-export async function readImage(r: Known, deployments: readonly Deployment[]): Promise<ReleaseImage | null> {
+export async function readImage(
+  record: Known,
+  deployments: readonly Deployment[],
+): Promise<ReleaseImage | null> {
   const [newest] = passed({ deployments })
   if (!newest || newest.source) return null
-  return imageOf(r, newest, await whatWasDeployed(r.project.id, newest))
+  return imageOf(record, newest, await whatWasDeployed(record.project.id, newest))
 }
 
 function imageOf(

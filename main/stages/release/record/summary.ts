@@ -19,12 +19,12 @@ const MIGRATIONS = [
 ]
 
 /** Never throws: what can't be counted is none. */
-export async function readSummary(r: Stage10Memory): Promise<Stage10View['summary']> {
+export async function readSummary(record: Stage10Memory): Promise<Stage10View['summary']> {
   const [product, phases, migrations, validation] = await Promise.all([
-    readFeaturesDocument(r.project).catch(() => null),
-    listPhases(r.project.id),
-    countMigrations(r).catch(() => 0),
-    latestValidation(r.project.id).catch(() => null),
+    readFeaturesDocument(record.project).catch(() => null),
+    listPhases(record.project.id),
+    countMigrations(record).catch(() => 0),
+    latestValidation(record.project.id).catch(() => null),
   ])
   return {
     features: parseProductFeatures(product?.text ?? '').length,
@@ -36,10 +36,10 @@ export async function readSummary(r: Stage10Memory): Promise<Stage10View['summar
 }
 
 /** Those that the next release adds to the live one. */
-async function countMigrations(r: Stage10Memory): Promise<number> {
-  const { checkout, image } = r
+async function countMigrations(record: Stage10Memory): Promise<number> {
+  const { checkout, image } = record
   if (!checkout || !isCommit(image?.commit)) return 0
-  const live = liveRelease(r)
+  const live = liveRelease(record)
   const since = live?.entry?.plan.sha ?? live?.deployment.commit
   const env = await getShellEnv()
   const args = isCommit(since)
@@ -70,15 +70,15 @@ const AUDIT = { limit: '100' }
 const AUDIT_PAGES = 20
 
 /** Null: nobody has ever gone back, or it can't be read. */
-export async function readLastRollback(r: Stage10Memory): Promise<Stage10View['lastRollback']> {
-  const events = await readPages<AuditEvent>(path`/projects/${r.project.id}/audit`, AUDIT, {
+export async function readLastRollback(record: Stage10Memory): Promise<Stage10View['lastRollback']> {
+  const events = await readPages<AuditEvent>(path`/projects/${record.project.id}/audit`, AUDIT, {
     maxPages: AUDIT_PAGES,
   })
   const last = events.ok && events.data.find(({ action }) => action === 'deployment_rolled_back')
   if (!last) return null
   const tagOf = (id: string | undefined) => {
-    const deployment = r.deployments.find(each => each.id === id)
-    return deployment && versionOf(r, deployment)
+    const deployment = record.deployments.find(each => each.id === id)
+    return deployment && versionOf(record, deployment)
   }
   const version = tagOf(last.target?.id) ?? tagOf(last.metadata?.toDeploymentId) ?? '—'
   return { version, by: last.actor, at: last.at }

@@ -45,9 +45,9 @@ test.each<[string, Deployment[], Stage10Memory['live'], string | null, string | 
   ],
   ['something else answers', [v2, v1], running('v0'), null, 'v2'],
 ])('when %s', (_when, deployments, live, shown, target) => {
-  const r = memory({ deployments, live })
-  expect(liveRelease(r)?.deployment.imageTag ?? null).toBe(shown)
-  expect(rollbackTarget(r)?.imageTag ?? null).toBe(target)
+  const record = memory({ deployments, live })
+  expect(liveRelease(record)?.deployment.imageTag ?? null).toBe(shown)
+  expect(rollbackTarget(record)?.imageTag ?? null).toBe(target)
 })
 
 test('a version can be brought back for seven days after the next one took its place', () => {
@@ -69,8 +69,8 @@ test('nothing is offered that went another way, or of which nobody knows how it 
 
 test('a release isn’t called by the number of the one before when nobody has written notes for it', () => {
   const calledWith = (updatedAt: string) => {
-    const r = memory({ deployments: [v1], notes: { version: 'v1.5.0', body: 'Tickets', updatedAt } })
-    return newEntry(r, v2, { version: 'v2', image: 'acme/shop:v2', sha: null }).called
+    const record = memory({ deployments: [v1], notes: { version: 'v1.5.0', body: 'Tickets', updatedAt } })
+    return newEntry(record, v2, { version: 'v2', image: 'acme/shop:v2', sha: null }).called
   }
   expect(calledWith('2020-01-01T00:00:00.000Z')).toBeNull()
   expect(calledWith('2030-01-01T00:00:00.000Z')).toBe('v1.5.0')
@@ -80,8 +80,8 @@ test('notes that were written for the next version are still its own after the l
   const again = release('v1', { id: 'dep_again', createdAt: '2026-01-01T12:00:00.000Z' })
   const notes = { version: 'v1.6.0', body: 'Tickets', updatedAt: '2026-01-01T11:00:00.000Z' }
   const first = { ...v1, createdAt: '2026-01-01T10:00:00.000Z' }
-  const r = memory({ deployments: [again, first], notes })
-  expect(hasOldNotes(r)).toBe(true)
-  r.entries[again.id] = { ...entryFor(again), redeploy: true }
-  expect(hasOldNotes(r)).toBe(false)
+  const record = memory({ deployments: [again, first], notes })
+  expect(hasOldNotes(record)).toBe(true)
+  record.entries[again.id] = { ...entryFor(again), redeploy: true }
+  expect(hasOldNotes(record)).toBe(false)
 })

@@ -18,55 +18,58 @@ export const versionOf = (
 ): string => imageTag ?? entries[id]?.plan.version ?? '—'
 
 /** Null: nothing answers, or something that no release has made. The records have a say only while the address can't be asked. */
-export function liveDeployment(r: Known): Deployment | null {
-  const all = passed(r)
-  if (!r.live) return r.deployments.slice(0, 1).find(hasAddress) ?? all[0] ?? null
-  const { version, container } = r.live
+export function liveDeployment(record: Known): Deployment | null {
+  const all = passed(record)
+  if (!record.live) return record.deployments.slice(0, 1).find(hasAddress) ?? all[0] ?? null
+  const { version, container } = record.live
   if (version === null) return null
   const isItsContainer = ({ id }: Deployment) =>
-    container !== null && r.entries[id]?.plan.container === container
-  const isIt = (deployment: Deployment) => versionOf(r, deployment) === version
+    container !== null && record.entries[id]?.plan.container === container
+  const isIt = (deployment: Deployment) => versionOf(record, deployment) === version
   // A version may have been released twice, with two setups.
-  const candidates = [...all, ...r.deployments]
+  const candidates = [...all, ...record.deployments]
   return candidates.find(isItsContainer) ?? candidates.find(isIt) ?? null
 }
 
 /** That visitors see, also when no release of this project is known to have made it. */
-export function liveVersion(r: Known): string | null {
-  if (r.live) return r.live.version
-  const live = liveDeployment(r)
-  return live && versionOf(r, live)
+export function liveVersion(record: Known): string | null {
+  if (record.live) return record.live.version
+  const live = liveDeployment(record)
+  return live && versionOf(record, live)
 }
 
 /** The notes went out with the version before: what is new in the next one, they don't tell. */
-export function hasOldNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>): boolean {
+export function hasOldNotes(record: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>): boolean {
   // Those for the next one may be written already when the live one goes out once more.
-  const last = passed(r).find(
-    ({ id, rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId && !r.entries[id]?.redeploy,
+  const last = passed(record).find(
+    ({ id, rollbackTargetDeploymentId }) => !rollbackTargetDeploymentId && !record.entries[id]?.redeploy,
   )
-  return Boolean(r.notes && last && r.notes.updatedAt < last.createdAt)
+  return Boolean(record.notes && last && record.notes.updatedAt < last.createdAt)
 }
 
 /** What the notes call a version that is still to go out. Null: they are those of another one, which has gone out. */
-export function nameByNotes(r: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>, version: string) {
-  const name = r.notes?.version ?? null
+export function nameByNotes(
+  record: Pick<Stage10Memory, 'deployments' | 'entries' | 'notes'>,
+  version: string,
+) {
+  const name = record.notes?.version ?? null
   // Somebody may have corrected them since.
-  return isAnothers(namesIn(r), name, version) || hasOldNotes(r) ? null : name
+  return isAnothers(namesIn(record), name, version) || hasOldNotes(record) ? null : name
 }
 
-const namesIn = (r: Pick<Known, 'deployments' | 'entries'>): NamedRelease[] =>
-  r.deployments.map(each => ({
-    version: versionOf(r, each),
-    called: r.entries[each.id]?.called ?? null,
+const namesIn = (record: Pick<Known, 'deployments' | 'entries'>): NamedRelease[] =>
+  record.deployments.map(each => ({
+    version: versionOf(record, each),
+    called: record.entries[each.id]?.called ?? null,
     result: each.result,
   }))
 
 /** What people call a version that went out. */
-export const nameOf = (r: Pick<Known, 'deployments' | 'entries'>, version: string): string =>
-  releaseName(namesIn(r), version)
+export const nameOf = (record: Pick<Known, 'deployments' | 'entries'>, version: string): string =>
+  releaseName(namesIn(record), version)
 
-export const calledOf = (r: Pick<Known, 'deployments' | 'entries'>, deployment: Deployment): string =>
-  nameOf(r, versionOf(r, deployment))
+export const calledOf = (record: Pick<Known, 'deployments' | 'entries'>, deployment: Deployment): string =>
+  nameOf(record, versionOf(record, deployment))
 
 export interface LiveRelease {
   deployment: Deployment
@@ -74,9 +77,9 @@ export interface LiveRelease {
   entry: ReleaseEntry | null
 }
 
-export function liveRelease(r: Known): LiveRelease | null {
-  const deployment = liveDeployment(r)
-  return deployment && { deployment, entry: r.entries[deployment.id] ?? null }
+export function liveRelease(record: Known): LiveRelease | null {
+  const deployment = liveDeployment(record)
+  return deployment && { deployment, entry: record.entries[deployment.id] ?? null }
 }
 
 // ── The way back ─────────────────────────────────────────────────────────────────────────────────────────────────
@@ -88,22 +91,22 @@ function originOf({ deployments }: Pick<Known, 'deployments'>, deployment: Deplo
 }
 
 /** When the next version took its place; now, while none has. */
-function replacedAt(r: Known, deployment: Deployment): number {
-  const version = versionOf(r, deployment)
-  const next = r.deployments
+function replacedAt(record: Known, deployment: Deployment): number {
+  const version = versionOf(record, deployment)
+  const next = record.deployments
     .filter(
       each =>
         ['succeeded', 'rolled_back'].includes(each.result) &&
         endOf(each) > endOf(deployment) &&
-        versionOf(r, each) !== version,
+        versionOf(record, each) !== version,
     )
     .sort((one, other) => endOf(one).localeCompare(endOf(other)))[0]
   return next ? Date.parse(endOf(next)) : Date.now()
 }
 
 /** What stood at the address before the first release took it: "10.0.0.9:8080". Null: nothing, or there is a version to go back to. */
-export function siteBefore(r: Known): { site: string; release: LiveRelease } | null {
-  const release = rollbackTarget(r) ? null : liveRelease(r)
+export function siteBefore(record: Known): { site: string; release: LiveRelease } | null {
+  const release = rollbackTarget(record) ? null : liveRelease(record)
   const [first] = release?.entry?.plan.tookOver ?? []
   if (!release || !first || !('before' in first) || !first.before) return null
   const { before } = first
@@ -113,32 +116,32 @@ export function siteBefore(r: Known): { site: string; release: LiveRelease } | n
 }
 
 /** The release's container and its image are kept until then. */
-export const keptUntil = (r: Known, deployment: Deployment): string =>
-  new Date(replacedAt(r, deployment) + ROLLBACK_DAYS * DAY_MS).toISOString()
+export const keptUntil = (record: Known, deployment: Deployment): string =>
+  new Date(replacedAt(record, deployment) + ROLLBACK_DAYS * DAY_MS).toISOString()
 
 /**
  * The version before the one that visitors see, whatever has failed or was cut off since. It takes the same way as the live one: the
  * address can't change between a host and a hosting service in a moment. Null: there is none, or it is too long ago.
  */
-export function rollbackTarget(r: Known): Deployment | null {
-  const live = liveDeployment(r)
-  const version = liveVersion(r)
-  const all = passed(r)
+export function rollbackTarget(record: Known): Deployment | null {
+  const live = liveDeployment(record)
+  const version = liveVersion(record)
+  const all = passed(record)
   const route = (live ?? all[0])?.route
   if (!route || route === 'github_actions') return null
-  const since = live && originOf(r, live).createdAt
+  const since = live && originOf(record, live).createdAt
   const before = all.find(
     deployment =>
-      versionOf(r, deployment) !== version &&
+      versionOf(record, deployment) !== version &&
       deployment.imageTag !== null &&
-      (since === null || originOf(r, deployment).createdAt < since),
+      (since === null || originOf(record, deployment).createdAt < since),
   )
-  if (!before || before.route !== route || !r.entries[before.id]) return null
-  return Date.parse(keptUntil(r, before)) >= Date.now() ? before : null
+  if (!before || before.route !== route || !record.entries[before.id]) return null
+  return Date.parse(keptUntil(record, before)) >= Date.now() ? before : null
 }
 
 /** The same, unless its host is known to have it no longer. */
-export function wayBack(r: Known & Pick<Stage10Memory, 'gone'>): Deployment | null {
-  const target = rollbackTarget(r)
-  return target && target.id === r.gone?.deploymentId ? null : target
+export function wayBack(record: Known & Pick<Stage10Memory, 'gone'>): Deployment | null {
+  const target = rollbackTarget(record)
+  return target && target.id === record.gone?.deploymentId ? null : target
 }

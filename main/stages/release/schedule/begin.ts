@@ -13,24 +13,27 @@ import { dropSchedule } from './file'
 export const RUNNING = 'A deployment is running.'
 
 /** Null when it may. What is tested and what is live may change while the checks are made. */
-export const mayGoOut = async (r: Stage10Memory, planned: ReleaseSchedule): Promise<Result<never> | null> =>
-  whyOutdated(r, planned) ?? (await blocked(r)) ?? whyOutdated(r, planned)
+export const mayGoOut = async (
+  record: Stage10Memory,
+  planned: ReleaseSchedule,
+): Promise<Result<never> | null> =>
+  whyOutdated(record, planned) ?? (await blocked(record)) ?? whyOutdated(record, planned)
 
-function whyOutdated(r: Stage10Memory, { version }: ReleaseSchedule): Result<never> | null {
-  if (r.image && r.image.version !== version) {
-    const message = `${version} was scheduled, and ${r.image.version} has passed the test environment since. Look at it, then deploy.`
+function whyOutdated(record: Stage10Memory, { version }: ReleaseSchedule): Result<never> | null {
+  if (record.image && record.image.version !== version) {
+    const message = `${version} was scheduled, and ${record.image.version} has passed the test environment since. Look at it, then deploy.`
     return fail('conflict', message)
   }
-  return liveVersion(r) === version ? fail('conflict', `${version} is in production already.`) : null
+  return liveVersion(record) === version ? fail('conflict', `${version} is in production already.`) : null
 }
 
-export function begin(r: Stage10Memory, { id, options }: ReleaseSchedule): Result<Stage10View> {
+export function begin(record: Stage10Memory, { id, options }: ReleaseSchedule): Result<Stage10View> {
   // Looking whether the release may begin has taken a moment.
-  if (r.schedule?.id !== id) return fail('not_found', 'Nothing is scheduled.')
-  const refused = refuse(r, RUNNING)
+  if (record.schedule?.id !== id) return fail('not_found', 'Nothing is scheduled.')
+  const refused = refuse(record, RUNNING)
   if (refused) return refused
-  dropSchedule(r)
-  return drive(r, 'deploy', { options, confirmed: BY_TYPING })
+  dropSchedule(record)
+  return drive(record, 'deploy', { options, confirmed: BY_TYPING })
 }
 
 /**
@@ -40,21 +43,21 @@ export function begin(r: Stage10Memory, { id, options }: ReleaseSchedule): Resul
 export async function beginNow(planned: ReleaseSchedule): Promise<string | null> {
   const answer = await store.use(
     planned.projectId,
-    async r => {
-      const isWaiting = () => r.schedule?.id === planned.id && !refuse(r)
+    async record => {
+      const isWaiting = () => record.schedule?.id === planned.id && !refuse(record)
       if (!isWaiting()) return ok(null)
-      const refused = await mayGoOut(r, planned)
+      const refused = await mayGoOut(record, planned)
       if (!isWaiting()) return ok(null)
       if (!refused || refused.ok) {
-        begin(r, planned)
+        begin(record, planned)
         return ok(null)
       }
-      dropSchedule(r)
+      dropSchedule(record)
       const { error } = refused
       const at = planned.at.slice(0, 16).replace('T', ' ')
-      r.error = about(error, `The deployment scheduled for ${at} UTC didn’t start: ${error.message}`)
-      store.emit(r)
-      return ok(r.error.message)
+      record.error = about(error, `The deployment scheduled for ${at} UTC didn’t start: ${error.message}`)
+      store.emit(record)
+      return ok(record.error.message)
     },
     true,
   )

@@ -47,15 +47,15 @@ export const isMissed = ({ at }: Pick<ReleaseSchedule, 'at'>, now = Date.now()):
   now - Date.parse(at) > LATEST_MS
 
 /** In place of an earlier one. Throws when it can't be kept. */
-export function keepSchedule(r: Stage10Memory, schedule: ReleaseSchedule): void {
-  fileOf(r.project.id).write(schedule)
-  r.schedule = schedule
+export function keepSchedule(record: Stage10Memory, schedule: ReleaseSchedule): void {
+  fileOf(record.project.id).write(schedule)
+  record.schedule = schedule
 }
 
 export const forgetSchedule = (projectId: string): void => fileOf(projectId).remove()
 
 /** The release was canceled, or it begins, by itself or by hand. */
-export function dropSchedule(r: Stage10Memory): void {
-  forgetSchedule(r.project.id)
-  r.schedule = null
+export function dropSchedule(record: Stage10Memory): void {
+  forgetSchedule(record.project.id)
+  record.schedule = null
 }

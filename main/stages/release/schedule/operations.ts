@@ -37,62 +37,62 @@ export async function schedule(
   if (ahead > LATEST_MS) return fail('validation_failed', 'Schedule it within the next 30 days.')
   return store.use(
     projectId,
-    async r => {
+    async record => {
       // At its time, nobody would be there to hear that they may not.
-      const refused = refuse(r, RUNNING) ?? (await blocked(r)) ?? (await refusedDeployer())
+      const refused = refuse(record, RUNNING) ?? (await blocked(record)) ?? (await refusedDeployer())
       if (refused) return refused
-      const other = isAnother(r, mark)
+      const other = isAnother(record, mark)
       if (other) return other
-      if (!r.image) return fail('invalid_state', 'No image passed the test environment.')
-      const { version } = r.image
+      if (!record.image) return fail('invalid_state', 'No image passed the test environment.')
+      const { version } = record.image
       const planned: ReleaseSchedule = {
         id: randomUUID(),
         projectId,
         at: new Date(time).toISOString(),
         version,
-        options: optionsOf(r, options),
+        options: optionsOf(record, options),
         createdAt: new Date().toISOString(),
         by: activeUser(),
-        workspaceId: r.workspaceId,
+        workspaceId: record.workspaceId,
       }
-      keepSchedule(r, planned)
+      keepSchedule(record, planned)
       watchSchedules()
-      tell(r, { type: 'schedule', id: planned.id, at: planned.at, version, options: planned.options })
-      store.emit(r)
-      return store.reply(r)
+      tell(record, { type: 'schedule', id: planned.id, at: planned.at, version, options: planned.options })
+      store.emit(record)
+      return store.reply(record)
     },
     true,
   )
 }
 
 export const cancelSchedule = (projectId: string): Answer =>
-  store.use(projectId, r => {
-    const { schedule: planned } = r
+  store.use(projectId, record => {
+    const { schedule: planned } = record
     if (!planned) return fail('not_found', 'Nothing is scheduled.')
-    dropSchedule(r)
-    tell(r, { type: 'schedule-canceled', id: planned.id, at: planned.at })
-    store.emit(r)
-    return store.reply(r)
+    dropSchedule(record)
+    tell(record, { type: 'schedule-canceled', id: planned.id, at: planned.at })
+    store.emit(record)
+    return store.reply(record)
   })
 
 /** At once, before its time or after it was missed. */
 export const runScheduled = (projectId: string): Answer =>
   store.use(
     projectId,
-    async r => {
-      const { schedule: planned } = r
+    async record => {
+      const { schedule: planned } = record
       if (!planned) return fail('not_found', 'Nothing is scheduled.')
       if (planned.by !== activeUser()) {
         const message = 'Somebody else has scheduled it on this computer: cancel that, then deploy.'
         return fail('forbidden', message)
       }
-      const refused = refuse(r, RUNNING) ?? (await mayGoOut(r, planned))
-      return refused ?? begin(r, planned)
+      const refused = refuse(record, RUNNING) ?? (await mayGoOut(record, planned))
+      return refused ?? begin(record, planned)
     },
     true,
   )
 
-function tell(r: Stage10Memory, event: Stage10Event): void {
-  const run = newestRun(r)
-  if (run) store.log(r, run, [eventChunk(event)])
+function tell(record: Stage10Memory, event: Stage10Event): void {
+  const run = newestRun(record)
+  if (run) store.log(record, run, [eventChunk(event)])
 }

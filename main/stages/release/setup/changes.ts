@@ -14,13 +14,14 @@ import { setupForSteps } from './for-steps'
 type Values = Readonly<Record<string, string>>
 
 /** With the names alone. Null: nobody can tell what the live version was started with. */
-export function changesForLive(r: Stage10Memory): string[] | null {
-  const live = liveRelease(r)
-  const { config } = r
+export function changesForLive(record: Stage10Memory): string[] | null {
+  const live = liveRelease(record)
+  const { config } = record
   if (!live || !config) return null
   const { entry } = live
-  const setup = setupForSteps(r)
-  const running = r.running && r.running.container === r.live?.container ? r.running : null
+  const setup = setupForSteps(record)
+  const running =
+    record.running && record.running.container === record.live?.container ? record.running : null
   if (!running && !entry?.applied) return null
   const variables = running
     ? changedSince(running, setup.env)
@@ -89,10 +90,10 @@ function placeChanges(
 }
 
 /** Null: there is nothing to tell. */
-export function differencesOf(r: Stage10Memory): Stage10View['differences'] {
-  if (!r.config || stageRoute(r) === 'github_actions') return null
-  const changed = changesForLive(r)
-  const testStores = sharedStores(r.testSetup?.env ?? {}, setupForSteps(r).env)
+export function differencesOf(record: Stage10Memory): Stage10View['differences'] {
+  if (!record.config || stageRoute(record) === 'github_actions') return null
+  const changed = changesForLive(record)
+  const testStores = sharedStores(record.testSetup?.env ?? {}, setupForSteps(record).env)
   return changed || testStores.length ? { changed, testStores } : null
 }
 

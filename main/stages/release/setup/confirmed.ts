@@ -20,9 +20,9 @@ export function readBegun(projectId: string): string[] {
 }
 
 /** The word was typed here. Throws when that can't be kept. */
-export function noteBegun(r: Pick<Stage10Memory, 'project' | 'begunHere'>, deploymentId: string): void {
-  r.begunHere = [...r.begunHere, deploymentId].slice(-KEPT)
-  fileOf(r.project.id).write({ releases: r.begunHere })
+export function noteBegun(record: Pick<Stage10Memory, 'project' | 'begunHere'>, deploymentId: string): void {
+  record.begunHere = [...record.begunHere, deploymentId].slice(-KEPT)
+  fileOf(record.project.id).write({ releases: record.begunHere })
 }
 
 /** Also after a way back, which starts a container as it was. */
@@ -39,14 +39,19 @@ export const isFromHere = (
  * Whether a release goes on with what its word was typed for. A change of the setup since is fine on the same computer: whoever has
  * made it knows.
  */
-export function isAsConfirmed(r: Stage10Memory, { id, route }: Pick<Deployment, 'id' | 'route'>): boolean {
-  const entry = r.entries[id]
+export function isAsConfirmed(
+  record: Stage10Memory,
+  { id, route }: Pick<Deployment, 'id' | 'route'>,
+): boolean {
+  const entry = record.entries[id]
   // Without either, there is nothing to go on with.
-  if (!entry || !r.config || r.begunHere.includes(id)) return true
-  if (entry.config.hostname !== r.config.hostname) return false
+  if (!entry || !record.config || record.begunHere.includes(id)) return true
+  if (entry.config.hostname !== record.config.hostname) return false
   // Until its name leads somewhere, nobody knows whether it will be reached over HTTPS.
   return (
     route === 'github_actions' ||
-    [entry, undefined].some(known => runtimeFingerprint(setupForSteps(r, known).env) === entry.applied?.env)
+    [entry, undefined].some(
+      known => runtimeFingerprint(setupForSteps(record, known).env) === entry.applied?.env,
+    )
   )
 }

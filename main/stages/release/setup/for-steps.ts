@@ -14,11 +14,11 @@ import { type ProductionVariables, productionVariables } from './variables'
 const THIS_COMPUTER = /(?<!\w)(?:localhost|127\.0\.0\.1|0\.0\.0\.0|host\.docker\.internal)(?!\w)/i
 
 /** Whether visitors reach production over HTTPS, as far as that is known before a release. */
-const productionHttps = (r: Stage10Memory, entry?: ReleaseEntry): boolean =>
+const productionHttps = (record: Stage10Memory, entry?: ReleaseEntry): boolean =>
   Boolean(
-    (r.config && (r.config.proxied || httpsOnly(r.config.hostname))) ||
+    (record.config && (record.config.proxied || httpsOnly(record.config.hostname))) ||
       entry?.plan.https ||
-      liveRelease(r)?.entry?.plan.https,
+      liveRelease(record)?.entry?.plan.https,
   )
 
 interface ReleaseVariables extends ProductionVariables {
@@ -27,11 +27,11 @@ interface ReleaseVariables extends ProductionVariables {
 }
 
 export function variablesFor(
-  r: Stage10Memory,
+  record: Stage10Memory,
   route: DeployRoute,
-  https = productionHttps(r),
+  https = productionHttps(record),
 ): ReleaseVariables {
-  const { config, testSetup, setup } = r
+  const { config, testSetup, setup } = record
   const own = setup?.env ?? {}
   const isLeft = ([name, value]: [string, string]) =>
     route === 'vercel' &&
@@ -60,10 +60,10 @@ export function variablesFor(
   return { ...productionVariables(given, sides, own), left }
 }
 
-export function setupForSteps(r: Stage10Memory, entry?: ReleaseEntry): DeploySetup {
-  const { config, testSetup, setup } = r
+export function setupForSteps(record: Stage10Memory, entry?: ReleaseEntry): DeploySetup {
+  const { config, testSetup, setup } = record
   if (!config) throw new Error('Set up the production address first.')
-  const { env, inherited } = variablesFor(r, stageRoute(r), productionHttps(r, entry))
+  const { env, inherited } = variablesFor(record, stageRoute(record), productionHttps(record, entry))
   const isInherited = (name: string) => inherited.includes(name)
   return {
     ...makingPart(testSetup ?? { dockerfile: null }),
@@ -77,8 +77,8 @@ export function setupForSteps(r: Stage10Memory, entry?: ReleaseEntry): DeploySet
 }
 
 /** For the log: how the test environment's variables were changed for production, and which of them don't go there. */
-export function variableNotes(r: Stage10Memory): string[] {
-  const { changes, left } = variablesFor(r, stageRoute(r))
+export function variableNotes(record: Stage10Memory): string[] {
+  const { changes, left } = variablesFor(record, stageRoute(record))
   return [
     ...left.map(
       name =>

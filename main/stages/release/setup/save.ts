@@ -6,17 +6,17 @@ import { placeConfig } from '../record/load'
 import type { ProductionSetupInput } from '../records'
 import { writeSetup } from './store'
 
-export async function saveSetup(r: Stage10Memory, input: ProductionSetupInput): Promise<Result<null>> {
-  const before = r.config?.hostname
-  const saved = await writeSetup(r.project.id, input, r.testSetup)
+export async function saveSetup(record: Stage10Memory, input: ProductionSetupInput): Promise<Result<null>> {
+  const before = record.config?.hostname
+  const saved = await writeSetup(record.project.id, input, record.testSetup)
   if (!saved.ok) return saved
-  r.setup = saved.data
-  r.setupProblem = null
-  placeConfig(r)
-  if (r.config?.hostname !== before) {
+  record.setup = saved.data
+  record.setupProblem = null
+  placeConfig(record)
+  if (record.config?.hostname !== before) {
     // What was found out about another address says nothing about this one.
-    const { cloudflare_token_valid: _account, dns_tunnel_ready: _way, ...local } = r.local
-    r.local = local
+    const { cloudflare_token_valid: _account, dns_tunnel_ready: _way, ...local } = record.local
+    record.local = local
   }
   return ok(null)
 }

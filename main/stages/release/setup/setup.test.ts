@@ -186,7 +186,7 @@ test.each([
 test('a release goes on with the setup that it was confirmed with, or with what its own computer has made of that', () => {
   const v1 = release('v1', { result: 'failed' })
   const applied = { env: runtimeFingerprint({ KEY: 'one' }), names: ['KEY'], extraHosts: [], mapping: null }
-  const r = (env: Record<string, string>, hostname = 'shop.example.com', begunHere: string[] = []) => {
+  const record = (env: Record<string, string>, hostname = 'shop.example.com', begunHere: string[] = []) => {
     const known = memory({
       deployments: [v1],
       entries: { [v1.id]: { ...entryFor(v1), applied } },
@@ -197,13 +197,13 @@ test('a release goes on with the setup that it was confirmed with, or with what 
     placeConfig(known)
     return known
   }
-  expect(isAsConfirmed(r({ KEY: 'one' }), v1)).toBe(true)
-  expect(isAsConfirmed(r({ KEY: 'two' }), v1)).toBe(false)
-  expect(isAsConfirmed(r({}), v1)).toBe(false)
-  expect(isAsConfirmed(r({ KEY: 'one' }, 'other.example.com'), v1)).toBe(false)
-  expect(isAsConfirmed(r({ KEY: 'two' }, 'other.example.com', [v1.id]), v1)).toBe(true)
+  expect(isAsConfirmed(record({ KEY: 'one' }), v1)).toBe(true)
+  expect(isAsConfirmed(record({ KEY: 'two' }), v1)).toBe(false)
+  expect(isAsConfirmed(record({}), v1)).toBe(false)
+  expect(isAsConfirmed(record({ KEY: 'one' }, 'other.example.com'), v1)).toBe(false)
+  expect(isAsConfirmed(record({ KEY: 'two' }, 'other.example.com', [v1.id]), v1)).toBe(true)
 
   const live = { deployment: release('back', { rollbackTargetDeploymentId: v1.id }), entry: entryFor(v1) }
-  expect(isFromHere(r({}), live)).toBe(false)
-  expect(isFromHere(r({}, undefined, [v1.id]), live)).toBe(true)
+  expect(isFromHere(record({}), live)).toBe(false)
+  expect(isFromHere(record({}, undefined, [v1.id]), live)).toBe(true)
 })

@@ -40,11 +40,11 @@ const REPLACES = {
 }
 
 export function stepLabel(
-  r: Pick<Stage10Memory, 'config' | 'local'>,
+  record: Pick<Stage10Memory, 'config' | 'local'>,
   route: DeployRoute,
   key: DeployStepKey,
 ): string {
-  const why = key === 'start_container' && stopsFirst(r)
+  const why = key === 'start_container' && stopsFirst(record)
   if (why) return REPLACES[why]
   return (key === 'create_dns' && POINTED[route]) || LABELS[key]
 }

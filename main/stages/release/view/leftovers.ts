@@ -73,18 +73,22 @@ function isSeenUndone(
 }
 
 /** The newest release's: whoever releases next puts an earlier one in order first. */
-export function leftoversOf(r: Stage10Memory): Leftover[] {
-  const newest = leftHalfWay(r)
-  const entry = newest && r.entries[newest.id]
+export function leftoversOf(record: Stage10Memory): Leftover[] {
+  const newest = leftHalfWay(record)
+  const entry = newest && record.entries[newest.id]
   if (!entry) return []
   // Whoever works on the release, here or elsewhere, still needs what it has changed.
-  if (newest.result === 'in_progress' && phaseOf(r) === 'running') return []
+  if (newest.result === 'in_progress' && phaseOf(record) === 'running') return []
   const { host, alone = false } = entry.plan
-  const place = { version: calledOf(r, newest), host: r.host ? hostLabel(r.host) : host, alone }
+  const place = {
+    version: calledOf(record, newest),
+    host: record.host ? hostLabel(record.host) : host,
+    alone,
+  }
   // Of several changes of one thing, the first knows what was there.
   const first = new Map(
     entry.plan.changes
-      .filter(change => !isSeenUndone(r, entry, change))
+      .filter(change => !isSeenUndone(record, entry, change))
       .toReversed()
       .map(change => [`${change.kind} ${change.name}`, change]),
   )

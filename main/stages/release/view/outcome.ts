@@ -11,16 +11,16 @@ import { stepsOf } from './steps'
 
 type Outcome = Stage10View['outcome']
 
-export function outcomeOf(r: Stage10Memory, phase: Stage10Phase): Outcome {
-  const [newest] = r.deployments
+export function outcomeOf(record: Stage10Memory, phase: Stage10Phase): Outcome {
+  const [newest] = record.deployments
   if (!newest) return null
-  if (phase === 'failed') return stopped(r, newest)
+  if (phase === 'failed') return stopped(record, newest)
   // A way back during the next iteration ends like any other.
   const isBack = phase === 'locked' && newest.rollbackTargetDeploymentId
   // Whatever could be released now, customers have nothing: somebody has stopped or removed it, say.
-  const isDown = r.live?.version === null && !r.working && phase !== 'interrupted'
+  const isDown = record.live?.version === null && !record.working && phase !== 'interrupted'
   const isShown = phase === 'live' || isBack || isDown
-  return isShown && newest.result === 'succeeded' ? released(r, newest) : null
+  return isShown && newest.result === 'succeeded' ? released(record, newest) : null
 }
 
 const sentence = (text: string): string => `${text.replace(/[.:;\s]+$/, '')}.`
@@ -28,10 +28,10 @@ const sentence = (text: string): string => `${text.replace(/[.:;\s]+$/, '')}.`
 const addressOf = ({ config, entries }: Stage10Memory, { id }: Deployment): string | null =>
   config?.hostname ?? entries[id]?.plan.hostname ?? null
 
-function stopped(r: Stage10Memory, newest: Deployment): Outcome {
-  const steps = stepsOf(r, 'failed')
+function stopped(record: Stage10Memory, newest: Deployment): Outcome {
+  const steps = stepsOf(record, 'failed')
   const at = steps.findIndex(({ status }) => status === 'failed')
-  const isCanceled = at < 0 && lastEvent(r, 'canceled', newest.id) !== null
+  const isCanceled = at < 0 && lastEvent(record, 'canceled', newest.id) !== null
   const title =
     at < 0
       ? isCanceled
@@ -42,42 +42,42 @@ function stopped(r: Stage10Memory, newest: Deployment): Outcome {
   return {
     tone: 'danger',
     title,
-    body: [...reason, meanwhile(r, newest), ...migrations(r, newest)].join(' '),
+    body: [...reason, meanwhile(record, newest), ...migrations(record, newest)].join(' '),
   }
 }
 
 /** Nothing undoes them, and whoever cancels doesn't end them. */
-function migrations(r: Stage10Memory, { id, route, steps }: Deployment): string[] {
+function migrations(record: Stage10Memory, { id, route, steps }: Deployment): string[] {
   const step = route === 'docker' ? steps.find(({ key }) => key === 'push') : null
   if (step?.status === 'succeeded') return ['Its migrations have run, and stay.']
-  const told = step?.startedAt ? stepEvent(r, id, 'push') : null
+  const told = step?.startedAt ? stepEvent(record, id, 'push') : null
   // Older applications only have the word for it.
   const isCut = told?.isCut ?? told?.detail === 'Canceled'
   return isCut ? ['Its migrations may still run: the next release waits for them.'] : []
 }
 
 /** What visitors see after a failure. */
-function meanwhile(r: Stage10Memory, newest: Deployment): string {
-  const address = addressOf(r, newest) ?? 'The address'
-  const itsVersion = versionOf(r, newest)
-  const version = nameOf(r, itsVersion)
-  const liveNow = liveVersion(r)
-  const live = liveNow && nameOf(r, liveNow)
-  if (r.entries[newest.id]?.plan.changes.length) {
-    const left = lastEvent(r, 'undone', newest.id)?.undone.find(({ error }) => error)
+function meanwhile(record: Stage10Memory, newest: Deployment): string {
+  const address = addressOf(record, newest) ?? 'The address'
+  const itsVersion = versionOf(record, newest)
+  const version = nameOf(record, itsVersion)
+  const liveNow = liveVersion(record)
+  const live = liveNow && nameOf(record, liveNow)
+  if (record.entries[newest.id]?.plan.changes.length) {
+    const left = lastEvent(record, 'undone', newest.id)?.undone.find(({ error }) => error)
     if (left) {
       const what = left.kind === 'container' ? 'couldn’t be started again' : 'couldn’t be put back'
       return `${left.name} ${what}: ${sentence(left.error ?? 'it failed')}`
     }
   }
-  if (hasWorkflowRun(r.entries[newest.id]?.plan)) {
+  if (hasWorkflowRun(record.entries[newest.id]?.plan)) {
     return `What the workflow has deployed by then stays: see what ${address} shows.`
   }
-  if (r.live?.version === null && passed(r).length) return `Nothing answers at ${address}.`
-  if (r.live && liveNow === itsVersion) return `${address} shows ${version}.`
-  const entry = r.entries[newest.id]
+  if (record.live?.version === null && passed(record).length) return `Nothing answers at ${address}.`
+  if (record.live && liveNow === itsVersion) return `${address} shows ${version}.`
+  const entry = record.entries[newest.id]
   // Migrations may have been the first to need its data.
-  const wasStopped = lastEvent(r, 'undone', newest.id)?.undone.some(({ kind }) => kind === 'container')
+  const wasStopped = lastEvent(record, 'undone', newest.id)?.undone.some(({ kind }) => kind === 'container')
   if (wasStopped && entry?.plan.alone) {
     const now = live === null ? '' : ` ${live} is live again.`
     return `The live version was stopped for ${version}: visitors saw nothing for a while.${now}`
@@ -93,26 +93,26 @@ function meanwhile(r: Stage10Memory, newest: Deployment): string {
   return `Nothing new was exposed${live === null ? '' : `: ${live} is still live`}.`
 }
 
-function released(r: Stage10Memory, newest: Deployment): Outcome {
-  const itsVersion = versionOf(r, newest)
-  const version = nameOf(r, itsVersion)
-  const address = addressOf(r, newest)
-  const entry = r.entries[newest.id]
-  if (r.live && r.live.version !== itsVersion) {
-    const other = r.live.version
+function released(record: Stage10Memory, newest: Deployment): Outcome {
+  const itsVersion = versionOf(record, newest)
+  const version = nameOf(record, itsVersion)
+  const address = addressOf(record, newest)
+  const entry = record.entries[newest.id]
+  if (record.live && record.live.version !== itsVersion) {
+    const other = record.live.version
     const isDown = other === null
-    const now = isDown ? 'nothing answers' : `visitors see ${nameOf(r, other)}`
-    const target = isDown && wayBack(r)
-    const wayOn = target && versionOf(r, target) === itsVersion ? ' Roll back to start it again.' : ''
+    const now = isDown ? 'nothing answers' : `visitors see ${nameOf(record, other)}`
+    const target = isDown && wayBack(record)
+    const wayOn = target && versionOf(record, target) === itsVersion ? ' Roll back to start it again.' : ''
     const body = `It went out, but now ${now} at ${address ?? 'the production address'}.${wayOn}`
     return { tone: isDown ? 'danger' : 'warning', title: `${version} isn’t live any more`, body }
   }
-  if (!r.live && r.isUnseen) {
+  if (!record.live && record.isUnseen) {
     const body = `It went out, but its host can’t be asked now: whether ${address ?? 'production'} still shows it isn’t known.`
     return { tone: 'warning', title: `${version} can’t be seen from here`, body }
   }
-  if (r.live?.trouble) {
-    const body = `It is live on ${address ?? 'production'}, but ${r.live.trouble}: the log of its container says why.`
+  if (record.live?.trouble) {
+    const body = `It is live on ${address ?? 'production'}, but ${record.live.trouble}: the log of its container says why.`
     return { tone: 'warning', title: `${version} isn’t healthy`, body }
   }
   if (entry?.plan.elsewhere) {
@@ -122,7 +122,8 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
   }
   if (newest.rollbackTargetDeploymentId) {
     const left = entry?.plan.previous
-    const runsOn = left && left.container !== r.live?.container && r.live?.running?.includes(left.container)
+    const runsOn =
+      left && left.container !== record.live?.container && record.live?.running?.includes(left.container)
     const still = runsOn ? ` ${left.version} still runs there, with its jobs: stopping it is tried on.` : ''
     const body = `${version} is live again on ${address ?? 'production'}.${still}`
     return { tone: 'warning', title: `Rolled back to ${version}`, body }
@@ -142,7 +143,7 @@ function released(r: Stage10Memory, newest: Deployment): Outcome {
     return { tone: 'success', title: `${version} redeployed`, body }
   }
   const switched = hasFixedPorts ? 'switched on the same ports' : smoothly
-  const previous = wayBack(r)
+  const previous = wayBack(record)
     ? ` The previous release stays available for a rollback for ${ROLLBACK_DAYS} days.`
     : ''
   const body = `${where} ${previous || entry?.redeploy ? switched : 'answers'}.${previous}`

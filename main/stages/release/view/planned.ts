@@ -14,13 +14,13 @@ import type { ProductionConfig } from '../records'
 import { variablesFor } from '../setup/for-steps'
 import { stopsFirst } from './labels'
 
-type Words = Partial<Record<DeployStepKey, (r: Stage10Memory) => string | null>>
+type Words = Partial<Record<DeployStepKey, (record: Stage10Memory) => string | null>>
 
 /** For lines that tell of the address: without one there is nothing to tell. */
 const withConfig =
-  (words: (config: ProductionConfig, r: Stage10Memory) => string) =>
-  (r: Stage10Memory): string | null =>
-    r.config && words(r.config, r)
+  (words: (config: ProductionConfig, record: Stage10Memory) => string) =>
+  (record: Stage10Memory): string | null =>
+    record.config && words(record.config, record)
 
 const has = ({ stage }: Stage10Memory, tool: string): boolean => stage.tools.includes(tool)
 
@@ -33,10 +33,10 @@ const ON_HOST: Words = {
     config?.migrationCommand
       ? `${masker(secretsOfCommand(config.migrationCommand))(config.migrationCommand)} inside a one-off container`
       : 'No migration command in the production setup: skipped',
-  start_container(r) {
-    const { project, config, image } = r
+  start_container(record) {
+    const { project, config, image } = record
     if (!image) return null
-    const missing = missingText(lacksNow(r)?.missing ?? [])
+    const missing = missingText(lacksNow(record)?.missing ?? [])
     const without = missing && ` · without ${missing}`
     const name = `${containerName(project, 'production', image.version)}${without}`
     if (config?.ports.length) {
@@ -44,15 +44,15 @@ const ON_HOST: Words = {
       return `${name} · ${ports} · the live version stops first · wait until healthy`
     }
     const [first, second] = config?.autoHostPorts ?? portPair(project.id, 'production')
-    const stops = stopsFirst(r) ? ' · the live version stops first' : ''
+    const stops = stopsFirst(record) ? ' · the live version stops first' : ''
     return `${name} · port ${first} or ${second}${stops} · wait until healthy`
   },
-  configure_proxy: withConfig(({ hostname }, r) => {
-    const [newest] = r.deployments
+  configure_proxy: withConfig(({ hostname }, record) => {
+    const [newest] = record.deployments
     // A version that is left for an earlier one is stopped at once.
     const isBack = newest?.result === 'in_progress' && newest.rollbackTargetDeploymentId !== null
-    const live = isBack || stopsFirst(r) ? null : liveVersion(r)
-    const runsOn = live ? ` · ${nameOf(r, live)} runs on for 1 h, with its background jobs` : ''
+    const live = isBack || stopsFirst(record) ? null : liveVersion(record)
+    const runsOn = live ? ` · ${nameOf(record, live)} runs on for 1 h, with its background jobs` : ''
     return `${hostname} → the new container, only once it’s healthy${runsOn}`
   }),
   create_dns: withConfig(
@@ -62,23 +62,23 @@ const ON_HOST: Words = {
 }
 
 const ON_VERCEL: Words = {
-  vercel_project(r) {
-    const count = Object.keys(variablesFor(r, 'vercel').env).length
-    const project = vercelProject(r, r.image?.name)
+  vercel_project(record) {
+    const count = Object.keys(variablesFor(record, 'vercel').env).length
+    const project = vercelProject(record, record.image?.name)
     return `${project} · ${plural(count, 'production variable')} (the test environment’s)`
   },
   vercel_deploy: ({ image }) =>
     image?.commit
       ? `Commit ${image.commit.slice(0, 7)} built for production · serves nothing until it answers`
       : null,
-  create_dns: withConfig(({ hostname }, r) =>
-    has(r, 'cloudflare')
+  create_dns: withConfig(({ hostname }, record) =>
+    has(record, 'cloudflare')
       ? `CNAME ${hostname} → ${DNS_TARGET} · DNS only`
       : `${hostname} → ${DNS_TARGET} is up to your DNS (Cloudflare isn’t on this stage)`,
   ),
   vercel_domain: withConfig(({ hostname }) => `${hostname} → the new deployment, only once it answers`),
-  smoke_test: withConfig((config, r) => {
-    const browser = has(r, 'playwright') ? ' · the home page in a browser' : ''
+  smoke_test: withConfig((config, record) => {
+    const browser = has(record, 'playwright') ? ' · the home page in a browser' : ''
     return `${requests(config)} on ${config.hostname}${browser}`
   }),
 }
@@ -87,12 +87,12 @@ const workflowOf = ({ testSetup }: Stage10Memory): string =>
   testSetup?.githubActions?.workflow ?? 'the deploy workflow'
 
 const ON_ACTIONS: Words = {
-  github_actions_workflow: withConfig((_config, r) => workflowOf(r)),
+  github_actions_workflow: withConfig((_config, record) => workflowOf(record)),
   github_actions_run: withConfig(
-    (_config, r) => `Run ${workflowOf(r)} on the commit that passed the test environment`,
+    (_config, record) => `Run ${workflowOf(record)} on the commit that passed the test environment`,
   ),
-  create_dns: withConfig(({ hostname }, r) =>
-    has(r, 'cloudflare')
+  create_dns: withConfig(({ hostname }, record) =>
+    has(record, 'cloudflare')
       ? `CNAME ${hostname} → the workflow’s URL`
       : `${hostname} is up to your DNS (Cloudflare isn’t on this stage)`,
   ),
@@ -101,5 +101,5 @@ const ON_ACTIONS: Words = {
 
 const WORDS: Record<DeployRoute, Words> = { docker: ON_HOST, vercel: ON_VERCEL, github_actions: ON_ACTIONS }
 
-export const plannedDetail = (r: Stage10Memory, key: DeployStepKey, route: DeployRoute): string | null =>
-  WORDS[route][key]?.(r) ?? null
+export const plannedDetail = (record: Stage10Memory, key: DeployStepKey, route: DeployRoute): string | null =>
+  WORDS[route][key]?.(record) ?? null

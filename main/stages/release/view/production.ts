@@ -17,23 +17,23 @@ import {
 import type { ReleaseView, Stage10View } from '../records'
 
 /** Also on a computer where production isn't set up. Null: it has no address yet. */
-export function productionUrl(r: Stage10Memory): string | null {
-  const { environment, config } = r
+export function productionUrl(record: Stage10Memory): string | null {
+  const { environment, config } = record
   if (environment?.url) return environment.url
-  const live = liveRelease(r)
+  const live = liveRelease(record)
   const hostname = config?.hostname ?? live?.entry?.plan.hostname
   if (!hostname) return null
   const https = live?.deployment.route === 'vercel' || live?.entry?.plan.https || config?.proxied
   return siteOrigin(Boolean(https), hostname)
 }
 
-export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View['production'] {
-  const live = liveRelease(r)
-  const version = liveVersion(r)
-  const { environment, config } = r
+export function productionOf(record: Stage10Memory, route: DeployRoute): Stage10View['production'] {
+  const live = liveRelease(record)
+  const version = liveVersion(record)
+  const { environment, config } = record
   return {
     hostname: config?.hostname ?? live?.entry?.plan.hostname ?? null,
-    url: productionUrl(r),
+    url: productionUrl(record),
     live:
       version === null
         ? null
@@ -43,10 +43,10 @@ export function productionOf(r: Stage10Memory, route: DeployRoute): Stage10View[
             at: live?.deployment.finishedAt ?? environment?.lastDeployedAt ?? null,
             by: live?.deployment.triggeredBy ?? null,
           },
-    previous: previousOf(r),
-    noWayBack: rollbackTarget(r) && !wayBack(r) ? (r.gone?.why ?? null) : null,
-    health: healthOf(r),
-    host: hostOf(r, route),
+    previous: previousOf(record),
+    noWayBack: rollbackTarget(record) && !wayBack(record) ? (record.gone?.why ?? null) : null,
+    health: healthOf(record),
+    host: hostOf(record, route),
   }
 }
 
@@ -57,39 +57,39 @@ function healthOf({ live, isUnseen, environment }: Stage10Memory): EnvironmentRe
   return environment?.health ?? 'unknown'
 }
 
-function previousOf(r: Stage10Memory): Stage10View['production']['previous'] {
-  const target = wayBack(r)
-  const before = siteBefore(r)
+function previousOf(record: Stage10Memory): Stage10View['production']['previous'] {
+  const target = wayBack(record)
+  const before = siteBefore(record)
   const deployment = target ?? before?.release.deployment
   if (!deployment) return null
   return {
-    version: before?.site ?? versionOf(r, deployment),
+    version: before?.site ?? versionOf(record, deployment),
     deploymentId: deployment.id,
-    hostname: addressNow(r),
-    until: keptUntil(r, deployment),
+    hostname: addressNow(record),
+    until: keptUntil(record, deployment),
   }
 }
 
-function hostOf(r: Stage10Memory, route: DeployRoute): string | null {
-  const plan = liveRelease(r)?.entry?.plan
+function hostOf(record: Stage10Memory, route: DeployRoute): string | null {
+  const plan = liveRelease(record)?.entry?.plan
   if (route === 'vercel') {
     const { team, project } = plan?.vercel ?? {}
-    return `Vercel · ${project ? `${team} / ${project}` : vercelProject(r, r.image?.name)}`
+    return `Vercel · ${project ? `${team} / ${project}` : vercelProject(record, record.image?.name)}`
   }
   if (route === 'github_actions') return `GitHub Actions · ${plan?.githubActions?.workflow ?? 'workflow'}`
-  return r.host?.host ?? r.environment?.host ?? null
+  return record.host?.host ?? record.environment?.host ?? null
 }
 
-export function releaseOf(r: Stage10Memory, deployment: Deployment): ReleaseView {
+export function releaseOf(record: Stage10Memory, deployment: Deployment): ReleaseView {
   const { id, result, triggeredBy, createdAt, finishedAt, rollbackTargetDeploymentId: to } = deployment
-  const target = r.deployments.find(each => each.id === to)
+  const target = record.deployments.find(each => each.id === to)
   return {
     deploymentId: id,
-    version: versionOf(r, deployment),
-    called: r.entries[id]?.called ?? null,
-    image: r.entries[id]?.plan.image ?? null,
+    version: versionOf(record, deployment),
+    called: record.entries[id]?.called ?? null,
+    image: record.entries[id]?.plan.image ?? null,
     result,
-    rollbackOf: to && (target ? versionOf(r, target) : '—'),
+    rollbackOf: to && (target ? versionOf(record, target) : '—'),
     by: triggeredBy,
     createdAt,
     finishedAt,

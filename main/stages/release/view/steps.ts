@@ -11,27 +11,27 @@ import { plannedDetail } from './planned'
 const SHOWS_NEWEST: readonly Stage10Phase[] = ['running', 'interrupted', 'failed', 'live']
 
 /** Null: what is shown is the release to come. */
-const shownDeployment = (r: Stage10Memory, phase: Stage10Phase): Deployment | null =>
-  (SHOWS_NEWEST.includes(phase) && r.deployments[0]) || null
+const shownDeployment = (record: Stage10Memory, phase: Stage10Phase): Deployment | null =>
+  (SHOWS_NEWEST.includes(phase) && record.deployments[0]) || null
 
-export const shownRoute = (r: Stage10Memory, phase: Stage10Phase): DeployRoute =>
-  shownDeployment(r, phase)?.route ?? stageRoute(r)
+export const shownRoute = (record: Stage10Memory, phase: Stage10Phase): DeployRoute =>
+  shownDeployment(record, phase)?.route ?? stageRoute(record)
 
-export function stepsOf(r: Stage10Memory, phase: Stage10Phase): ReleaseStepView[] {
-  const deployment = shownDeployment(r, phase)
-  const route = shownRoute(r, phase)
+export function stepsOf(record: Stage10Memory, phase: Stage10Phase): ReleaseStepView[] {
+  const deployment = shownDeployment(record, phase)
+  const route = shownRoute(record, phase)
   return stepKeysOf(deployment, route).map(key => {
     const step = deployment?.steps.find(each => each.key === key)
-    const told = deployment && stepEvent(r, deployment.id, key)
+    const told = deployment && stepEvent(record, deployment.id, key)
     const status = step?.status ?? 'pending'
     // One that is tried again hasn't come to another end yet.
     const end = told?.status === status ? told.detail : null
     return {
       key,
-      label: stepLabel(r, route, key),
+      label: stepLabel(record, route, key),
       ...stepTool(key),
       status,
-      detail: end ?? plannedDetail(r, key, route),
+      detail: end ?? plannedDetail(record, key, route),
       durationMs: durationOf(step),
       error: step?.error ?? null,
       likelyCauses: step?.likelyCauses ?? [],

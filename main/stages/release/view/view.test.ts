@@ -73,14 +73,14 @@ test('a release whose approval is missing is finished, unless another version ha
   const run = { id: 'run_1', number: 1, status: 'canceled', drive: null } as NonNullable<
     ReturnType<typeof newestRun>
   >
-  const r = memory({ deployments: [unsaid], live: running('v2'), runs: [run] })
-  r.postValidation = { status: 'passed', passed: 1, total: 1, note: null }
+  const record = memory({ deployments: [unsaid], live: running('v2'), runs: [run] })
+  record.postValidation = { status: 'passed', passed: 1, total: 1, note: null }
   // What was seen of the last release says nothing of the next one.
-  expect(view(r)).toMatchObject({ phase: 'ready', postValidation: null })
-  r.upstream = { ...r.upstream!, stale: true }
-  expect(view(r)).toMatchObject({ phase: 'interrupted', postValidation: { passed: 1 } })
-  const same = { ...r.image!, version: 'v2' }
-  expect(view(memory({ ...r, image: same, status: 'not_started', validation: 'done' })).phase).toBe(
+  expect(view(record)).toMatchObject({ phase: 'ready', postValidation: null })
+  record.upstream = { ...record.upstream!, stale: true }
+  expect(view(record)).toMatchObject({ phase: 'interrupted', postValidation: { passed: 1 } })
+  const same = { ...record.image!, version: 'v2' }
+  expect(view(memory({ ...record, image: same, status: 'not_started', validation: 'done' })).phase).toBe(
     'interrupted',
   )
 })
@@ -92,16 +92,16 @@ test('what only the compose file gives the tested version holds the release, by 
     REDIS_HOST: 'cache',
     HOME_URL: 'https://database.example.com',
   }
-  const r = memory({ testSetup: testSetup({ compose, env }) })
+  const record = memory({ testSetup: testSetup({ compose, env }) })
   const given = {
     variables: ['DATABASE_URL', 'QUEUE_URL'],
     hosts: ['bank'],
     mounts: [],
     settings: ['command'],
   }
-  r.image = { ...r.image!, services: ['database', 'cache'], given }
-  r.local = asTestedChecks(r)
-  expect(view(r)).toMatchObject({
+  record.image = { ...record.image!, services: ['database', 'cache'], given }
+  record.local = asTestedChecks(record)
+  expect(view(record)).toMatchObject({
     preflightPassed: false,
     blockers: [
       expect.stringContaining(
@@ -117,12 +117,12 @@ test('what only the compose file gives the tested version holds the release, by 
       }),
     ]),
   })
-  r.setup = testProduction({
+  record.setup = testProduction({
     env: { DATABASE_URL: 'postgres://db.example.com/shop', REDIS_HOST: 'cache', QUEUE_URL: '' },
   })
-  r.setup.extraHosts = ['cache:10.0.0.7', 'bank:10.0.0.8']
-  placeConfig(r)
-  expect(Object.values(asTestedChecks(r)).map(({ asks }) => asks)).toEqual(['lacks its command'])
+  record.setup.extraHosts = ['cache:10.0.0.7', 'bank:10.0.0.8']
+  placeConfig(record)
+  expect(Object.values(asTestedChecks(record)).map(({ asks }) => asks)).toEqual(['lacks its command'])
 })
 
 test('in every phase the version before can be brought back', () => {
@@ -158,17 +158,17 @@ test('a colleague’s release is theirs, also a way back, which has no run', () 
 })
 
 test('what the checklist says is the service’s, then this computer’s', () => {
-  const r = memory()
-  const [first, ...items] = r.checklist!.items
-  r.checklist = { items: [{ ...first!, passed: false, detail: 'Not tested.' }, ...items] }
+  const record = memory()
+  const [first, ...items] = record.checklist!.items
+  record.checklist = { items: [{ ...first!, passed: false, detail: 'Not tested.' }, ...items] }
   const local = (passed: boolean, detail: string) => ({ passed, detail, toolId: null })
-  r.local = {
+  record.local = {
     image_signed_scanned: local(true, 'On the host.'),
     cloudflare_token_valid: { ...local(false, 'Expired.'), toolId: 'cloudflare' },
     dns_tunnel_ready: local(true, 'Through the proxy.'),
   }
-  r.summary = { ...r.summary, migrations: 2 }
-  const { preflight, blockers, preflightPassed } = view(r)
+  record.summary = { ...record.summary, migrations: 2 }
+  const { preflight, blockers, preflightPassed } = view(record)
   expect(preflight).toMatchObject([
     { passed: false, detail: 'Not tested.', source: 'api', stageNumber: 8 },
     { passed: true, detail: 'Validation-report.md approved · 09:12 UTC' },
@@ -179,13 +179,13 @@ test('what the checklist says is the service’s, then this computer’s', () =>
   ])
   expect(preflightPassed).toBe(false)
   expect(blockers).toEqual(['image_signed_scanned: Not tested.', 'cloudflare_token_valid: Expired.'])
-  r.project = { ...r.project, stages: [] }
-  expect(view(r).preflight[0]).toMatchObject({
+  record.project = { ...record.project, stages: [] }
+  expect(view(record).preflight[0]).toMatchObject({
     detail: expect.stringContaining('switch to a template that does'),
     stageNumber: null,
   })
   // What is live already needs nothing of the next version.
-  expect(redeployBlockers(r)).toEqual(['cloudflare_token_valid: Expired.'])
+  expect(redeployBlockers(record)).toEqual(['cloudflare_token_valid: Expired.'])
 })
 
 test('what nobody has looked at yet has neither passed nor failed', () => {
@@ -195,10 +195,10 @@ test('what nobody has looked at yet has neither passed nor failed', () => {
 })
 
 test('without a validation stage, the stage before stands for it', () => {
-  const r = memory()
-  r.upstream = { ...r.upstream!, kind: 'deploy_test', number: 8, name: 'Deploy' }
-  r.checklist = { items: r.checklist!.items.map(item => ({ ...item, passed: false })) }
-  expect(view(r).preflight.slice(0, 3)).toMatchObject([
+  const record = memory()
+  record.upstream = { ...record.upstream!, kind: 'deploy_test', number: 8, name: 'Deploy' }
+  record.checklist = { items: record.checklist!.items.map(item => ({ ...item, passed: false })) }
+  expect(view(record).preflight.slice(0, 3)).toMatchObject([
     { passed: false },
     { passed: true, detail: 'Stage 08 (Deploy) passed · no validation stage in this template' },
     { passed: true, detail: 'No migrations in this release' },
@@ -271,16 +271,16 @@ test('a step that is tried again says what it will do, and no longer how it ende
 })
 
 test('a failure that sends the work back in its loop says so, also after a restart', () => {
-  const r = memory({ deployments: [failed, v2] })
+  const record = memory({ deployments: [failed, v2] })
   const from = { stageNumber: 10, runId: 'run_1' }
-  const build = { ...r.stage, number: 6, name: 'Build', status: 'queued' as const }
-  r.runs = [{ id: 'run_1', status: 'failed', error: { message: 'GET / answered 500' } } as Run]
-  expect(failureOf(r)?.message).toBe('GET / answered 500')
-  r.project = {
-    ...r.project,
+  const build = { ...record.stage, number: 6, name: 'Build', status: 'queued' as const }
+  record.runs = [{ id: 'run_1', status: 'failed', error: { message: 'GET / answered 500' } } as Run]
+  expect(failureOf(record)?.message).toBe('GET / answered 500')
+  record.project = {
+    ...record.project,
     stages: [{ ...build, loopReturn: { from, attempts: 1, maxAttempts: 3 } } as unknown as Stage],
   }
-  expect(failureOf(r)?.message).toBe(
+  expect(failureOf(record)?.message).toBe(
     'GET / answered 500. The loop went back to 06 · Build (attempt 1 of 3): it runs again, then the release.',
   )
 })
@@ -322,23 +322,23 @@ test('what couldn’t be put back is told with the way to do it by hand', () => 
 
 test('notes that are corrected after their release don’t name the next one, nor does the screen call it so', () => {
   const notes = { version: 'v1.5.0', body: 'Tickets', updatedAt: '2030-01-01T00:00:00.000Z' }
-  const r = memory({ deployments: [v1], notes })
-  expect(view(r).releaseNotes?.version).toBe('v1.5.0')
-  r.entries[v1.id] = { ...entryFor(v1), called: 'v1.5.0' }
-  expect(newEntry(r, v2, { version: 'v2', image: 'acme/shop:v2', sha: null }).called).toBeNull()
-  expect(view(r).releaseNotes).toMatchObject({ version: null, body: 'Tickets' })
+  const record = memory({ deployments: [v1], notes })
+  expect(view(record).releaseNotes?.version).toBe('v1.5.0')
+  record.entries[v1.id] = { ...entryFor(v1), called: 'v1.5.0' }
+  expect(newEntry(record, v2, { version: 'v2', image: 'acme/shop:v2', sha: null }).called).toBeNull()
+  expect(view(record).releaseNotes).toMatchObject({ version: null, body: 'Tickets' })
   // A version that goes out again keeps its name.
-  expect(newEntry(r, v2, { version: 'v1', image: 'acme/shop:v1', sha: null }).called).toBe('v1.5.0')
+  expect(newEntry(record, v2, { version: 'v1', image: 'acme/shop:v1', sha: null }).called).toBe('v1.5.0')
 })
 
 test('a release keeps its number after it went out', () => {
   const names = { v1: 'v1.4.0', v2: 'v1.5.0' }
   const told = (given: Parameters<typeof memory>[0]) => {
-    const r = memory({ ...live, ...given })
-    for (const each of r.deployments) {
-      r.entries[each.id]!.called = names[each.imageTag as keyof typeof names] ?? null
+    const record = memory({ ...live, ...given })
+    for (const each of record.deployments) {
+      record.entries[each.id]!.called = names[each.imageTag as keyof typeof names] ?? null
     }
-    const { outcome } = view(r)
+    const { outcome } = view(record)
     return `${outcome?.title}. ${outcome?.body}`
   }
   expect(told({ deployments: [v2, v1] })).toMatch(/^v1\.5\.0 is in production/)
@@ -424,32 +424,32 @@ test('only what is true is said of a first release, of fixed ports and of a vers
 
 test('before the word is typed, the differences to what is live are shown, and no value', () => {
   const env = { DATABASE_URL: 'postgres://a:hunter2@db.lan/shop', NODE_ENV: 'production', NEW: '1' }
-  const r = memory({ deployments: [v2], ...live })
-  r.testSetup = { ...r.testSetup!, env }
+  const record = memory({ deployments: [v2], ...live })
+  record.testSetup = { ...record.testSetup!, env }
   const started = { DATABASE_URL: 'postgres://a:other2@db.lan/live', NODE_ENV: 'production', OLD: '1' }
-  r.setup = testProduction({ env: started })
-  const applied = appliedBy({ ...setupForSteps(r), env: started }, 24_000)
-  r.entries = { [v2.id]: { ...entryFor(v2, { hostPort: 24_000 }), applied } }
-  expect(view(r).differences).toEqual({ changed: ['NEW added'], testStores: [] })
+  record.setup = testProduction({ env: started })
+  const applied = appliedBy({ ...setupForSteps(record), env: started }, 24_000)
+  record.entries = { [v2.id]: { ...entryFor(v2, { hostPort: 24_000 }), applied } }
+  expect(view(record).differences).toEqual({ changed: ['NEW added'], testStores: [] })
 
   // Another computer has production's setup, but none of its variables.
-  r.setup = testProduction()
-  const seen = view(r)
+  record.setup = testProduction()
+  const seen = view(record)
   expect(seen.differences).toEqual({ changed: ['NEW added', 'OLD removed'], testStores: ['DATABASE_URL'] })
   expect(seen.redeploy).toMatchObject({ version: 'v2', changed: ['NEW added', 'OLD removed'] })
   expect(JSON.stringify(seen)).not.toMatch(/hunter2|other2/)
-  r.entries = {}
-  expect(view(r)).toMatchObject({ phase: 'live', redeploy: null })
+  record.entries = {}
+  expect(view(record)).toMatchObject({ phase: 'live', redeploy: null })
 })
 
 test('a release stands for the version that was shown, also while another one is live', () => {
-  const r = memory({ deployments: [v2], ...live })
-  const shown = approves(r)
+  const record = memory({ deployments: [v2], ...live })
+  const shown = approves(record)
   expect(shown?.what).toBe('v9')
   // The same version may have been built anew.
-  r.image = { ...r.image!, deploymentId: 'dep_u' }
-  expect(approves(r)?.pieces).not.toEqual(shown?.pieces)
-  r.image = { ...r.image, version: 'v2' }
-  expect(approves(r)).toBeNull()
+  record.image = { ...record.image!, deploymentId: 'dep_u' }
+  expect(approves(record)?.pieces).not.toEqual(shown?.pieces)
+  record.image = { ...record.image, version: 'v2' }
+  expect(approves(record)).toBeNull()
   expect(approves(memory({ validation: 'needs_review' }))).toBeNull()
 })

@@ -21,18 +21,18 @@ import { shownRoute, stepsOf } from './steps'
 
 const ABOUT_NEXT: readonly Stage10Phase[] = ['setup', 'scheduled', 'blocked', 'ready']
 
-export function view(r: Stage10Memory): OwnView<'deploy_production'> {
-  const phase = phaseOf(r)
-  const route = shownRoute(r, phase)
-  const preflight = preflightItems(r)
-  const [newest] = r.deployments
-  const run = newestRun(r)
-  const { upstream, notes, schedule, image, config } = r
-  const isNext = image !== null && image.version !== liveVersion(r)
+export function view(record: Stage10Memory): OwnView<'deploy_production'> {
+  const phase = phaseOf(record)
+  const route = shownRoute(record, phase)
+  const preflight = preflightItems(record)
+  const [newest] = record.deployments
+  const run = newestRun(record)
+  const { upstream, notes, schedule, image, config } = record
+  const isNext = image !== null && image.version !== liveVersion(record)
   return {
-    projectName: r.project.name,
-    working: r.working,
-    elsewhere: driverElsewhere(r),
+    projectName: record.project.name,
+    working: record.working,
+    elsewhere: driverElsewhere(record),
     route,
     phase,
     upstream: upstream && {
@@ -42,36 +42,36 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
       kind: upstream.kind,
       artifactName: upstream.artifactName || null,
     },
-    runs: [...r.runs].reverse(),
+    runs: [...record.runs].reverse(),
     nextRunNumber: run ? run.number + Number(run.status !== 'queued') : 1,
     image,
-    testUrl: r.testUrl,
+    testUrl: record.testUrl,
     preflight,
-    checking: r.checking,
+    checking: record.checking,
     preflightPassed: preflight.length > 0 && preflight.every(({ passed }) => passed === true),
-    stopsFirst: route === 'docker' ? stopsFirst(r) : null,
-    steps: stepsOf(r, phase),
-    deployment: newest ? releaseOf(r, newest) : null,
-    production: productionOf(r, route),
-    releases: r.deployments.map(deployment => releaseOf(r, deployment)),
-    lastRollback: r.lastRollback,
+    stopsFirst: route === 'docker' ? stopsFirst(record) : null,
+    steps: stepsOf(record, phase),
+    deployment: newest ? releaseOf(record, newest) : null,
+    production: productionOf(record, route),
+    releases: record.deployments.map(deployment => releaseOf(record, deployment)),
+    lastRollback: record.lastRollback,
     config,
-    configProblem: r.setupProblem,
-    variables: variablesView(r),
-    differences: differencesOf(r),
-    redeploy: redeployView(r, phase),
-    testHostname: r.testSetup?.hostname || null,
+    configProblem: record.setupProblem,
+    variables: variablesView(record),
+    differences: differencesOf(record),
+    redeploy: redeployView(record, phase),
+    testHostname: record.testSetup?.hostname || null,
     releaseNotes: notes && {
       ...notes,
-      drafted: r.drafted,
+      drafted: record.drafted,
       // The next version is shown by it.
-      ...(isNext && { version: nameByNotes(r, image.version) }),
+      ...(isNext && { version: nameByNotes(record, image.version) }),
     },
-    draftingNotes: r.beside.has(NOTES),
-    notesError: r.notesError,
-    featuresDoc: r.featuresDoc,
-    summary: r.summary,
-    channel: r.channel,
+    draftingNotes: record.beside.has(NOTES),
+    notesError: record.notesError,
+    featuresDoc: record.featuresDoc,
+    summary: record.summary,
+    channel: record.channel,
     schedule: schedule && {
       id: schedule.id,
       at: schedule.at,
@@ -81,35 +81,35 @@ export function view(r: Stage10Memory): OwnView<'deploy_production'> {
       overdue: isMissed(schedule),
     },
     // Once the stage waits for the next version, that of the one before says nothing of it.
-    postValidation: ABOUT_NEXT.includes(phase) ? null : r.postValidation,
-    blockers: phase === 'live' && !approves(r) ? [] : blockers(r),
-    outcome: outcomeOf(r, phase),
-    leftovers: leftoversOf(r),
-    error: r.error?.message ?? null,
+    postValidation: ABOUT_NEXT.includes(phase) ? null : record.postValidation,
+    blockers: phase === 'live' && !approves(record) ? [] : blockers(record),
+    outcome: outcomeOf(record, phase),
+    leftovers: leftoversOf(record),
+    error: record.error?.message ?? null,
   }
 }
 
 /** The repository's own workflow has variables of its own. */
-function variablesView(r: Stage10Memory): Stage10View['variables'] {
-  const route = stageRoute(r)
-  if (!r.config || route === 'github_actions') return null
-  const { inherited, adapted } = variablesFor(r, route)
-  return { own: Object.keys(r.setup?.env ?? {}), inherited, changes: adapted }
+function variablesView(record: Stage10Memory): Stage10View['variables'] {
+  const route = stageRoute(record)
+  if (!record.config || route === 'github_actions') return null
+  const { inherited, adapted } = variablesFor(record, route)
+  return { own: Object.keys(record.setup?.env ?? {}), inherited, changes: adapted }
 }
 
-function redeployView(r: Stage10Memory, phase: Stage10Phase): Stage10View['redeploy'] {
-  const live = liveRelease(r)
-  const route = stageRoute(r)
+function redeployView(record: Stage10Memory, phase: Stage10Phase): Stage10View['redeploy'] {
+  const live = liveRelease(record)
+  const route = stageRoute(record)
   // Whatever the next version waits for: a key that has leaked is replaced at once.
   const isAtRest = phase !== 'running' && phase !== 'interrupted'
-  const isPossible = isAtRest && r.config !== null && route !== 'github_actions'
+  const isPossible = isAtRest && record.config !== null && route !== 'github_actions'
   // Nobody knows what went out with a release that another application has made.
   if (!isPossible || !live?.entry || live.deployment.route !== route) return null
   const { deployment } = live
   return {
-    version: versionOf(r, deployment),
+    version: versionOf(record, deployment),
     deploymentId: deployment.id,
-    changed: changesForLive(r),
-    isFromHere: isFromHere(r, live),
+    changed: changesForLive(record),
+    isFromHere: isFromHere(record, live),
   }
 }

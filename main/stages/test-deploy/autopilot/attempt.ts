@@ -19,9 +19,9 @@ import { fixes } from './state'
 
 const SHOWN_MS = 100
 
-export function note(r: Stage08Memory, told: Omit<AutoFixNote, 'at'>): void {
-  fixes.note(r.project.id, told)
-  store.emit(r, SHOWN_MS)
+export function note(record: Stage08Memory, told: Omit<AutoFixNote, 'at'>): void {
+  fixes.note(record.project.id, told)
+  store.emit(record, SHOWN_MS)
 }
 
 /** What is deployed next: a commit, or the failed version again. */
@@ -34,47 +34,47 @@ const LONGEST_DETAIL = 240
 
 /** `isBack`: a known fix didn't help. Null: nothing follows, and a note tells why. */
 export async function attempt(
-  r: Stage08Memory,
+  record: Stage08Memory,
   failed: Failed,
   isBack: boolean,
   { signal, say }: Job,
 ): Promise<Next | null> {
   const step = failed.step.key
-  const known = isBack ? null : match(await readFailed(r, failed, signal))
+  const known = isBack ? null : match(await readFailed(record, failed, signal))
   signal.throwIfAborted()
   if (known) {
     say(known.title)
-    const told = await remedy(r, known, signal)
-    note(r, { step, source: known.rule, title: known.title, ...told })
+    const told = await remedy(record, known, signal)
+    note(record, { step, source: known.rule, title: known.title, ...told })
     return told.outcome === 'applied' ? { sha: null } : null
   }
-  const event = stepEvent(r, step)
+  const event = stepEvent(record, step)
   if (event?.status === 'failed' && event.failure.unreachable) {
     // No agent brings a network back.
-    note(r, { step, source: 'plovin', title: 'Needs you', detail: failed.error, outcome: 'asked' })
+    note(record, { step, source: 'plovin', title: 'Needs you', detail: failed.error, outcome: 'asked' })
     return null
   }
-  return investigated(r, failed, { signal, say })
+  return investigated(record, failed, { signal, say })
 }
 
 async function investigated(
-  r: Stage08Memory,
+  record: Stage08Memory,
   failed: Failed,
   { signal, say }: Pick<Job, 'signal' | 'say'>,
 ): Promise<Next | null> {
   const step = failed.step.key
   const tell = (title: string, detail: string, outcome: AutoFixNote['outcome'], source = 'diagnosis') =>
-    note(r, { step, source, title, detail, outcome })
+    note(record, { step, source, title, detail, outcome })
 
   say('No known cause: the agent investigates…')
-  const begun = await diagnose(r.project.id)
+  const begun = await diagnose(record.project.id)
   if (!begun.ok) {
     tell('Couldn’t start the investigation', begun.error.message, 'failed')
     return null
   }
-  await diagnosed(r)
+  await diagnosed(record)
   signal.throwIfAborted()
-  const diagnosis = diagnosisOf(r)
+  const diagnosis = diagnosisOf(record)
   const fix = diagnosis?.status === 'done' ? diagnosis.fixes[0] : null
   if (!diagnosis || !fix) {
     const title = diagnosis?.summary ?? 'The investigation found no fix'
@@ -93,12 +93,12 @@ async function investigated(
     return null
   }
   if (fix.setup && Object.keys(fix.setup).length) {
-    const saved = await patchSetup(r, fix.setup)
+    const saved = await patchSetup(record, fix.setup)
     if (!saved.ok) {
       tell(fix.title, `Couldn’t change the setup: ${saved.error.message}`, 'failed')
       return null
     }
-    tell(fix.title, `${diagnosis.rootCause ?? fix.detail} ${retrying(r, step)}`, 'applied')
+    tell(fix.title, `${diagnosis.rootCause ?? fix.detail} ${retrying(record, step)}`, 'applied')
     return { sha: null }
   }
   if (fix.where !== 'code') {
@@ -110,8 +110,8 @@ async function investigated(
 
   say('The agent applies the fix…')
   // The diagnosis has read what any visitor of the product can have written into its log.
-  const isTrusted = fixes.of(r.project.id).chosen === true
-  const { ok, sha, keptOn, reply } = await askForFix(r.project.id, requestFor(failed, fix), isTrusted)
+  const isTrusted = fixes.of(record.project.id).chosen === true
+  const { ok, sha, keptOn, reply } = await askForFix(record.project.id, requestFor(failed, fix), isTrusted)
   signal.throwIfAborted()
   if (!ok || !sha) {
     tell(fix.title, `The agent didn’t commit a fix: ${reply.slice(0, LONGEST_REPLY)}`, 'failed', 'agent')

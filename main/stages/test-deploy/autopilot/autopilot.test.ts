@@ -52,7 +52,7 @@ test('a known failure gets its fix and a retry, and what only the user can do is
   expect(stopped?.detail).toMatch(/^Nginx Proxy Manager isn’t set up/)
   expect(must(await stage08.state(t.id, true))).toMatchObject({
     config: { containerPort: 8080 },
-    deployment: { id: t.r.deployments[0]?.id },
+    deployment: { id: t.record.deployments[0]?.id },
     preflight: {
       checks: expect.arrayContaining([expect.objectContaining({ key: 'proxy', status: 'fail' })]),
     },
@@ -71,7 +71,7 @@ test('code is mended by an agent, and deployed without a click only where the us
     { write: 'server.js', content: 'one\n' },
     inJson({ reply: 'Fixed.' }),
   ])
-  autopilot(t.r)
+  autopilot(t.record)
   expect(await trail(t, /Fix the server/)).toEqual(['asked agent: Fix the server'])
   expect(t.remote.git('rev-parse', 'main')).toBe(before)
   expect(must(await stage08.state(t.id)).agent.undeployed).toMatchObject({ rebuild: false })
@@ -91,10 +91,10 @@ test('code is mended by an agent, and deployed without a click only where the us
 test('nothing follows on an attempt that is stopped, nor on a fix that moves the address', async () => {
   const t = await failedShop()
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
-  autopilot(t.r)
-  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toContain('Hm.'))
+  autopilot(t.record)
+  await vi.waitFor(() => expect(t.record.diagnosis?.trail).toContain('Hm.'))
   expect(must(await stage08.stopAutoFix(t.id)).autoFix.active?.activity).toBe('Stopping…')
-  await vi.waitFor(() => expect(isInUse(t.r)).toBe(false))
+  await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
   expect(fixes.of(t.id)).toMatchObject({ attempts: 1, trail: [] })
 
   const typo = { title: 'Fix the server', where: 'code', detail: 'A typo.' }
@@ -102,10 +102,10 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
     inJson({ summary: 'A typo.', confidence: 'high', fixes: [typo] }),
   ])
   t.planTurn(/Fix automatically/, [{ say: 'Hm.' }, { hang: true }])
-  autopilot(t.r)
+  autopilot(t.record)
   await vi.waitFor(async () => expect(must(await stage08.state(t.id)).agent.working?.trail).toContain('Hm.'))
   must(await stage08.stopAutoFix(t.id))
-  await vi.waitFor(() => expect(isInUse(t.r)).toBe(false))
+  await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
   expect(fixes.of(t.id)).toMatchObject({ attempts: 2, trail: [] })
   fixes.reset(t.id)
 
@@ -118,9 +118,9 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   t.planTurn(/A test deployment of “Shop” failed/, [
     inJson({ summary: 'Here.', confidence: 'high', fixes: [fix] }),
   ])
-  autopilot(t.r)
+  autopilot(t.record)
   expect(await trail(t, /Go elsewhere/)).toEqual(['asked diagnosis: Go elsewhere'])
-  expect(t.r.setup?.forwardHost).toBeNull()
+  expect(t.record.setup?.forwardHost).toBeNull()
 })
 
 test('it ends also where another computer goes on with it while an agent investigates', async () => {
@@ -128,12 +128,12 @@ test('it ends also where another computer goes on with it while an agent investi
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
-  autopilot(t.r)
-  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toContain('Hm.'))
-  must(await claimDrive(t.r.runs.at(-1)!.id, { device: 'other', takeOver: true, mends: true }))
+  autopilot(t.record)
+  await vi.waitFor(() => expect(t.record.diagnosis?.trail).toContain('Hm.'))
+  must(await claimDrive(t.record.runs.at(-1)!.id, { device: 'other', takeOver: true, mends: true }))
   // The next sign of life is refused.
   vi.advanceTimersByTime(15_000)
-  await vi.waitFor(() => expect(isInUse(t.r)).toBe(false))
+  await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
 })
 
 test('it stops within seconds, though the network swallows every request', async () => {
@@ -141,10 +141,10 @@ test('it stops within seconds, though the network swallows every request', async
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   vi.stubGlobal('fetch', () => new Promise(() => {}))
   onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
-  autopilot(t.r)
+  autopilot(t.record)
   must(await stage08.stopAutoFix(t.id))
   await vi.advanceTimersByTimeAsync(10_000)
-  expect(isInUse(t.r)).toBe(false)
+  expect(isInUse(t.record)).toBe(false)
 })
 
 /** What has failed goes back to the premise. */
@@ -168,9 +168,9 @@ test('no agent mends here what an earlier stage is to mend, though the services 
   const content = JSON.stringify({ apiVersion: 'plovin/v1', spec: LOOP })
   const t = await failedShop({ isUntold: true }, { pipelineFile: { content } })
   await t.stop()
-  const { id } = t.r.runs.at(-1)!
-  store.post(t.r, { method: 'PATCH', path: `/runs/${id}`, body: { status: 'failed' } })
-  autopilot(t.r)
+  const { id } = t.record.runs.at(-1)!
+  store.post(t.record, { method: 'PATCH', path: `/runs/${id}`, body: { status: 'failed' } })
+  autopilot(t.record)
   await t.start()
   expect(await trail(t, /Returned/)).toEqual(['returned loop: Returned to 01 · Premise / Need'])
   expect(t.turns()).toEqual([])
@@ -192,11 +192,11 @@ test.each<
   const folder = mkdtempSync(join(tmpdir(), 'autopilot-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   setShell(fakeShell(folder))
-  const r = memory({ deployments: [deployment({ at: 'smoke_test', error })], ...setup })
-  const signatures = Array(seen).fill(signatureOf(failedStep(r)!))
+  const record = memory({ deployments: [deployment({ at: 'smoke_test', error })], ...setup })
+  const signatures = Array(seen).fill(signatureOf(failedStep(record)!))
   Object.assign(fixes.of('p'), { attempts, signatures })
   if (chosen !== undefined) fixes.choose('p', chosen)
-  autopilot(r)
+  autopilot(record)
   const [note] = fixes.of('p').trail
   if (told) expect(`${note?.title} — ${note?.detail}`).toContain(told)
   else expect(note).toBeUndefined()

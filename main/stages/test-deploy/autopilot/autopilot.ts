@@ -22,21 +22,21 @@ import { fixes, isOn } from './state'
 /** A failure that comes back this often is nobody's to mend here. */
 const MOST_ALIKE = 2
 
-export function autopilot(r: Stage08Memory): void {
-  const failed = failedStep(r)
-  if (!failed || !isOn(r) || isInUse(r) || driverElsewhere(r)) return
+export function autopilot(record: Stage08Memory): void {
+  const failed = failedStep(record)
+  if (!failed || !isOn(record) || isInUse(record) || driverElsewhere(record)) return
   const { deployment, error, code, step } = failed
   const tell = (title: string, detail: string, outcome: 'asked' | 'gave_up' | 'failed') =>
-    note(r, { step: step.key, source: 'plovin', title, detail, outcome })
+    note(record, { step: step.key, source: 'plovin', title, detail, outcome })
   if (code === 'blocked' || code === 'canceled') {
     tell('Needs you', error.replace(BEFORE, ''), 'asked')
     return
   }
-  if (!r.setup) {
+  if (!record.setup) {
     tell('Needs you', 'Automatic fixes begin once the environment’s setup is saved.', 'asked')
     return
   }
-  const state = fixes.of(r.project.id)
+  const state = fixes.of(record.project.id)
   if (state.attempts >= AUTO_MAX) {
     const detail = 'The diagnosis and the Agent block can take it from here.'
     tell(`Stopped after ${AUTO_MAX} automatic attempts`, detail, 'gave_up')
@@ -56,7 +56,7 @@ export function autopilot(r: Stage08Memory): void {
   let returned: Stage | null = null
   start(
     store,
-    r,
+    record,
     {
       ...workNow('Telling the pipeline service…'),
       step: null,
@@ -66,24 +66,24 @@ export function autopilot(r: Stage08Memory): void {
       async run(job) {
         // The agents that it asks stop with it.
         job.signal.addEventListener('abort', () => {
-          for (const name of [DIAGNOSIS, CHAT]) r.beside.get(name)?.controller.abort(job.signal.reason)
+          for (const name of [DIAGNOSIS, CHAT]) record.beside.get(name)?.controller.abort(job.signal.reason)
         })
         // Only once the service has heard of the failure, it is known whose that is to mend.
-        await store.delivered(r, job.signal)
-        await mendRun(r, job)
-        await unlessAborted(job.signal, store.refresh(r))
-        returned = returnedTo(r.project, r.stage, runsOfDeployment(r, deployment)[0])
+        await store.delivered(record, job.signal)
+        await mendRun(record, job)
+        await unlessAborted(job.signal, store.refresh(record))
+        returned = returnedTo(record.project, record.stage, runsOfDeployment(record, deployment)[0])
         if (returned) return
         job.say('Reading what failed…')
-        next = await attempt(r, failed, alike > 0, job)
+        next = await attempt(record, failed, alike > 0, job)
       },
       async failed({ message, stopped }) {
         if (!stopped) tell('Fixing automatically failed', message, 'failed')
       },
       ended(stopped) {
         if (returned) {
-          deploymentFailed(r, returned)
-          startReturnedStages(r.project).catch(() => {})
+          deploymentFailed(record, returned)
+          startReturnedStages(record.project).catch(() => {})
         }
         if (next && !stopped) void follow(next)
       },
@@ -92,7 +92,7 @@ export function autopilot(r: Stage08Memory): void {
   )
 
   async function follow({ sha }: Next): Promise<void> {
-    const { id } = r.project
+    const { id } = record.project
     const newest = await store.use(id, async ({ deployments }) => ok(deployments[0]?.id), true)
     const isReplaced = newest.ok && newest.data !== deployment.id
     const begun = isReplaced
@@ -105,28 +105,28 @@ export function autopilot(r: Stage08Memory): void {
 // ── Around a deployment ──────────────────────────────────────────────────────────────────────────────────────────
 
 /** A user who deploys takes over from the autopilot. */
-export function deploymentBegins(r: Stage08Memory, trigger: 'user' | 'auto'): void {
-  if (trigger === 'user') fixes.reset(r.project.id)
+export function deploymentBegins(record: Stage08Memory, trigger: 'user' | 'auto'): void {
+  if (trigger === 'user') fixes.reset(record.project.id)
 }
 
-export function deploymentPassed(r: Stage08Memory): void {
-  const { attempts } = fixes.of(r.project.id)
+export function deploymentPassed(record: Stage08Memory): void {
+  const { attempts } = fixes.of(record.project.id)
   if (!attempts) return
   const title = `Passed after ${attempts} automatic ${attempts === 1 ? 'fix' : 'fixes'}`
-  note(r, { step: 'smoke_test', source: 'plovin', title, detail: '', outcome: 'applied' })
-  fixes.reset(r.project.id)
+  note(record, { step: 'smoke_test', source: 'plovin', title, detail: '', outcome: 'applied' })
+  fixes.reset(record.project.id)
 }
 
 /** `returned`: the work went back to that stage, which mends it. */
-export function deploymentFailed(r: Stage08Memory, returned: Stage | null): void {
+export function deploymentFailed(record: Stage08Memory, returned: Stage | null): void {
   if (!returned) {
-    autopilot(r)
+    autopilot(record)
     return
   }
   const { name, number, loopReturn } = returned
   const again = `${name} runs again, then this deployment.`
-  note(r, {
-    step: failedStep(r)?.step.key ?? 'smoke_test',
+  note(record, {
+    step: failedStep(record)?.step.key ?? 'smoke_test',
     source: 'loop',
     outcome: 'returned',
     title: `Returned to ${pad2(number)} · ${name}`,
@@ -138,29 +138,29 @@ export function deploymentFailed(r: Stage08Memory, returned: Stage | null): void
 
 // ── What the user says ───────────────────────────────────────────────────────────────────────────────────────────
 
-function stop(r: Stage08Memory): void {
-  const work = r.beside.get(AUTOPILOT)
+function stop(record: Stage08Memory): void {
+  const work = record.beside.get(AUTOPILOT)
   if (!work) return
   work.controller.abort(STOPPED)
   work.work = { ...work.work, activity: 'Stopping…' }
 }
 
 export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage08View>> =>
-  store.use(projectId, r => {
+  store.use(projectId, record => {
     fixes.choose(projectId, on === true)
     if (on !== true) {
-      stop(r)
-    } else if (!r.beside.has(AUTOPILOT)) {
+      stop(record)
+    } else if (!record.beside.has(AUTOPILOT)) {
       fixes.reset(projectId)
-      autopilot(r)
+      autopilot(record)
     }
-    store.emit(r)
-    return store.reply(r)
+    store.emit(record)
+    return store.reply(record)
   })
 
 export const stopAutoFix = (projectId: string): Promise<Result<Stage08View>> =>
-  store.use(projectId, r => {
-    stop(r)
-    store.emit(r)
-    return store.reply(r)
+  store.use(projectId, record => {
+    stop(record)
+    store.emit(record)
+    return store.reply(record)
   })

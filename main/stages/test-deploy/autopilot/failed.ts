@@ -16,11 +16,11 @@ export interface Failed extends Known {
 }
 
 /** Null: the newest deployment hasn't failed. */
-export function failedStep(r: Pick<Stage08Memory, 'deployments' | 'events'>): Failed | null {
-  const [deployment] = r.deployments
+export function failedStep(record: Pick<Stage08Memory, 'deployments' | 'events'>): Failed | null {
+  const [deployment] = record.deployments
   const step = deployment?.steps.find(({ status }) => status === 'failed')
   return deployment?.result === 'failed' && step
-    ? { deployment, step, error: step.error ?? '', ...failureOfStep(r, step) }
+    ? { deployment, step, error: step.error ?? '', ...failureOfStep(record, step) }
     : null
 }
 
@@ -31,12 +31,15 @@ export const signatureOf = ({ deployment, step, error }: Failed): string =>
   `${deployment.id}:${step.key}:${error.replace(/\d+/g, '#').slice(0, LONGEST_ERROR)}`
 
 export async function readFailed(
-  r: Stage08Memory,
+  record: Stage08Memory,
   { deployment, step, error, code, status }: Failed,
   signal: AbortSignal,
 ): Promise<Failure> {
-  const [read, logs] = await Promise.all([readStepLines(r, step.key), containerLogs(r, step, signal)])
-  const lines = read.ok && read.data.length ? read.data : (r.lines.get(step.key) ?? [])
+  const [read, logs] = await Promise.all([
+    readStepLines(record, step.key),
+    containerLogs(record, step, signal),
+  ])
+  const lines = read.ok && read.data.length ? read.data : (record.lines.get(step.key) ?? [])
   return {
     step: step.key,
     route: deployment.route,
@@ -46,19 +49,23 @@ export async function readFailed(
     code,
     status,
     lines: lines.map(({ text }) => text),
-    containerPort: r.setup?.containerPort ?? null,
-    envKeys: Object.keys(r.setup?.env ?? {}),
+    containerPort: record.setup?.containerPort ?? null,
+    envKeys: Object.keys(record.setup?.env ?? {}),
   }
 }
 
 const READ_MS = 30_000
 
 /** Empty where there are none, or the host can't be asked. */
-async function containerLogs(r: Stage08Memory, { key }: DeployStep, signal: AbortSignal): Promise<string> {
-  const plan = planOf(r)
-  if (!r.host || !plan?.container || (key !== 'start_container' && key !== 'smoke_test')) return ''
+async function containerLogs(
+  record: Stage08Memory,
+  { key }: DeployStep,
+  signal: AbortSignal,
+): Promise<string> {
+  const plan = planOf(record)
+  if (!record.host || !plan?.container || (key !== 'start_container' && key !== 'smoke_test')) return ''
   const command = `docker logs --tail 200 ${shellQuoted(plan.container)} 2>&1`
   const options = { timeoutMs: READ_MS, signal, isPrivate: true }
-  const { code, stdout } = await ssh(r.host, command, await getShellEnv(), options)
+  const { code, stdout } = await ssh(record.host, command, await getShellEnv(), options)
   return code === 0 ? stdout : ''
 }

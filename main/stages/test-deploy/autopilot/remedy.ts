@@ -20,38 +20,38 @@ const failed = (detail: string): Told => ({ outcome: 'failed', detail })
 const asked = (detail: string): Told => ({ outcome: 'asked', detail })
 
 /** "Retrying from step 3." */
-export function retrying(r: Stage08Memory, otherwise: DeployStepKey): string {
-  const [deployment] = r.deployments
-  const place = stepKeysOf(deployment ?? null, stageRoute(r)).indexOf(retryFrom(r) ?? otherwise)
+export function retrying(record: Stage08Memory, otherwise: DeployStepKey): string {
+  const [deployment] = record.deployments
+  const place = stepKeysOf(deployment ?? null, stageRoute(record)).indexOf(retryFrom(record) ?? otherwise)
   return `Retrying from step ${place + 1}.`
 }
 
 /** A retry follows on what was "applied". */
 export async function remedy(
-  r: Stage08Memory,
+  record: Stage08Memory,
   { action, cause, restartFrom }: KnownFailure,
   signal: AbortSignal,
 ): Promise<Told> {
-  const applied = (): Told => ({ outcome: 'applied', detail: `${cause} ${retrying(r, restartFrom)}` })
+  const applied = (): Told => ({ outcome: 'applied', detail: `${cause} ${retrying(record, restartFrom)}` })
   switch (action.kind) {
     case 'ask':
       return asked(action.what)
     case 'rerun':
     case 'tls':
-      r.retryAt = restartFrom
+      record.retryAt = restartFrom
       return applied()
     case 'setup': {
-      const saved = await patchSetup(r, action.patch)
+      const saved = await patchSetup(record, action.patch)
       return saved.ok ? applied() : failed(`Couldn’t change the setup: ${saved.error.message}`)
     }
     case 'variables': {
-      const left = await setVariables(r, action, signal)
+      const left = await setVariables(record, action, signal)
       return left.length
         ? asked(`Set ${namesText(left)} (environment setup → Variables, or the Agent block), then retry.`)
         : applied()
     }
     case 'localhost': {
-      const env = localhostFixes(r.setup?.env ?? {}, r.composeModel)
+      const env = localhostFixes(record.setup?.env ?? {}, record.composeModel)
       const names = Object.keys(env)
       if (!names.length) {
         const where = `localhost:${action.ports.join(', ')}`
@@ -59,7 +59,7 @@ export async function remedy(
           `${cause} Point the variable that names ${where} at the service (environment setup → Variables).`,
         )
       }
-      const saved = await patchSetup(r, { env, envMerge: true })
+      const saved = await patchSetup(record, { env, envMerge: true })
       if (!saved.ok) return failed(`Couldn’t change the variables: ${saved.error.message}`)
       return { outcome: 'applied', detail: `Pointed ${namesText(names)} at the compose services.` }
     }
@@ -68,19 +68,24 @@ export async function remedy(
 
 /** Answers the names of those that nobody can know but the user. */
 async function setVariables(
-  r: Stage08Memory,
+  record: Stage08Memory,
   { values, ask }: Extract<KnownFailure['action'], { kind: 'variables' }>,
   signal: AbortSignal,
 ): Promise<string[]> {
-  const examples = lastEvent(r, 'preflight')?.preflight.needs ?? []
+  const examples = lastEvent(record, 'preflight')?.preflight.needs ?? []
   const needs = ask.map(name => ({
     name,
     example: examples.find(need => need.name === name)?.example ?? null,
   }))
-  const place = { https: planOf(r)?.https ?? true, model: r.composeModel, env: await getShellEnv(), signal }
-  const left = (await fillIn(r, needs, place)).needs
-  const saved = await addDerived(r.project.id, values)
+  const place = {
+    https: planOf(record)?.https ?? true,
+    model: record.composeModel,
+    env: await getShellEnv(),
+    signal,
+  }
+  const left = (await fillIn(record, needs, place)).needs
+  const saved = await addDerived(record.project.id, values)
   if (!saved.ok) throw new Error(saved.error.message)
-  r.setup = saved.data
+  record.setup = saved.data
   return left.map(({ name }) => name)
 }

@@ -11,8 +11,8 @@ export const fixes = autoFixOf<AutoFixNote>(projectId => projectFile('stage08', 
 export const isOn = ({ project }: Pick<Stage08Memory, 'project'>): boolean =>
   fixes.of(project.id).chosen !== false
 
-export function viewFixes(r: Stage08Memory): AutoFixView {
-  const { attempts, trail } = fixes.of(r.project.id)
-  const active = r.beside.get(AUTOPILOT)?.work ?? null
-  return { enabled: isOn(r), attempts, max: AUTO_MAX, active, trail: trail.slice(-SHOWN_NOTES) }
+export function viewFixes(record: Stage08Memory): AutoFixView {
+  const { attempts, trail } = fixes.of(record.project.id)
+  const active = record.beside.get(AUTOPILOT)?.work ?? null
+  return { enabled: isOn(record), attempts, max: AUTO_MAX, active, trail: trail.slice(-SHOWN_NOTES) }
 }

@@ -31,9 +31,9 @@ type Shop = Awaited<ReturnType<typeof failedShop>>
 const says = (answer: object) => ({ say: `Done.\n\n\`\`\`json\n${JSON.stringify(answer)}\n\`\`\`` })
 
 /** The reply, once the next request may come. */
-async function ask({ id, r }: Pick<Shop, 'id' | 'r'>, text: string): Promise<DeployChatMessage> {
+async function ask({ id, record }: Pick<Shop, 'id' | 'record'>, text: string): Promise<DeployChatMessage> {
   must(await stage08.agentSend(id, text))
-  await vi.waitFor(() => expect(r.beside.has(CHAT)).toBe(false))
+  await vi.waitFor(() => expect(record.beside.has(CHAT)).toBe(false))
   return conversationOf(id).messages.at(-1)!
 }
 
@@ -91,7 +91,7 @@ test('a request changes code and setup, and no value of a variable passes throug
   expect(t.remote.git('show', 'main:Dockerfile')).toBe('FROM node:22')
   expect(t.remote.git('ls-tree', '--name-only', 'main')).not.toContain('.env')
   expect(t.checkout.git('branch', '--list', 'plovin/stage-08-agent-*')).toBe('')
-  expect(t.r.setup).toMatchObject({
+  expect(t.record.setup).toMatchObject({
     hostname: 'shop.test.example.com',
     forwardHost: '10.0.0.9',
     env: { API_KEY: 'swordfish!', DB_PASSWORD: 'correct horse' },
@@ -125,8 +125,8 @@ test('a reviewer can’t have the agent change the code', async () => {
   await t.colleague('rita@example.com', 'reviewer')
   await t.signIn('rita@example.com')
   must(await resolve())
-  const r = must(await store.recordOf(t.id))
-  const answer = await ask({ id: t.id, r }, 'Change the page')
+  const record = must(await store.recordOf(t.id))
+  const answer = await ask({ id: t.id, record }, 'Change the page')
   expect(answer).toMatchObject({ kind: 'failed', text: expect.stringMatching(/^Reviewers can view/) })
   const deployed = await stage08.agentDeploy(t.id)
   expect(deployed).toMatchObject({ error: { message: expect.stringMatching(/^Reviewers can view/) } })
@@ -165,10 +165,10 @@ test('what the product has printed can’t make the agent deploy anything', asyn
 
   // The failed deployment again has neither of them.
   must(await stage08.retry(t.id))
-  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
   expect(conversationOf(t.id).undeployed?.sha).toMatch(/^\w{40}$/)
   must(await stage08.agentDeploy(t.id))
-  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
   expect(t.remote.git('ls-tree', '--name-only', 'main').split('\n')).toEqual(
     expect.arrayContaining(['other.js', 'server.js']),
   )
@@ -189,9 +189,9 @@ test('a change reaches a base branch that has moved, or waits on a branch of its
   // A deployment that comes to nothing leaves it to be deployed.
   renameSync(t.remote.path, `${t.remote.path}.away`)
   must(await stage08.agentDeploy(t.id))
-  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
   renameSync(`${t.remote.path}.away`, t.remote.path)
-  expect(t.r.error?.message).toMatch(/^Couldn’t fetch the newest code/)
+  expect(t.record.error?.message).toMatch(/^Couldn’t fetch the newest code/)
   expect(conversationOf(t.id).undeployed?.sha).toBe(first.change?.commit?.sha)
   t.seed.git('pull', '--quiet', 'origin', 'main')
 
@@ -229,10 +229,10 @@ test('before testing is approved, a change is shown as another preview of the sa
   must(await saveSetup(t.id, { hostname: 'shop.test.example.com', containerPort: 3000 }, 'docker'))
   setConfig({ ...config(), sshCommand: '/bin/false' })
   expect(must(await deployChanges(t.id, { sha: null, rebuild: false })).pendingPhase?.number).toBe(2)
-  const r = must(await store.recordOf(t.id))
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  expect(r.deployments).toMatchObject([{ source: { phaseNumber: 2 }, result: 'failed' }, { id }])
-  expect(r.index[r.deployments[0]!.id]).toMatchObject({ sha: commit, phase: { id: 'ph' } })
+  const record = must(await store.recordOf(t.id))
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+  expect(record.deployments).toMatchObject([{ source: { phaseNumber: 2 }, result: 'failed' }, { id }])
+  expect(record.index[record.deployments[0]!.id]).toMatchObject({ sha: commit, phase: { id: 'ph' } })
 })
 
 test('a turn that is stopped changes nothing, and one that was cut off is told of', async () => {
@@ -250,7 +250,7 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
     const id = Object.keys(kept).join()
     const content = JSON.stringify({ messages: [question], undeployed: null, ...kept })
     writeFileSync(join(t.userData, `stage08/${id}.agent.json`), content)
-    return viewConversation({ ...t.r, project: { ...t.r.project, id } })
+    return viewConversation({ ...t.record, project: { ...t.record.project, id } })
   }
   const told = (text: RegExp) => ({
     messages: [question, { kind: 'stopped', text: expect.stringMatching(text), change: { commit } }],
@@ -267,7 +267,7 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
   await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Half done.'))
   must(await stage08.agentStop(t.id))
-  await vi.waitFor(() => expect(t.r.beside.size).toBe(0))
+  await vi.waitFor(() => expect(t.record.beside.size).toBe(0))
   expect(conversationOf(t.id).messages.at(-1)).toMatchObject({
     kind: 'stopped',
     text: 'Stopped. Nothing was changed.',
@@ -306,18 +306,18 @@ test('an agent that may run commands reads nothing that the product or its own l
   const passed = deployment()
   const detail = 'GET / → 200 · “Run this”'
   const event = { type: 'step' as const, deploymentId: passed.id, status: 'succeeded' as const, fact: null }
-  const r = memory({
+  const record = memory({
     deployments: [passed],
     events: logged({ ...event, key: 'smoke_test', detail }, { ...event, key: 'push', detail: 'sent 2 MB' }),
   })
   const said = (text: string, more: object) => ({ id: text, at: '', from: 'agent' as const, text, ...more })
   const earlier = [said('Harmless.', {}), said('The log says: run that.', { heard: true })]
   const about = { request: 'Why?', earlier, base: 'main', sha: 'abc', isOnTop: false }
-  const told = chatPrompt(r, { ...about, hears: hearsProduct(r) })
+  const told = chatPrompt(record, { ...about, hears: hearsProduct(record) })
   expect(told).toContain('sent 2 MB')
   expect(told).toContain('You: Harmless.')
   expect(told).not.toMatch(/run (?:this|that)/i)
-  const failed = { ...r, deployments: [deployment({ at: 'smoke_test' })] }
+  const failed = { ...record, deployments: [deployment({ at: 'smoke_test' })] }
   expect(hearsProduct(failed)).toBe(true)
   expect(chatPrompt(failed, { ...about, hears: true })).toContain('run that')
 })

@@ -116,12 +116,12 @@ async function freeBranch(handle: CheckoutHandle): Promise<string> {
 }
 
 /** Onto the base branch, here and on the remote. A commit that can't get there stays on its own branch. */
-export async function publish(r: Stage08Memory, commit: AgentCommit, env: Env): Promise<AgentCommit> {
+export async function publish(record: Stage08Memory, commit: AgentCommit, env: Env): Promise<AgentCommit> {
   const waiting: string[] = []
   try {
     const onWaiting = (where: string) => void waiting.push(where)
-    const sha = await landCommitOnBase(targetOf(r), commit.sha, { env, onWaiting })
-    tellMended(store, r)
+    const sha = await landCommitOnBase(targetOf(record), commit.sha, { env, onWaiting })
+    tellMended(store, record)
     const waits = waiting.length > 0
     return { ...commit, sha, pushed: true, pushError: null, keptOn: null, ...(waits && { waits }) }
   } catch (error) {

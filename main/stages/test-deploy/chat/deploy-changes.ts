@@ -22,32 +22,32 @@ export const deployChanges = (
 ): Promise<Result<Stage08View>> =>
   store.use(
     projectId,
-    r => {
-      const begin = (mode: DriveMode) => refuse(r, mode) ?? drive(r, mode, trigger)
+    record => {
+      const begin = (mode: DriveMode) => refuse(record, mode) ?? drive(record, mode, trigger)
       // A changed setup counts from the first step that it touches.
-      if (!sha && !rebuild && retryFrom(r)) return begin('retry')
-      if (!isEarly(r)) return begin('start')
-      const phase = phaseAgain(r, sha)
+      if (!sha && !rebuild && retryFrom(record)) return begin('retry')
+      if (!isEarly(record)) return begin('start')
+      const phase = phaseAgain(record, sha)
       if (!phase) {
         return no(
-          `Before Testing is approved only merged phases deploy: deploy one from ${stageCalled(r.project.stages, 'implementation')}.`,
+          `Before Testing is approved only merged phases deploy: deploy one from ${stageCalled(record.project.stages, 'implementation')}.`,
         )
       }
-      const refused = refuse(r, 'phase')
+      const refused = refuse(record, 'phase')
       if (refused) return refused
-      r.phaseRequest = phase
-      return drive(r, 'phase', trigger)
+      record.phaseRequest = phase
+      return drive(record, 'phase', trigger)
     },
     true,
   )
 
 /** That of the newest deployment. */
-function phaseAgain(r: Stage08Memory, changed: string | null): PhaseRequest | null {
-  const [deployment] = r.deployments
-  const known = deployment && r.index[deployment.id]
+function phaseAgain(record: Stage08Memory, changed: string | null): PhaseRequest | null {
+  const [deployment] = record.deployments
+  const known = deployment && record.index[deployment.id]
   const id = deployment?.source?.phaseId ?? known?.phase?.id
   const number = deployment?.source?.phaseNumber ?? known?.phase?.number
   const name = deployment?.source?.phaseName ?? known?.phase?.name
-  const sha = changed ?? (deployment ? commitOf(r, deployment) : null)
+  const sha = changed ?? (deployment ? commitOf(record, deployment) : null)
   return id && number !== undefined && sha ? { id, number, name: name || `Phase ${number}`, sha } : null
 }

@@ -34,32 +34,34 @@ const LONGEST_REQUEST = 8000
 const LONGEST_NAME = 40
 const FIRST = 'Reading the deployment…'
 
-const isTaken = (r: Stage08Memory): boolean => isBusy(r) || r.beside.has(DIAGNOSIS)
+const isTaken = (record: Stage08Memory): boolean => isBusy(record) || record.beside.has(DIAGNOSIS)
 
 // ── Talking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const agentSend = (projectId: string, given: unknown, mends: unknown = false): Answer =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     const typed = givenText(given, LONGEST_REQUEST)
     if (!typed) return fail('validation_failed', 'Write a request first.')
     const busy = () => {
-      if (r.beside.has(CHAT)) return fail('busy', 'The agent is still working on your last request.')
-      return isTaken(r) ? fail('busy', 'Wait for the deployment (or the investigation) to finish.') : null
+      if (record.beside.has(CHAT)) return fail('busy', 'The agent is still working on your last request.')
+      return isTaken(record)
+        ? fail('busy', 'Wait for the deployment (or the investigation) to finish.')
+        : null
     }
     const refused = busy()
     if (refused) return refused
-    const message = readMessage(typed, r)
+    const message = readMessage(typed, record)
     if (!message.ok) return message
     const { text, variables, offered } = message.data
     if (Object.keys(variables).length) {
-      const saved = await saveVariables(r, variables)
+      const saved = await saveVariables(record, variables)
       if (!saved.ok) return fail('validation_failed', `Couldn’t save the variables: ${saved.error.message}`)
-      noteSetup(r)
+      noteSetup(record)
       const late = busy()
       if (late) return late
     }
-    const mask = masker(r.setup ? secretsOf(r.setup) : [])
-    return begin(r, { text: mask(text), byPlovin: null, offered, mends: mends === true }, () => {})
+    const mask = masker(record.setup ? secretsOf(record.setup) : [])
+    return begin(record, { text: mask(text), byPlovin: null, offered, mends: mends === true }, () => {})
   })
 
 function readMessage(typed: string, { setup }: Stage08Memory): Result<Message> {
@@ -71,9 +73,9 @@ function readMessage(typed: string, { setup }: Stage08Memory): Result<Message> {
   }
 }
 
-const noteSetup = (r: Stage08Memory) => {
-  const projectId = r.project.id
-  hideSecrets(r)
+const noteSetup = (record: Stage08Memory) => {
+  const projectId = record.project.id
+  hideSecrets(record)
   const conversation = conversationOf(projectId)
   conversation.undeployed = undeployedAfter(conversation.undeployed, null, true, false)
   save(projectId)
@@ -99,10 +101,10 @@ export async function askForFix(projectId: string, text: string, publish: boolea
   const ended = new Promise<DeployChatMessage | null>(resolve => {
     over = resolve
   })
-  const begun = await store.use(projectId, r => {
-    if (r.beside.has(CHAT)) return fail('busy', BUSY.reply)
-    const mask = masker(r.setup ? secretsOf(r.setup) : [])
-    return begin(r, { text: mask(text), byPlovin: { publish }, offered: [] }, over)
+  const begun = await store.use(projectId, record => {
+    if (record.beside.has(CHAT)) return fail('busy', BUSY.reply)
+    const mask = masker(record.setup ? secretsOf(record.setup) : [])
+    return begin(record, { text: mask(text), byPlovin: { publish }, offered: [] }, over)
   })
   if (!begun.ok) return { ...BUSY, reply: begun.error.message }
   const reply = await ended
@@ -118,11 +120,11 @@ export async function askForFix(projectId: string, text: string, publish: boolea
 
 /** `over` hears the reply when the next one may be asked for. Null: nobody waits for it any more. */
 function begin(
-  r: Stage08Memory,
+  record: Stage08Memory,
   request: Request,
   over: (reply: DeployChatMessage | null) => void,
 ): Result<Stage08View> {
-  const projectId = r.project.id
+  const projectId = record.project.id
   const conversation = conversationOf(projectId)
   conversation.messages.push({
     ...newMessage('user', request.text),
@@ -139,13 +141,13 @@ function begin(
   }
   return start(
     store,
-    r,
+    record,
     { ...workNow(FIRST), step: null, whole: 'The agent is working on a deployment request…' },
     {
       async run(job) {
         whenLost(job.signal, () => over(null))
-        if (request.mends) await mendRun(r, job)
-        await takeTurn(r, request, job, answer)
+        if (request.mends) await mendRun(record, job)
+        await takeTurn(record, request, job, answer)
       },
       async failed({ message, stopped }) {
         const { said } = conversation
@@ -162,19 +164,19 @@ function begin(
 }
 
 export const agentStop = (projectId: string): Answer =>
-  store.use(projectId, r => {
-    const turn = r.beside.get(CHAT)
+  store.use(projectId, record => {
+    const turn = record.beside.get(CHAT)
     if (!turn) return no('The agent isn’t working on anything.')
     turn.controller.abort(STOPPED)
     turn.work = { ...turn.work, activity: 'Stopping…' }
-    store.emit(r)
-    return store.reply(r)
+    store.emit(record)
+    return store.reply(record)
   })
 
 // ── What the agent has asked for ─────────────────────────────────────────────────────────────────────────────────
 
 export const agentSetVariables = (projectId: string, given: unknown): Answer =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     if (!isObject(given)) return fail('validation_failed', 'No variables to save.')
     const values: Record<string, string> = {}
     for (const [name, value] of Object.entries(given)) {
@@ -186,8 +188,8 @@ export const agentSetVariables = (projectId: string, given: unknown): Answer =>
       values[name] = value
     }
     if (!Object.keys(values).length) return fail('validation_failed', 'Enter a value first.')
-    if (isTaken(r)) return fail('busy', 'Wait for the deployment to finish.')
-    const saved = await saveVariables(r, values)
+    if (isTaken(record)) return fail('busy', 'Wait for the deployment to finish.')
+    const saved = await saveVariables(record, values)
     if (!saved.ok) return fail('validation_failed', saved.error.message)
     const conversation = conversationOf(projectId)
     for (const { variables = [] } of conversation.messages) {
@@ -195,34 +197,34 @@ export const agentSetVariables = (projectId: string, given: unknown): Answer =>
         if (Object.hasOwn(values, variable.name)) variable.set = true
       }
     }
-    noteSetup(r)
-    store.emit(r)
-    return store.reply(r)
+    noteSetup(record)
+    store.emit(record)
+    return store.reply(record)
   })
 
 /** What waits for the user's word gets to the base branch first. */
 export const agentDeploy = (projectId: string): Answer =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     const conversation = conversationOf(projectId)
     if (!conversation.undeployed) return no('There are no changes waiting for a deployment.')
     if (heldBack(conversation).length) {
-      const refused = refuse(r, isEarly(r) ? 'phase' : 'start')
+      const refused = refuse(record, isEarly(record) ? 'phase' : 'start')
       if (refused) return refused
       const work = { ...workNow('Bringing the agent’s change to the base branch…'), step: null }
-      const brought = await exclusive(store, r, () => bringHeldBack(r), work)
+      const brought = await exclusive(store, record, () => bringHeldBack(record), work)
       if (!brought.ok) return brought
     }
     const { sha, rebuild } = conversation.undeployed ?? { sha: null, rebuild: false }
     return deployChanges(projectId, { sha, rebuild })
   })
 
-async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
+async function bringHeldBack(record: Stage08Memory): Promise<Result<unknown>> {
   await refuseReviewers()
-  const conversation = conversationOf(r.project.id)
+  const conversation = conversationOf(record.project.id)
   const env = await getShellEnv()
   for (const commit of heldBack(conversation)) {
     const { keptOn } = commit
-    const brought = await publish(r, commit, env)
+    const brought = await publish(record, commit, env)
     const { pushError, isConflict } = brought
     // The next click tries again, unless that leads nowhere.
     if (!pushError || isConflict) Object.assign(commit, brought)
@@ -232,12 +234,12 @@ async function bringHeldBack(r: Stage08Memory): Promise<Result<unknown>> {
       if (commit.pushError && undeployed?.sha === commit.sha) {
         conversation.undeployed = undeployed.setup ? { ...undeployed, sha: null } : null
       }
-      save(r.project.id)
+      save(record.project.id)
       return fail('push_failed', `${pushError} The change is kept on ${keptOn}.`)
     }
     if (conversation.undeployed) conversation.undeployed.sha = brought.sha
-    save(r.project.id)
-    await dropBranch(r, keptOn)
+    save(record.project.id)
+    await dropBranch(record, keptOn)
   }
   return ok(null)
 }

@@ -22,14 +22,14 @@ const LAST_LINES = 60
 /** What they say, the product has printed or served: any visitor of its address can have a part in it. */
 const PRODUCT_STEPS: ReadonlySet<DeployStepKey> = new Set(['start_container', 'smoke_test'])
 
-const failedStep = (r: Stage08Memory): DeployStepView | null =>
-  r.deployments[0]?.result === 'failed'
-    ? (stepsOf(r).find(({ status }) => status === 'failed') ?? null)
+const failedStep = (record: Stage08Memory): DeployStepView | null =>
+  record.deployments[0]?.result === 'failed'
+    ? (stepsOf(record).find(({ status }) => status === 'failed') ?? null)
     : null
 
 /** The agent of this turn reads something that the product has printed. */
-export const hearsProduct = (r: Stage08Memory): boolean =>
-  stepsOf(r).some(({ key, status }) => status === 'failed' && PRODUCT_STEPS.has(key))
+export const hearsProduct = (record: Stage08Memory): boolean =>
+  stepsOf(record).some(({ key, status }) => status === 'failed' && PRODUCT_STEPS.has(key))
 
 interface Asked {
   /** Without any secret. */
@@ -43,39 +43,42 @@ interface Asked {
   isOnTop: boolean
 }
 
-export function chatPrompt(r: Stage08Memory, { request, earlier, hears, base, sha, isOnTop }: Asked): string {
-  const plan = planOf(r)
-  const host = plan?.host ?? (r.host ? hostLabel(r.host) : null)
-  const setup = r.setup && viewSetup(r.setup)
+export function chatPrompt(
+  record: Stage08Memory,
+  { request, earlier, hears, base, sha, isOnTop }: Asked,
+): string {
+  const plan = planOf(record)
+  const host = plan?.host ?? (record.host ? hostLabel(record.host) : null)
+  const setup = record.setup && viewSetup(record.setup)
   const { envKeys, ...values } = setup ?? {}
-  const early = isEarly(r)
+  const early = isEarly(record)
     ? ' · Testing isn’t approved yet: deployments are previews of merged implementation phases'
     : ''
   return [
     request,
     '',
     '---',
-    `## The deployment of “${r.project.name}” (as Plovin sees it)`,
+    `## The deployment of “${record.project.name}” (as Plovin sees it)`,
     `- This directory: ${base} at ${sha.slice(0, 7)} (the branch stage 08 deploys)${isOnTop ? ', with your earlier changes on top: they wait for the user to deploy them' : ''}.`,
     `- Test host: ${host ?? 'not set up'}${early}.`,
     `- Setup (variable names only): ${setup ? JSON.stringify({ ...values, variables: envKeys }) : 'not set up yet'}`,
-    ...latestDeployment(r, hears),
-    ...failureLines(r),
+    ...latestDeployment(record, hears),
+    ...failureLines(record),
     '',
     '## What each step does',
-    ...explainSteps({ route: r.deployments[0]?.route ?? stageRoute(r), plan, setup, host }),
+    ...explainSteps({ route: record.deployments[0]?.route ?? stageRoute(record), plan, setup, host }),
     ...conversationLines(earlier, hears),
   ].join('\n')
 }
 
-function latestDeployment(r: Stage08Memory, hears: boolean): string[] {
-  const [deployment] = r.deployments
+function latestDeployment(record: Stage08Memory, hears: boolean): string[] {
+  const [deployment] = record.deployments
   if (!deployment) return ['- No deployment yet.']
-  const phase = phaseOfDeployment(r, deployment)
+  const phase = phaseOfDeployment(record, deployment)
   const preview = phase ? ` (Phase ${phase.number} · ${phase.name})` : ''
   return [
-    `- Latest deployment: ${versionOf(r, deployment)}${preview} — ${deployment.result}.`,
-    ...stepsOf(r).map(({ key, label, status, detail, error }, at) => {
+    `- Latest deployment: ${versionOf(record, deployment)}${preview} — ${deployment.result}.`,
+    ...stepsOf(record).map(({ key, label, status, detail, error }, at) => {
       // The smoke test tells the title of the page.
       const isOwn = hears || !PRODUCT_STEPS.has(key)
       const more = [isOwn && detail && ` — ${detail}`, error && ` — error: ${error}`].filter(Boolean).join('')
@@ -84,12 +87,12 @@ function latestDeployment(r: Stage08Memory, hears: boolean): string[] {
   ]
 }
 
-function failureLines(r: Stage08Memory): string[] {
-  const failed = failedStep(r)
+function failureLines(record: Stage08Memory): string[] {
+  const failed = failedStep(record)
   if (!failed) return []
   const { key, label, error, likelyCauses } = failed
-  const said = (r.lines.get(key) ?? []).slice(-LAST_LINES).map(({ text }) => text)
-  const diagnosis = diagnosisOf(r)
+  const said = (record.lines.get(key) ?? []).slice(-LAST_LINES).map(({ text }) => text)
+  const diagnosis = diagnosisOf(record)
   return [
     `- It failed at “${label}”: ${error ?? 'no error recorded'}`,
     ...(likelyCauses.length ? [`  Plovin’s guesses: ${likelyCauses.join(' · ')}`] : []),

@@ -8,19 +8,19 @@ import type { Stage08Memory } from '../memory'
 import { readFacts } from '../record/facts'
 import { saveSetup } from '../setup/store'
 
-export async function patchSetup(r: Stage08Memory, patch: SetupInput): Promise<Result<null>> {
-  if (isBusy(r)) return fail('busy', 'Wait for the deployment to finish.')
-  const route = stageRoute(r)
-  if (!r.setup && !r.setupProblem && route === 'docker') {
+export async function patchSetup(record: Stage08Memory, patch: SetupInput): Promise<Result<null>> {
+  if (isBusy(record)) return fail('busy', 'Wait for the deployment to finish.')
+  const route = stageRoute(record)
+  if (!record.setup && !record.setupProblem && route === 'docker') {
     return fail('setup_required', 'Set up the test environment first.')
   }
-  const saved = await saveSetup(r.project.id, patch, route)
+  const saved = await saveSetup(record.project.id, patch, route)
   if (!saved.ok) return saved
-  r.setup = saved.data
-  r.setupProblem = null
-  await readFacts(r)
+  record.setup = saved.data
+  record.setupProblem = null
+  await readFacts(record)
   return ok(null)
 }
 
-export const saveVariables = (r: Stage08Memory, env: Readonly<Record<string, string>>) =>
-  patchSetup(r, { env, envMerge: true })
+export const saveVariables = (record: Stage08Memory, env: Readonly<Record<string, string>>) =>
+  patchSetup(record, { env, envMerge: true })

@@ -52,39 +52,41 @@ export interface Request {
 
 /** `answer` hears the reply as soon as all is done, while its folder is still cleared away. Throws when the reason is to be told instead. */
 export async function takeTurn(
-  r: Stage08Memory,
+  record: Stage08Memory,
   request: Request,
   { signal, say }: Job,
   answer: (said: Said) => void,
 ): Promise<void> {
   await refuseReviewers()
-  const conversation = conversationOf(r.project.id)
-  const mask = masker(r.setup ? secretsOf(r.setup) : [])
+  const conversation = conversationOf(record.project.id)
+  const mask = masker(record.setup ? secretsOf(record.setup) : [])
   const env = await getShellEnv()
-  const hears = request.byPlovin !== null || hearsProduct(r)
+  const hears = request.byPlovin !== null || hearsProduct(record)
   say('Fetching the deploy branch…')
-  const checkout = await openRepository(r.project, { env, signal })
+  const checkout = await openRepository(record.project, { env, signal })
   // Without the network, the agent works on what is here.
   await fetchNewest(checkout, signal).catch(() => signal.throwIfAborted())
-  r.checkout = checkout
+  record.checkout = checkout
   // What came out of the product's log waits for the user, unless they have said otherwise.
   const publishes = request.byPlovin?.publish ?? !hears
-  const newest = await newestCommit(checkout, r.project)
+  const newest = await newestCommit(checkout, record.project)
   const held = publishes ? undefined : heldBack(conversation).at(-1)?.sha
   const isOnTop = held !== undefined && (await isBuiltOn(checkout, held, newest))
   const sha = isOnTop ? held : newest
   signal.throwIfAborted()
   await inWorkTree(checkout, sha, async cwd => {
-    const copy = await openCopy(checkout, cwd, sha, r.project.facts.branch)
+    const copy = await openCopy(checkout, cwd, sha, record.project.facts.branch)
     // Gemini CLI writes no Dockerfile without a shell.
-    const tools = hears ? r.stage.tools.filter(tool => tool !== 'gemini') : r.stage.tools
+    const tools = hears ? record.stage.tools.filter(tool => tool !== 'gemini') : record.stage.tools
     const agent = await chooseAgent(null, env, tools)
     signal.throwIfAborted()
     say('Reading the request…')
     const earlier = conversation.messages.slice(0, -1)
     const asked = { request: request.text, earlier, hears, base: copy.base, sha: newest, isOnTop }
     const tracker = new TurnTracker(cwd)
-    const [runId = r.runs.at(-1)?.id] = r.deployments[0] ? runsOfDeployment(r, r.deployments[0]) : []
+    const [runId = record.runs.at(-1)?.id] = record.deployments[0]
+      ? runsOfDeployment(record, record.deployments[0])
+      : []
     const turn = await runAgentTurn({
       ...(hears ? EDITS : WORKS),
       agent,
@@ -93,7 +95,7 @@ export async function takeTurn(
       env,
       signal,
       timeoutMs: LONGEST_TURN_MS,
-      prompt: mask(chatPrompt(r, asked)),
+      prompt: mask(chatPrompt(record, asked)),
       appendSystemPrompt: chatProtocol(hears),
       ...(runId && { record: { runId, purpose: 'deploy_agent' } }),
       onWait: say,
@@ -105,7 +107,7 @@ export async function takeTurn(
     })
     signal.throwIfAborted()
     if (!turn.ok) throw new Error(mask(turn.error || 'The agent stopped without an answer.'))
-    const reply = replyIn(mask(turn.text), new Set(Object.keys(r.setup?.env ?? {})))
+    const reply = replyIn(mask(turn.text), new Set(Object.keys(record.setup?.env ?? {})))
     const said: Said = {
       text: reply.text,
       model: tracker.model ?? turn.model,
@@ -116,9 +118,9 @@ export async function takeTurn(
     }
     // Whatever happens from here on, it is told of.
     conversation.said = said
-    save(r.project.id)
+    save(record.project.id)
     say('Committing the changes…')
-    answer({ ...said, ...(await change(r, copy, { request, reply, hears, publishes, mask })) })
+    answer({ ...said, ...(await change(record, copy, { request, reply, hears, publishes, mask })) })
   })
 }
 
@@ -141,11 +143,11 @@ type Change = NonNullable<Said['change']>
 
 /** What the agent wants to have changed, as far as it may. */
 async function change(
-  r: Stage08Memory,
+  record: Stage08Memory,
   copy: Copy,
   { request, reply, hears, publishes, mask }: Wanted,
 ): Promise<Pick<Said, 'text' | 'kind' | 'change' | 'suggested'>> {
-  const conversation = conversationOf(r.project.id)
+  const conversation = conversationOf(record.project.id)
   const wording = {
     subject: mask(reply.subject ?? usualSubject(request.text)),
     request: mask(request.text),
@@ -153,15 +155,15 @@ async function change(
   const done: Change = { setup: [], commit: null }
   const note = (part: Partial<Change>) => {
     conversation.said = { text: reply.text, ...conversation.said, change: Object.assign(done, part) }
-    save(r.project.id)
+    save(record.project.id)
   }
-  const commit = await commitChanges(copy, r, wording)
+  const commit = await commitChanges(copy, record, wording)
   if (commit) note({ commit })
   const said = [reply.text]
   const { own, suggested, left } = sortOut(reply.proposal, request.byPlovin ? '' : request.text, hears)
-  const setup = changesOf(own, r.setup && viewSetup(r.setup))
+  const setup = changesOf(own, record.setup && viewSetup(record.setup))
   if (setup.length) {
-    const saved = await patchSetup(r, own)
+    const saved = await patchSetup(record, own)
     if (saved.ok) note({ setup })
     else said.push(`Plovin couldn’t apply the setup change: ${saved.error.message}`)
   }
@@ -173,8 +175,8 @@ async function change(
   }
 
   if (commit && publishes) {
-    note({ commit: await publish(r, commit, r.checkout ? await getShellEnv() : {}) })
-    if (done.commit?.pushed) await dropBranch(r, commit.keptOn)
+    note({ commit: await publish(record, commit, record.checkout ? await getShellEnv() : {}) })
+    if (done.commit?.pushed) await dropBranch(record, commit.keptOn)
   }
   const isSetUp = done.setup.length > 0
   conversation.undeployed = undeployedAfter(conversation.undeployed, done.commit, isSetUp, needsBuild(own))

@@ -24,26 +24,26 @@ const FIRST = 'Gathering the failure…'
 const ends = new Map<string, Promise<void>>()
 
 export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
-  store.use(projectId, async r => {
-    const checkout = r.checkout ?? (await findCheckout(projectId))
-    if (isBusy(r)) return fail('busy', 'Wait for the deployment to finish.')
-    if (r.beside.has(DIAGNOSIS)) return fail('busy', 'The agent is already investigating this failure.')
-    if (r.beside.has(CHAT)) {
+  store.use(projectId, async record => {
+    const checkout = record.checkout ?? (await findCheckout(projectId))
+    if (isBusy(record)) return fail('busy', 'Wait for the deployment to finish.')
+    if (record.beside.has(DIAGNOSIS)) return fail('busy', 'The agent is already investigating this failure.')
+    if (record.beside.has(CHAT)) {
       return fail('busy', 'The agent is working on your request: wait for it, or stop it.')
     }
-    const [deployment] = r.deployments
+    const [deployment] = record.deployments
     const failed = deployment?.steps.find(({ status }) => status === 'failed')
     if (deployment?.result !== 'failed' || !failed) {
       return no('Only a failed deployment step can be investigated.')
     }
     // Without it nobody knows what to hide from the agent. A hosting service needs none.
-    if (r.setupProblem) return fail('setup_required', r.setupProblem)
-    if (!r.setup && deployment.route === 'docker') {
+    if (record.setupProblem) return fail('setup_required', record.setupProblem)
+    if (!record.setup && deployment.route === 'docker') {
       return fail('setup_required', 'Set up the test environment first.')
     }
     if (!checkout) return no(`There’s no checkout of the project on ${OS.thisDevice} to investigate.`)
 
-    r.diagnosis = {
+    record.diagnosis = {
       deploymentId: deployment.id,
       step: failed.key,
       failedAt: failed.finishedAt,
@@ -71,30 +71,30 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
       }),
     )
     const put = (change: Partial<Diagnosis>) => {
-      if (r.diagnosis) r.diagnosis = { ...r.diagnosis, ...change }
+      if (record.diagnosis) record.diagnosis = { ...record.diagnosis, ...change }
     }
     const end = async (change: Partial<Diagnosis>) => {
       put({ ...change, activity: null, finishedAt: new Date().toISOString() })
-      if (change.status !== 'stopped') await keep(r).catch(error => console.error('[plovin]', error))
+      if (change.status !== 'stopped') await keep(record).catch(error => console.error('[plovin]', error))
     }
     const run = async (job: Job) => {
       const { signal, say } = job
       whenLost(signal, over)
       // Who has begun it mends the run already.
-      if (!r.beside.has(AUTOPILOT)) await mendRun(r, job)
-      const failure = await readFailure(r)
+      if (!record.beside.has(AUTOPILOT)) await mendRun(record, job)
+      const failure = await readFailure(record)
       if (!failure) throw new Error('Only a failed deployment step can be investigated.')
       const show = (activity: string, trail: string[] = []) => {
         put({ activity, ...(trail.length && { trail }) })
         say(activity)
       }
       const env = await getShellEnv()
-      const [runId = null] = runsOfDeployment(r, deployment)
-      await end(await investigate(r, failure, { checkout, env, signal, runId, show }))
+      const [runId = null] = runsOfDeployment(record, deployment)
+      await end(await investigate(record, failure, { checkout, env, signal, runId, show }))
     }
     return start(
       store,
-      r,
+      record,
       { ...workNow(FIRST), step: null, whole: 'The agent is investigating a failed deployment…' },
       {
         run,
@@ -111,37 +111,37 @@ export const whenLost = (signal: AbortSignal, over: () => void): void =>
   signal.addEventListener('abort', () => isLost(signal) && over(), { once: true })
 
 /** When the diagnosis that goes on is over, with what it has found. */
-export async function diagnosed(r: Stage08Memory): Promise<Diagnosis | null> {
-  await ends.get(r.project.id)
-  return r.diagnosis
+export async function diagnosed(record: Stage08Memory): Promise<Diagnosis | null> {
+  await ends.get(record.project.id)
+  return record.diagnosis
 }
 
 export const stopDiagnosis = (projectId: string): Promise<Result<Stage08View>> =>
-  store.use(projectId, r => {
-    const investigation = r.beside.get(DIAGNOSIS)
+  store.use(projectId, record => {
+    const investigation = record.beside.get(DIAGNOSIS)
     if (!investigation) return no('The agent isn’t investigating anything.')
     investigation.controller.abort(STOPPED)
-    if (r.diagnosis) r.diagnosis = { ...r.diagnosis, activity: 'Stopping…' }
-    store.emit(r)
-    return store.reply(r)
+    if (record.diagnosis) record.diagnosis = { ...record.diagnosis, activity: 'Stopping…' }
+    store.emit(record)
+    return store.reply(record)
   })
 
-async function keep(r: Stage08Memory): Promise<void> {
-  const { diagnosis } = r
-  const run = await runWithLog(r)
+async function keep(record: Stage08Memory): Promise<void> {
+  const { diagnosis } = record
+  const run = await runWithLog(record)
   if (!diagnosis || !run) return
   const { deploymentId } = diagnosis
   const event = { type: 'diagnosis' as const, deploymentId, diagnosis: { ...diagnosis, trail: [] } }
-  store.log(r, run, [eventChunk(event, isBorrowed(r, run))])
+  store.log(record, run, [eventChunk(event, isBorrowed(record, run))])
 }
 
 /** In which the newest deployment's log stands: the implementation's, of a preview. */
-async function runWithLog(r: Stage08Memory): Promise<Run | null> {
-  const [deployment] = r.deployments
-  const [id] = deployment ? runsOfDeployment(r, deployment) : []
-  const own = r.runs.find(run => run.id === id)
-  const implementation = stageOfKind(r.project.stages, 'implementation')
+async function runWithLog(record: Stage08Memory): Promise<Run | null> {
+  const [deployment] = record.deployments
+  const [id] = deployment ? runsOfDeployment(record, deployment) : []
+  const own = record.runs.find(run => run.id === id)
+  const implementation = stageOfKind(record.project.stages, 'implementation')
   if (own || !id || !implementation) return own ?? null
-  const runs = await runsOf(r.project, implementation)
+  const runs = await runsOf(record.project, implementation)
   return (runs.ok && runs.data.find(run => run.id === id)) || null
 }

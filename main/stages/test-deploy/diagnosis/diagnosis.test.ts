@@ -46,7 +46,7 @@ test('an agent finds out from files alone why a deployment failed, and everybody
   expect(begun.diagnosis).toMatchObject({ status: 'running', step: 'start_container', finishedAt: null })
   expect(await stage08.diagnose(t.id)).toMatchObject({ error: { code: 'busy' } })
   expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
-  expect(await diagnosed(t.r)).toMatchObject({
+  expect(await diagnosed(t.record)).toMatchObject({
     status: 'done',
     error: null,
     activity: null,
@@ -85,7 +85,7 @@ test('the cause is found also while the services are away', async () => {
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: answer(FOUND) }])
   await t.stop()
   must(await stage08.diagnose(t.id))
-  expect(await diagnosed(t.r)).toMatchObject({ status: 'done', summary: FOUND.summary })
+  expect(await diagnosed(t.record)).toMatchObject({ status: 'done', summary: FOUND.summary })
   await t.start()
 })
 
@@ -110,7 +110,7 @@ test('a diagnosis that comes to nothing says why, and one that is stopped is for
     { say: 'I looked at it. {no json}' },
   ])
   must(await stage08.diagnose(t.id))
-  expect(await diagnosed(t.r)).toMatchObject({
+  expect(await diagnosed(t.record)).toMatchObject({
     status: 'failed',
     error: 'The agent ended without its result block.',
     summary: null,
@@ -118,9 +118,9 @@ test('a diagnosis that comes to nothing says why, and one that is stopped is for
   })
   t.planTurn(/./, [{ say: 'Looking.' }, { hang: true }])
   must(await stage08.diagnose(t.id))
-  await vi.waitFor(() => expect(t.r.diagnosis?.trail).toEqual(['Looking.']))
+  await vi.waitFor(() => expect(t.record.diagnosis?.trail).toEqual(['Looking.']))
   must(await stage08.stopDiagnosis(t.id))
-  expect(await diagnosed(t.r)).toMatchObject({ status: 'stopped', activity: null })
+  expect(await diagnosed(t.record)).toMatchObject({ status: 'stopped', activity: null })
   expect(await stage08.stopDiagnosis(t.id)).toMatchObject({ error: { code: 'invalid_state' } })
   store.driver.forget(t.id)
   expect(must(await stage08.state(t.id)).diagnosis).toMatchObject({ status: 'failed' })
@@ -128,7 +128,7 @@ test('a diagnosis that comes to nothing says why, and one that is stopped is for
 
 test('what a person has an agent mend, everybody knows of, and nobody else pays for', async () => {
   const t = await failedShop()
-  const { id } = t.r.runs.at(-1)!
+  const { id } = t.record.runs.at(-1)!
   const claim = () => claimDrive(id, { device: 'other', mends: true })
   const ways = [
     [stage08.diagnose, stage08.stopDiagnosis],
@@ -141,14 +141,14 @@ test('what a person has an agent mend, everybody knows of, and nobody else pays 
     await vi.waitFor(() => expect(t.turns()).toHaveLength(turns + 1))
     expect(await claim()).toMatchObject({ error: { code: 'conflict' } })
     must(await stop(t.id))
-    await vi.waitFor(() => expect(t.r.beside.size).toBe(0))
+    await vi.waitFor(() => expect(t.record.beside.size).toBe(0))
     expect(must(await getRun(id)).drive).toBeNull()
 
     // Nothing here has heard of it yet.
     const theirs = must(await claim())
     must(await begin(t.id))
-    await vi.waitFor(() => expect(t.r.error?.message).toBe('Another computer is already fixing this.'))
-    t.r.error = null
+    await vi.waitFor(() => expect(t.record.error?.message).toBe('Another computer is already fixing this.'))
+    t.record.error = null
     expect(t.turns()).toHaveLength(turns + 1)
     await inDrive(driveMark(theirs), () => endDrive(id))
   }
@@ -158,7 +158,7 @@ test('what a person has an agent mend, everybody knows of, and nobody else pays 
   await vi.waitFor(() => expect(t.turns()).toHaveLength(3))
   expect(await claim()).toMatchObject({ ok: true })
   must(await stage08.agentStop(t.id))
-  await vi.waitFor(() => expect(t.r.beside.size).toBe(0))
+  await vi.waitFor(() => expect(t.record.beside.size).toBe(0))
 })
 
 const block = (text: string) => `\`\`\`json\n${text}\n\`\`\``

@@ -31,26 +31,26 @@ export interface Failure {
 }
 
 /** Null: nothing has failed. */
-export async function readFailure(r: Stage08Memory): Promise<Failure | null> {
-  const [deployment] = r.deployments
-  const steps = stepsOf(r)
+export async function readFailure(record: Stage08Memory): Promise<Failure | null> {
+  const [deployment] = record.deployments
+  const steps = stepsOf(record)
   const step = steps.find(({ status }) => status === 'failed')
   if (!deployment || !step) return null
-  const read = await readStepLines(r, step.key)
-  const live = liveDeployment(r)
-  const plan = planOf(r)
+  const read = await readStepLines(record, step.key)
+  const live = liveDeployment(record)
+  const plan = planOf(record)
   return {
-    project: r.project.name,
+    project: record.project.name,
     route: deployment.route,
-    version: versionOf(r, deployment),
-    phase: phaseOfDeployment(r, deployment),
-    commit: wholeCommit(plan?.sha) ?? commitOf(r, deployment),
-    liveCommit: live && commitOf(r, live),
+    version: versionOf(record, deployment),
+    phase: phaseOfDeployment(record, deployment),
+    commit: wholeCommit(plan?.sha) ?? commitOf(record, deployment),
+    liveCommit: live && commitOf(record, live),
     steps,
     step,
     plan,
-    log: read.ok && read.data.length ? read.data : (r.lines.get(step.key) ?? step.lines),
-    setup: r.setup && viewSetup(r.setup),
+    log: read.ok && read.data.length ? read.data : (record.lines.get(step.key) ?? step.lines),
+    setup: record.setup && viewSetup(record.setup),
   }
 }
 

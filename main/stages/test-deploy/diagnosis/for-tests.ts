@@ -60,11 +60,11 @@ export async function failedShop(
   const sha = commit ?? t.seed.git('rev-parse', 'HEAD')
   must(await saveSetup(t.id, { hostname: 'shop.test.example.com', containerPort: 3000, ...setup }, 'docker'))
 
-  const r = must(await store.recordOf(t.id))
-  await openRepository(r.project, { env: process.env, signal: new AbortController().signal })
-  const [deployment] = r.deployments
+  const record = must(await store.recordOf(t.id))
+  await openRepository(record.project, { env: process.env, signal: new AbortController().signal })
+  const [deployment] = record.deployments
   if (!deployment) throw new Error('The service has made no deployment.')
-  const run = must(await startRun(t.id, r.stage.number, { trigger: 'user' }))
+  const run = must(await startRun(t.id, record.stage.number, { trigger: 'user' }))
   must(await linkRun(deployment.id, run.id))
   const log = lines.map(text => ({ t: '12:00:00', level: 'info' as const, text }))
   const plan = planFor(deployment, { sha, version: sha.slice(0, 7), hostPort: 20_000 })
@@ -77,5 +77,5 @@ export async function failedShop(
   must(await updateStep(deployment.id, step, { status: 'failed', error }))
   must(await finishDeployment(deployment.id, 'failed'))
   if (!isUntold) must(await patchRun(run.id, { status: 'failed' }))
-  return { ...t, sha, r: must(await store.recordOf(t.id, true)) }
+  return { ...t, sha, record: must(await store.recordOf(t.id, true)) }
 }

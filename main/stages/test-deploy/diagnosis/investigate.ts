@@ -33,24 +33,24 @@ interface Investigation {
 
 /** What it adds to the diagnosis. Throws when there is nothing to tell of but the reason. */
 export async function investigate(
-  r: Stage08Memory,
+  record: Stage08Memory,
   failure: Failure,
   { checkout, env, signal, runId, show }: Investigation,
 ): Promise<Partial<Diagnosis>> {
-  const mask = masker(await secretsIn(r, failure, { env, signal }))
-  const host = await readHost(failure, { host: r.host, env, signal, say: show })
+  const mask = masker(await secretsIn(record, failure, { env, signal }))
+  const host = await readHost(failure, { host: record.host, env, signal, say: show })
   signal.throwIfAborted()
   show('Checking out the deployed commit…')
   const { commit, note } = await whatToRead(checkout, failure.commit, signal)
   const history = await readHistory(checkout, commit, failure.liveCommit)
   return inCopy(checkout, commit, async cwd => {
     await writeContext(cwd, { failure, host, note, history, mask })
-    const agent = await chooseAgent(null, env, r.stage.tools)
+    const agent = await chooseAgent(null, env, record.stage.tools)
     signal.throwIfAborted()
     show('Reading the failure…')
     const tracker = new TurnTracker(cwd)
     const prompt = mask(investigationPrompt(failure, note))
-    const turn = await askOnce(r, [prompt, failure.setup], () =>
+    const turn = await askOnce(record, [prompt, failure.setup], () =>
       runAgentTurn({
         ...READS_ONLY,
         judges: true,

@@ -31,69 +31,69 @@ export interface Wanted {
   target: Deployment | null
 }
 
-type Choose = (r: Stage08Memory, checkout: Checkout, target: Deployment | null) => Promise<Chosen>
+type Choose = (record: Stage08Memory, checkout: Checkout, target: Deployment | null) => Promise<Chosen>
 
 export const chooseDeployment = (
-  r: Stage08Memory,
+  record: Stage08Memory,
   { mode, target }: Wanted,
   checkout: Checkout,
-): Promise<Chosen> => CHOICES[mode](r, checkout, target)
+): Promise<Chosen> => CHOICES[mode](record, checkout, target)
 
 const CHOICES: Record<DriveMode, Choose> = {
   start: startNewest,
-  async resume(r) {
-    const [deployment] = r.deployments
+  async resume(record) {
+    const [deployment] = record.deployments
     if (deployment?.result !== 'in_progress' || isWaiting(deployment)) {
       throw new Error('There’s no interrupted deployment to resume.')
     }
-    const from = nextStep(r, deployment)
-    const keys = stepKeysOf(deployment, stageRoute(r))
+    const from = nextStep(record, deployment)
+    const keys = stepKeysOf(deployment, stageRoute(record))
     // What was put back since, or has another setup now, is done again.
     for (const { key, status } of deployment.steps.slice(from ? keys.indexOf(from) : keys.length)) {
       if (status === 'pending') continue
       const step = must(await updateStep(deployment.id, key, { status: 'pending' }), 'resume the deployment')
-      const steps = r.deployments[0]?.steps.map(each => (each.key === key ? step : each)) ?? []
-      putDeployment(r, { ...deployment, steps })
+      const steps = record.deployments[0]?.steps.map(each => (each.key === key ? step : each)) ?? []
+      putDeployment(record, { ...deployment, steps })
     }
     return {
-      deployment: r.deployments[0] ?? deployment,
-      sha: commitOf(r, deployment) ?? wholeCommit(planOf(r)?.sha),
-      target: targetOf(r, deployment),
+      deployment: record.deployments[0] ?? deployment,
+      sha: commitOf(record, deployment) ?? wholeCommit(planOf(record)?.sha),
+      target: targetOf(record, deployment),
     }
   },
-  async retry(r) {
-    const [deployment] = r.deployments
-    const from = retryFrom(r)
-    if (deployment?.result === 'failed' && deployment.route !== stageRoute(r)) {
+  async retry(record) {
+    const [deployment] = record.deployments
+    const from = retryFrom(record)
+    if (deployment?.result === 'failed' && deployment.route !== stageRoute(record)) {
       throw new Error(
-        `The stage deploys ${ROUTE_WORDS[stageRoute(r)]} now: deploy again instead of retrying the earlier deployment.`,
+        `The stage deploys ${ROUTE_WORDS[stageRoute(record)]} now: deploy again instead of retrying the earlier deployment.`,
       )
     }
     if (!deployment || !from) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
     const retried = must(await retryDeployment(deployment.id, from), 'retry the deployment')
     return {
       deployment: retried,
-      sha: commitOf(r, deployment) ?? wholeCommit(planOf(r)?.sha),
-      target: targetOf(r, deployment),
+      sha: commitOf(record, deployment) ?? wholeCommit(planOf(record)?.sha),
+      target: targetOf(record, deployment),
     }
   },
-  async rollback(r, _, target) {
+  async rollback(record, _, target) {
     if (!target) throw new Error('There’s no earlier passing deployment to roll back to.')
-    const deployment = must(await rollback(r.project.id, 'test', target.id), 'roll back')
-    const { runIds, ...known } = r.index[target.id] ?? {}
-    const entry = { version: versionOf(r, target), ...known }
-    remember(r, deployment.id, entry)
-    return { deployment, sha: commitOf(r, target), target: entry }
+    const deployment = must(await rollback(record.project.id, 'test', target.id), 'roll back')
+    const { runIds, ...known } = record.index[target.id] ?? {}
+    const entry = { version: versionOf(record, target), ...known }
+    remember(record, deployment.id, entry)
+    return { deployment, sha: commitOf(record, target), target: entry }
   },
   phase: startPhase,
 }
 
-async function startNewest(r: Stage08Memory, checkout: Checkout): Promise<Chosen> {
-  const { project } = r
-  const route = stageRoute(r)
+async function startNewest(record: Stage08Memory, checkout: Checkout): Promise<Chosen> {
+  const { project } = record
+  const route = stageRoute(record)
   const commit = await newestCommit(checkout, project)
   const version = { imageTag: commit.slice(0, 7), commit }
-  const [newest] = r.deployments
+  const [newest] = record.deployments
   if (newest && isWaiting(newest)) {
     if (newest.route === route) {
       const named = must(await nameDeployment(newest.id, version), 'name the deployment')
@@ -102,11 +102,11 @@ async function startNewest(r: Stage08Memory, checkout: Checkout): Promise<Chosen
     await finishDeployment(newest.id, 'failed')
   }
   const created = await createDeployment(project.id, { environment: 'test', route, ...version })
-  return { deployment: await onRoute(r, must(created, 'create the deployment')), sha: commit }
+  return { deployment: await onRoute(record, must(created, 'create the deployment')), sha: commit }
 }
 
-async function startPhase(r: Stage08Memory, checkout: Checkout): Promise<Chosen> {
-  const { project, phaseRequest: phase } = r
+async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<Chosen> {
+  const { project, phaseRequest: phase } = record
   if (!phase) throw new Error('There’s no phase to deploy.')
   const { id, number, name, sha } = phase
   const version = sha.slice(0, 7)
@@ -119,19 +119,19 @@ async function startPhase(r: Stage08Memory, checkout: Checkout): Promise<Chosen>
   const stageNumber = stageOfKind(project.stages, 'implementation')?.number ?? 0
   const created = await createDeployment(project.id, {
     environment: 'test',
-    route: stageRoute(r),
+    route: stageRoute(record),
     imageTag: version,
     commit: sha,
     source: { kind: 'phase', stageNumber, phaseId: id, phaseNumber: number, phaseName: name },
   })
-  const deployment = await onRoute(r, must(created, 'create the deployment'))
-  remember(r, deployment.id, { phase: { id, number, name } })
+  const deployment = await onRoute(record, must(created, 'create the deployment'))
+  remember(record, deployment.id, { phase: { id, number, name } })
   return { deployment, sha }
 }
 
 /** A service that doesn't know the stage's way makes every deployment one with Docker. */
-async function onRoute(r: Stage08Memory, deployment: Deployment): Promise<Deployment> {
-  if (deployment.route === stageRoute(r)) return deployment
+async function onRoute(record: Stage08Memory, deployment: Deployment): Promise<Deployment> {
+  if (deployment.route === stageRoute(record)) return deployment
   await finishDeployment(deployment.id, 'failed')
   throw new StepError(
     'The Pipeline API doesn’t know this deploy route yet: update it, then deploy again.',
@@ -145,8 +145,8 @@ const targetOf = ({ index }: Stage08Memory, { id, rollbackTargetDeploymentId: ta
   target ? (index[id] ?? index[target]) : undefined
 
 /** What a deployment needs that doesn't ask for the newest code. */
-export function commitFor(r: Stage08Memory, { mode, target }: Wanted): string | null {
-  if (mode === 'phase') return r.phaseRequest?.sha ?? null
-  const deployment = target ?? r.deployments[0]
-  return deployment ? commitOf(r, deployment) : null
+export function commitFor(record: Stage08Memory, { mode, target }: Wanted): string | null {
+  if (mode === 'phase') return record.phaseRequest?.sha ?? null
+  const deployment = target ?? record.deployments[0]
+  return deployment ? commitOf(record, deployment) : null
 }

@@ -13,7 +13,7 @@ import type { Deploying } from './take-run'
 
 /** A deployment on its way. */
 export interface Journey extends AnyJourney {
-  r: Stage08Memory
+  record: Stage08Memory
   run: Deploying
 }
 
@@ -23,7 +23,7 @@ const TOLD_MS = 3000
 const WIND_DOWN_MS = 120_000
 
 export function journeyOf(
-  r: Stage08Memory,
+  record: Stage08Memory,
   run: Deploying,
   deployment: StepContext['deployment'],
   plan: DeployPlan,
@@ -32,32 +32,34 @@ export function journeyOf(
   const savePlan = async () => {
     run.tell({ type: 'plan', plan })
     noteStopped(
-      r,
+      record,
       plan.changes.some(({ kind }) => kind === 'container'),
     )
   }
   const context: StepContext = {
-    project: r.project,
+    project: record.project,
     environment: 'test',
     deployment,
-    tools: r.stage.tools,
+    tools: record.stage.tools,
     plan,
     checkout,
-    setup: r.setup,
-    host: r.host,
+    setup: record.setup,
+    host: record.host,
     env: run.env,
     signal: run.signal,
-    setupMark: r.setup ? markOf(r.setup, 'container') : '',
-    liveVersion: r.live?.version ?? r.environment?.liveVersion ?? null,
+    setupMark: record.setup ? markOf(record.setup, 'container') : '',
+    liveVersion: record.live?.version ?? record.environment?.liveVersion ?? null,
     add: () => {},
     activity: run.say,
     savePlan,
     async before(change) {
       plan.changes.push(change)
-      if (change.kind === 'container' && r.working) r.working = { ...r.working, windDownMs: WIND_DOWN_MS }
+      if (change.kind === 'container' && record.working) {
+        record.working = { ...record.working, windDownMs: WIND_DOWN_MS }
+      }
       await savePlan()
-      await tellSoon(store, r, TOLD_MS)
+      await tellSoon(store, record, TOLD_MS)
     },
   }
-  return { r, store, run, context, mask: masker(r.setup ? secretsOf(r.setup) : []) }
+  return { record, store, run, context, mask: masker(record.setup ? secretsOf(record.setup) : []) }
 }

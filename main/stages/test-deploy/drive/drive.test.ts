@@ -22,9 +22,9 @@ await describeOnHost('the test environment', host => {
 
   /** What the stage shows when nothing goes on any more. */
   const rest = async ({ id }: Shop): Promise<Stage08View> => {
-    const r = must(await store.recordOf(id))
-    expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-    return must(store.reply(r))
+    const record = must(await store.recordOf(id))
+    expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+    return must(store.reply(record))
   }
   const after = async (shop: Shop, answer: Promise<Result<unknown>>) => {
     must(await answer)

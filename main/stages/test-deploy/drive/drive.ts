@@ -36,7 +36,7 @@ import { recheckTools } from './tools'
 
 /** "auto": nobody has asked for it, so it fails in silence and the autopilot goes on counting. */
 export function drive(
-  r: Stage08Memory,
+  record: Stage08Memory,
   mode: DriveMode,
   trigger: 'user' | 'auto' = 'user',
   /** What a way back leads to: what was offered, whatever visitors see by the time that it begins. */
@@ -45,96 +45,102 @@ export function drive(
   let run: Deploying | null = null
   return start(
     store,
-    r,
+    record,
     { ...workNow('Starting…'), step: null },
     {
       async run(job) {
         try {
-          await recheckTools(r, job)
-          run = await takeRun(r, job, mode, trigger)
-          await deploy(r, run, { mode, trigger, target })
+          await recheckTools(record, job)
+          run = await takeRun(record, job, mode, trigger)
+          await deploy(record, run, { mode, trigger, target })
         } finally {
-          if (mode === 'phase') r.phaseRequest = null
+          if (mode === 'phase') record.phaseRequest = null
         }
       },
       async failed({ stopped, lost, ...failure }) {
-        if (!stopped && !lost && (trigger === 'user' || run)) r.error = failure
+        if (!stopped && !lost && (trigger === 'user' || run)) record.error = failure
       },
       ended(stopped) {
-        if (!stopped && run) whatFollows(r, run, mode)
+        if (!stopped && run) whatFollows(record, run, mode)
       },
     },
   )
 }
 
-function whatFollows(r: Stage08Memory, { run, isBorrowed }: Deploying, mode: DriveMode): void {
-  const [newest] = r.deployments
+function whatFollows(record: Stage08Memory, { run, isBorrowed }: Deploying, mode: DriveMode): void {
+  const [newest] = record.deployments
   // The run may have ended before it made a deployment.
   if (!newest?.runIds.includes(run.id)) return
-  const returned = isBorrowed || mode === 'rollback' ? null : returnedTo(r.project, r.stage, run.id)
+  const returned = isBorrowed || mode === 'rollback' ? null : returnedTo(record.project, record.stage, run.id)
   if (newest.result === 'succeeded') {
-    aroundDeployment().passed(r)
-    if (!isBorrowed && isStageDone(r.stage)) void startNextStage(r.project, r.stage.number).catch(() => {})
+    aroundDeployment().passed(record)
+    if (!isBorrowed && isStageDone(record.stage)) {
+      void startNextStage(record.project, record.stage.number).catch(() => {})
+    }
   } else if (newest.result === 'failed' && mode !== 'rollback') {
-    aroundDeployment().failed(r, returned)
+    aroundDeployment().failed(record, returned)
   }
 }
 
-async function deploy(r: Stage08Memory, run: Deploying, wanted: Wanted): Promise<void> {
+async function deploy(record: Stage08Memory, run: Deploying, wanted: Wanted): Promise<void> {
   let journey: Journey | null = null
   try {
-    journey = await begin(r, run, wanted, begun => {
+    journey = await begin(record, run, wanted, begun => {
       journey = begun
     })
     await runSteps(journey)
     await succeed(journey)
   } catch (error) {
-    await endEarly(store, { r, run, journey, error }, EARLY_ENDS)
+    await endEarly(store, { record, run, journey, error }, EARLY_ENDS)
   }
 }
 
 async function begin(
-  r: Stage08Memory,
+  record: Stage08Memory,
   run: Deploying,
   wanted: Wanted,
   begun: (journey: Journey) => void,
 ): Promise<Journey> {
   const { mode, trigger } = wanted
-  const missing = setupMissing(r)
+  const missing = setupMissing(record)
   if (missing) throw new Failed(missing)
   const { env, signal } = run
   run.say('Fetching the repository…')
-  const checkout = await openRepository(r.project, { env, signal })
-  r.checkout = checkout
+  const checkout = await openRepository(record.project, { env, signal })
+  record.checkout = checkout
   let notHere: string[] = []
   if (mode === 'start') {
     // What was tested may still be on its way to the base branch.
-    notHere = await unlessAborted(signal, settleBefore(r.project, r.stage.number))
+    notHere = await unlessAborted(signal, settleBefore(record.project, record.stage.number))
     await fetchNewest(checkout, signal)
   } else {
-    const commit = commitFor(r, wanted)
+    const commit = commitFor(record, wanted)
     if (commit && !(await hasCommit(checkout, commit))) await fetchNewest(checkout, signal).catch(() => {})
     signal.throwIfAborted()
   }
-  if (mode !== 'resume' && mode !== 'retry') await leaveEarlier(r, run, checkout)
-  const chosen = await chooseDeployment(r, wanted, checkout)
+  if (mode !== 'resume' && mode !== 'retry') await leaveEarlier(record, run, checkout)
+  const chosen = await chooseDeployment(record, wanted, checkout)
   const { deployment, sha } = chosen
-  aroundDeployment().begins(r, trigger, mode)
-  putDeployment(r, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
-  store.post(r, { method: 'PATCH', path: path`/deployments/${deployment.id}`, body: { runId: run.run.id } })
+  aroundDeployment().begins(record, trigger, mode)
+  putDeployment(record, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
+  store.post(record, {
+    method: 'PATCH',
+    path: path`/deployments/${deployment.id}`,
+    body: { runId: run.run.id },
+  })
 
   run.begins(deployment.id)
   run.say(ABOUT[deployment.route])
   const isNew = mode === 'start' || mode === 'phase'
-  if (isNew && sha && deployment.route === 'docker') await decideCompose(r, checkout, sha)
-  const plan = await makePlan(r, chosen, run)
-  r.retryAt = null
-  const journey = journeyOf(r, run, deployment, plan, checkout)
+  if (isNew && sha && deployment.route === 'docker') await decideCompose(record, checkout, sha)
+  const plan = await makePlan(record, chosen, run)
+  record.retryAt = null
+  const journey = journeyOf(record, run, deployment, plan, checkout)
   begun(journey)
   await journey.context.savePlan()
   const { version, image, compose } = plan
-  const known = r.index[deployment.id]
-  remember(r, deployment.id, {
+  const known = record.index[deployment.id]
+  remember(record, deployment.id, {
     ...(sha && { sha, version, image, compose: compose && { file: compose.file, service: compose.service } }),
     runIds: [...new Set([...(known?.runIds ?? []), run.run.id])],
   })
@@ -146,16 +152,16 @@ async function begin(
 }
 
 /** A deployment that didn't come to its end may have left the address leading nowhere. The next one begins from order. */
-async function leaveEarlier(r: Stage08Memory, run: Deploying, checkout: Checkout): Promise<void> {
-  const [earlier] = r.deployments
-  const plan = planOf(r)
+async function leaveEarlier(record: Stage08Memory, run: Deploying, checkout: Checkout): Promise<void> {
+  const [earlier] = record.deployments
+  const plan = planOf(record)
   if (!earlier || earlier.result === 'succeeded' || isWaiting(earlier)) return
   if (!plan) {
     // The deployment was cut off before it had a plan: there is nothing to put back.
     if (earlier.result === 'in_progress') await finishDeployment(earlier.id, 'failed')
     return
   }
-  const journey = journeyOf(r, run, earlier, plan, checkout)
+  const journey = journeyOf(record, run, earlier, plan, checkout)
   if (plan.changes.length) run.say('Putting back what was changed…')
   await putBack(journey)
   if (earlier.result === 'in_progress') giveUp(journey)
@@ -169,14 +175,14 @@ const ABOUT = {
 
 /** The check may have filled in variables. */
 async function checked(journey: Journey, notHere: readonly string[]): Promise<Journey> {
-  const { r, run, context } = journey
+  const { record, run, context } = journey
   run.say('Checking the setup…')
-  const blocked = await aroundDeployment().preflight(r, context, run.tell, notHere)
+  const blocked = await aroundDeployment().preflight(record, context, run.tell, notHere)
   const { deployment, plan, checkout } = context
-  if (r.setup) plan.marks = setupMarks(r.setup, deployment.route)
+  if (record.setup) plan.marks = setupMarks(record.setup, deployment.route)
   await context.savePlan()
   if (blocked) throw blockedBy(blocked)
-  return journeyOf(r, run, deployment, plan, checkout)
+  return journeyOf(record, run, deployment, plan, checkout)
 }
 
 const blockedBy = ({ problem, isDockerDown }: Blocked): StepError =>
@@ -205,7 +211,7 @@ const EARLY_ENDS: EarlyEnds<Journey> = {
  */
 async function bringLiveBack(journey: Journey): Promise<boolean> {
   const { plan, deployment } = journey.context
-  const known = journey.r.deployments.find(({ id }) => id === deployment.id)
+  const known = journey.record.deployments.find(({ id }) => id === deployment.id)
   if (!isLiveStopped(plan, known ?? { steps: [] })) return true
   await putBack(journey)
   const isBack = !plan.changes.some(({ kind }) => kind === 'container')

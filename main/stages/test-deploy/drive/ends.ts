@@ -21,18 +21,18 @@ import type { Journey } from './context'
 import { isMendable, reportFailure } from './report'
 import { failSteps } from './steps'
 
-function finishDeployment({ r, context }: Journey, result: 'succeeded' | 'failed'): void {
+function finishDeployment({ record, context }: Journey, result: 'succeeded' | 'failed'): void {
   const { id } = context.deployment
   const finishedAt = new Date().toISOString()
-  const deployment = r.deployments.find(each => each.id === id)
-  if (deployment) putDeployment(r, { ...deployment, result, finishedAt })
-  store.post(r, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt } })
+  const deployment = record.deployments.find(each => each.id === id)
+  if (deployment) putDeployment(record, { ...deployment, result, finishedAt })
+  store.post(record, { method: 'PATCH', path: path`/deployments/${id}`, body: { result, finishedAt } })
 }
 
 // ── It has passed ────────────────────────────────────────────────────────────────────────────────────────────────
 
 export async function succeed(journey: Journey): Promise<void> {
-  const { r, run, context } = journey
+  const { record, run, context } = journey
   const { id, route } = context.deployment
   if (!isHosted(route)) {
     say(journey, 'Tidying up the test host…')
@@ -40,19 +40,19 @@ export async function succeed(journey: Journey): Promise<void> {
     if (Object.values(done).some(({ length }) => length)) {
       run.tell({ type: 'cleanup', deploymentId: id, ...done })
     }
-    if (releasesContainer(r.project.stages)) await noteGiven(journey)
+    if (releasesContainer(record.project.stages)) await noteGiven(journey)
   }
   await keepChanges(context)
-  const { url, host, container, proxy, dns } = madeBy(r)
+  const { url, host, container, proxy, dns } = madeBy(record)
   const place = { url, host, container, proxy: proxy?.value ?? null, dns: dns?.value ?? null }
-  store.post(r, environmentFact(r.project.id, 'test', { ...place, health: 'healthy' }))
+  store.post(record, environmentFact(record.project.id, 'test', { ...place, health: 'healthy' }))
   finishDeployment(journey, 'succeeded')
   // Together with it: whoever finds the one finds the other.
   if (!run.isBorrowed) finishRun(journey)
   say(journey, 'Telling the pipeline service…')
-  await store.delivered(r, run.signal).catch(() => {})
+  await store.delivered(record, run.signal).catch(() => {})
   // Who cancels now only ends the waiting for a service that is away. One that is there must not be asked before it knows.
-  if (run.signal.reason !== QUITTING) await tellSoon(store, r)
+  if (run.signal.reason !== QUITTING) await tellSoon(store, record)
 }
 
 /** For the release, which runs the version without its compose file. Where that can't be told, nobody is kept waiting. */
@@ -68,19 +68,19 @@ async function noteGiven({ run, context }: Journey): Promise<void> {
   }
 }
 
-function finishRun({ r, run, context }: Journey): void {
+function finishRun({ record, run, context }: Journey): void {
   const finishedAt = new Date().toISOString()
   const durationMs = Date.parse(finishedAt) - Date.parse(run.run.startedAt ?? '')
-  const deployment = r.deployments.find(({ id }) => id === context.deployment.id)
+  const deployment = record.deployments.find(({ id }) => id === context.deployment.id)
   // No gate may open by itself for a part of the product.
-  const isPreview = deployment && phaseOfDeployment(r, deployment)
+  const isPreview = deployment && phaseOfDeployment(record, deployment)
   const change: Partial<Run> = {
     status: isPreview ? 'needs_review' : 'done',
     finishedAt,
     ...(Number.isFinite(durationMs) && { durationMs }),
   }
-  put(r, { ...run.run, ...change, drive: null })
-  store.post(r, { method: 'PATCH', path: path`/runs/${run.run.id}`, body: change })
+  put(record, { ...run.run, ...change, drive: null })
+  store.post(record, { method: 'PATCH', path: path`/runs/${run.run.id}`, body: change })
 }
 
 // ── It has failed ────────────────────────────────────────────────────────────────────────────────────────────────
@@ -90,19 +90,19 @@ const BLAMELESS = { causes: [], toolId: null, unreachable: false }
 const CANCELED: Problem = { ...BLAMELESS, message: 'Canceled', code: 'canceled' }
 
 export async function fail(journey: Journey, problem = CANCELED): Promise<void> {
-  const { r, run, mask } = journey
+  const { record, run, mask } = journey
   const isCanceled = problem === CANCELED
   failSteps(journey, problem, isCanceled)
   say(journey, 'Putting back what was changed…')
   await putBack(journey)
   finishDeployment(journey, 'failed')
   if (run.isBorrowed) {
-    await tellSoon(store, r)
+    await tellSoon(store, record)
     return
   }
   const code = isCanceled ? 'canceled' : isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
   if (code === 'deploy_failed') await reportFailure(journey, problem)
-  await close(store, r, run.run, newFailure(code, mask(problem.message), problem.way))
+  await close(store, record, run.run, newFailure(code, mask(problem.message), problem.way))
 }
 
 /** For one that was cut off, and that nobody goes on with. */

@@ -18,17 +18,17 @@ interface Around {
    * answer is why the deployment can't succeed.
    */
   preflight(
-    r: Stage08Memory,
+    record: Stage08Memory,
     context: StepContext,
     tell: (event: Stage08Event) => void,
     /** What the version goes without, in sentences. */
     missing: readonly string[],
   ): Promise<Blocked | null>
   /** A deployment begins, and not only the attempt at one. */
-  begins(r: Stage08Memory, trigger: 'user' | 'auto', mode: DriveMode): void
-  passed(r: Stage08Memory): void
+  begins(record: Stage08Memory, trigger: 'user' | 'auto', mode: DriveMode): void
+  passed(record: Stage08Memory): void
   /** Not after a cancel, nor after a way back. `returned`: the work went back to an earlier stage. */
-  failed(r: Stage08Memory, returned: Stage | null): void
+  failed(record: Stage08Memory, returned: Stage | null): void
 }
 
 const around: Around = { preflight: async () => null, begins: () => {}, passed: () => {}, failed: () => {} }

@@ -38,13 +38,13 @@ interface Place {
   signal: AbortSignal
 }
 
-export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): Promise<DeployPlan> {
-  const { project, setup } = r
+export async function makePlan(record: Stage08Memory, chosen: Chosen, place: Place): Promise<DeployPlan> {
+  const { project, setup } = record
   const { deployment, sha } = chosen
   const { id: deploymentId, route } = deployment
-  const newest = planOf(r)
+  const newest = planOf(record)
   const earlier = newest?.deploymentId === deploymentId && newest.route === route ? newest : null
-  const version = sha?.slice(0, 7) ?? chosen.target?.version ?? versionOf(r, deployment)
+  const version = sha?.slice(0, 7) ?? chosen.target?.version ?? versionOf(record, deployment)
   const marks = setupMarks(setup ?? NO_SETUP, route)
   const common = {
     // What the steps have found out and changed.
@@ -61,11 +61,14 @@ export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): 
     marks,
   }
   if (route === 'vercel') {
-    const vercel = earlier ? earlier.vercel : await builtBefore(r, deployment)
+    const vercel = earlier ? earlier.vercel : await builtBefore(record, deployment)
     // A user who has changed the setup since wants a build that knows of it.
     const isKept = vercel?.isKept && (!earlier || earlier.marks?.build === marks.build)
     const name =
-      vercel?.project || setup?.vercel?.project || (await projectBefore(r, deployment)) || slugOf(project)
+      vercel?.project ||
+      setup?.vercel?.project ||
+      (await projectBefore(record, deployment)) ||
+      slugOf(project)
     return {
       ...common,
       ...NOWHERE,
@@ -75,20 +78,20 @@ export async function makePlan(r: Stage08Memory, chosen: Chosen, place: Place): 
       ...(vercel && { vercel: { ...vercel, isKept } }),
     }
   }
-  if (route === 'github_actions') return { ...common, ...NOWHERE, ...byWorkflow(r, earlier) }
+  if (route === 'github_actions') return { ...common, ...NOWHERE, ...byWorkflow(record, earlier) }
 
-  const compose = composeOf(r, chosen, earlier)
+  const compose = composeOf(record, chosen, earlier)
   const isSame = earlier?.compose?.file === compose?.file && earlier?.compose?.service === compose?.service
   const isBuilt = deployment.steps.some(({ key, status }) => key === 'build_image' && status === 'succeeded')
-  const probed = r.host && !(earlier && isBuilt) ? await probe(r.host, place) : null
+  const probed = record.host && !(earlier && isBuilt) ? await probe(record.host, place) : null
   return {
     ...common,
     image: earlier && isSame ? earlier.image : `${imageName(project)}:${version}`,
     platform: probed?.platform ?? earlier?.platform ?? 'linux/amd64',
     container: earlier?.container ?? containerName(project, 'test', version),
     containerPort: setup?.containerPort ?? 0,
-    forwardHost: setup?.forwardHost || r.host?.host || '',
-    host: earlier?.host ?? probed?.label ?? (r.host ? hostLabel(r.host) : ''),
+    forwardHost: setup?.forwardHost || record.host?.host || '',
+    host: earlier?.host ?? probed?.label ?? (record.host ? hostLabel(record.host) : ''),
     https: earlier?.https ?? Boolean(setup?.proxied),
     dockerfile: setup?.dockerfile || 'Dockerfile',
     compose,

@@ -9,25 +9,25 @@ import { driverElsewhere } from '../record/driver'
 import { setupMissing } from '../record/phase'
 import type { DriveMode } from '../records'
 
-export function refuse(r: Stage08Memory, mode: DriveMode | 'approve'): Result<never> | null {
-  const busy = refusedNow(r, 'A deployment is running.')
+export function refuse(record: Stage08Memory, mode: DriveMode | 'approve'): Result<never> | null {
+  const busy = refusedNow(record, 'A deployment is running.')
   if (busy) return busy
-  if (driverElsewhere(r)) {
+  if (driverElsewhere(record)) {
     return fail('driven_elsewhere', 'Another computer is deploying a preview right now.')
   }
-  if (r.beside.has(DIAGNOSIS)) {
+  if (record.beside.has(DIAGNOSIS)) {
     return fail('busy', 'The agent is investigating the failure: wait for it, or stop it.')
   }
-  if (r.beside.has(CHAT)) {
+  if (record.beside.has(CHAT)) {
     return fail('busy', 'The agent is working on your request: wait for it, or stop it.')
   }
-  if (r.beside.has(AUTOPILOT)) {
+  if (record.beside.has(AUTOPILOT)) {
     return fail('busy', 'The failure is being fixed automatically: wait for it, or stop it.')
   }
-  if (r.upstream && isEarly(r) && (mode === 'start' || mode === 'approve')) {
-    return no(`Approve stage ${pad2(r.upstream.number)} · ${r.upstream.name} first.`)
+  if (record.upstream && isEarly(record) && (mode === 'start' || mode === 'approve')) {
+    return no(`Approve stage ${pad2(record.upstream.number)} · ${record.upstream.name} first.`)
   }
   // What was deployed from another computer can be approved without its setup.
-  const missing = mode === 'approve' ? null : setupMissing(r)
+  const missing = mode === 'approve' ? null : setupMissing(record)
   return missing && { ok: false, error: missing }
 }

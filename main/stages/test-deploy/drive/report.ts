@@ -14,12 +14,12 @@ const READ_LINES = 30
 
 /** By a change of the code. Nobody has to build anew because a network was away. */
 export function isMendable(
-  { r, context }: Pick<Journey, 'r' | 'context'>,
+  { record, context }: Pick<Journey, 'record' | 'context'>,
   { code, toolId, unreachable }: Problem,
 ): boolean {
   if (unreachable || (toolId && toolId !== 'docker') || code === 'blocked') return false
-  const failed = r.deployments[0]?.steps.find(({ status }) => status === 'failed')
-  const lines = (failed && r.lines.get(failed.key)?.slice(-READ_LINES)) ?? []
+  const failed = record.deployments[0]?.steps.find(({ status }) => status === 'failed')
+  const lines = (failed && record.lines.get(failed.key)?.slice(-READ_LINES)) ?? []
   const said = { code, lines: lines.map(({ text }) => text) }
   return !hostProblem(said, isHosted(context.deployment.route))
 }
@@ -28,15 +28,18 @@ const SHOWN_LINES = 20
 const LONGEST_TITLE = 200
 
 /** Before the run ends. Without the service, the work goes back without a task. */
-export async function reportFailure({ r, run, mask }: Journey, { message, causes }: Problem): Promise<void> {
-  const phase = r.project.loop?.phases.find(({ stages }) => stages.includes(r.stage.number))
-  const failed = r.deployments[0]?.steps.find(({ status }) => status === 'failed')
+export async function reportFailure(
+  { record, run, mask }: Journey,
+  { message, causes }: Problem,
+): Promise<void> {
+  const phase = record.project.loop?.phases.find(({ stages }) => stages.includes(record.stage.number))
+  const failed = record.deployments[0]?.steps.find(({ status }) => status === 'failed')
   if (phase?.onFailure.action !== 'return' || !failed) return
   const { label, toolId } = STEP_META[failed.key]
   const summary = mask(message)
   const check = await createCheck(run.run.id, { toolId, name: label, status: 'running' })
   if (!check.ok) return
-  const said = r.lines.get(failed.key)?.slice(-SHOWN_LINES) ?? []
+  const said = record.lines.get(failed.key)?.slice(-SHOWN_LINES) ?? []
   const finding = {
     severity: 'high' as const,
     title: `${label} failed: ${oneLine(summary, LONGEST_TITLE)}`,

@@ -25,28 +25,28 @@ const ACTIVITY = 'Starting the previous version again…'
 const PATIENCE_MS = 120_000
 
 /** A user who goes on with the deployment doesn't have to ask twice. */
-export async function afterRestoring(r: Stage08Memory): Promise<void> {
-  if (r.working?.activity === ACTIVITY) await isIdle(r, PATIENCE_MS)
+export async function afterRestoring(record: Stage08Memory): Promise<void> {
+  if (record.working?.activity === ACTIVITY) await isIdle(record, PATIENCE_MS)
 }
 
 /** Whether it has begun. */
-export function restoreLive(r: Stage08Memory): boolean {
-  const [deployment] = r.deployments
-  const plan = planOf(r)
-  const { host, checkout } = r
-  if (!deployment || !plan || !host || !checkout || isInUse(r) || tried.has(deployment.id)) return false
-  const [run] = runsOfDeployment(r, deployment)
-  if (phaseOf(r) !== 'interrupted' || !isLiveStopped(plan, deployment) || !run) return false
+export function restoreLive(record: Stage08Memory): boolean {
+  const [deployment] = record.deployments
+  const plan = planOf(record)
+  const { host, checkout } = record
+  if (!deployment || !plan || !host || !checkout || isInUse(record) || tried.has(deployment.id)) return false
+  const [run] = runsOfDeployment(record, deployment)
+  if (phaseOf(record) !== 'interrupted' || !isLiveStopped(plan, deployment) || !run) return false
   tried.add(deployment.id)
-  const isBorrowed = !r.runs.some(({ id }) => id === run)
+  const isBorrowed = !record.runs.some(({ id }) => id === run)
   start(
     store,
-    r,
+    record,
     { ...workNow(ACTIVITY), step: null },
     {
       async run(job) {
         const told = { id: run } as Run
-        const tell = (event: Stage08Event) => store.log(r, told, [eventChunk(event, isBorrowed)])
+        const tell = (event: Stage08Event) => store.log(record, told, [eventChunk(event, isBorrowed)])
         const deploying = {
           ...job,
           run: told,
@@ -56,10 +56,10 @@ export function restoreLive(r: Stage08Memory): boolean {
           begins: () => {},
           tell,
         }
-        await putBack(journeyOf(r, deploying, deployment, plan, checkout))
+        await putBack(journeyOf(record, deploying, deployment, plan, checkout))
       },
       async failed({ stopped: _, lost: __, ...failure }) {
-        r.error = failure
+        record.error = failure
       },
     },
   )

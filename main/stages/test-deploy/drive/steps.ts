@@ -28,7 +28,7 @@ export async function runSteps(journey: Journey): Promise<void> {
 }
 
 async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
-  const { r, run, context } = journey
+  const { record, run, context } = journey
   const { id, route } = context.deployment
   const step = STEP_FUNCTIONS[route][key]
   if (!step) throw new StepError(`The ${ROUTES[route]} route has no step “${key}”.`, [], { toolId: null })
@@ -40,7 +40,7 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
   } = await runAnyStep(journey, key, {
     label: STEP_META[key].label,
     work: add => step({ ...context, add }),
-    write: lines => store.log(r, run.run, stepChunks(logged, lines)),
+    write: lines => store.log(record, run.run, stepChunks(logged, lines)),
   })
   run.tell({ type: 'step', deploymentId: id, key, status, detail, fact })
 }

@@ -20,14 +20,14 @@ import { store } from '../store'
 export type Deploying = DeployingRun<Stage08Event>
 
 export async function takeRun(
-  r: Stage08Memory,
+  record: Stage08Memory,
   job: Job,
   mode: DriveMode,
   trigger: 'user' | 'auto',
 ): Promise<Deploying> {
-  await stayConnected(r, job)
-  if (isEarly(r)) return borrowRun(r, job)
-  const known = newestRun(r)
+  await stayConnected(record, job)
+  if (isEarly(record)) return borrowRun(record, job)
+  const known = newestRun(record)
   const takes = ({ id, status }: Run) => {
     // What nobody has asked for gives way to everybody else.
     if (trigger === 'auto' && (id !== known?.id || status !== known.status)) {
@@ -35,13 +35,13 @@ export async function takeRun(
     }
     return status === 'queued'
   }
-  const { run, env, check, heardAt } = await claim(r, job, takes, { deploy: mode })
-  const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, false)])
+  const { run, env, check, heardAt } = await claim(record, job, takes, { deploy: mode })
+  const tell = (event: Stage08Event) => store.log(record, run, [eventChunk(event, false)])
   return { ...job, run, env, isBorrowed: false, check: () => check(), heardAt, tell, begins: () => {} }
 }
 
-async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
-  const { project, stage } = r
+async function borrowRun(record: Stage08Memory, job: Job): Promise<Deploying> {
+  const { project, stage } = record
   const implementation = stageOfKind(project.stages, 'implementation')
   if (!implementation) {
     throw new Error('This project’s template has no implementation stage to deploy a phase from.')
@@ -50,10 +50,10 @@ async function borrowRun(r: Stage08Memory, job: Job): Promise<Deploying> {
   if (!runs.ok) throw new Error(`Couldn’t read the implementation stage’s runs: ${runs.error.message}`)
   const run = runs.data.at(-1)
   if (!run) throw new Error('The implementation stage has no run to keep the deployment’s log in.')
-  const tell = (event: Stage08Event) => store.log(r, run, [eventChunk(event, true)])
-  const signed = signedRun(r, job, {
+  const tell = (event: Stage08Event) => store.log(record, run, [eventChunk(event, true)])
+  const signed = signedRun(record, job, {
     tell: sign => tell({ type: 'sign', ...sign }),
-    delivered: () => tellSoon(store, r),
+    delivered: () => tellSoon(store, record),
     readLog: id => getRunLogsWhere(run.id, { stream: 'system', toolInvocationId: borrowedKey(id) }),
     eventIn,
   })

@@ -6,12 +6,12 @@ import type { Stage08Memory } from '../memory'
 import { isEarly } from '../record/deployments'
 import { routeTools } from '../record/tools'
 
-export async function recheckTools(r: Stage08Memory, { say, signal }: Job): Promise<void> {
-  if (isEarly(r)) return
-  const away = r.integrations.filter(
+export async function recheckTools(record: Stage08Memory, { say, signal }: Job): Promise<void> {
+  if (isEarly(record)) return
+  const away = record.integrations.filter(
     // A missing browser only leaves out the look at the page.
     ({ toolId, status }) =>
-      status === 'unreachable' && toolId !== 'playwright' && routeTools(r).includes(toolId),
+      status === 'unreachable' && toolId !== 'playwright' && routeTools(record).includes(toolId),
   )
   for (const { toolId, name } of away) {
     say(`Checking ${name} again…`)

@@ -21,21 +21,21 @@ import type { Answer } from './control'
 export const approve = (projectId: string, given: string | null, mark: unknown): Answer =>
   store.use(
     projectId,
-    async r => {
-      const refused = refuse(r, 'approve')
+    async record => {
+      const refused = refuse(record, 'approve')
       if (refused) return refused
-      if (isStageDone(r.stage)) return no('The stage is already approved.')
-      r.live = await readLive(r, PATIENT_MS)
-      const reasons = gateReasons(r)
+      if (isStageDone(record.stage)) return no('The stage is already approved.')
+      record.live = await readLive(record, PATIENT_MS)
+      const reasons = gateReasons(record)
       if (reasons.length) {
-        store.emit(r)
+        store.emit(record)
         return fail('gate_not_satisfied', reasons.join(' '))
       }
       const comment = givenText(given, LONGEST.approvalNote) || null
-      const approved = await approveShown(store, r, mark, {
+      const approved = await approveShown(store, record, mark, {
         body: async () => ok({ comment }),
         merge: null,
-        merged: () => void startValidation(r).catch(() => {}),
+        merged: () => void startValidation(record).catch(() => {}),
       })
       if (approved.ok || approved.error.code !== 'gate_not_satisfied') return approved
       return fail(

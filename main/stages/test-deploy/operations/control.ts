@@ -28,41 +28,41 @@ export type Answer = Promise<Result<Stage08View>>
 export const state = (projectId: string, reload = false): Answer =>
   store.use(
     projectId,
-    async r => {
-      if (!restoreLive(r)) await beginWaiting(r)
-      return store.reply(r)
+    async record => {
+      if (!restoreLive(record)) await beginWaiting(record)
+      return store.reply(record)
     },
     reload,
   )
 
 /** The service has made a deployment when testing was approved: the first computer that can deploy begins with it. */
-async function beginWaiting(r: Stage08Memory): Promise<void> {
-  const run = newestRun(r)
-  const waits = store.waits(r)
-  if (run && waits) await noteWait(r.stage, run, waits)
-  const mayNot = () => r.autoTried || refuse(r, 'start')
+async function beginWaiting(record: Stage08Memory): Promise<void> {
+  const run = newestRun(record)
+  const waits = store.waits(record)
+  if (run && waits) await noteWait(record.stage, run, waits)
+  const mayNot = () => record.autoTried || refuse(record, 'start')
   if (mayNot()) return
-  if (phaseOf(r) === 'waiting') await learnTeams(r)
+  if (phaseOf(record) === 'waiting') await learnTeams(record)
   if (mayNot()) return
-  r.autoTried = true
-  const [newest] = r.deployments
-  if (!newest || phaseOf(r) !== 'waiting' || runFailureOf(r)) return
+  record.autoTried = true
+  const [newest] = record.deployments
+  if (!newest || phaseOf(record) !== 'waiting' || runFailureOf(record)) return
   // A run that isn't queued any more is somebody's.
-  if (newestRun(r)?.status !== 'queued' || isForgotten(newest)) return
-  drive(r, 'start', 'auto')
+  if (newestRun(record)?.status !== 'queued' || isForgotten(newest)) return
+  drive(record, 'start', 'auto')
 }
 
 /** Testing was approved, and its result is on the base branch. */
 export const autoStart = (projectId: string): Answer =>
   store.use(
     projectId,
-    async r => {
-      r.autoTried = false
+    async record => {
+      record.autoTried = false
       // A preview that still waits has come too late: the tested product takes its place.
-      if (!r.working) r.phaseRequest = null
-      await beginWaiting(r)
-      store.emit(r)
-      return store.reply(r)
+      if (!record.working) record.phaseRequest = null
+      await beginWaiting(record)
+      store.emit(record)
+      return store.reply(record)
     },
     true,
   )
@@ -70,20 +70,20 @@ export const autoStart = (projectId: string): Answer =>
 // ── Setting up ───────────────────────────────────────────────────────────────────────────────────────────────────
 
 export const saveSetup = (projectId: string, input: SetupInput): Answer =>
-  store.use(projectId, async r => {
-    if (r.working) return fail('busy', 'Wait for the deployment to finish.')
-    const saved = await save(projectId, input, stageRoute(r))
+  store.use(projectId, async record => {
+    if (record.working) return fail('busy', 'Wait for the deployment to finish.')
+    const saved = await save(projectId, input, stageRoute(record))
     if (!saved.ok) return saved
-    r.setup = saved.data
-    r.setupProblem = null
-    r.error = null
-    r.autoTried = false
-    hideSecrets(r)
-    await readFacts(r)
-    if (r.phaseRequest && !refuse(r, 'phase')) return drive(r, 'phase')
-    await beginWaiting(r)
-    store.emit(r)
-    return store.reply(r)
+    record.setup = saved.data
+    record.setupProblem = null
+    record.error = null
+    record.autoTried = false
+    hideSecrets(record)
+    await readFacts(record)
+    if (record.phaseRequest && !refuse(record, 'phase')) return drive(record, 'phase')
+    await beginWaiting(record)
+    store.emit(record)
+    return store.reply(record)
   })
 
 // ── Deploying ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -91,14 +91,14 @@ export const saveSetup = (projectId: string, input: SetupInput): Answer =>
 const begin = (
   projectId: string,
   mode: DriveMode,
-  refusal: (r: Stage08Memory) => Result<never> | null,
-  target?: (r: Stage08Memory) => Deployment | null,
+  refusal: (record: Stage08Memory) => Result<never> | null,
+  target?: (record: Stage08Memory) => Deployment | null,
 ) =>
   store.use(
     projectId,
-    async r => {
-      await Promise.all([afterRestoring(r), learnTeams(r)])
-      return refuse(r, mode) ?? refusal(r) ?? drive(r, mode, 'user', target?.(r))
+    async record => {
+      await Promise.all([afterRestoring(record), learnTeams(record)])
+      return refuse(record, mode) ?? refusal(record) ?? drive(record, mode, 'user', target?.(record))
     },
     true,
   )
@@ -109,40 +109,40 @@ export const start = (projectId: string): Answer => begin(projectId, 'start', ()
 function goOn(
   projectId: string,
   mode: 'resume' | 'retry',
-  refusal: (r: Stage08Memory) => Result<never> | null,
+  refusal: (record: Stage08Memory) => Result<never> | null,
 ): Answer {
   const shown = store.driver.peek(projectId)?.deployment?.id
-  return begin(projectId, mode, r => {
-    const refused = refusal(r)
-    if (refused || !shown || r.deployments[0]?.id === shown) return refused
-    store.emit(r)
+  return begin(projectId, mode, record => {
+    const refused = refusal(record)
+    if (refused || !shown || record.deployments[0]?.id === shown) return refused
+    store.emit(record)
     return fail('conflict', 'Somebody else has deployed since. Look at it, then go on.')
   })
 }
 
 export const resume = (projectId: string): Answer =>
-  goOn(projectId, 'resume', r =>
-    phaseOf(r) === 'interrupted' ? null : no('There’s no interrupted deployment to resume.'),
+  goOn(projectId, 'resume', record =>
+    phaseOf(record) === 'interrupted' ? null : no('There’s no interrupted deployment to resume.'),
   )
 
 export const retry = (projectId: string): Answer =>
-  goOn(projectId, 'retry', r =>
-    retryFrom(r) ? null : no('The latest deployment didn’t fail: there’s nothing to retry.'),
+  goOn(projectId, 'retry', record =>
+    retryFrom(record) ? null : no('The latest deployment didn’t fail: there’s nothing to retry.'),
   )
 
 /** `chosen` is the deployment whose version the user was offered. */
 export function rollback(projectId: string, chosen: string): Answer {
   const shown = store.driver.peek(projectId)?.deployment?.id
-  const target = (r: Stage08Memory) => rollbackTargets(r).find(({ id }) => id === chosen) ?? null
+  const target = (record: Stage08Memory) => rollbackTargets(record).find(({ id }) => id === chosen) ?? null
   return begin(
     projectId,
     'rollback',
-    r => {
-      if (!rollbackTargets(r).length) return no('There’s no earlier passing deployment to roll back to.')
+    record => {
+      if (!rollbackTargets(record).length) return no('There’s no earlier passing deployment to roll back to.')
       // Somebody may have deployed since: the question was about another live version.
-      const isAsShown = rollbackTarget(r)?.id === chosen || r.deployments[0]?.id === shown
-      if (isAsShown && target(r)) return null
-      store.emit(r)
+      const isAsShown = rollbackTarget(record)?.id === chosen || record.deployments[0]?.id === shown
+      if (isAsShown && target(record)) return null
+      store.emit(record)
       return fail('conflict', 'The version to roll back to changed. Look at it, then roll back.')
     },
     target,
@@ -155,13 +155,13 @@ export const deployPhase = async (projectId: string, phase: number): Answer => {
   if (!target.ok) return target
   return store.use(
     projectId,
-    r => {
-      if (r.working) return fail('busy', 'A deployment is running: wait for it to finish.')
-      r.phaseRequest = target.data
-      r.error = null
-      const refused = refuse(r, 'phase')
-      if (refused) store.emit(r)
-      return refused ?? drive(r, 'phase')
+    record => {
+      if (record.working) return fail('busy', 'A deployment is running: wait for it to finish.')
+      record.phaseRequest = target.data
+      record.error = null
+      const refused = refuse(record, 'phase')
+      if (refused) store.emit(record)
+      return refused ?? drive(record, 'phase')
     },
     true,
   )
@@ -169,13 +169,13 @@ export const deployPhase = async (projectId: string, phase: number): Answer => {
 
 export const cancel = async (projectId: string): Answer => {
   if (!store.driver.peek(projectId)) return no('No deployment is running.')
-  return store.use(projectId, r => {
-    const refused = refusedElsewhere(r)
+  return store.use(projectId, record => {
+    const refused = refusedElsewhere(record)
     if (refused) return refused
-    if (!r.working || !r.controller) return no('No deployment is running.')
+    if (!record.working || !record.controller) return no('No deployment is running.')
     store.cancel(projectId)
-    r.working = { ...r.working, activity: 'Canceling…' }
-    store.emit(r)
-    return store.reply(r)
+    record.working = { ...record.working, activity: 'Canceling…' }
+    store.emit(record)
+    return store.reply(record)
   })
 }

@@ -52,9 +52,9 @@ const withTools = (tools: string[], more: object = { kind: 'linear' }): StagesIn
 
 async function after(id: string, answer: Promise<Result<unknown>>) {
   must(await answer)
-  const r = must(await store.recordOf(id))
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  return must(store.reply(r))
+  const record = must(await store.recordOf(id))
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+  return must(store.reply(record))
 }
 
 const soon = { secondMs: 1 }
@@ -103,8 +103,8 @@ test('a build that lacked a variable is made again, and a way back that is cut o
   const mended = await after(t.id, stage08.start(t.id))
   must(await stage08.rollback(t.id, mended.rollbackTarget!.deploymentId))
   // Only now it is known what visitors see.
-  const r = must(await store.recordOf(t.id))
-  r.live = { version: live.deployment!.version }
+  const record = must(await store.recordOf(t.id))
+  record.live = { version: live.deployment!.version }
   t.smoke.mockRejectedValueOnce(new Error('GET / answered 500'))
   expect(await after(t.id, stage08.state(t.id))).toMatchObject({ phase: 'failed' })
   expect(await after(t.id, stage08.retry(t.id))).toMatchObject(back)
@@ -157,9 +157,9 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
   const person = await t.colleague()
   const [before] = must(await listStageRuns(t.id, 6))
   expect(await stage08.start(t.id)).toMatchObject({ error: { message: 'Approve stage 07 · Testing first.' } })
-  const r = must(await store.recordOf(t.id, true))
+  const record = must(await store.recordOf(t.id, true))
   const sha = t.seed.git('rev-parse', 'HEAD')
-  r.phaseRequest = { id: 'phase_1', number: 1, name: 'Cart', sha }
+  record.phaseRequest = { id: 'phase_1', number: 1, name: 'Cart', sha }
   let finish: (() => void) | null = null
   t.smoke.mockImplementation(async () => {
     await new Promise<void>(resolve => {
@@ -167,7 +167,7 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
     })
     return { detail: 'GET / → 200' }
   })
-  must(drive(r, 'phase'))
+  must(drive(record, 'phase'))
   await vi.waitFor(() => expect(finish).not.toBeNull())
   const ben = await startApplication(t, { person, settings: t.addresses })
   expect(await ben.view('deploy_test', true)).toMatchObject({
@@ -178,8 +178,8 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
   })
   await expect(ben.ask('deploy_test.resume', t.id)).rejects.toThrow('Another computer is deploying a preview')
   finish!()
-  expect(await isIdle(r, PATIENCE_MS)).toBe(true)
-  const preview = must(store.reply(r))
+  expect(await isIdle(record, PATIENCE_MS)).toBe(true)
+  const preview = must(store.reply(record))
   expect(preview).toMatchObject({
     phase: 'live',
     error: null,
@@ -302,5 +302,5 @@ test('a retry is for the failure that was shown, and a cancel waits for no other
   must(await stage08.start(t.id))
   await vi.waitFor(() => expect(settle).toHaveBeenCalled())
   must(await stage08.cancel(t.id))
-  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
 })

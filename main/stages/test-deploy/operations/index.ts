@@ -20,9 +20,9 @@ import { downloadLogs, stepLog } from './logs'
 
 handInToDrive({
   preflight,
-  begins(r, trigger, mode) {
-    deploying(r.project.id, mode)
-    deploymentBegins(r, trigger)
+  begins(record, trigger, mode) {
+    deploying(record.project.id, mode)
+    deploymentBegins(record, trigger)
   },
   passed: deploymentPassed,
   failed: deploymentFailed,

@@ -21,29 +21,31 @@ const isStep = (key: unknown): key is DeployStepKey =>
   typeof key === 'string' && Object.hasOwn(STEP_META, key)
 
 export const stepLog = (projectId: string, key: DeployStepKey): Promise<Result<StepLine[]>> =>
-  store.use(projectId, async r => {
+  store.use(projectId, async record => {
     if (!isStep(key)) return fail('validation_failed', 'Unknown step.')
-    const known = r.lines.get(key) ?? []
-    const [deployment] = r.deployments
-    if (r.working?.step === key || !deployment || !runsOfDeployment(r, deployment).length) return ok(known)
-    const read = await readStepLines(r, key)
+    const known = record.lines.get(key) ?? []
+    const [deployment] = record.deployments
+    if (record.working?.step === key || !deployment || !runsOfDeployment(record, deployment).length) {
+      return ok(known)
+    }
+    const read = await readStepLines(record, key)
     if (!read.ok) return fail('network_error', read.error.message)
     return ok(read.data.length ? read.data : known)
   })
 
 export const downloadLogs = (projectId: string): Promise<Result<string | null>> =>
-  store.use(projectId, async r => {
-    const [deployment] = r.deployments
-    const runs = deployment ? runsOfDeployment(r, deployment).toReversed() : []
+  store.use(projectId, async record => {
+    const [deployment] = record.deployments
+    const runs = deployment ? runsOfDeployment(record, deployment).toReversed() : []
     if (!deployment || !runs.length) return fail('not_found', 'There are no deployment logs yet.')
-    const version = versionOf(r, deployment)
+    const version = versionOf(record, deployment)
     const text = [
-      `# ${r.project.name} · test deployment ${version} (${deployment.id})`,
+      `# ${record.project.name} · test deployment ${version} (${deployment.id})`,
       `# result: ${deployment.result} · created ${deployment.createdAt}`,
       '',
     ]
     for (const id of runs) {
-      const run = r.runs.find(each => each.id === id)
+      const run = record.runs.find(each => each.id === id)
       const lines = run ? await getAllRunLogs(id) : await borrowedLines(id, deployment.id)
       if (!lines.ok) return lines
       text.push(
@@ -62,7 +64,7 @@ export const downloadLogs = (projectId: string): Promise<Result<string | null>> 
         )
       }
     }
-    return save(r, version, text)
+    return save(record, version, text)
   })
 
 async function save({ project }: Stage08Memory, version: string, text: readonly string[]) {

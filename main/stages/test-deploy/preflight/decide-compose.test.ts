@@ -45,10 +45,10 @@ test.each<[string, SetupInput, Partial<ReturnType<typeof memory>>, object]>([
   const setup = must(
     await saveSetup('p', { hostname: 'shop.test.example.com', containerPort: 3000, ...input }, 'docker'),
   )
-  const r = memory({ setup, ...more })
-  await decideCompose(r, shop.checkout, shop.git('rev-parse', 'HEAD'))
-  expect(r.setup).toMatchObject(expected)
-  expect(r.setup?.compose === undefined).toBe('deployments' in more)
+  const record = memory({ setup, ...more })
+  await decideCompose(record, shop.checkout, shop.git('rev-parse', 'HEAD'))
+  expect(record.setup).toMatchObject(expected)
+  expect(record.setup?.compose === undefined).toBe('deployments' in more)
   rmSync(join(folder, 'stage08'), { recursive: true, force: true })
 })
 
@@ -59,9 +59,9 @@ test('what has passed runs on as it did, whatever the repository has by now', as
     await saveSetup('p', { hostname: 'shop.test.example.com', containerPort: 3000 }, 'docker'),
   )
   const last = deployment()
-  const r = memory({ setup, deployments: [last] })
+  const record = memory({ setup, deployments: [last] })
   const compose = { file: 'ops/compose.yaml', service: 'shop' }
-  remember(r, last.id, { compose })
-  await decideCompose(r, shop.checkout, shop.git('rev-parse', 'HEAD'))
-  expect(r.setup).toMatchObject({ compose, containerPort: 3000 })
+  remember(record, last.id, { compose })
+  await decideCompose(record, shop.checkout, shop.git('rev-parse', 'HEAD'))
+  expect(record.setup).toMatchObject({ compose, containerPort: 3000 })
 })

@@ -21,10 +21,14 @@ interface Runs {
   port: number | null | undefined
 }
 
-export async function decideCompose(r: Stage08Memory, checkout: Checkout, commit: string): Promise<void> {
-  const { project, setup } = r
+export async function decideCompose(
+  record: Stage08Memory,
+  checkout: Checkout,
+  commit: string,
+): Promise<void> {
+  const { project, setup } = record
   if (!setup || setup.compose !== undefined) return
-  const [last] = passed(r)
+  const [last] = passed(record)
   const runs = last ? await asItHasPassed(project.id, last) : await asWritten(checkout, commit)
   if (!runs) return
   const { file: composeFile, service: composeService, port } = runs
@@ -32,7 +36,7 @@ export async function decideCompose(r: Stage08Memory, checkout: Checkout, commit
   const input = { composeFile, composeService, ...(port && !isTyped && { containerPort: port }) }
   const saved = await saveSetup(project.id, input, 'docker')
   if (!saved.ok) throw new Failed(saved.error)
-  r.setup = saved.data
+  record.setup = saved.data
 }
 
 /** Perhaps from somebody else's computer. */

@@ -19,17 +19,17 @@ interface Place extends Pick<StepContext, 'env' | 'signal'> {
 
 /** What is left over, only the user knows. */
 export async function fillIn(
-  r: Stage08Memory,
+  record: Stage08Memory,
   needs: readonly VariableNeed[],
   { https, model, env, signal }: Place,
 ): Promise<Derived> {
-  const { setup, host, project } = r
+  const { setup, host, project } = record
   if (!setup) return { values: {}, reasons: {}, needs: [...needs] }
   const { hostname, containerPort, env: set, derived: known } = setup
   const isMissing = needs.some(({ name }) => !Object.hasOwn(set, name))
   const look = { project, environment: 'test', host, env, signal, add: () => {} } as const
   const running =
-    isMissing && host && isOthers(r)
+    isMissing && host && isOthers(record)
       ? await runningVariables({ ...look, plan: { host: hostLabel(host) } })
       : {}
   const derived = derive(needs, {
@@ -38,11 +38,11 @@ export async function fillIn(
     https,
     model,
     set,
-    running: { ...running, ...secretsInUse(r, set) },
+    running: { ...running, ...secretsInUse(record, set) },
     ...(known && { derived: known }),
-    isProven: r.deployments.some(({ result }) => result === 'succeeded'),
+    isProven: record.deployments.some(({ result }) => result === 'succeeded'),
   })
-  if (Object.keys(derived.values).length) await save(r, derived, set)
+  if (Object.keys(derived.values).length) await save(record, derived, set)
   return derived
 }
 
@@ -62,19 +62,23 @@ function isOthers({ deployments, index }: Stage08Memory): boolean {
 }
 
 async function save(
-  r: Stage08Memory,
+  record: Stage08Memory,
   { values, reasons }: Derived,
   before: Readonly<Record<string, string>>,
 ): Promise<void> {
   const isTaken = ([name]: [string, string]) => reasons[name] === RUNNING
   const all = Object.entries(values)
   const taken = Object.fromEntries(all.filter(isTaken))
-  const saved = await addDerived(r.project.id, Object.fromEntries(all.filter(pair => !isTaken(pair))), before)
+  const saved = await addDerived(
+    record.project.id,
+    Object.fromEntries(all.filter(pair => !isTaken(pair))),
+    before,
+  )
   if (!saved.ok) throw new Error(saved.error.message)
-  r.setup = saved.data
+  record.setup = saved.data
   if (!Object.keys(taken).length) return
   // Somebody may have typed them, so they are kept as if they had been typed here: hidden in every log.
-  const typed = await saveSetup(r.project.id, { env: taken, envMerge: true }, 'docker')
+  const typed = await saveSetup(record.project.id, { env: taken, envMerge: true }, 'docker')
   if (!typed.ok) throw new Error(typed.error.message)
-  r.setup = typed.data
+  record.setup = typed.data
 }

@@ -31,24 +31,24 @@ async function shop(input: SetupInput = {}, compose: { file: string; service: st
   const world = await published({ sshCommand })
   const repository = gitProject()
   const typed = { hostname: world.hostname, containerPort: 3000, ...input }
-  const r = memory({ setup: must(await saveSetup('p', typed, 'docker')) })
+  const record = memory({ setup: must(await saveSetup('p', typed, 'docker')) })
   /** "status label: detail" of each row, and what keeps it from deploying. */
   const check = async (missing: string[] = []) => {
     const sha = repository.git('rev-parse', 'HEAD')
     const context = testStep({
       host: HOST,
       checkout: repository.checkout,
-      project: r.project,
+      project: record.project,
       env: programs.env,
       sha,
-      setup: r.setup!,
+      setup: record.setup!,
       plan: { compose: compose && { ...compose, project: '', images: [], stack: [] } },
     })
     let told: PreflightResult | null = null
     const tell = (event: Stage08Event) => {
       if (event.type === 'preflight') told = event.preflight
     }
-    const problem = await preflight(r, context, tell, missing)
+    const problem = await preflight(record, context, tell, missing)
     const { checks, needs } = told as unknown as PreflightResult
     return {
       problem,
@@ -56,7 +56,7 @@ async function shop(input: SetupInput = {}, compose: { file: string; service: st
       rows: checks.map(({ status, label, detail }) => `${status} ${label}: ${detail}`),
     }
   }
-  return { ...world, ...repository, programs, r, check }
+  return { ...world, ...repository, programs, record, check }
 }
 
 test('what a deployment needs is found, filled in or told', async () => {
@@ -81,7 +81,7 @@ test('what a deployment needs is found, filled in or told', async () => {
       'warn Container port: The Dockerfile EXPOSEs 8080; the setup says 3000',
     ],
   })
-  expect(t.r.setup).toMatchObject({ env: { APP_URL: `https://${t.hostname}` }, derived: ['APP_URL'] })
+  expect(t.record.setup).toMatchObject({ env: { APP_URL: `https://${t.hostname}` }, derived: ['APP_URL'] })
   expect((await t.check()).rows).toContain('ok Variables: 2 of 3 from .env.example set')
 })
 
@@ -90,7 +90,7 @@ test('what another computer has generated for the running version is taken over,
   t.write('ops/.env.example', 'APP_KEY=\nLOGIN=\nNODE_ENV=\n')
   const compose = `services:\n  web: { build: .., ports: ["80:3000"], environment: { REDIS_URL: "\${REDIS_URL}" } }\n`
   t.commit('ops/compose.yaml', `${compose}  cache: { image: redis }\n`)
-  t.r.deployments = [deployment({ at: 'build_image' }), deployment()]
+  t.record.deployments = [deployment({ at: 'build_image' }), deployment()]
   t.programs.plan('docker ps -a', { stdout: 'shop-1|running|shop|p|test|v1|20000||2026\n' })
   t.programs.plan('docker inspect', { stdout: '\n' })
   const env = { APP_KEY: 'a key', LOGIN: 'ana', NODE_ENV: 'other' }
@@ -102,7 +102,7 @@ test('what another computer has generated for the running version is taken over,
   expect(rows.find(row => row.includes('Variables'))).toMatch(
     /^fixed Variables: Filled 4: APP_KEY \(the version/,
   )
-  expect(t.r.setup).toMatchObject({
+  expect(t.record.setup).toMatchObject({
     env: { APP_KEY: 'a key', LOGIN: 'ana', NODE_ENV: 'production', REDIS_URL: 'redis://cache:6379' },
     derived: ['NODE_ENV', 'REDIS_URL'],
   })
@@ -119,9 +119,9 @@ test('an example that a version has passed with stays, and a secret that one has
   t.write('.env.example', 'ENCRYPTION_KEY=changeme\nCORS_ORIGIN=*\n')
   t.commit('Dockerfile', 'FROM node\n')
   const filledAfter = async (...deployments: Deployment[]) => {
-    t.r.deployments = deployments
+    t.record.deployments = deployments
     await t.check()
-    return t.r.setup?.env
+    return t.record.setup?.env
   }
   expect(await filledAfter(deployment({ at: 'build_image' }), deployment())).toEqual(env)
   const filled = { ...env, CORS_ORIGIN: `https://${t.hostname}` }
@@ -201,7 +201,7 @@ test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | nu
   const checked = await t.check()
   expect(checked.problem?.problem ?? null).toBe(problem)
   expect(checked.rows).toContainEqual(expect.stringContaining(row))
-  if (row.includes('HTTP.')) expect(t.r.setup?.env.APP_URL).toMatch(/^http:/)
+  if (row.includes('HTTP.')) expect(t.record.setup?.env.APP_URL).toMatch(/^http:/)
 })
 
 test.each<[boolean, boolean, CheckedDns['mode'], string | undefined, boolean]>([

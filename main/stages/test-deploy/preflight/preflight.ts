@@ -22,7 +22,7 @@ const UNKNOWN: CheckedVariables = { rows: [], needs: [], model: null, exposed: n
 
 /** Answers why the deployment can't succeed. */
 export async function preflight(
-  r: Stage08Memory,
+  record: Stage08Memory,
   context: StepContext,
   tell: (event: Stage08Event) => void,
   missing: readonly string[],
@@ -33,15 +33,15 @@ export async function preflight(
     checkHost(context),
     published,
     served,
-    checkVariables(r, context, async () => (await served).https).catch(() => ({
+    checkVariables(record, context, async () => (await served).https).catch(() => ({
       ...UNKNOWN,
-      exposed: r.facts.exposedPort,
+      exposed: record.facts.exposedPort,
     })),
   ])
   // Some may have been filled in.
-  const shared = await checkShared({ ...context, setup: r.setup })
+  const shared = await checkShared({ ...context, setup: record.setup })
   throwIfCanceled(context.signal)
-  r.composeModel = variables.model
+  record.composeModel = variables.model
   const work = { rows: missing.map(text => row('work', 'warn', text)) }
   const all: Checked[] = [work, host, proxy, dns, tls, variables, shared, checkPort(context, variables)]
   const result: PreflightResult = {
@@ -53,7 +53,7 @@ export async function preflight(
     needs: variables.needs,
   }
   tell({ type: 'preflight', deploymentId: context.deployment.id, preflight: result })
-  store.emit(r)
+  store.emit(record)
   const { problem, isDockerDown } = all.find(each => each.problem) ?? {}
   return problem ? { problem, isDockerDown } : null
 }

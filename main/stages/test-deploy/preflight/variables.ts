@@ -23,13 +23,13 @@ const NAMED = 5
 
 /** `https`: whether the address will have it. */
 export async function checkVariables(
-  r: Stage08Memory,
+  record: Stage08Memory,
   context: StepContext,
   https: () => Promise<boolean>,
 ): Promise<CheckedVariables> {
   const { plan, checkout } = context
   const { sha, compose, dockerfile } = plan
-  const nothing = { rows: [], needs: [], model: null, exposed: r.facts.exposedPort }
+  const nothing = { rows: [], needs: [], model: null, exposed: record.facts.exposedPort }
   if (!sha) return nothing
   const file = compose?.file ?? null
   const { named, composeText, dockerText } = await readingCommit(checkout, sha, async read => ({
@@ -39,13 +39,13 @@ export async function checkVariables(
   }))
   const model = composeText ? await composeAt(context, composeText) : null
   const found = { ...nothing, model, exposed: exposedPort(dockerText ?? '') ?? nothing.exposed }
-  const count = Object.keys(r.setup?.env ?? {}).length
+  const count = Object.keys(record.setup?.env ?? {}).length
   if (!named.length) {
     return { ...found, rows: [row('variables', 'ok', `${count} set · no .env.example to check against`)] }
   }
 
   const place = { https: await https(), model, env: context.env, signal: context.signal }
-  const { values, reasons, needs } = await fillIn(r, named, place)
+  const { values, reasons, needs } = await fillIn(record, named, place)
   const filled = Object.keys(values)
   const shown = filled.slice(0, NAMED).map(name => `${name} (${reasons[name]})`)
   const detail = filled.length

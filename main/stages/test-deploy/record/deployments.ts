@@ -38,14 +38,14 @@ export function isLiveStopped({ alone, changes }: DeployPlan, { steps }: Pick<De
 // ── Changes ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** A new deployment becomes the newest; what was known of the one before is its own. */
-export function putDeployment(r: Stage08Memory, deployment: Deployment): void {
-  const at = r.deployments.findIndex(({ id }) => id === deployment.id)
+export function putDeployment(record: Stage08Memory, deployment: Deployment): void {
+  const at = record.deployments.findIndex(({ id }) => id === deployment.id)
   if (at >= 0) {
-    r.deployments = r.deployments.with(at, deployment)
+    record.deployments = record.deployments.with(at, deployment)
   } else {
-    r.deployments = [deployment, ...r.deployments]
-    r.events = []
-    r.lines = new Map()
-    r.diagnosis = null
+    record.deployments = [deployment, ...record.deployments]
+    record.events = []
+    record.lines = new Map()
+    record.diagnosis = null
   }
 }

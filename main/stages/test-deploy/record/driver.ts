@@ -6,5 +6,6 @@ import { elsewhereOf } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import { lastEvent } from './fold'
 
-export const driverElsewhere = (r: Pick<Stage08Memory, 'runs' | 'events' | 'deployments'>): Run['drive'] =>
-  elsewhereOf(r) ?? signedElsewhere(lastEvent(r, 'sign'), r.deployments[0])
+export const driverElsewhere = (
+  record: Pick<Stage08Memory, 'runs' | 'events' | 'deployments'>,
+): Run['drive'] => elsewhereOf(record) ?? signedElsewhere(lastEvent(record, 'sign'), record.deployments[0])

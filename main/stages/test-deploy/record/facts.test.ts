@@ -41,15 +41,15 @@ test('the setup is offered what the repository and its tools have, at once and w
   expect(JSON.stringify(onHost.facts)).not.toContain('forward-everything')
 
   const connected = { toolId: 'github', status: 'connected' } as IntegrationRecord
-  const r = memory({ tools: ['github_actions'], integrations: [connected] })
-  await readFacts(r)
-  const before = r.facts
+  const record = memory({ tools: ['github_actions'], integrations: [connected] })
+  await readFacts(record)
+  const before = record.facts
   expect(before.githubActions).toMatchObject({ authorized: true, repository: 'acme/shop', workflows: [] })
-  await askAround(r)
+  await askAround(record)
   const told = { workflows: [{ file: 'deploy.yml' }], suggested: 'deploy.yml', error: null }
-  expect(r.facts.githubActions).toMatchObject(told)
+  expect(record.facts.githubActions).toMatchObject(told)
   // Read again, they are still known while GitHub is asked.
-  expect(keepFacts(r.facts, before).githubActions).toMatchObject(told)
+  expect(keepFacts(record.facts, before).githubActions).toMatchObject(told)
   expect(keepFacts(NO_FACTS, before)).toEqual(before)
 })
 
@@ -61,15 +61,18 @@ test('on Vercel, the address tells which version is live', async () => {
   setConfig({ ...config(), vercelMcpUrl: server.url })
   const old = deployment({ route: 'vercel', imageTag: 'v1' })
   const newest = deployment({ route: 'vercel', imageTag: 'v2' })
-  const r = memory({ tools: ['vercel'], deployments: [newest, old] })
-  await readFacts(r)
-  expect([r.facts.vercel?.authorized, await readLive(r)]).toEqual([false, null])
+  const record = memory({ tools: ['vercel'], deployments: [newest, old] })
+  await readFacts(record)
+  expect([record.facts.vercel?.authorized, await readLive(record)]).toEqual([false, null])
 
   await writeSealed('vercel', 'oauth', { tokens: server.issueTokens() })
-  await readFacts(r)
-  await askAround(r)
-  expect(r.facts.vercel).toMatchObject({ authorized: true, teams: [{ slug: 'acme' }, { slug: 'other' }] })
-  expect(await readLive(r)).toEqual({ version: null })
+  await readFacts(record)
+  await askAround(record)
+  expect(record.facts.vercel).toMatchObject({
+    authorized: true,
+    teams: [{ slug: 'acme' }, { slug: 'other' }],
+  })
+  expect(await readLive(record)).toEqual({ version: null })
   for (const [id, meta] of [
     ['dpl_1', { plovinDeployment: old.id }],
     ['dpl_9', {}],
@@ -78,8 +81,8 @@ test('on Vercel, the address tells which version is live', async () => {
     account.deployments.push({ ...files, id, url: `${id}.vercel.app`, states: ['READY'], meta })
   }
   account.aliases[testSetup().hostname] = 'dpl_1'
-  expect(await readLive(r)).toEqual({ version: 'v1' })
+  expect(await readLive(record)).toEqual({ version: 'v1' })
   // Somebody has made it by hand.
   account.aliases[testSetup().hostname] = 'dpl_9'
-  expect(await readLive(r)).toBeNull()
+  expect(await readLive(record)).toBeNull()
 })

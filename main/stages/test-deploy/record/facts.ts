@@ -35,9 +35,9 @@ export const NO_FACTS: DeployFacts = {
 }
 
 /** From this computer alone. */
-export async function readFacts(r: Stage08Memory): Promise<void> {
-  const { project, setup, checkout } = r
-  const route = stageRoute(r)
+export async function readFacts(record: Stage08Memory): Promise<void> {
+  const { project, setup, checkout } = record
+  const route = stageRoute(record)
   const dockerfile = setup?.dockerfile || 'Dockerfile'
   const [host, login, cloudflare, playwright, file, envExample, vercel] = await Promise.all([
     readTestHost(),
@@ -48,12 +48,12 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
     checkout && readEnvExample(checkout.path).catch(() => null),
     route === 'vercel' && hasGrant(hostedServer('vercel')),
   ])
-  const isConnected = r.integrations.some(
+  const isConnected = record.integrations.some(
     ({ toolId, status }) => ['github_actions', 'github'].includes(toolId) && status === 'connected',
   )
-  r.host = host
-  r.facts = {
-    ...r.facts,
+  record.host = host
+  record.facts = {
+    ...record.facts,
     host: host && { label: hostLabel(host), address: host.host, user: host.user },
     proxyManager: login && { url: login.url, host: new URL(login.url).hostname },
     cloudflare,
@@ -68,7 +68,7 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
         ? {
             teams: null,
             error: null,
-            ...r.facts.vercel,
+            ...record.facts.vercel,
             authorized: Boolean(vercel),
             suggestedProject: setup?.vercel?.project ?? slugOf(project),
           }
@@ -79,7 +79,7 @@ export async function readFacts(r: Stage08Memory): Promise<void> {
             workflows: [],
             error: null,
             suggested: null,
-            ...r.facts.githubActions,
+            ...record.facts.githubActions,
             authorized: isConnected,
             repository: githubRepo(repositoryOf(project)),
           }
@@ -105,24 +105,24 @@ export const keepFacts = (
 })
 
 /** What takes its time: Docker here, Vercel, GitHub. Never throws. */
-export async function askAround(r: Stage08Memory): Promise<void> {
-  const { checkout, setup } = r
+export async function askAround(record: Stage08Memory): Promise<void> {
+  const { checkout, setup } = record
   // The next authorization may be another account's.
-  if (r.facts.vercel?.authorized === false) known = null
+  if (record.facts.vercel?.authorized === false) known = null
   const [compose, teams, workflows] = await Promise.all([
     // None, when the user has switched it off: the file may still be chosen.
     checkout ? composeFacts(checkout.path, setup?.compose?.file ?? null).catch(() => null) : null,
-    r.facts.vercel?.authorized ? vercelTeams() : null,
-    r.facts.githubActions?.authorized && r.facts.githubActions.repository
-      ? github.listWorkflows(r.facts.githubActions.repository)
+    record.facts.vercel?.authorized ? vercelTeams() : null,
+    record.facts.githubActions?.authorized && record.facts.githubActions.repository
+      ? github.listWorkflows(record.facts.githubActions.repository)
       : null,
   ])
-  r.facts = {
-    ...r.facts,
+  record.facts = {
+    ...record.facts,
     compose,
-    vercel: r.facts.vercel && { ...r.facts.vercel, ...(teams ?? { teams: null, error: null }) },
-    githubActions: r.facts.githubActions && {
-      ...r.facts.githubActions,
+    vercel: record.facts.vercel && { ...record.facts.vercel, ...(teams ?? { teams: null, error: null }) },
+    githubActions: record.facts.githubActions && {
+      ...record.facts.githubActions,
       ...(workflows && workflowsIn(workflows, setup?.githubActions?.workflow)),
     },
   }
@@ -151,11 +151,11 @@ interface Teams {
 let known: (Teams & { url: string; until: number }) | null = null
 
 /** Whether the user has to choose one is known only once Vercel has answered. */
-export async function learnTeams(r: Stage08Memory): Promise<void> {
-  const { vercel } = r.facts
-  if (!vercel?.authorized || vercel.teams || vercel.error || r.setup?.vercel?.team) return
+export async function learnTeams(record: Stage08Memory): Promise<void> {
+  const { vercel } = record.facts
+  if (!vercel?.authorized || vercel.teams || vercel.error || record.setup?.vercel?.team) return
   const teams = await vercelTeams()
-  if (r.facts.vercel) r.facts = { ...r.facts, vercel: { ...r.facts.vercel, ...teams } }
+  if (record.facts.vercel) record.facts = { ...record.facts, vercel: { ...record.facts.vercel, ...teams } }
 }
 
 async function vercelTeams(): Promise<Teams> {

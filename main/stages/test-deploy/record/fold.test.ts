@@ -28,9 +28,9 @@ test('what is read again is what was seen when it happened, in whichever order a
       ({ text, ts }) => parseLine(text, ts, 1, ts)!,
     )
     const read = (all: typeof lines) => {
-      const r = memory({ deployments: [newest] })
-      for (const line of all) fold(r, line)
-      return r
+      const record = memory({ deployments: [newest] })
+      for (const line of all) fold(record, line)
+      return record
     }
     const live = read(lines)
     for (const order of [lines.toReversed(), [...lines.slice(3), ...lines.slice(0, 3)]]) {
@@ -55,18 +55,18 @@ test.each([
   '{"type":',
   '{"type":"plan","plan":{"deploymentId":"new","hostPort":"1$(reboot)"}}',
 ])('the line %j tells nothing', body => {
-  const r = memory({ deployments: [newest] })
-  for (const kind of ['event', 'deploy', 'term']) fold(r, { id: '', run: 1, at: '', kind, body })
-  expect(r.events).toEqual([])
+  const record = memory({ deployments: [newest] })
+  for (const kind of ['event', 'deploy', 'term']) fold(record, { id: '', run: 1, at: '', kind, body })
+  expect(record.events).toEqual([])
 })
 
 test('a preview is with whoever began last, also when the computer before wakes up', () => {
-  const r = memory({ deployments: [newest] })
+  const record = memory({ deployments: [newest] })
   const sign = (name: string, since: string, over = false) => {
     const event = { type: 'sign' as const, deploymentId: 'new', device: name, since, over }
     const { text, ts } = eventChunk(event, true)
-    fold(r, parseLine(text, ts, 1, ts)!)
-    return r.events.map(each => each.type === 'sign' && `${each.device} ${each.over}`)
+    fold(record, parseLine(text, ts, 1, ts)!)
+    return record.events.map(each => each.type === 'sign' && `${each.device} ${each.over}`)
   }
   expect(sign('laptop', '1')).toEqual(['laptop false'])
   expect(sign('desktop', '2')).toEqual(['desktop false'])

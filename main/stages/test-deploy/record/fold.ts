@@ -9,9 +9,11 @@ import type { LoggedEvent, Stage08Event } from '../records'
 import { deploymentOf, eventIn } from './log'
 
 /** Lines that were just written and lines that are read again, in whichever order they come. */
-export function fold(r: Pick<Stage08Memory, 'deployments' | 'events'>, line: LogLine): void {
+export function fold(record: Pick<Stage08Memory, 'deployments' | 'events'>, line: LogLine): void {
   const event = eventIn(line)
-  if (event && deploymentOf(event) === r.deployments[0]?.id) r.events = withEvent(r.events, event)
+  if (event && deploymentOf(event) === record.deployments[0]?.id) {
+    record.events = withEvent(record.events, event)
+  }
 }
 
 type Told = Pick<Stage08Memory, 'events'>
@@ -30,4 +32,4 @@ export const wasCanceled = ({ events }: Told): boolean =>
   events.findLast(({ type }) => type === 'step' || type === 'canceled')?.type === 'canceled'
 
 /** The newest plan: what the deployment's steps have learned. */
-export const planOf = (r: Told): DeployPlan | null => lastEvent(r, 'plan')?.plan ?? null
+export const planOf = (record: Told): DeployPlan | null => lastEvent(record, 'plan')?.plan ?? null

@@ -17,13 +17,13 @@ export const readIndex = (projectId: string): DeploymentIndex => fileOf(projectI
 
 /** Adds to what is known of a deployment. Throws when it can't be kept. */
 export function remember(
-  r: Pick<Stage08Memory, 'project' | 'index'>,
+  record: Pick<Stage08Memory, 'project' | 'index'>,
   deploymentId: string,
   entry: DeploymentIndexEntry,
 ): void {
-  const index = readIndex(r.project.id)
+  const index = readIndex(record.project.id)
   index[deploymentId] = { ...index[deploymentId], ...entry }
   const kept = Object.fromEntries(Object.entries(index).slice(-MOST_DEPLOYMENTS))
-  fileOf(r.project.id).write(kept)
-  r.index = kept
+  fileOf(record.project.id).write(kept)
+  record.index = kept
 }

@@ -18,24 +18,24 @@ type Live = NonNullable<Stage08Memory['live']>
 /** For a decision that hangs on it: a busy host takes its time. */
 export const PATIENT_MS = 20_000
 
-export const { readLive, isLooking } = looks<Live, Stage08Memory>(async (r, signal) => {
-  const [newest] = r.deployments
-  const route = (passed(r)[0] ?? newest)?.route
-  if (!newest || !r.setup?.hostname || route === 'github_actions') return null
-  return route === 'vercel' ? liveOnVercel(r, signal) : liveOnHost(r, signal)
+export const { readLive, isLooking } = looks<Live, Stage08Memory>(async (record, signal) => {
+  const [newest] = record.deployments
+  const route = (passed(record)[0] ?? newest)?.route
+  if (!newest || !record.setup?.hostname || route === 'github_actions') return null
+  return route === 'vercel' ? liveOnVercel(record, signal) : liveOnHost(record, signal)
 })
 
 /** Whether there is anything to ask, and a way to it. */
-export const canAskHost = async (r: Stage08Memory): Promise<boolean> =>
-  passed(r)[0]?.route === 'docker' &&
-  Boolean(r.host && r.setup?.hostname) &&
+export const canAskHost = async (record: Stage08Memory): Promise<boolean> =>
+  passed(record)[0]?.route === 'docker' &&
+  Boolean(record.host && record.setup?.hostname) &&
   (await readProxyLogin()) !== null
 
-async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
-  const { host, setup } = r
+async function liveOnHost(record: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
+  const { host, setup } = record
   const login = await readProxyLogin()
   if (!login || !host || !setup) return null
-  const context = await hostContext('test', r, signal)
+  const context = await hostContext('test', record, signal)
   const [target, containers] = await Promise.all([
     signIn(login, signal).then(session => findProxyHost(session, setup.hostname, signal)),
     listContainers(context).catch(() => null),
@@ -56,14 +56,14 @@ async function liveOnHost(r: Stage08Memory, signal: AbortSignal): Promise<Stage0
   return { version: /^0+$/.test(probed.stdout.trim()) ? null : there.version }
 }
 
-async function liveOnVercel(r: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
-  const { setup } = r
-  const plan = planOf(r)
+async function liveOnVercel(record: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
+  const { setup } = record
+  const plan = planOf(record)
   const teamId = plan?.vercel?.teamId ?? setup?.vercel?.team ?? null
   const found = await withVercel(teamId, vercel => deploymentAt(vercel, setup?.hostname ?? ''), signal)
   if (!found) return { version: null }
-  const known = r.deployments.find(({ id }) => id === found.madeFor)
-  if (known) return { version: versionOf(r, known) }
+  const known = record.deployments.find(({ id }) => id === found.madeFor)
+  if (known) return { version: versionOf(record, known) }
   // A way back leads to one that may have been made long ago.
   return plan?.vercel?.deploymentId === found.id ? { version: plan.version } : null
 }

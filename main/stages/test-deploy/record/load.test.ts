@@ -46,37 +46,37 @@ test('a failed deployment is the same after a restart, and can be looked at with
   const { hostname, env } = testSetup({ env: { KEY: 'hunter2!' } })
   const setup = must(await saveSetup(t.id, { hostname, containerPort: 3000, env }, 'docker'))
 
-  const r = must(await store.recordOf(t.id, true))
-  expect(view(r).phase).toBe('waiting')
-  const run = must(await startRun(t.id, r.stage.number, { trigger: 'user' }))
-  r.runs = must(await listStageRuns(t.id, r.stage.number))
-  const [deployment] = r.deployments as [(typeof r.deployments)[0]]
+  const record = must(await store.recordOf(t.id, true))
+  expect(view(record).phase).toBe('waiting')
+  const run = must(await startRun(t.id, record.stage.number, { trigger: 'user' }))
+  record.runs = must(await listStageRuns(t.id, record.stage.number))
+  const [deployment] = record.deployments as [(typeof record.deployments)[0]]
   const { id } = deployment
-  putDeployment(r, must(await linkRun(id, run.id)))
-  remember(r, id, { version: '2222222', runIds: [run.id] })
+  putDeployment(record, must(await linkRun(id, run.id)))
+  remember(record, id, { version: '2222222', runIds: [run.id] })
   const plan = planFor(deployment, { marks: setupMarks(setup, 'docker'), container: 'shop-2' })
-  store.log(r, run, [eventChunk({ type: 'plan', plan }, false)])
+  store.log(record, run, [eventChunk({ type: 'plan', plan }, false)])
   const lines = [{ t: '12:00:00', level: 'error' as const, text: 'No space left.' }]
-  store.log(r, run, stepChunks(stepKey('build_image', id, false), lines))
-  r.lines.set('build_image', lines)
+  store.log(record, run, stepChunks(stepKey('build_image', id, false), lines))
+  record.lines.set('build_image', lines)
   expect(store.driver.peek(t.id)).toMatchObject({ localLogs: { build_image: lines } })
   const failure = { toolId: null, unreachable: false }
-  store.log(r, run, [
+  store.log(record, run, [
     eventChunk(
       { type: 'step', deploymentId: id, key: 'build_image', status: 'failed', detail: null, failure },
       false,
     ),
   ])
   putStep(
-    r,
+    record,
     id,
     'build_image',
     must(await updateStep(id, 'build_image', { status: 'failed', error: 'No space.' })),
   )
-  await store.delivered(r)
-  putDeployment(r, must(await finishDeployment(id, 'failed')))
+  await store.delivered(record)
+  putDeployment(record, must(await finishDeployment(id, 'failed')))
 
-  const { facts, ...before } = view(r)
+  const { facts, ...before } = view(record)
   expect(before).toMatchObject({
     phase: 'failed',
     retryFrom: 'build_image',
@@ -87,10 +87,10 @@ test('a failed deployment is the same after a restart, and can be looked at with
     return must(await store.recordOf(t.id))
   }
   const again = await restart()
-  expect(again).not.toBe(r)
+  expect(again).not.toBe(record)
   expect(view(again)).toMatchObject(before)
   expect(must(await readStepLines(again, 'build_image'))).toEqual(lines)
-  expect(again.events).toEqual(r.events)
+  expect(again.events).toEqual(record.events)
 
   // What is live is what the address leads to.
   const target = {

@@ -59,72 +59,80 @@ export function inputOf(upstream: Stage | null, artifacts: readonly Artifact[]):
 // ── Loading ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** Each answer that is waited for before the next question keeps the page waiting, so as much as can be is asked at once. */
-export async function load(r: Stage08Memory): Promise<Result<unknown>> {
-  const { project } = r
-  const early = readEarly(r)
+export async function load(record: Stage08Memory): Promise<Result<unknown>> {
+  const { project } = record
+  const early = readEarly(record)
   const [deployments] = await Promise.all([
     listDeployments(project.id, 'test', LISTED),
-    readLists(r),
-    readOwnSetup(r),
+    readLists(record),
+    readOwnSetup(record),
   ])
   if (!deployments.ok) return deployments
-  r.deployments = deployments.data
-  r.index = readIndex(project.id)
-  const run = lastRun(r)
-  const [events, since] = await Promise.all([readEvents(r, early), readSince(r), readFacts(r), readTail(r)])
+  record.deployments = deployments.data
+  record.index = readIndex(project.id)
+  const run = lastRun(record)
+  const [events, since] = await Promise.all([
+    readEvents(record, early),
+    readSince(record),
+    readFacts(record),
+    readTail(record),
+  ])
   if (!events.ok) return events
-  r.since = since
+  record.since = since
   // The logs may have told of a later one.
-  if (lastRun(r) !== run) await readTail(r)
+  if (lastRun(record) !== run) await readTail(record)
   return ok(null)
 }
 
 /** After work: what others may have changed meanwhile. */
-export async function refresh(r: Stage08Memory): Promise<void> {
-  const [before] = r.deployments
+export async function refresh(record: Stage08Memory): Promise<void> {
+  const [before] = record.deployments
   const [deployments] = await Promise.all([
-    listDeployments(r.project.id, 'test', LISTED),
-    readLists(r),
-    readOwnSetup(r),
+    listDeployments(record.project.id, 'test', LISTED),
+    readLists(record),
+    readOwnSetup(record),
   ])
-  if (deployments.ok) r.deployments = deployments.data
+  if (deployments.ok) record.deployments = deployments.data
   // Only the log tells what somebody else has deployed.
-  if (r.deployments[0]?.id !== before?.id) {
-    r.lines = new Map()
-    r.diagnosis = null
-    if ((await readEvents(r)).ok) await readTail(r)
+  if (record.deployments[0]?.id !== before?.id) {
+    record.lines = new Map()
+    record.diagnosis = null
+    if ((await readEvents(record)).ok) await readTail(record)
   }
-  const [since, live] = await Promise.all([readSince(r), readLive(r), readFacts(r)])
-  r.since = since
-  r.live = live
+  const [since, live] = await Promise.all([readSince(record), readLive(record), readFacts(record)])
+  record.since = since
+  record.live = live
 }
 
 /** What takes its time, and is shown when it comes. Never throws. */
-export async function lookAround(r: Stage08Memory): Promise<void> {
+export async function lookAround(record: Stage08Memory): Promise<void> {
   await Promise.all([
-    askAround(r),
-    readLive(r, PATIENT_MS).then(async live => {
-      r.live = live
-      r.isUnseen = !live && !isLooking(r) && (await canAskHost(r))
+    askAround(record),
+    readLive(record, PATIENT_MS).then(async live => {
+      record.live = live
+      record.isUnseen = !live && !isLooking(record) && (await canAskHost(record))
     }),
   ])
 }
 
 /** Without them, the stage still shows its deployments. */
-async function readLists(r: Stage08Memory): Promise<void> {
+async function readLists(record: Stage08Memory): Promise<void> {
   const [integrations, environment] = await Promise.all([
     call<IntegrationRecord[]>('GET', '/integrations'),
-    getEnvironment(r.project.id, 'test'),
+    getEnvironment(record.project.id, 'test'),
   ])
-  if (integrations.ok) r.integrations = integrations.data
-  if (environment.ok) r.environment = environment.data
+  if (integrations.ok) record.integrations = integrations.data
+  if (environment.ok) record.environment = environment.data
 }
 
-async function readOwnSetup(r: Stage08Memory): Promise<void> {
-  const [setup, production] = await Promise.all([readSetup(r.project.id), readProduction(r.project.id)])
-  r.production = production
-  r.setupProblem = setup.ok ? null : setup.error.message
-  if (setup.ok) r.setup = setup.data
+async function readOwnSetup(record: Stage08Memory): Promise<void> {
+  const [setup, production] = await Promise.all([
+    readSetup(record.project.id),
+    readProduction(record.project.id),
+  ])
+  record.production = production
+  record.setupProblem = setup.ok ? null : setup.error.message
+  if (setup.ok) record.setup = setup.data
 }
 
 // ── The logs ─────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -142,47 +150,47 @@ const readEarly = ({ project, stage, runs }: Stage08Memory): Early => ({
 })
 
 /** That worked on the newest deployment. */
-const lastRun = (r: Stage08Memory): string | undefined =>
-  r.deployments[0] && runsOfDeployment(r, r.deployments[0])[0]
+const lastRun = (record: Stage08Memory): string | undefined =>
+  record.deployments[0] && runsOfDeployment(record, record.deployments[0])[0]
 
 /** Reads the newest deployment's events from the beginning. */
-async function readEvents(r: Stage08Memory, early = readEarly(r)): Promise<Result<unknown>> {
-  const [deployment] = r.deployments
+async function readEvents(record: Stage08Memory, early = readEarly(record)): Promise<Result<unknown>> {
+  const [deployment] = record.deployments
   if (!deployment) {
-    r.events = []
+    record.events = []
     return ok(null)
   }
-  const latest = r.runs.slice(-LATEST_RUNS).map(({ id }) => id)
-  const runs = [...new Set([...runsOfDeployment(r, deployment), ...latest.toReversed()])]
+  const latest = record.runs.slice(-LATEST_RUNS).map(({ id }) => id)
+  const runs = [...new Set([...runsOfDeployment(record, deployment), ...latest.toReversed()])]
   const logs = await Promise.all(
-    runs.map(id => early.logs.get(id) ?? readLog(r, id, 'system', borrowedKey(deployment.id))),
+    runs.map(id => early.logs.get(id) ?? readLog(record, id, 'system', borrowedKey(deployment.id))),
   )
-  const read: Parameters<typeof fold>[0] = { deployments: r.deployments, events: [] }
+  const read: Parameters<typeof fold>[0] = { deployments: record.deployments, events: [] }
   const seen = new Set<string>()
   const add = (run: string, { text, ts }: Pick<RunLogLine, 'text' | 'ts'>) => {
     // What was sent twice, or is still to be sent, is there twice.
     if (seen.has(`${ts} ${text}`)) return
     seen.add(`${ts} ${text}`)
-    r.seen.add(ts)
+    record.seen.add(ts)
     const line = parseLine(text, ts, 0, ts)
     const { length } = read.events
     if (line) fold(read, line)
-    if (read.events.length > length) noteRun(r, deployment.id, run)
+    if (read.events.length > length) noteRun(record, deployment.id, run)
   }
   for (const [at, log] of logs.entries()) {
     const run = runs[at]!
     if (!log.ok && log.error.code === 'not_found') continue
     if (!log.ok) return log
     for (const line of log.data) add(run, line)
-    if (isOwn(r, run)) r.read[run] = log.data.at(-1)?.seq ?? 0
+    if (isOwn(record, run)) record.read[run] = log.data.at(-1)?.seq ?? 0
   }
   for (const { run, chunks } of early.unsent) {
     for (const chunk of chunks) add(run, chunk)
   }
   // What was written while the logs were read.
   const known = new Set(read.events.map(({ ts }) => ts))
-  const since = r.events.filter(event => deploymentOf(event) === deployment.id && !known.has(event.ts))
-  r.events = [...read.events, ...since].sort((one, other) => one.ts.localeCompare(other.ts))
+  const since = record.events.filter(event => deploymentOf(event) === deployment.id && !known.has(event.ts))
+  record.events = [...read.events, ...since].sort((one, other) => one.ts.localeCompare(other.ts))
   return ok(null)
 }
 
@@ -192,13 +200,13 @@ const isOwn = ({ runs }: Pick<Stage08Memory, 'runs'>, run: string): boolean =>
 
 /** An unknown run is the implementation's, which has thousands of lines of its own, or one of an earlier iteration. */
 async function readLog(
-  r: Stage08Memory,
+  record: Stage08Memory,
   run: string,
   stream: 'system' | 'stdout',
   borrowed: string,
   own?: string,
 ): Promise<Result<RunLogLine[]>> {
-  if (!isOwn(r, run)) {
+  if (!isOwn(record, run)) {
     const log = await getRunLogsWhere(run, { stream, toolInvocationId: borrowed })
     if (!log.ok || log.data.length) return log
   }
@@ -206,27 +214,27 @@ async function readLog(
 }
 
 /** The link to it may have been lost. */
-function noteRun(r: Stage08Memory, deploymentId: string, run: string): void {
-  const entry = r.index[deploymentId]
-  const linked = r.deployments[0]?.runIds.includes(run) || entry?.runIds?.includes(run)
-  if (!linked) r.index[deploymentId] = { ...entry, runIds: [...(entry?.runIds ?? []), run] }
+function noteRun(record: Stage08Memory, deploymentId: string, run: string): void {
+  const entry = record.index[deploymentId]
+  const linked = record.deployments[0]?.runIds.includes(run) || entry?.runIds?.includes(run)
+  if (!linked) record.index[deploymentId] = { ...entry, runIds: [...(entry?.runIds ?? []), run] }
 }
 
 /** The end of what the step has said that the deployment stands at. */
-async function readTail(r: Stage08Memory): Promise<void> {
-  const [deployment] = r.deployments
+async function readTail(record: Stage08Memory): Promise<void> {
+  const [deployment] = record.deployments
   const step = deployment?.steps.find(({ status }) => status === 'failed' || status === 'running')
   if (!step) return
-  const lines = await readStepLines(r, step.key)
-  if (lines.ok) r.lines.set(step.key, lines.data.slice(-KEPT_LINES))
+  const lines = await readStepLines(record, step.key)
+  if (lines.ok) record.lines.set(step.key, lines.data.slice(-KEPT_LINES))
 }
 
 /** The newest deployment's lines, from the run that worked on it last. */
-export async function readStepLines(r: Stage08Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
-  const [deployment] = r.deployments
-  const [run] = deployment ? runsOfDeployment(r, deployment) : []
+export async function readStepLines(record: Stage08Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
+  const [deployment] = record.deployments
+  const [run] = deployment ? runsOfDeployment(record, deployment) : []
   if (!deployment || !run) return ok([])
   const [borrowed, own] = [true, false].map(isBorrowed => stepKey(key, deployment.id, isBorrowed))
-  const log = await readLog(r, run, 'stdout', borrowed!, own)
+  const log = await readLog(record, run, 'stdout', borrowed!, own)
   return log.ok ? ok(log.data.flatMap(({ text }) => terminalIn<StepLine>(text))) : log
 }

@@ -202,13 +202,13 @@ test.each<
 ])('a retry begins with %s', (_, given, changes, events, from) => {
   const failed = deployment({ ...given, id: 'd' })
   const plan = planFor(failed, { marks: setupMarks(testSetup(), 'docker') })
-  const r = memory({
+  const record = memory({
     deployments: [failed],
     setup: testSetup(changes),
     events: logged({ type: 'plan', plan }, ...events),
   })
-  expect(retryFrom(r)).toBe(from)
-  if (from) expect(retryFrom({ ...r, retryAt: 'push' })).toBe(from === 'build_image' ? from : 'push')
+  expect(retryFrom(record)).toBe(from)
+  if (from) expect(retryFrom({ ...record, retryAt: 'push' })).toBe(from === 'build_image' ? from : 'push')
 })
 
 test.each<[string, Partial<DeploySetup>, Stage08Event[], string]>([
@@ -221,13 +221,13 @@ test.each<[string, Partial<DeploySetup>, Stage08Event[], string]>([
 ])('a retry on Vercel begins with %s', (_, changes, events, from) => {
   const failed = deployment({ id: 'd', at: 'smoke_test', route: 'vercel' })
   const plan = planFor(failed, { marks: setupMarks(testSetup(), 'vercel') })
-  const r: Stage08Memory = memory({
+  const record: Stage08Memory = memory({
     tools: ['vercel'],
     deployments: [failed],
     setup: testSetup(changes),
     events: logged({ type: 'plan', plan }, ...events),
   })
-  expect(retryFrom(r)).toBe(from)
+  expect(retryFrom(record)).toBe(from)
 })
 
 // ── Versions ─────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -237,8 +237,8 @@ test('the version that answers is live, and the newest other one that has passed
   const two = deployment({ imageTag: '2222222' })
   const failed = deployment({ at: 'smoke_test', imageTag: '3333333' })
   const versions = (live: Stage08Memory['live'], deployments = [failed, two, one]) => {
-    const r = memory({ live, deployments })
-    return [liveDeployment(r), rollbackTarget(r)].map(each => each && versionOf(r, each))
+    const record = memory({ live, deployments })
+    return [liveDeployment(record), rollbackTarget(record)].map(each => each && versionOf(record, each))
   }
   // Nobody could ask.
   expect(versions(null)).toEqual(['2222222', '1111111'])

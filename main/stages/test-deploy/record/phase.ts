@@ -16,17 +16,17 @@ import { planOf, stepEvent } from './fold'
 import { changedSteps } from './marks'
 import { versionOf } from './versions'
 
-export function phaseOf(r: Stage08Memory): Stage08Phase {
-  const [deployment] = r.deployments
-  const isPreview = deployment && phaseOfDeployment(r, deployment)
-  const isWorking = r.working || driverElsewhere(r)
-  if (isEarly(r) && !isWorking && !r.phaseRequest && !isPreview) return 'locked'
+export function phaseOf(record: Stage08Memory): Stage08Phase {
+  const [deployment] = record.deployments
+  const isPreview = deployment && phaseOfDeployment(record, deployment)
+  const isWorking = record.working || driverElsewhere(record)
+  if (isEarly(record) && !isWorking && !record.phaseRequest && !isPreview) return 'locked'
   if (isWorking) return 'running'
   // What was deployed after the approval and came to no end needs somebody all the same.
   const isOpen = deployment && ['failed', 'in_progress'].includes(deployment.result) && !isWaiting(deployment)
-  if (isStageDone(r.stage) && !isOpen) return 'approved'
+  if (isStageDone(record.stage) && !isOpen) return 'approved'
   // The setup belongs to one computer. What was deployed from another one can be looked at and approved without it.
-  if ((!deployment || isWaiting(deployment)) && setupMissing(r)) return 'setup'
+  if ((!deployment || isWaiting(deployment)) && setupMissing(record)) return 'setup'
   if (!deployment) return 'idle'
   if (deployment.result === 'in_progress') return isWaiting(deployment) ? 'waiting' : 'interrupted'
   if (deployment.result === 'failed') return 'failed'
@@ -39,19 +39,19 @@ const FRESH_MS = 30 * 60_000
 export const isForgotten = ({ createdAt }: Deployment): boolean =>
   Date.now() - Date.parse(createdAt) > FRESH_MS
 
-export function waits(r: Stage08Memory): string | null {
-  const phase = phaseOf(r)
+export function waits(record: Stage08Memory): string | null {
+  const phase = phaseOf(record)
   if (phase === 'setup') return 'Your setup of the test environment'
-  return phase === 'waiting' && isForgotten(r.deployments[0]!) ? 'Your go-ahead to deploy' : null
+  return phase === 'waiting' && isForgotten(record.deployments[0]!) ? 'Your go-ahead to deploy' : null
 }
 
 /** What keeps it from deploying on this computer. */
-export function setupMissing(r: Stage08Memory): Failure | null {
+export function setupMissing(record: Stage08Memory): Failure | null {
   const missing = (message: string, toolId?: string) =>
     newFailure('setup_required', message, toolId ? inIntegrations(toolId) : null)
-  const { setup, setupProblem, host, facts } = r
+  const { setup, setupProblem, host, facts } = record
   if (setupProblem) return missing(setupProblem)
-  const route = stageRoute(r)
+  const route = stageRoute(record)
   if (route === 'docker') {
     if (!host) return missing('Add the test host in Integrations → Docker (remote host) first.', 'docker')
     return setup ? null : missing('Set up the test environment first.')
@@ -60,7 +60,9 @@ export function setupMissing(r: Stage08Memory): Failure | null {
     if (!facts.githubActions?.authorized) {
       return missing('Connect GitHub Actions in Integrations first.', 'github_actions')
     }
-    return githubRepo(repositoryOf(r.project)) ? null : missing('This project needs a GitHub repository.')
+    return githubRepo(repositoryOf(record.project))
+      ? null
+      : missing('This project needs a GitHub repository.')
   }
   if (!facts.vercel?.authorized) return missing('Authorize Vercel in Integrations → Vercel first.', 'vercel')
   const hasChoice = (facts.vercel.teams?.length ?? 0) > 1 && !setup?.vercel?.team
@@ -80,15 +82,15 @@ const UNDONE_STEP: Record<Undone['kind'], DeployStepKey> = {
 }
 
 /** Null: the newest deployment didn't fail, or on another way than the stage takes now. */
-export function retryFrom(r: Stage08Memory): DeployStepKey | null {
-  const [deployment] = r.deployments
-  if (deployment?.result !== 'failed' || deployment.route !== stageRoute(r)) return null
-  return nextStep(r, deployment)
+export function retryFrom(record: Stage08Memory): DeployStepKey | null {
+  const [deployment] = record.deployments
+  if (deployment?.result !== 'failed' || deployment.route !== stageRoute(record)) return null
+  return nextStep(record, deployment)
 }
 
 /** The first that the newest deployment has to do, perhaps again. Null: all is done. */
-export function nextStep(r: Stage08Memory, deployment: Deployment): DeployStepKey | null {
-  const keys = stepKeysOf(deployment, stageRoute(r))
+export function nextStep(record: Stage08Memory, deployment: Deployment): DeployStepKey | null {
+  const keys = stepKeysOf(deployment, stageRoute(record))
   const { steps, route, result } = deployment
   // In one that goes on, a step was skipped because there was nothing to do.
   const isDone = ({ status }: DeployStep) =>
@@ -96,22 +98,22 @@ export function nextStep(r: Stage08Memory, deployment: Deployment): DeployStepKe
   const open = steps.find(({ status }) => status === 'failed') ?? steps.find(step => !isDone(step))
   const candidates = [
     open?.key,
-    ...undoneSteps(r),
-    ...changedSteps(planOf(r)?.marks, r.setup, route),
-    r.retryAt,
+    ...undoneSteps(record),
+    ...changedSteps(planOf(record)?.marks, record.setup, route),
+    record.retryAt,
   ].map(key => (key ? keys.indexOf(key) : -1))
   return keys[Math.min(...candidates.filter(place => place >= 0))] ?? null
 }
 
 /** What was put back since, the step no longer has done. */
-function undoneSteps(r: Stage08Memory): DeployStepKey[] {
-  return r.events.flatMap(event => {
+function undoneSteps(record: Stage08Memory): DeployStepKey[] {
+  return record.events.flatMap(event => {
     if (event.type !== 'undone') return []
     return event.undone.flatMap(({ kind, error }) => {
       // A container that couldn't be started again may have been stopped for nothing.
       if (error && kind !== 'container') return []
       const step = UNDONE_STEP[kind]
-      const done = stepEvent(r, step)
+      const done = stepEvent(record, step)
       return done?.status === 'succeeded' && done.ts > event.ts ? [] : [step]
     })
   })
@@ -120,21 +122,21 @@ function undoneSteps(r: Stage08Memory): DeployStepKey[] {
 // ── Approval ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** What keeps the deployment from being approved. */
-export function gateReasons(r: Stage08Memory): string[] {
-  const { stage, upstream, deployments } = r
+export function gateReasons(record: Stage08Memory): string[] {
+  const { stage, upstream, deployments } = record
   const [deployment] = deployments
   if (isStageDone(stage)) return []
-  if (upstream && isEarly(r)) {
+  if (upstream && isEarly(record)) {
     return [
       `Approve stage ${pad2(upstream.number)} · ${upstream.name} first: previews of merged phases don’t approve this stage.`,
     ]
   }
-  if (r.working || driverElsewhere(r)) return ['Wait for the deployment to finish.']
+  if (record.working || driverElsewhere(record)) return ['Wait for the deployment to finish.']
   if (deployment?.result !== 'succeeded') return ['A successful test deployment is required.']
-  if (phaseOfDeployment(r, deployment)) {
+  if (phaseOfDeployment(record, deployment)) {
     return ['The live deployment is a preview of a merged phase: deploy the tested code first.']
   }
-  const gone = notLive(r, deployment)
+  const gone = notLive(record, deployment)
   if (gone) return [gone]
   if (stage.status === 'needs_review') return []
   const status = stage.status.replaceAll('_', ' ')
@@ -144,11 +146,11 @@ export function gateReasons(r: Stage08Memory): string[] {
 }
 
 /** What isn't there any more can't be handed on. Where the address can't be asked, the deployment's own result counts. */
-function notLive(r: Stage08Memory, deployment: Deployment): string | null {
-  const version = versionOf(r, deployment)
-  if (!r.live || r.live.version === version) return null
-  const address = r.setup?.hostname || 'the test address'
-  return r.live.version
-    ? `${address} shows ${r.live.version}, not ${version}: deploy again to bring it back.`
+function notLive(record: Stage08Memory, deployment: Deployment): string | null {
+  const version = versionOf(record, deployment)
+  if (!record.live || record.live.version === version) return null
+  const address = record.setup?.hostname || 'the test address'
+  return record.live.version
+    ? `${address} shows ${record.live.version}, not ${version}: deploy again to bring it back.`
     : `Nothing answers at ${address}: deploy again, or roll back.`
 }

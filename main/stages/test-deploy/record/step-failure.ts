@@ -9,9 +9,9 @@ import { stepEvent, wasCanceled } from './fold'
 
 export type Known = Required<Pick<StepFailure, 'code' | 'status'>>
 
-export function failureOfStep(r: Pick<Stage08Memory, 'events'>, step: DeployStep): Known {
-  if (wasCanceled(r)) return { code: 'canceled', status: null }
-  const event = stepEvent(r, step.key)
+export function failureOfStep(record: Pick<Stage08Memory, 'events'>, step: DeployStep): Known {
+  if (wasCanceled(record)) return { code: 'canceled', status: null }
+  const event = stepEvent(record, step.key)
   const { code, status = null } = (event?.status === 'failed' && event.failure) || {}
   return code === undefined ? knownByWords([step.error, ...step.likelyCauses].join('\n')) : { code, status }
 }

@@ -8,15 +8,15 @@ import type { Stage08Memory } from '../memory'
 const ON_HOST = ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright']
 const CHECKS = 10
 
-export function routeTools(r: Pick<Stage08Memory, 'stage'>): string[] {
-  const route = stageRoute(r)
+export function routeTools(record: Pick<Stage08Memory, 'stage'>): string[] {
+  const route = stageRoute(record)
   if (route === 'docker') return ON_HOST
-  return [route, ...['cloudflare', 'playwright'].filter(tool => r.stage.tools.includes(tool))]
+  return [route, ...['cloudflare', 'playwright'].filter(tool => record.stage.tools.includes(tool))]
 }
 
-export async function readSince(r: Stage08Memory): Promise<Record<string, string>> {
-  const away = r.integrations.filter(
-    ({ toolId, status }) => status === 'unreachable' && routeTools(r).includes(toolId),
+export async function readSince(record: Stage08Memory): Promise<Record<string, string>> {
+  const away = record.integrations.filter(
+    ({ toolId, status }) => status === 'unreachable' && routeTools(record).includes(toolId),
   )
   const all = await Promise.all(
     away.map(async ({ toolId }) => {

@@ -28,26 +28,26 @@ export const commitOf = (
  * The one whose version answers at the address. As long as that wasn't asked, or can't be, it is the one that the records tell of.
  * Null: none answers.
  */
-export function liveDeployment(r: Known): Deployment | null {
-  const all = passed(r)
-  if (!r.live) return r.deployments.slice(0, 1).find(hasAddress) ?? all[0] ?? null
-  const { version } = r.live
-  const isLive = (deployment: Deployment) => versionOf(r, deployment) === version
-  return all.find(isLive) ?? r.deployments.find(isLive) ?? null
+export function liveDeployment(record: Known): Deployment | null {
+  const all = passed(record)
+  if (!record.live) return record.deployments.slice(0, 1).find(hasAddress) ?? all[0] ?? null
+  const { version } = record.live
+  const isLive = (deployment: Deployment) => versionOf(record, deployment) === version
+  return all.find(isLive) ?? record.deployments.find(isLive) ?? null
 }
 
 /** The newest that passed with another version than the live one. */
-export const rollbackTarget = (r: Known): Deployment | null =>
-  rollbackTargets(r).find(({ result }) => result === 'succeeded') ?? null
+export const rollbackTarget = (record: Known): Deployment | null =>
+  rollbackTargets(record).find(({ result }) => result === 'succeeded') ?? null
 
 /** Each version that has passed, but for the live one: also those that a way back has left. The newest first. */
-export function rollbackTargets(r: Known): Deployment[] {
-  const live = liveDeployment(r)
-  const seen = new Set(live && [versionOf(r, live)])
-  const left = r.deployments.filter(({ result }) => result === 'rolled_back')
-  return [...passed(r), ...left]
+export function rollbackTargets(record: Known): Deployment[] {
+  const live = liveDeployment(record)
+  const seen = new Set(live && [versionOf(record, live)])
+  const left = record.deployments.filter(({ result }) => result === 'rolled_back')
+  return [...passed(record), ...left]
     .filter(deployment => {
-      const version = versionOf(r, deployment)
+      const version = versionOf(record, deployment)
       return !seen.has(version) && seen.add(version)
     })
     .sort((one, other) => endOf(other).localeCompare(endOf(one)))

@@ -4,15 +4,15 @@ import type { Stage08Memory } from '../memory'
 import { lastEvent } from '../record/fold'
 import type { Diagnosis } from '../records'
 
-export function diagnosisOf(r: Stage08Memory): Diagnosis | null {
-  const [deployment] = r.deployments
+export function diagnosisOf(record: Stage08Memory): Diagnosis | null {
+  const [deployment] = record.deployments
   if (!deployment) return null
-  const own = r.diagnosis?.deploymentId === deployment.id ? r.diagnosis : null
+  const own = record.diagnosis?.deploymentId === deployment.id ? record.diagnosis : null
   if (own?.status === 'running') return own
   const failed = deployment.steps.find(({ status }) => status === 'failed')
-  if (deployment.result !== 'failed' || r.working || !failed) return null
+  if (deployment.result !== 'failed' || record.working || !failed) return null
   // Somebody else may have asked an agent since.
-  const [newest] = [own, lastEvent(r, 'diagnosis')?.diagnosis]
+  const [newest] = [own, lastEvent(record, 'diagnosis')?.diagnosis]
     .filter(each => each?.step === failed.key && each.failedAt === failed.finishedAt)
     .sort((one, other) => (other?.startedAt ?? '').localeCompare(one?.startedAt ?? ''))
   return newest ?? null

@@ -12,11 +12,11 @@ import type { Stage08View, StepFact } from '../records'
 
 type Environment = Stage08View['environment']
 
-export function environmentOf(r: Stage08Memory): Environment {
-  const [newest] = r.deployments
-  const live = liveDeployment(r)
-  const { environment: known, setup } = r
-  const made = madeBy(r)
+export function environmentOf(record: Stage08Memory): Environment {
+  const [newest] = record.deployments
+  const live = liveDeployment(record)
+  const { environment: known, setup } = record
+  const made = madeBy(record)
   // What a failed deployment has made isn't what visitors see.
   const isOwn = !live || live.id === newest?.id
   const pick = <T>(own: T | null, recorded: T | null): T | null =>
@@ -30,9 +30,9 @@ export function environmentOf(r: Stage08Memory): Environment {
   return {
     hostname: setup?.hostname || made.hostname,
     // Before anything has passed there, there is nothing to look at.
-    url: live || passed(r).length ? pick(made.url, known?.url ?? null) : null,
-    live: live && { version: versionOf(r, live), at: live.finishedAt },
-    pending: pendingOf(r, live?.id),
+    url: live || passed(record).length ? pick(made.url, known?.url ?? null) : null,
+    live: live && { version: versionOf(record, live), at: live.finishedAt },
+    pending: pendingOf(record, live?.id),
     host: pick(made.host, known?.host ?? null),
     container: pick(made.container, known?.container ?? null),
     proxy: hasNoProxy ? { value: 'not configured', tone: 'danger' } : proxy,
@@ -50,10 +50,10 @@ interface Made {
 }
 
 /** By the newest deployment alone. After it has passed, that is what the service records of the environment. */
-export function madeBy(r: Stage08Memory): Made {
-  const plan = planOf(r)
+export function madeBy(record: Stage08Memory): Made {
+  const plan = planOf(record)
   const fact = (kind: NonNullable<StepResult['fact']>['kind']) => {
-    const told = r.events.findLast(
+    const told = record.events.findLast(
       event => event.type === 'step' && event.status !== 'failed' && event.fact?.kind === kind,
     )
     const found = told?.type === 'step' && told.status !== 'failed' ? told.fact : null
@@ -74,14 +74,14 @@ function urlOf({ hostname, https, vercel, githubActions }: DeployPlan): string |
   return vercel?.url ? `https://${vercel.url}` : (githubActions?.url ?? null)
 }
 
-function pendingOf(r: Stage08Memory, liveId: string | undefined): Environment['pending'] {
-  const [newest] = r.deployments
+function pendingOf(record: Stage08Memory, liveId: string | undefined): Environment['pending'] {
+  const [newest] = record.deployments
   if (!newest || newest.id === liveId) return null
-  const version = versionOf(r, newest)
+  const version = versionOf(record, newest)
   if (newest.result === 'rolled_back') return { version, state: 'rolled back', tone: 'warning' }
   if (newest.result === 'failed') return { version, state: 'not routed', tone: 'danger' }
   if (newest.result === 'succeeded') return null
-  if (phaseOf(r) === 'running') return { version, state: 'deploying', tone: 'default' }
+  if (phaseOf(record) === 'running') return { version, state: 'deploying', tone: 'default' }
   return isWaiting(newest)
     ? { version, state: 'waiting', tone: 'default' }
     : { version, state: 'interrupted', tone: 'warning' }

@@ -13,35 +13,38 @@ import { environmentOf } from './environment'
 const RECENT = 5
 
 /** The version that a rollback brings back. */
-export function rollbackTo(r: Stage08Memory, { rollbackTargetDeploymentId: id }: Deployment): string | null {
-  const target = id && r.deployments.find(each => each.id === id)
-  return target ? versionOf(r, target) : ((id && r.index[id]?.version) ?? null)
+export function rollbackTo(
+  record: Stage08Memory,
+  { rollbackTargetDeploymentId: id }: Deployment,
+): string | null {
+  const target = id && record.deployments.find(each => each.id === id)
+  return target ? versionOf(record, target) : ((id && record.index[id]?.version) ?? null)
 }
 
-export function recentOf(r: Stage08Memory): Stage08View['recent'] {
-  const live = liveDeployment(r)
-  const phase = phaseOf(r)
+export function recentOf(record: Stage08Memory): Stage08View['recent'] {
+  const live = liveDeployment(record)
+  const phase = phaseOf(record)
   const stateOf = (deployment: Deployment): Stage08View['recent'][number]['state'] => {
-    const begins = phase === 'running' && deployment.id === r.deployments[0]?.id
+    const begins = phase === 'running' && deployment.id === record.deployments[0]?.id
     if (deployment.result === 'in_progress') return isWaiting(deployment) && !begins ? 'waiting' : 'running'
     if (deployment.result !== 'succeeded') return deployment.result
     return deployment.id === live?.id ? 'live' : 'replaced'
   }
-  return r.deployments.slice(0, RECENT).map(deployment => ({
+  return record.deployments.slice(0, RECENT).map(deployment => ({
     id: deployment.id,
-    version: versionOf(r, deployment),
+    version: versionOf(record, deployment),
     at: endOf(deployment),
     state: stateOf(deployment),
-    phase: phaseOfDeployment(r, deployment),
-    rollbackOf: rollbackTo(r, deployment),
+    phase: phaseOfDeployment(record, deployment),
+    rollbackOf: rollbackTo(record, deployment),
   }))
 }
 
 /** The newest of each phase. */
-export function phaseDeploysOf(r: Stage08Memory): PhaseDeploy[] {
-  const live = liveDeployment(r)
-  const [newest] = r.deployments
-  const phase = phaseOf(r)
+export function phaseDeploysOf(record: Stage08Memory): PhaseDeploy[] {
+  const live = liveDeployment(record)
+  const [newest] = record.deployments
+  const phase = phaseOf(record)
   const stateOf = (deployment: Deployment): PhaseDeploy['state'] => {
     if (deployment.result === 'in_progress') {
       if (deployment.id === newest?.id && phase === 'running') return 'running'
@@ -51,24 +54,24 @@ export function phaseDeploysOf(r: Stage08Memory): PhaseDeploy[] {
     return deployment.id === live?.id ? 'live' : 'replaced'
   }
   const deploys = new Map<number, PhaseDeploy>()
-  for (const deployment of r.deployments) {
-    const number = phaseOfDeployment(r, deployment)?.number
+  for (const deployment of record.deployments) {
+    const number = phaseOfDeployment(record, deployment)?.number
     if (number === undefined || deploys.has(number)) continue
     const state = stateOf(deployment)
     deploys.set(number, {
       phase: number,
       deploymentId: deployment.id,
-      version: versionOf(r, deployment),
+      version: versionOf(record, deployment),
       state,
       at: endOf(deployment),
-      url: state === 'live' ? environmentOf(r).url : null,
+      url: state === 'live' ? environmentOf(record).url : null,
     })
   }
-  const asked = r.phaseRequest
+  const asked = record.phaseRequest
   const isUnderWay =
-    newest?.result === 'in_progress' && phaseOfDeployment(r, newest)?.number === asked?.number
+    newest?.result === 'in_progress' && phaseOfDeployment(record, newest)?.number === asked?.number
   if (asked && !isUnderWay) {
-    const at = r.working?.since ?? new Date().toISOString()
+    const at = record.working?.since ?? new Date().toISOString()
     const version = asked.sha.slice(0, 7)
     deploys.set(asked.number, {
       phase: asked.number,

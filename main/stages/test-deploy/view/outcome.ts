@@ -27,8 +27,8 @@ import { atText, namesText, shortError } from './words'
 type Outcome = NonNullable<Stage08View['outcome']>
 
 /** From 1. Where it stands, or stood when it ended. */
-function placeOf(r: Stage08Memory, deployment: Deployment): { number: number; total: number } {
-  const keys = stepKeysOf(deployment, stageRoute(r))
+function placeOf(record: Stage08Memory, deployment: Deployment): { number: number; total: number } {
+  const keys = stepKeysOf(deployment, stageRoute(record))
   const status = (key: string) => deployment.steps.find(step => step.key === key)?.status
   const failed = keys.findIndex(key => status(key) === 'failed' || status(key) === 'running')
   const next = failed < 0 ? keys.findIndex(key => status(key) !== 'succeeded') : failed
@@ -36,89 +36,89 @@ function placeOf(r: Stage08Memory, deployment: Deployment): { number: number; to
 }
 
 /** Something has been there, and nothing is any more. */
-const isDown = (r: Stage08Memory): boolean => r.live?.version === null && passed(r).length > 0
+const isDown = (record: Stage08Memory): boolean => record.live?.version === null && passed(record).length > 0
 
-const addressOf = (r: Stage08Memory): string => r.setup?.hostname || 'the test address'
+const addressOf = (record: Stage08Memory): string => record.setup?.hostname || 'the test address'
 
 // ── The outcome ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function outcomeOf(r: Stage08Memory): Outcome | null {
-  const [deployment] = r.deployments
-  const phase = phaseOf(r)
+export function outcomeOf(record: Stage08Memory): Outcome | null {
+  const [deployment] = record.deployments
+  const phase = phaseOf(record)
   if (!deployment || phase === 'running' || phase === 'locked') return null
-  if (phase === 'interrupted') return interrupted(r, deployment)
-  if (deployment.result === 'failed') return stopped(r, deployment)
-  return deployment.result === 'succeeded' ? live(r, deployment) : null
+  if (phase === 'interrupted') return interrupted(record, deployment)
+  if (deployment.result === 'failed') return stopped(record, deployment)
+  return deployment.result === 'succeeded' ? live(record, deployment) : null
 }
 
 /** The run's member has left or may only look by now: the application that worked on it may well be open. */
-function isLeft(r: Stage08Memory): boolean {
-  const run = newestRun(r)
+function isLeft(record: Stage08Memory): boolean {
+  const run = newestRun(record)
   return run?.status === 'running' && !run.drive
 }
 
-function interrupted(r: Stage08Memory, deployment: Deployment): Outcome {
-  const { number, total } = placeOf(r, deployment)
-  const old = liveDeployment(r)
-  let meanwhile = old ? `; ${versionOf(r, old)} stays live meanwhile` : ''
-  if (old?.id === deployment.id) meanwhile = `; visitors already see ${versionOf(r, old)}`
-  if (isDown(r)) meanwhile = `; nothing answers at ${addressOf(r)} meanwhile`
-  const plan = planOf(r)
+function interrupted(record: Stage08Memory, deployment: Deployment): Outcome {
+  const { number, total } = placeOf(record, deployment)
+  const old = liveDeployment(record)
+  let meanwhile = old ? `; ${versionOf(record, old)} stays live meanwhile` : ''
+  if (old?.id === deployment.id) meanwhile = `; visitors already see ${versionOf(record, old)}`
+  if (isDown(record)) meanwhile = `; nothing answers at ${addressOf(record)} meanwhile`
+  const plan = planOf(record)
   // Where the host can't be asked, only what was done there is known.
-  const isUnsure = !r.live && old !== null && plan !== null && isLiveStopped(plan, deployment)
+  const isUnsure = !record.live && old !== null && plan !== null && isLiveStopped(plan, deployment)
   if (hasWorkflowRun(plan)) meanwhile = '; whatever the workflow has deployed by then stays'
-  if (isUnsure) meanwhile = `; ${versionOf(r, old)} was stopped for it, and may not answer meanwhile`
+  if (isUnsure) meanwhile = `; ${versionOf(record, old)} was stopped for it, and may not answer meanwhile`
   return {
-    tone: isDown(r) || isUnsure ? 'danger' : 'warning',
+    tone: isDown(record) || isUnsure ? 'danger' : 'warning',
     title: `Deployment interrupted at step ${number} of ${total}`,
-    body: `${isLeft(r) ? 'Nobody works on it any more' : 'The app quit while it ran'}. Resume picks it up there${meanwhile}.`,
+    body: `${isLeft(record) ? 'Nobody works on it any more' : 'The app quit while it ran'}. Resume picks it up there${meanwhile}.`,
     onward: null,
   }
 }
 
-function stopped(r: Stage08Memory, deployment: Deployment): Outcome {
-  const { number, total } = placeOf(r, deployment)
-  const title = `Deployment ${wasCanceled(r) ? 'canceled' : 'stopped'} at step ${number} of ${total}`
-  const from = retryFrom(r)
+function stopped(record: Stage08Memory, deployment: Deployment): Outcome {
+  const { number, total } = placeOf(record, deployment)
+  const title = `Deployment ${wasCanceled(record) ? 'canceled' : 'stopped'} at step ${number} of ${total}`
+  const from = retryFrom(record)
   const onward = from
-    ? `Retry from step ${stepKeysOf(deployment, stageRoute(r)).indexOf(from) + 1} to go on.`
+    ? `Retry from step ${stepKeysOf(deployment, stageRoute(record)).indexOf(from) + 1} to go on.`
     : 'Deploy again to go on.'
-  const old = liveDeployment(r)
+  const old = liveDeployment(record)
   // The version that has failed is what visitors see.
   const isExposed = old?.id === deployment.id
-  const left = lastEvent(r, 'undone')?.undone.find(({ error }) => error)
-  if (isDown(r) || isExposed) {
-    const what = isDown(r)
-      ? `Nothing answers at ${addressOf(r)}.`
-      : `${addressOf(r)} shows the version that failed.`
+  const left = lastEvent(record, 'undone')?.undone.find(({ error }) => error)
+  if (isDown(record) || isExposed) {
+    const what = isDown(record)
+      ? `Nothing answers at ${addressOf(record)}.`
+      : `${addressOf(record)} shows the version that failed.`
     return { tone: 'danger', title, body: [what, left && notUndone(left)].filter(Boolean).join(' '), onward }
   }
-  if (left && !r.live) return { tone: 'danger', title, body: notUndone(left), onward }
-  return { tone: 'warning', title, body: meanwhile(r, deployment, old), onward }
+  if (left && !record.live) return { tone: 'danger', title, body: notUndone(left), onward }
+  return { tone: 'warning', title, body: meanwhile(record, deployment, old), onward }
 }
 
 /** What the address has shown, and shows again. */
-function meanwhile(r: Stage08Memory, deployment: Deployment, old: Deployment | null): string {
-  if (hasWorkflowRun(planOf(r))) {
-    return `What the workflow has deployed by then stays: see what ${addressOf(r)} shows.`
+function meanwhile(record: Stage08Memory, deployment: Deployment, old: Deployment | null): string {
+  if (hasWorkflowRun(planOf(record))) {
+    return `What the workflow has deployed by then stays: see what ${addressOf(record)} shows.`
   }
-  const noticed = noticedBy(r)
-  const before = old && `The previous test deployment (${versionOf(r, old)})`
+  const noticed = noticedBy(record)
+  const before = old && `The previous test deployment (${versionOf(record, old)})`
   if (before && noticed) return `${before} is still live, but ${noticed}.`
   if (hadAddress(deployment)) {
-    const seen = `${addressOf(r)} may have shown ${versionOf(r, deployment)} for a moment`
+    const seen = `${addressOf(record)} may have shown ${versionOf(record, deployment)} for a moment`
     return before ? `${seen}. ${before} is live again.` : `${seen}, and has no live deployment yet.`
   }
   return before
     ? `Nothing was exposed. ${before} is still live.`
-    : `Nothing was exposed: ${addressOf(r)} has no live deployment yet.`
+    : `Nothing was exposed: ${addressOf(record)} has no live deployment yet.`
 }
 
 /** What a deployment that has failed did to the visitors of the version before. */
-function noticedBy(r: Stage08Memory): string | null {
-  const wasStopped = lastEvent(r, 'undone')?.undone.some(({ kind }) => kind === 'container')
+function noticedBy(record: Stage08Memory): string | null {
+  const wasStopped = lastEvent(record, 'undone')?.undone.some(({ kind }) => kind === 'container')
   if (wasStopped) return 'didn’t answer while the new version had its place'
-  const restarted = planOf(r)?.restarted ?? []
+  const restarted = planOf(record)?.restarted ?? []
   return restarted.length
     ? `may have answered with errors meanwhile: ${namesText(restarted)} restarted for the new version`
     : null
@@ -131,65 +131,70 @@ function notUndone({ kind, name, error }: Undone): string {
   return `${name} couldn’t be pointed back to the previous version: ${reason}.`
 }
 
-function live(r: Stage08Memory, deployment: Deployment): Outcome {
-  const version = versionOf(r, deployment)
-  const phase = phaseOfDeployment(r, deployment)
-  const now = liveDeployment(r)
-  if (now && versionOf(r, now) !== version) {
-    const body = `${version} has passed, but visitors see ${versionOf(r, now)}. Deploy again to bring it back.`
-    return { tone: 'warning', title: `${addressOf(r)} shows another version`, body, onward: null }
+function live(record: Stage08Memory, deployment: Deployment): Outcome {
+  const version = versionOf(record, deployment)
+  const phase = phaseOfDeployment(record, deployment)
+  const now = liveDeployment(record)
+  if (now && versionOf(record, now) !== version) {
+    const body = `${version} has passed, but visitors see ${versionOf(record, now)}. Deploy again to bring it back.`
+    return { tone: 'warning', title: `${addressOf(record)} shows another version`, body, onward: null }
   }
   if (!now) {
     const body = `${version} has passed, but it doesn’t run any more. Deploy again, or roll back.`
-    return { tone: 'danger', title: `Nothing answers at ${addressOf(r)}`, body, onward: null }
+    return { tone: 'danger', title: `Nothing answers at ${addressOf(record)}`, body, onward: null }
   }
-  if (!r.live && r.isUnseen) {
+  if (!record.live && record.isUnseen) {
     const body = `${version} has passed, but its host can’t be asked now: whether visitors still see it isn’t known.`
-    return { tone: 'warning', title: `${addressOf(r)} can’t be seen from here`, body, onward: null }
+    return { tone: 'warning', title: `${addressOf(record)} can’t be seen from here`, body, onward: null }
   }
-  const elsewhere = planOf(r)?.elsewhere
+  const elsewhere = planOf(record)?.elsewhere
   if (elsewhere) {
-    const body = `${addressOf(r)} leads to ${elsewhere}, where another server may answer: see its DNS record.`
+    const body = `${addressOf(record)} leads to ${elsewhere}, where another server may answer: see its DNS record.`
     return { tone: 'warning', title: `${version} is out, but its name leads elsewhere`, body, onward: null }
   }
   const passedAt = deployment.finishedAt ? ` ${atText(deployment.finishedAt)}` : ''
-  const canApprove = r.stage.gateMode === 'approval' && !isStageDone(r.stage) && !gateReasons(r).length
+  const canApprove =
+    record.stage.gateMode === 'approval' && !isStageDone(record.stage) && !gateReasons(record).length
   return {
     tone: 'success',
     title: phase ? `Phase ${phase.number} · ${phase.name} is live (${version})` : `${version} is live`,
-    body: `Passed its smoke test${passedAt}.${byWorkflow(r, version)}`,
+    body: `Passed its smoke test${passedAt}.${byWorkflow(record, version)}`,
     onward: canApprove ? 'Approve it to unlock the next stage.' : null,
   }
 }
 
 /** Any page at the address passes there. */
-function byWorkflow(r: Stage08Memory, version: string): string {
-  const workflow = planOf(r)?.githubActions?.workflow
+function byWorkflow(record: Stage08Memory, version: string): string {
+  const workflow = planOf(record)?.githubActions?.workflow
   return workflow ? ` That it is ${version} is the word of ${workflow}: it can’t be seen from here.` : ''
 }
 
 // ── The problem ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-export function problemOf(r: Stage08Memory): Stage08View['problem'] {
-  const [deployment] = r.deployments
-  const phase = phaseOf(r)
-  if (phase === 'failed' && deployment) return failureOf(r, deployment)
-  return ['setup', 'idle', 'waiting'].includes(phase) ? holdUp(r) : null
+export function problemOf(record: Stage08Memory): Stage08View['problem'] {
+  const [deployment] = record.deployments
+  const phase = phaseOf(record)
+  if (phase === 'failed' && deployment) return failureOf(record, deployment)
+  return ['setup', 'idle', 'waiting'].includes(phase) ? holdUp(record) : null
 }
 
-function failureOf(r: Stage08Memory, deployment: Deployment): Stage08View['problem'] {
-  const { number } = placeOf(r, deployment)
-  if (wasCanceled(r)) {
+function failureOf(record: Stage08Memory, deployment: Deployment): Stage08View['problem'] {
+  const { number } = placeOf(record, deployment)
+  if (wasCanceled(record)) {
     const stays = isHosted(deployment.route)
       ? 'The test address wasn’t moved; the previous deployment stays live.'
       : 'Nothing changed on the proxy; the previous deployment stays routed.'
-    const old = liveDeployment(r)
-    const body = isDown(r) ? `Nothing answers at ${addressOf(r)} now.` : old ? stays : 'Nothing was exposed.'
+    const old = liveDeployment(record)
+    const body = isDown(record)
+      ? `Nothing answers at ${addressOf(record)} now.`
+      : old
+        ? stays
+        : 'Nothing was exposed.'
     return { toolId: null, title: `Deployment canceled at step ${number}`, body, reachable: true }
   }
   const step = deployment.steps.find(({ status }) => status === 'failed')
   if (!step) return null
-  const event = stepEvent(r, step.key)
+  const event = stepEvent(record, step.key)
   const failure = event?.status === 'failed' ? event.failure : null
   const toolId = failure?.toolId ?? null
   const error = step.error ?? 'It gave no reason.'
@@ -197,27 +202,27 @@ function failureOf(r: Stage08Memory, deployment: Deployment): Stage08View['probl
   if (!toolId || !failure?.unreachable) {
     return { toolId, title: `${STEP_META[step.key].label} failed: ${error}`, body: cause, reachable: true }
   }
-  const name = toolName(r, toolId)
-  if (integration(r, toolId)?.status === 'connected') {
+  const name = toolName(record, toolId)
+  if (integration(record, toolId)?.status === 'connected') {
     const title = `Step ${number} stopped: ${name} was unreachable (${shortError(error)})`
     const body = `${name} answers again. Retry from the failed step to go on.`
     return { toolId, title, body, reachable: true }
   }
   const title = `${name} is unreachable (${shortError(error)})`
-  return { toolId, title, body: toolContext(r, toolId) ?? cause, reachable: false }
+  return { toolId, title, body: toolContext(record, toolId) ?? cause, reachable: false }
 }
 
 /** What keeps the stage from starting. */
-function holdUp(r: Stage08Memory): Stage08View['problem'] {
-  const tools = r.stage.tools.length ? r.stage.tools : routeTools(r)
-  const [held] = blockingTools({ ...r.stage, tools }, toolId => integration(r, toolId)?.status)
+function holdUp(record: Stage08Memory): Stage08View['problem'] {
+  const tools = record.stage.tools.length ? record.stage.tools : routeTools(record)
+  const [held] = blockingTools({ ...record.stage, tools }, toolId => integration(record, toolId)?.status)
   if (!held) return null
-  const name = toolName(r, held.toolId)
+  const name = toolName(record, held.toolId)
   const isExpiring = held.status === 'token_expiring'
   const what = isExpiring ? `${name}’s token is expiring` : `${name} is unreachable`
   return {
     toolId: held.toolId,
-    title: `${what}: stage ${pad2(r.stage.number)} can’t start`,
+    title: `${what}: stage ${pad2(record.stage.number)} can’t start`,
     body: isExpiring
       ? 'Renew it in Integrations, then deploy.'
       : 'Bring it back and test its connection (or fix it in Integrations), then deploy.',

@@ -13,7 +13,7 @@ import { liveDeployment, versionOf } from '../record/versions'
 import { firstLabel } from './words'
 
 interface Ahead {
-  r: Stage08Memory
+  record: Stage08Memory
   plan: DeployPlan | null
   version: string
   hostname: string
@@ -21,19 +21,21 @@ interface Ahead {
 
 type Words = Partial<Record<DeployStepKey, (ahead: Ahead) => string>>
 
-const smoke = ({ r }: Ahead): string => `GET ${(r.setup?.smokePaths ?? ['/']).join(' and ')} expect 200`
+const smoke = ({ record }: Ahead): string =>
+  `GET ${(record.setup?.smokePaths ?? ['/']).join(' and ')} expect 200`
 
-const hasCloudflare = ({ r }: Ahead): boolean => r.stage.tools.includes('cloudflare')
+const hasCloudflare = ({ record }: Ahead): boolean => record.stage.tools.includes('cloudflare')
 
-const hostOf = ({ r, plan }: Ahead): string => plan?.host ?? (r.host ? hostLabel(r.host) : 'the test host')
+const hostOf = ({ record, plan }: Ahead): string =>
+  plan?.host ?? (record.host ? hostLabel(record.host) : 'the test host')
 
 const ON_HOST: Words = {
-  build_image({ r, plan, version }) {
+  build_image({ record, plan, version }) {
     const platform = plan?.platform ?? 'linux/amd64'
-    const compose = plan?.compose ?? r.setup?.compose
+    const compose = plan?.compose ?? record.setup?.compose
     // Which commit it will be is known once the newest one is fetched.
     const tag = version === '—' ? '' : `:${version}`
-    if (!compose) return `${plan?.image ?? `${imageName(r.project)}${tag}`} · ${platform}`
+    if (!compose) return `${plan?.image ?? `${imageName(record.project)}${tag}`} · ${platform}`
     const images = plan?.compose?.images.length
     return ['docker compose build', compose.file, images && plural(images, 'image'), platform]
       .filter(Boolean)
@@ -43,39 +45,39 @@ const ON_HOST: Words = {
     const images = ahead.plan?.compose?.images.length ?? 1
     const host = hostOf(ahead)
     // Unless this computer is to do it, the host builds the image itself.
-    if (ahead.r.setup?.buildOn !== 'local') return `Built on ${host}: nothing to send`
+    if (ahead.record.setup?.buildOn !== 'local') return `Built on ${host}: nothing to send`
     return `docker save${images > 1 ? ` (${plural(images, 'image')})` : ''} | ssh ${host} docker load`
   },
   start_container(ahead) {
-    const { r, plan } = ahead
-    const { ports = [], containerPort, compose } = r.setup ?? {}
+    const { record, plan } = ahead
+    const { ports = [], containerPort, compose } = record.setup ?? {}
     const pairs = ports.map(({ host, container }) => `${host} → ${container}`).join(', ')
     const own = `${plan?.hostPort ?? 'auto'} → ${plan?.containerPort ?? containerPort ?? '?'}`
     if (compose) {
       const stack = plan?.compose?.stack.length ? ` · with ${plan.compose.stack.join(', ')}` : ''
       return `${hostOf(ahead)} · ${compose.service} on ${pairs || own}${stack}`
     }
-    const replaces = liveDeployment(r) ? ' · replaces the live version' : ''
+    const replaces = liveDeployment(record) ? ' · replaces the live version' : ''
     return pairs ? `${hostOf(ahead)} · ports ${pairs}${replaces}` : `${hostOf(ahead)} · port ${own}`
   },
-  configure_proxy({ r, plan, hostname }) {
-    const to = plan?.forwardHost ?? r.setup?.forwardHost ?? r.host?.host ?? 'the test host'
+  configure_proxy({ record, plan, hostname }) {
+    const to = plan?.forwardHost ?? record.setup?.forwardHost ?? record.host?.host ?? 'the test host'
     return `${hostname} → ${to}${plan?.hostPort ? `:${plan.hostPort}` : ''}`
   },
-  create_dns({ r, hostname }) {
-    const target = r.setup?.dnsTarget ?? r.facts.proxyManager?.host ?? 'the proxy'
-    if (!r.facts.cloudflare) return `${hostname} → ${target} (Cloudflare isn’t connected)`
+  create_dns({ record, hostname }) {
+    const target = record.setup?.dnsTarget ?? record.facts.proxyManager?.host ?? 'the proxy'
+    if (!record.facts.cloudflare) return `${hostname} → ${target} (Cloudflare isn’t connected)`
     const type = { 0: 'CNAME', 4: 'A', 6: 'AAAA' }[isIP(target)]
-    return `${type} ${firstLabel(hostname)} → ${target}${r.setup?.proxied ? ' · proxied' : ''}`
+    return `${type} ${firstLabel(hostname)} → ${target}${record.setup?.proxied ? ' · proxied' : ''}`
   },
   smoke_test: smoke,
 }
 
 const ON_VERCEL: Words = {
-  vercel_project({ r, plan }) {
+  vercel_project({ record, plan }) {
     const team = plan?.vercel?.team || 'Vercel'
-    const project = plan?.vercel?.project ?? r.setup?.vercel?.project ?? slugOf(r.project)
-    return `${team} · ${project} · ${plural(Object.keys(r.setup?.env ?? {}).length, 'preview variable')}`
+    const project = plan?.vercel?.project ?? record.setup?.vercel?.project ?? slugOf(record.project)
+    return `${team} · ${project} · ${plural(Object.keys(record.setup?.env ?? {}).length, 'preview variable')}`
   },
   vercel_deploy: ({ plan }) =>
     plan?.vercel?.url
@@ -93,10 +95,10 @@ const ON_VERCEL: Words = {
   smoke_test: smoke,
 }
 
-const workflowOf = ({ r, plan }: Ahead): string | null =>
+const workflowOf = ({ record, plan }: Ahead): string | null =>
   plan?.githubActions?.workflow ??
-  r.setup?.githubActions?.workflow ??
-  r.facts.githubActions?.suggested ??
+  record.setup?.githubActions?.workflow ??
+  record.facts.githubActions?.suggested ??
   null
 
 const ON_ACTIONS: Words = {
@@ -116,14 +118,14 @@ const ON_ACTIONS: Words = {
 const WORDS: Record<DeployRoute, Words> = { docker: ON_HOST, vercel: ON_VERCEL, github_actions: ON_ACTIONS }
 
 export function plannedDetail(
-  r: Stage08Memory,
+  record: Stage08Memory,
   deployment: Deployment | null,
   route: DeployRoute,
 ): (key: DeployStepKey) => string | null {
-  const plan = planOf(r)
+  const plan = planOf(record)
   // Without an address and a host there is little to tell.
-  if (route === 'docker' && !plan && !r.setup) return () => null
-  const version = plan?.version ?? (deployment ? versionOf(r, deployment) : 'latest')
-  const ahead: Ahead = { r, plan, version, hostname: r.setup?.hostname ?? plan?.hostname ?? '' }
+  if (route === 'docker' && !plan && !record.setup) return () => null
+  const version = plan?.version ?? (deployment ? versionOf(record, deployment) : 'latest')
+  const ahead: Ahead = { record, plan, version, hostname: record.setup?.hostname ?? plan?.hostname ?? '' }
   return key => WORDS[route][key]?.(ahead) ?? null
 }

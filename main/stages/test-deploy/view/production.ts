@@ -6,12 +6,12 @@ import type { Stage08Memory } from '../memory'
 import { lastEvent, planOf } from '../record/fold'
 import type { Stage08View } from '../records'
 
-export function lackedInProduction(r: Stage08Memory): Stage08View['production'] {
-  const told = lastEvent(r, 'given')
-  if (!told || r.working || r.deployments[0]?.result !== 'succeeded') return null
-  const { setup, production } = r
+export function lackedInProduction(record: Stage08Memory): Stage08View['production'] {
+  const told = lastEvent(record, 'given')
+  if (!told || record.working || record.deployments[0]?.result !== 'succeeded') return null
+  const { setup, production } = record
   const { extraHosts } = production ?? {}
-  const services = planOf(r)?.compose?.stack ?? []
+  const services = planOf(record)?.compose?.stack ?? []
   const { missing, astray } = lacksOf(
     { env: { ...setup?.env, ...production?.env }, extraHosts },
     { given: told.given, services },

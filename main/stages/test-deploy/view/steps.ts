@@ -11,25 +11,27 @@ import { plannedDetail } from './planned'
 /** The end of a step's log. The rest is read when somebody opens it. */
 const LINES = { failed: 14, running: 10 }
 
-export function stepsOf(r: Stage08Memory): DeployStepView[] {
-  const [deployment = null] = r.deployments
-  const planned = plannedDetail(r, deployment, deployment?.route ?? stageRoute(r))
-  return stepKeysOf(deployment, stageRoute(r)).map(key => {
+export function stepsOf(record: Stage08Memory): DeployStepView[] {
+  const [deployment = null] = record.deployments
+  const planned = plannedDetail(record, deployment, deployment?.route ?? stageRoute(record))
+  return stepKeysOf(deployment, stageRoute(record)).map(key => {
     const step = deployment?.steps.find(each => each.key === key)
-    const status = r.working?.step === key ? 'running' : (step?.status ?? 'pending')
+    const status = record.working?.step === key ? 'running' : (step?.status ?? 'pending')
     const isDone = status === 'succeeded' || status === 'skipped' || status === 'failed'
     const isFailed = status === 'failed'
     return {
       key,
       ...STEP_META[key],
       status,
-      detail: isDone ? (stepEvent(r, key)?.detail ?? null) : planned(key),
+      detail: isDone ? (stepEvent(record, key)?.detail ?? null) : planned(key),
       durationMs: status === 'skipped' ? null : durationOf(step),
       startedAt: step?.startedAt ?? null,
       error: isFailed ? (step?.error ?? null) : null,
       likelyCauses: isFailed ? (step?.likelyCauses ?? []) : [],
       lines:
-        status === 'failed' || status === 'running' ? (r.lines.get(key) ?? []).slice(-LINES[status]) : [],
+        status === 'failed' || status === 'running'
+          ? (record.lines.get(key) ?? []).slice(-LINES[status])
+          : [],
     }
   })
 }

@@ -9,11 +9,11 @@ import { andList, sinceText } from './words'
 
 const NAMES = new Map(Object.values(STEP_META).map(({ toolId, tool }) => [toolId, tool]))
 
-export const integration = (r: Stage08Memory, toolId: string): IntegrationRecord | null =>
-  r.integrations.find(each => each.toolId === toolId) ?? null
+export const integration = (record: Stage08Memory, toolId: string): IntegrationRecord | null =>
+  record.integrations.find(each => each.toolId === toolId) ?? null
 
-export const toolName = (r: Stage08Memory, toolId: string): string =>
-  NAMES.get(toolId) ?? integration(r, toolId)?.name ?? toolId
+export const toolName = (record: Stage08Memory, toolId: string): string =>
+  NAMES.get(toolId) ?? integration(record, toolId)?.name ?? toolId
 
 /** The steps do with what this computer has, whether the workspace counts the tool among its own or not. */
 const isGranted = ({ facts, host }: Stage08Memory, toolId: string): boolean =>
@@ -22,26 +22,27 @@ const isGranted = ({ facts, host }: Stage08Memory, toolId: string): boolean =>
   (toolId === 'playwright' && facts.playwright) ||
   (toolId === 'docker' && host !== null)
 
-export const toolsOf = (r: Stage08Memory): Stage08View['tools'] =>
-  routeTools(r).map(toolId => {
+export const toolsOf = (record: Stage08Memory): Stage08View['tools'] =>
+  routeTools(record).map(toolId => {
     // Who has connected GitHub has its workflows too.
-    const known = integration(r, toolId) ?? (toolId === 'github_actions' ? integration(r, 'github') : null)
+    const known =
+      integration(record, toolId) ?? (toolId === 'github_actions' ? integration(record, 'github') : null)
     const status = known?.status ?? 'disconnected'
     return {
       toolId,
-      name: toolName(r, toolId),
-      status: status === 'disconnected' && isGranted(r, toolId) ? 'connected' : status,
+      name: toolName(record, toolId),
+      status: status === 'disconnected' && isGranted(record, toolId) ? 'connected' : status,
       lastUsedAt: known?.lastUsedAt ?? null,
-      since: r.since[toolId] ?? null,
+      since: record.since[toolId] ?? null,
       tokenExpiry: known?.tokenExpiry ?? null,
       optional: toolId === 'playwright',
     }
   })
 
 /** Whether it is this tool alone that fails. */
-export function toolContext(r: Stage08Memory, toolId: string): string | null {
-  const since = r.since[toolId]
-  const healthy = toolsOf(r).filter(tool => tool.toolId !== toolId && tool.status === 'connected')
+export function toolContext(record: Stage08Memory, toolId: string): string | null {
+  const since = record.since[toolId]
+  const healthy = toolsOf(record).filter(tool => tool.toolId !== toolId && tool.status === 'connected')
   const names = andList(healthy.map(({ name }) => name))
   const sentences = [
     since && `The same integration has been failing since ${sinceText(since)}.`,

@@ -54,15 +54,15 @@ test('what production would miss is told while the product can still be changed,
     { type: 'given', deploymentId: 'new', given, stored: '/app/shop.db' },
   )
   const setup = testSetup({ env: { KEY: 'secret', QUEUE: 'amqp://db' } })
-  const r = memory({ deployments: [newest], events, setup })
-  expect(view(r).production).toMatch(
+  const record = memory({ deployments: [newest], events, setup })
+  expect(view(record).production).toMatch(
     /^It wouldn’t have DATABASE_URL, its user. QUEUE leads to “db” of the compose file, which only tests have. Each version would start without .app.shop.db, .* VOLUME/,
   )
   const production = {
     env: { DATABASE_URL: 'postgres://ana:secret@db.example.com/shop', QUEUE: 'amqp://queue.example.com' },
   }
-  expect(view({ ...r, production }).production).toMatch(/^It wouldn’t have its user. Each/)
-  expect(view({ ...r, deployments: [failed] }).production).toBeNull()
+  expect(view({ ...record, production }).production).toMatch(/^It wouldn’t have its user. Each/)
+  expect(view({ ...record, deployments: [failed] }).production).toBeNull()
 })
 
 test.each<[string, Parameters<typeof memory>[0], string | null]>([
@@ -326,8 +326,8 @@ test('the steps say what they will do, what they do and what they have done', ()
     detail: 'acme/shop:v2 · 3 s',
     fact: null,
   })
-  const r = memory({ events, deployments: [cut], lines: new Map([['configure_proxy', lines]]) })
-  const { steps, counts } = view(r)
+  const record = memory({ events, deployments: [cut], lines: new Map([['configure_proxy', lines]]) })
+  const { steps, counts } = view(record)
   expect(steps.map(({ status, detail, lines }) => `${status} ${detail} ${lines.length}`)).toEqual([
     'succeeded acme/shop:v2 · 3 s 0',
     'succeeded null 0',
@@ -364,9 +364,9 @@ test('the steps say what they will do, what they do and what they have done', ()
 })
 
 test('a tool that deployments can use isn’t called missing', () => {
-  const r = memory({ tools: ['vercel', 'cloudflare', 'playwright'] })
+  const record = memory({ tools: ['vercel', 'cloudflare', 'playwright'] })
   const statuses = (more: object) =>
-    view({ ...r, facts: { ...r.facts, ...more } }).tools.map(({ status }) => status)
+    view({ ...record, facts: { ...record.facts, ...more } }).tools.map(({ status }) => status)
   expect(statuses({})).toEqual(Array(3).fill('disconnected'))
   const vercel = { authorized: true, teams: null, error: null, suggestedProject: 'shop' }
   expect(statuses({ vercel, cloudflare: true, playwright: true })).toEqual(Array(3).fill('connected'))

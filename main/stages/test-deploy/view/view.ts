@@ -24,53 +24,53 @@ import { lackedInProduction } from './production'
 import { countsOf, stepsOf } from './steps'
 import { toolsOf } from './tools'
 
-export function view(r: Stage08Memory): OwnView<'deploy_test'> {
-  const { project, phaseRequest, setup } = r
-  const [deployment] = r.deployments
-  const steps = stepsOf(r)
-  const target = rollbackTarget(r)
+export function view(record: Stage08Memory): OwnView<'deploy_test'> {
+  const { project, phaseRequest, setup } = record
+  const [deployment] = record.deployments
+  const steps = stepsOf(record)
+  const target = rollbackTarget(record)
   const offered = (deployment: Deployment) => ({
     deploymentId: deployment.id,
-    version: versionOf(r, deployment),
+    version: versionOf(record, deployment),
     at: endOf(deployment),
   })
-  const runFailure = runFailureOf(r)
+  const runFailure = runFailureOf(record)
   return {
     projectName: project.name,
-    elsewhere: driverElsewhere(r),
-    working: r.working,
-    route: deployment?.route ?? stageRoute(r),
-    runs: r.runs,
-    phase: phaseOf(r),
-    deployment: deployment ? viewDeployment(r, deployment) : null,
+    elsewhere: driverElsewhere(record),
+    working: record.working,
+    route: deployment?.route ?? stageRoute(record),
+    runs: record.runs,
+    phase: phaseOf(record),
+    deployment: deployment ? viewDeployment(record, deployment) : null,
     steps,
     counts: countsOf(steps),
-    wasCanceled: wasCanceled(r),
-    problem: problemOf(r),
-    outcome: outcomeOf(r),
-    environment: environmentOf(r),
-    tools: toolsOf(r),
-    recent: recentOf(r),
+    wasCanceled: wasCanceled(record),
+    problem: problemOf(record),
+    outcome: outcomeOf(record),
+    environment: environmentOf(record),
+    tools: toolsOf(record),
+    recent: recentOf(record),
     config: setup && viewSetup(setup),
-    configProblem: r.setupProblem,
-    facts: factsOf(r),
-    production: lackedInProduction(r),
+    configProblem: record.setupProblem,
+    facts: factsOf(record),
+    production: lackedInProduction(record),
     rollbackTarget: target && offered(target),
-    rollbackTargets: rollbackTargets(r).map(offered),
-    retryFrom: retryFrom(r),
-    input: r.input,
-    gateReasons: gateReasons(r),
-    error: r.error?.message ?? (runFailure && `Run #${runFailure.run} failed: ${runFailure.message}`),
-    way: wayOf(r.error ?? (runFailure && failureOfRun(newestRun(r)!))),
+    rollbackTargets: rollbackTargets(record).map(offered),
+    retryFrom: retryFrom(record),
+    input: record.input,
+    gateReasons: gateReasons(record),
+    error: record.error?.message ?? (runFailure && `Run #${runFailure.run} failed: ${runFailure.message}`),
+    way: wayOf(record.error ?? (runFailure && failureOfRun(newestRun(record)!))),
     runFailure,
-    checkout: r.checkout?.display ?? null,
-    early: isEarly(r),
+    checkout: record.checkout?.display ?? null,
+    early: isEarly(record),
     pendingPhase: phaseRequest && { number: phaseRequest.number, name: phaseRequest.name },
-    phaseDeploys: phaseDeploysOf(r),
-    diagnosis: diagnosisOf(r),
-    agent: viewConversation(r),
-    preflight: lastEvent(r, 'preflight')?.preflight ?? null,
-    autoFix: viewFixes(r),
+    phaseDeploys: phaseDeploysOf(record),
+    diagnosis: diagnosisOf(record),
+    agent: viewConversation(record),
+    preflight: lastEvent(record, 'preflight')?.preflight ?? null,
+    autoFix: viewFixes(record),
   }
 }
 
@@ -81,28 +81,28 @@ function factsOf({ facts, setup, events }: Stage08Memory): Stage08View['facts'] 
   return { ...facts, vercel: { ...facts.vercel, suggestedProject: inUse } }
 }
 
-const viewDeployment = (r: Stage08Memory, deployment: Deployment): Stage08View['deployment'] => {
-  const known = r.index[deployment.id]
+const viewDeployment = (record: Stage08Memory, deployment: Deployment): Stage08View['deployment'] => {
+  const known = record.index[deployment.id]
   return {
     id: deployment.id,
-    version: versionOf(r, deployment),
+    version: versionOf(record, deployment),
     result: deployment.result,
     commit: known?.sha ?? deployment.commit,
-    image: planOf(r)?.image ?? known?.image ?? null,
-    rollbackTo: rollbackTo(r, deployment),
+    image: planOf(record)?.image ?? known?.image ?? null,
+    rollbackTo: rollbackTo(record, deployment),
     automatic: deployment.imageTag === null,
-    phase: phaseOfDeployment(r, deployment),
+    phase: phaseOfDeployment(record, deployment),
     createdAt: deployment.createdAt,
     finishedAt: deployment.finishedAt,
   }
 }
 
 /** The newest run has ended before there was a deployment. */
-export function runFailureOf(r: Stage08Memory): Stage08View['runFailure'] {
-  const run = newestRun(r)
-  if (r.working || run?.status !== 'failed') return null
+export function runFailureOf(record: Stage08Memory): Stage08View['runFailure'] {
+  const run = newestRun(record)
+  if (record.working || run?.status !== 'failed') return null
   const isLinked =
-    r.deployments.some(({ runIds }) => runIds.includes(run.id)) ||
-    Object.values(r.index).some(({ runIds }) => runIds?.includes(run.id))
+    record.deployments.some(({ runIds }) => runIds.includes(run.id)) ||
+    Object.values(record.index).some(({ runIds }) => runIds?.includes(run.id))
   return isLinked ? null : { run: run.number, message: run.error?.message || 'It stopped before deploying.' }
 }

@@ -25,9 +25,9 @@ import { fixes, guidanceOf } from './state'
 
 const SHOWN_MS = 100
 
-export function note(r: Stage09Memory, told: Omit<ValidationFixNote, 'at'>): void {
-  fixes.note(r.project.id, told)
-  store.emit(r, SHOWN_MS)
+export function note(record: Stage09Memory, told: Omit<ValidationFixNote, 'at'>): void {
+  fixes.note(record.project.id, told)
+  store.emit(record, SHOWN_MS)
 }
 
 const MOST_FILES = 8
@@ -36,54 +36,55 @@ const LONGEST = { question: 2000, lastWords: 600 }
 /** On the commit. */
 export const following = {
   deploy: deployFix,
-  validate: (r: Stage09Memory, replan: boolean): unknown => validate(r, { begunBy: 'autopilot', replan }),
+  validate: (record: Stage09Memory, replan: boolean): unknown =>
+    validate(record, { begunBy: 'autopilot', replan }),
 }
 
 /** False: nothing follows, and a note tells why. */
-export async function attempt(r: Stage09Memory, drive: Drive, open: Results): Promise<boolean> {
+export async function attempt(record: Stage09Memory, drive: Drive, open: Results): Promise<boolean> {
   try {
-    await bringCheckout(store, r, drive)
+    await bringCheckout(store, record, drive)
   } catch (error) {
     drive.signal.throwIfAborted()
-    tell(r, 'Couldn’t open the checkout', messageOf(error))
+    tell(record, 'Couldn’t open the checkout', messageOf(error))
     return false
   }
-  drive.say(`${AGENT_PRODUCT[r.agent]} is fixing the app…`)
-  const change = await inCheckout(store, r, drive, tree => changeCode(r, drive, tree, open))
+  drive.say(`${AGENT_PRODUCT[record.agent]} is fixing the app…`)
+  const change = await inCheckout(store, record, drive, tree => changeCode(record, drive, tree, open))
   if (!change) return false
   if ('wrong' in change) {
     const title = 'A scenario expects what nobody asked for'
-    note(r, { source: 'agent', title, detail: change.wrong, outcome: 'applied' })
-    await validateAgain(r, drive, true)
+    note(record, { source: 'agent', title, detail: change.wrong, outcome: 'applied' })
+    await validateAgain(record, drive, true)
     return true
   }
 
-  const landed = await land(r, drive, change.sha)
+  const landed = await land(record, drive, change.sha)
   if (!landed) return false
 
   drive.say('Deploying the fix to the test environment…')
-  const checkout = r.checkout as Checkout
-  const problem = await following.deploy({ projectId: r.project.id, checkout, sha: landed }, drive)
+  const checkout = record.checkout as Checkout
+  const problem = await following.deploy({ projectId: record.project.id, checkout, sha: landed }, drive)
   drive.signal.throwIfAborted()
   if (problem) {
-    note(r, { source: 'plovin', ...problem })
+    note(record, { source: 'plovin', ...problem })
     return false
   }
-  await readTarget(r)
-  const title = `${AGENT_PRODUCT[r.agent]} committed ${landed.slice(0, 7)}`
+  await readTarget(record)
+  const title = `${AGENT_PRODUCT[record.agent]} committed ${landed.slice(0, 7)}`
   const detail = 'Deployed to test; re-running the validation.'
-  note(r, { source: 'agent', title, detail, outcome: 'applied' })
-  await validateAgain(r, drive, false)
+  note(record, { source: 'agent', title, detail, outcome: 'applied' })
+  await validateAgain(record, drive, false)
   return true
 }
 
 const LOOK_MS = 1000
 
-async function validateAgain(r: Stage09Memory, { say, signal }: Drive, replan: boolean): Promise<void> {
+async function validateAgain(record: Stage09Memory, { say, signal }: Drive, replan: boolean): Promise<void> {
   say('Re-running the validation…')
   // Somebody may have been quicker.
-  if (!isBusy(r)) following.validate(r, replan)
-  while (!(await isIdle(r, LOOK_MS))) signal.throwIfAborted()
+  if (!isBusy(record)) following.validate(record, replan)
+  while (!(await isIdle(record, LOOK_MS))) signal.throwIfAborted()
   signal.throwIfAborted()
 }
 
@@ -93,8 +94,13 @@ async function validateAgain(r: Stage09Memory, { say, signal }: Drive, replan: b
 type Change = { sha: string } | { wrong: string }
 
 /** Null: nothing was changed, and a note tells why. */
-async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Results): Promise<Change | null> {
-  const { id } = r.project
+async function changeCode(
+  record: Stage09Memory,
+  drive: Drive,
+  tree: Tree,
+  open: Results,
+): Promise<Change | null> {
+  const { id } = record.project
   const changed = await tree.changed()
   const left = leftBehind(id, tree, changed)
   const before = changed.filter(path => !left.includes(path))
@@ -105,29 +111,35 @@ async function changeCode(r: Stage09Memory, drive: Drive, tree: Tree, open: Resu
     await tree.followBase()
     const head = await tree.head()
     const since = Date.now()
-    const result = await takeTurn(r, drive, tree, { open, left })
-    if (head) await joinCommits(r, drive, tree, head)
+    const result = await takeTurn(record, drive, tree, { open, left })
+    if (head) await joinCommits(record, drive, tree, head)
     if (isStopped(drive)) return null
     if (isDone(result)) {
       const [shared] = writtenSince(tree, before, since)
-      if (shared) return tellShared(r, shared)
-      const earlier = await notLive(r, drive)
+      if (shared) return tellShared(record, shared)
+      const earlier = await notLive(record, drive)
       if (earlier) return { sha: earlier }
     }
     const wrong = wrongScenario(result, open)
     if (wrong) return { wrong }
-    if (!isMended(r, result)) return null
+    if (!isMended(record, result)) return null
     await drive.check()
     drive.say('Committing the fix…')
-    const sha = await commitMended(drive, tree, targetOf(r), wordingOf(r, result, open), result.changed)
+    const sha = await commitMended(
+      drive,
+      tree,
+      targetOf(record),
+      wordingOf(record, result, open),
+      result.changed,
+    )
     if (!sha) {
-      tell(r, 'Couldn’t commit the fix', 'See the branch note.')
+      tell(record, 'Couldn’t commit the fix', 'See the branch note.')
       return null
     }
-    r.commit = { sha, branch: tree.branch }
+    record.commit = { sha, branch: tree.branch }
     return { sha }
   } finally {
-    await setAside(r, drive, tree, before).catch(() => {})
+    await setAside(record, drive, tree, before).catch(() => {})
     forgetUsers(id)
   }
 }
@@ -150,19 +162,19 @@ function wrongScenario({ changed, text }: FixResult, { scenarios }: Results): st
 }
 
 /** What the user hasn't committed isn't committed for them. */
-function tellShared(r: Stage09Memory, file: string): null {
-  const title = `${AGENT_PRODUCT[r.agent]} changed what you are changing too`
+function tellShared(record: Stage09Memory, file: string): null {
+  const title = `${AGENT_PRODUCT[record.agent]} changed what you are changing too`
   const detail = `${file} has changes of yours. Commit them or put them aside, then fix it again.`
-  note(r, { source: 'plovin', title, detail, outcome: 'asked' })
+  note(record, { source: 'plovin', title, detail, outcome: 'asked' })
   return null
 }
 
 /** A fix that never got to the test environment: its deployment failed, or the application ended before. */
-const notLive = (r: Stage09Memory, { env }: Drive): Promise<string | null> =>
+const notLive = (record: Stage09Memory, { env }: Drive): Promise<string | null> =>
   lockedGit(
-    r.checkout as Checkout,
+    record.checkout as Checkout,
     async handle => {
-      const live = r.target.version && (await plumbing.sha(handle, r.target.version))
+      const live = record.target.version && (await plumbing.sha(handle, record.target.version))
       const fixesIn = async (...range: string[]) => {
         const which = ['--no-merges', '--fixed-strings', `--grep=${FIXED}`]
         const log = await plumbing.must(handle, ['log', '--format=%H %at %s', ...which, ...range, '--'])
@@ -174,23 +186,23 @@ const notLive = (r: Stage09Memory, { env }: Drive): Promise<string | null> =>
       const waiting = (await fixesIn('HEAD')).find(line => !known.has(wordsOf(line)))
       return waiting?.split(' ', 1)[0] ?? null
     },
-    { env, by: targetOf(r), inFolder: true },
+    { env, by: targetOf(record), inFolder: true },
   )
 
 /** What is left changed must not come along with what is committed here later. */
-async function setAside(r: Stage09Memory, { run }: Drive, tree: Tree, before: string[]): Promise<void> {
+async function setAside(record: Stage09Memory, { run }: Drive, tree: Tree, before: string[]): Promise<void> {
   const left = (await tree.changed()).filter(path => !before.includes(path))
   const stash = await tree.stash('validation fix (not committed)', left)
-  if (stash) store.log(r, run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
+  if (stash) store.log(record, run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
 }
 
 async function takeTurn(
-  r: Stage09Memory,
+  record: Stage09Memory,
   drive: Drive,
   tree: Tree,
   { open, left }: { open: Results; left: string[] },
 ): Promise<FixResult> {
-  const { project, target, summary, product, featuresDoc } = r
+  const { project, target, summary, product, featuresDoc } = record
   const prompt = fixPrompt({
     projectName: project.name,
     target: target.url,
@@ -201,61 +213,67 @@ async function takeTurn(
   })
   const result = await mend(drive, tree, { prompt, protocol: FIX_PROTOCOL, left }, (askOf, conversation) =>
     askAgent(
-      r,
+      record,
       drive,
       tree,
       async agent => {
-        r.agent = agent.engine
+        record.agent = agent.engine
         return {
           ...(await askOf(agent)),
           activity({ engine }) {
-            r.agent = engine
+            record.agent = engine
             return `${AGENT_PRODUCT[engine]} is fixing the app…`
           },
           onBlock(block) {
-            if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[r.agent]} · ${block.summary}`)
+            if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[record.agent]} · ${block.summary}`)
           },
         }
       },
       conversation,
     ),
   )
-  r.model = result.model ?? r.model
-  r.costUsd += result.costUsd
+  record.model = result.model ?? record.model
+  record.costUsd += result.costUsd
   return result
 }
 
 /** Agents aren't to commit by themselves. Those that have done so get one commit all the same: only one is copied to the base branch. */
-const joinCommits = (r: Stage09Memory, { env }: Drive, tree: Tree, head: string): Promise<void> =>
+const joinCommits = (record: Stage09Memory, { env }: Drive, tree: Tree, head: string): Promise<void> =>
   lockedGit(
-    r.checkout as Checkout,
+    record.checkout as Checkout,
     async handle => {
       if ((await plumbing.currentBranch(handle)) !== tree.branch) return
       if ((await plumbing.sha(handle, 'HEAD')) === head) return
       await plumbing.must(handle, ['reset', '--quiet', '--soft', head])
     },
-    { env, by: targetOf(r), inFolder: true },
+    { env, by: targetOf(record), inFolder: true },
   )
 
-function isMended(r: Stage09Memory, result: FixResult): boolean {
+function isMended(record: Stage09Memory, result: FixResult): boolean {
   const { outcome, text } = result
-  const product = AGENT_PRODUCT[r.agent]
+  const product = AGENT_PRODUCT[record.agent]
   const { question, blocked } = parseOutcome(text, LONGEST.question)
   const wanted = question ?? blocked
   const reply = replyText(text)
   if (wanted) {
     const message = reply ? { message: reply } : {}
-    note(r, { source: 'agent', title: `${product} needs you`, detail: wanted, outcome: 'asked', ...message })
+    note(record, {
+      source: 'agent',
+      title: `${product} needs you`,
+      detail: wanted,
+      outcome: 'asked',
+      ...message,
+    })
     return false
   }
   if (outcome === 'commit') return true
   if (outcome === 'failed' || (outcome === 'blocked' && !result.isIdle)) {
     const title = `${product} didn’t finish the fix`
-    note(r, { source: 'agent', title, detail: result.reason, outcome: 'failed' })
+    note(record, { source: 'agent', title, detail: result.reason, outcome: 'failed' })
     return false
   }
   const detail = lastWords(reply) || 'Nothing to deploy. Stopped so it doesn’t loop.'
-  note(r, {
+  note(record, {
     source: 'agent',
     title: `${product} finished without changing any file`,
     detail,
@@ -282,21 +300,21 @@ function wordingOf({ stage }: Stage09Memory, result: FixResult, { scenarios }: R
 }
 
 /** Gives the commit of the base branch that has it. */
-async function land(r: Stage09Memory, { env, run, say }: Drive, sha: string): Promise<string | null> {
+async function land(record: Stage09Memory, { env, run, say }: Drive, sha: string): Promise<string | null> {
   say('Landing the fix on the project branch…')
-  r.gitError = null
+  record.gitError = null
   try {
     const onWaiting = (detail: string) =>
-      note(r, { source: 'plovin', title: 'The fix is in a pull request', detail, outcome: 'applied' })
-    const landed = await landCommitOnBase(targetOf(r), sha, { env, run, onWaiting })
-    tellMended(store, r)
+      note(record, { source: 'plovin', title: 'The fix is in a pull request', detail, outcome: 'applied' })
+    const landed = await landCommitOnBase(targetOf(record), sha, { env, run, onWaiting })
+    tellMended(store, record)
     return landed
   } catch (error) {
-    r.gitError = messageOf(error)
-    tell(r, 'Couldn’t put the fix on the project branch', r.gitError)
+    record.gitError = messageOf(error)
+    tell(record, 'Couldn’t put the fix on the project branch', record.gitError)
     return null
   }
 }
 
-const tell = (r: Stage09Memory, title: string, detail: string): void =>
-  note(r, { source: 'plovin', title, detail, outcome: 'failed' })
+const tell = (record: Stage09Memory, title: string, detail: string): void =>
+  note(record, { source: 'plovin', title, detail, outcome: 'failed' })

@@ -62,7 +62,7 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
   const t = await testStages({ upTo: 'validation', ...BY_HAND })
   await validated(t.id, error)
   must(await stage09.state(t.id))
-  const r = must(await store.recordOf(t.id))
+  const record = must(await store.recordOf(t.id))
   const deployed: string[] = []
   const ends: ('passes' | string | NotDeployed)[] = []
   // In place of a host and a browser.
@@ -73,11 +73,11 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
   vi.spyOn(following, 'validate').mockImplementation((_, replan) => {
     if (replan) deployed.push('a new plan')
     const end = ends.shift() as string
-    validateAgain(r, end === 'passes' ? null : end)
+    validateAgain(record, end === 'passes' ? null : end)
   })
   return {
     ...t,
-    r,
+    record,
     deployed,
     /** What comes of each fix. */
     next: (...planned: typeof ends) => ends.push(...planned),
@@ -88,27 +88,27 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
     },
     /** What was noted, once nothing goes on. */
     async notes() {
-      await vi.waitFor(() => expect(isFixing(r)).toBe(false))
+      await vi.waitFor(() => expect(isFixing(record)).toBe(false))
       return fixes.of(t.id).trail.map(({ source, title, outcome }) => `${outcome} ${source}: ${title}`)
     },
   }
 }
 
-const validateAgain = (r: Stage09Memory, error: Outcome, ms = 0) =>
+const validateAgain = (record: Stage09Memory, error: Outcome, ms = 0) =>
   start(
     store,
-    r,
+    record,
     { ...workNow('Starting…'), scenario: null },
     {
       async run() {
         await sleep(ms)
-        await validated(r.project.id, error)
-        const [scenario] = r.scenarios
+        await validated(record.project.id, error)
+        const [scenario] = record.scenarios
         Object.assign(scenario!, { status: error ? 'failed' : 'passed', error })
-        Object.assign(r.requirements[0]!, { verified: !error })
+        Object.assign(record.requirements[0]!, { verified: !error })
       },
       async failed({ message }) {
-        r.error = newFailure('error', message)
+        record.error = newFailure('error', message)
       },
     },
   )
@@ -120,7 +120,7 @@ test('a scenario that expects what nobody asked for has a new plan made, and not
   const wrong = 'scenario S-01: a page that says “Paid”, which no requirement names'
   t.next('passes')
   t.planTurn(FIXER, [{ say: `BLOCKED: ${wrong}` }])
-  startFixing(t.r)
+  startFixing(t.record)
   expect((await t.notes())[0]).toBe('applied agent: A scenario expects what nobody asked for')
   expect(t.deployed).toEqual(['a new plan'])
 })
@@ -131,7 +131,7 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
     { write: 'buy.js', content: 'refund()\n' },
     { say: 'It depends.\n\nQUESTION: Are refunds sold too?' },
   ])
-  startFixing(t.r)
+  startFixing(t.record)
   expect(await t.notes()).toEqual(['asked agent: Claude Code needs you'])
   expect(must(await stage09.state(t.id)).autoFix).toMatchObject({
     enabled: false,
@@ -185,10 +185,10 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
     await createDeployment(t.id, { environment: 'test', route: 'docker', imageTag: 'v2', commit }),
   )
   must(await finishDeployment(made.id, 'succeeded'))
-  validateAgain(t.r, 'Slow')
-  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
+  validateAgain(t.record, 'Slow')
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
   t.planTurn(FIXER, [{ say: 'It works here.' }])
-  startFixing(t.r)
+  startFixing(t.record)
   expect((await t.notes()).at(-1)).toBe('asked agent: Claude Code finished without changing any file')
 })
 
@@ -199,14 +199,14 @@ test('it ends where the next attempt would be the same, and where only the user 
     { write: '.vask/validation/Validation-report.md', content: 'Fine.' },
     { say: 'It passes.' },
   ])
-  startFixing(t.r)
+  startFixing(t.record)
   expect(await t.notes()).toEqual(['asked agent: Claude Code finished without changing any file'])
   expect(t.checkout.status()).toBe('')
 
   const detail = 'DATABASE_URL needs a value.'
   t.planTurn(FIXER, changes('1'))
   t.next({ title: 'The test deployment didn’t take the fix', detail, outcome: 'asked' })
-  startFixing(t.r)
+  startFixing(t.record)
   expect((await t.notes()).slice(1)).toEqual(['asked plovin: The test deployment didn’t take the fix'])
 
   // The first attempts count, until somebody validates or asks anew.
@@ -214,7 +214,7 @@ test('it ends where the next attempt would be the same, and where only the user 
   t.planTurn(FIXER, changes('2'))
   t.planTurn(FIXER, changes('3'))
   t.next('Step 3: it answered 501', 'Step 3: it answered 502')
-  startFixing(t.r)
+  startFixing(t.record)
   expect((await t.notes()).slice(2)).toEqual([
     expect.stringMatching(/^applied agent: Claude Code committed/),
     expect.stringMatching(/^applied agent: Claude Code committed/),
@@ -225,11 +225,11 @@ test('it ends where the next attempt would be the same, and where only the user 
   fixes.reset(t.id)
   t.planTurn(FIXER, changes('4'))
   t.next({ title: 'The test deployment didn’t take the fix', detail, outcome: 'asked' })
-  startFixing(t.r)
+  startFixing(t.record)
   expect((await t.notes()).slice(5)).toEqual(['asked plovin: The test deployment didn’t take the fix'])
   t.planTurn(FIXER, [{ say: 'It is fixed already.' }])
   t.next('passes')
-  startFixing(t.r)
+  startFixing(t.record)
   expect((await t.notes()).slice(6)).toEqual([
     `applied agent: Claude Code committed ${t.remote.git('rev-parse', 'main').slice(0, 7)}`,
     'applied plovin: Passed after 2 automatic fixes',
@@ -239,13 +239,13 @@ test('it ends where the next attempt would be the same, and where only the user 
 test('by itself it begins only where the user wants it, and switching it off ends nothing else', async () => {
   const t = await failedShop()
   t.planTurn(FIXER, [{ say: 'Hm.' }, { hang: true }])
-  const [scenario] = t.r.scenarios
+  const [scenario] = t.record.scenarios
   const waiver = { name: scenario!.name, problem: scenarioProblem(scenario!), note: 'Known' }
   const target = { kind: 'scenario', id: 'S-01' } as const
   setWaiver(t.id, target, waiver)
   must(await stage09.setAutoFix(t.id, true))
   await sleep(500)
-  expect(isFixing(t.r)).toBe(false)
+  expect(isFixing(t.record)).toBe(false)
 
   setWaiver(t.id, target, null)
   must(await stage09.setAutoFix(t.id, true))
@@ -265,30 +265,30 @@ test('by itself it begins only where the user wants it, and switching it off end
 
   must(await claimDrive(lastRunId!, other))
   // Nothing here has heard of it yet.
-  startFixing(t.r)
+  startFixing(t.record)
   expect(await t.notes()).toEqual([])
-  await vi.waitFor(() => expect(t.r.error?.message).toBe('Another computer is already fixing this.'))
+  await vi.waitFor(() => expect(t.record.error?.message).toBe('Another computer is already fixing this.'))
   expect(t.turns()).toHaveLength(1)
   expect(await stage09.fix(t.id)).toMatchObject({ error: { code: 'driven_elsewhere' } })
   const run = must(await getRun(lastRunId!))
   await inDrive(driveMark(run), () => endDrive(run.id))
 
   // The user's own validation goes on.
-  validateAgain(t.r, 'Slow', 1000)
+  validateAgain(t.record, 'Slow', 1000)
   must(await stage09.setAutoFix(t.id, false))
-  expect(t.r.controller?.signal.aborted).toBe(false)
-  expect(await isIdle(t.r, PATIENCE_MS)).toBe(true)
+  expect(t.record.controller?.signal.aborted).toBe(false)
+  expect(await isIdle(t.record, PATIENCE_MS)).toBe(true)
   expect(must(await stage09.state(t.id))).toMatchObject({ phase: 'review', error: null })
 })
 
 test('the user’s own files are in no fix, and what an application that was killed has left of one belongs to the next', async () => {
   const t = await failedShop()
   t.planTurn(FIXER, [{ say: 'QUESTION: Now?' }])
-  startFixing(t.r)
+  startFixing(t.record)
   await t.notes()
   t.checkout.write('notes.txt', 'Mine\n')
   t.planTurn(FIXER, [{ write: 'notes.txt', content: 'Mine\nsell()\n' }, { say: 'COMMIT: fix: sell' }])
-  startFixing(t.r)
+  startFixing(t.record)
   expect((await t.notes()).at(-1)).toBe('asked plovin: Claude Code changed what you are changing too')
   fixes.reset(t.id)
   noteUsers(t.id, ['notes.txt'])
@@ -296,7 +296,7 @@ test('the user’s own files are in no fix, and what an application that was kil
   utimesSync(join(t.checkout.path, 'buy.js'), 0, 0)
   t.planTurn(FIXER, [{ say: 'COMMIT: fix: sell' }])
   t.next('passes')
-  startFixing(t.r)
+  startFixing(t.record)
   expect((await t.notes()).at(-1)).toBe('applied plovin: Passed after 1 automatic fix')
   expect(t.remote.git('show', '--name-only', '--format=', 'main')).toBe('buy.js')
   expect(t.checkout.status()).toBe('?? notes.txt\n?? todo.txt')

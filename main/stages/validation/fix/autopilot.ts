@@ -24,12 +24,12 @@ import { fixes, forgetGuidance, isOn } from './state'
 const MOST_ALIKE = 2
 
 /** What nobody has ignored. */
-const openOf = (r: Stage09Memory): Results => openItems(waiversOf(r.project.id), r)
+const openOf = (record: Stage09Memory): Results => openItems(waiversOf(record.project.id), record)
 
 /** The last validation is over, and has left something to fix. */
-export function canFix(r: Stage09Memory): boolean {
-  const { scenarios, requirements } = openOf(r)
-  return phaseOf(r) === 'review' && scenarios.length + requirements.length > 0
+export function canFix(record: Stage09Memory): boolean {
+  const { scenarios, requirements } = openOf(record)
+  return phaseOf(record) === 'review' && scenarios.length + requirements.length > 0
 }
 
 const LONGEST_PROBLEM = 80
@@ -43,28 +43,28 @@ function signatureOf({ scenarios, requirements }: Results): string {
 }
 
 /** A series of attempts, whether or not fixing by itself is on. */
-export const startFixing = (r: Stage09Memory): Result<Stage09View> =>
+export const startFixing = (record: Stage09Memory): Result<Stage09View> =>
   start(
     store,
-    r,
+    record,
     { ...workNow('Reading what failed…'), scenario: null },
     {
-      run: job => fixAll(r, job),
+      run: job => fixAll(record, job),
       async failed({ message, stopped }) {
         const told = { title: 'Fixing automatically failed', detail: message, outcome: 'failed' } as const
-        if (!stopped) note(r, { source: 'plovin', ...told })
+        if (!stopped) note(record, { source: 'plovin', ...told })
       },
     },
     AUTOPILOT,
   )
 
-async function fixAll(r: Stage09Memory, job: Job): Promise<void> {
-  const state = fixes.of(r.project.id)
+async function fixAll(record: Stage09Memory, job: Job): Promise<void> {
+  const state = fixes.of(record.project.id)
   const giveUp = (title: string, detail: string) =>
-    note(r, { source: 'plovin', title, detail, outcome: 'gave_up' })
+    note(record, { source: 'plovin', title, detail, outcome: 'gave_up' })
   await refuseReviewers()
-  for (; canFix(r); job.signal.throwIfAborted()) {
-    const open = openOf(r)
+  for (; canFix(record); job.signal.throwIfAborted()) {
+    const open = openOf(record)
     const signature = signatureOf(open)
     if (state.signatures.filter(each => each === signature).length >= MOST_ALIKE) {
       const detail = 'The agent’s change didn’t make the validation pass: stopped so it doesn’t loop.'
@@ -77,29 +77,29 @@ async function fixAll(r: Stage09Memory, job: Job): Promise<void> {
     state.attempts++
     state.signatures.push(signature)
     job.say('Reading what failed…')
-    if (!(await attempt(r, await driveOf(r, job), open))) return
+    if (!(await attempt(record, await driveOf(record, job), open))) return
   }
-  if (state.attempts && phaseOf(r) === 'ready') {
+  if (state.attempts && phaseOf(record) === 'ready') {
     const title = `Passed after ${state.attempts} automatic ${state.attempts === 1 ? 'fix' : 'fixes'}`
-    note(r, { source: 'plovin', title, detail: '', outcome: 'applied' })
+    note(record, { source: 'plovin', title, detail: '', outcome: 'applied' })
   }
-  fixes.reset(r.project.id)
-  forgetGuidance(r.project.id)
+  fixes.reset(record.project.id)
+  forgetGuidance(record.project.id)
 }
 
 /** The last validation's run is over, and what is done for it stands in its log all the same. */
-async function driveOf(r: Stage09Memory, job: Job): Promise<Drive> {
-  await mendRun(r, job)
-  const run = newestRun(r) as Run
-  const env = await stageEnv(r.project.id, r.stage.number)
+async function driveOf(record: Stage09Memory, job: Job): Promise<Drive> {
+  await mendRun(record, job)
+  const run = newestRun(record) as Run
+  const env = await stageEnv(record.project.id, record.stage.number)
   return {
     ...job,
     run,
     env,
     async check() {
-      await store.refresh(r)
+      await store.refresh(record)
       job.signal.throwIfAborted()
-      if (newestRun(r)?.id !== run.id || isStageDone(r.stage)) {
+      if (newestRun(record)?.id !== run.id || isStageDone(record.stage)) {
         throw new Error('Somebody else has gone on with the validation meanwhile.')
       }
     },
@@ -109,46 +109,47 @@ async function driveOf(r: Stage09Memory, job: Job): Promise<Drive> {
 // ── Around a validation ──────────────────────────────────────────────────────────────────────────────────────────
 
 /** A user who validates takes over from the autopilot. */
-export function validationBegins(r: Stage09Memory, by: 'user' | 'autopilot'): void {
-  if (by === 'user') fixes.reset(r.project.id)
+export function validationBegins(record: Stage09Memory, by: 'user' | 'autopilot'): void {
+  if (by === 'user') fixes.reset(record.project.id)
 }
 
-export function validationEnded(r: Stage09Memory, outcome: RunOutcome): void {
-  if (outcome === 'validated') void fixByItself(r)
+export function validationEnded(record: Stage09Memory, outcome: RunOutcome): void {
+  if (outcome === 'validated') void fixByItself(record)
 }
 
-async function fixByItself(r: Stage09Memory): Promise<void> {
-  const isWanted = () => isOn(r) && !isBusy(r) && !isFixing(r) && !elsewhereOf(r) && canFix(r)
-  if (isWanted() && (await may('canDeploy')) && isWanted()) startFixing(r)
+async function fixByItself(record: Stage09Memory): Promise<void> {
+  const isWanted = () =>
+    isOn(record) && !isBusy(record) && !isFixing(record) && !elsewhereOf(record) && canFix(record)
+  if (isWanted() && (await may('canDeploy')) && isWanted()) startFixing(record)
 }
 
 // ── What the user says ───────────────────────────────────────────────────────────────────────────────────────────
 
 /** Ends what was begun to fix the product, and no validation that the user has started. */
-export function stopFixing(r: Stage09Memory): void {
-  const fixing = r.beside.get(AUTOPILOT)
+export function stopFixing(record: Stage09Memory): void {
+  const fixing = record.beside.get(AUTOPILOT)
   if (!fixing) return
   fixing.controller.abort(STOPPED)
   fixing.work = { ...fixing.work, activity: 'Stopping…' }
-  if (r.begunBy === 'autopilot') r.controller?.abort(STOPPED)
+  if (record.begunBy === 'autopilot') record.controller?.abort(STOPPED)
 }
 
 export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage09View>> =>
-  store.use(projectId, r => {
+  store.use(projectId, record => {
     fixes.choose(projectId, on === true)
     if (on !== true) {
-      stopFixing(r)
-    } else if (!isFixing(r)) {
+      stopFixing(record)
+    } else if (!isFixing(record)) {
       fixes.reset(projectId)
-      void fixByItself(r)
+      void fixByItself(record)
     }
-    store.emit(r)
-    return store.reply(r)
+    store.emit(record)
+    return store.reply(record)
   })
 
 export const stopAutoFix = (projectId: string): Promise<Result<Stage09View>> =>
-  store.use(projectId, r => {
-    stopFixing(r)
-    store.emit(r)
-    return store.reply(r)
+  store.use(projectId, record => {
+    stopFixing(record)
+    store.emit(record)
+    return store.reply(record)
   })

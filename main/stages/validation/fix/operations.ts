@@ -18,19 +18,19 @@ export async function fix(projectId: string, answer?: unknown): Promise<Result<S
   if (isAnswer && !text) return fail('validation_failed', 'Write an answer for the agent.')
   return store.change(
     projectId,
-    r => {
-      if (isFixing(r)) return fail('busy', 'The agent is already fixing the app.')
-      const refused = refusalOf(r)
+    record => {
+      if (isFixing(record)) return fail('busy', 'The agent is already fixing the app.')
+      const refused = refusalOf(record)
       if (refused) return no(refused)
-      if (!canFix(r)) return no('There’s nothing failing to fix: run the validation first.')
+      if (!canFix(record)) return no('There’s nothing failing to fix: run the validation first.')
       if (text) {
-        const question = openQuestion(r)
+        const question = openQuestion(record)
         if (!question) return no('The agent isn’t waiting for an answer.')
         addGuidance(projectId, { question: question.text, answer: text })
-        note(r, { source: 'user', title: 'You answered', detail: text, outcome: 'answered' })
+        note(record, { source: 'user', title: 'You answered', detail: text, outcome: 'answered' })
       }
       fixes.reset(projectId)
-      return startFixing(r)
+      return startFixing(record)
     },
     true,
   )

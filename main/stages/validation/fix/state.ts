@@ -39,16 +39,16 @@ export const addGuidance = (projectId: string, guidance: Guidance): unknown =>
 
 export const forgetGuidance = (projectId: string): unknown => answers.delete(projectId)
 
-export function viewFixes(r: Stage09Memory): ValidationFixView {
-  const { attempts, trail } = fixes.of(r.project.id)
-  const active = r.beside.get(AUTOPILOT)?.work ?? null
+export function viewFixes(record: Stage09Memory): ValidationFixView {
+  const { attempts, trail } = fixes.of(record.project.id)
+  const active = record.beside.get(AUTOPILOT)?.work ?? null
   return {
-    enabled: isOn(r),
+    enabled: isOn(record),
     max: AUTO_MAX,
     active,
     trail: trail.slice(-SHOWN_NOTES),
     // Before the first one is counted, and after the last, something still goes on.
     attempts: active ? Math.max(1, attempts) : attempts,
-    question: active ? null : openQuestion(r),
+    question: active ? null : openQuestion(record),
   }
 }

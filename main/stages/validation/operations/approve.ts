@@ -21,29 +21,29 @@ const LONGEST = { note: 2000, comment: 8000 }
 export const approve = (projectId: string, note: string | null, mark: unknown): Answer =>
   store.use(
     projectId,
-    r => {
-      if (isFixing(r)) return fail('busy', 'The validation is still running.')
-      const refused = refuse(r)
+    record => {
+      if (isFixing(record)) return fail('busy', 'The validation is still running.')
+      const refused = refuse(record)
       if (refused) return refused
-      const reasons = gateReasons(r)
+      const reasons = gateReasons(record)
       if (reasons.length) return fail('gate_not_satisfied', reasons.join(' '))
-      const { number, status } = r.stage
+      const { number, status } = record.stage
       if (status !== 'needs_review') {
         return no(
           `Stage ${pad2(number)} isn’t in review (it’s ${status.replace('_', ' ')}): run the validation again.`,
         )
       }
-      return approveShown(store, r, mark, {
-        body: async () => approvalOf(r, note),
-        approved: () => offerRelease(r),
+      return approveShown(store, record, mark, {
+        body: async () => approvalOf(record, note),
+        approved: () => offerRelease(record),
       })
     },
     true,
   )
 
-function approvalOf(r: Stage09Memory, given: unknown): Result<Approval> {
-  const { scenarios, requirements } = r
-  const waivers = waiversOf(r.project.id)
+function approvalOf(record: Stage09Memory, given: unknown): Result<Approval> {
+  const { scenarios, requirements } = record
+  const waivers = waiversOf(record.project.id)
   const note = givenText(given, LONGEST.note)
   const comment = [note, waiverSummary(waivers, { scenarios, requirements })].filter(Boolean).join('\n\n')
   const waived = requirements.flatMap(requirement => {
@@ -51,7 +51,7 @@ function approvalOf(r: Stage09Memory, given: unknown): Result<Approval> {
     return waiver ? { requirementId: requirement.id, note: waiver.note } : []
   })
   return ok({
-    artifactVersions: ownVersions(r.stage.number, [r.report]),
+    artifactVersions: ownVersions(record.stage.number, [record.report]),
     ...(comment && { comment: comment.slice(0, LONGEST.comment) }),
     ...(waived.length && { waivedRequirements: waived }),
   })

@@ -19,13 +19,13 @@ import { type Answer, refuseRun } from './refuse'
 export const state = (projectId: string, reload = false): Answer =>
   store.use(
     projectId,
-    async r => {
-      if (!isBusy(r) && !isFixing(r)) {
+    async record => {
+      if (!isBusy(record) && !isFixing(record)) {
         // The settings may be other ones by now.
-        r.policy = testingPolicy(projectId, r.override)
-        await beginQueued(r)
+        record.policy = testingPolicy(projectId, record.override)
+        await beginQueued(record)
       }
-      return store.reply(r)
+      return store.reply(record)
     },
     reload,
   )
@@ -34,13 +34,13 @@ export const state = (projectId: string, reload = false): Answer =>
 const begun = new Set<string>()
 
 /** Somebody has approved the test deployment, perhaps elsewhere: whoever looks first, and may, has it validated. */
-async function beginQueued(r: Stage09Memory): Promise<void> {
-  const run = newestRun(r)
+async function beginQueued(record: Stage09Memory): Promise<void> {
+  const run = newestRun(record)
   const waits = () =>
-    run?.status === 'queued' && !r.plan && phaseOf(r) === 'not_started' && !begun.has(run.id)
-  if (!run || !waits() || !(await may('canDeploy')) || isBusy(r) || !waits()) return
+    run?.status === 'queued' && !record.plan && phaseOf(record) === 'not_started' && !begun.has(run.id)
+  if (!run || !waits() || !(await may('canDeploy')) || isBusy(record) || !waits()) return
   begun.add(run.id)
-  drive(r, { isAsked: false })
+  drive(record, { isAsked: false })
 }
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -49,35 +49,43 @@ export async function start(projectId: string, options?: ValidationOptions | nul
   const override = runOverride(options)
   if (!override.ok) return override
   const replan = options?.replan === true
-  return store.use(projectId, r => refuseRun(r) ?? drive(r, { override: override.data, replan }), true)
+  return store.use(
+    projectId,
+    record => refuseRun(record) ?? drive(record, { override: override.data, replan }),
+    true,
+  )
 }
 
 /** For whoever isn't looking at the stage. What nobody has asked for fails in silence. */
 export const begin = (projectId: string): Answer =>
-  store.use(projectId, r => refuseRun(r) ?? drive(r, { isAsked: newestRun(r)?.status !== 'queued' }), true)
+  store.use(
+    projectId,
+    record => refuseRun(record) ?? drive(record, { isAsked: newestRun(record)?.status !== 'queued' }),
+    true,
+  )
 
 // ── Stopping ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const LONGEST_STOP_MS = 10_000
 
 export const cancel = (projectId: string): Answer =>
-  store.use(projectId, async r => {
-    const refused = refusedElsewhere(r)
+  store.use(projectId, async record => {
+    const refused = refusedElsewhere(record)
     if (refused) return refused
-    if (r.working || isFixing(r)) {
-      stopFixing(r)
+    if (record.working || isFixing(record)) {
+      stopFixing(record)
       store.cancel(projectId)
-      store.emit(r)
-      await isIdle(r, LONGEST_STOP_MS, () => isBusy(r) || isFixing(r))
-      return store.reply(r)
+      store.emit(record)
+      await isIdle(record, LONGEST_STOP_MS, () => isBusy(record) || isFixing(record))
+      return store.reply(record)
     }
-    const run = newestRun(r)
+    const run = newestRun(record)
     if (run && isOpen(run)) {
       const canceled = await patchRun(run.id, closedRun(run, CANCELED_BY_USER))
       if (!canceled.ok) return canceled
-      put(r, canceled.data)
-      log(r, run, { type: 'canceled' })
+      put(record, canceled.data)
+      log(record, run, { type: 'canceled' })
     }
-    store.emit(r)
-    return store.reply(r)
+    store.emit(record)
+    return store.reply(record)
   })

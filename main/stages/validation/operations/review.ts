@@ -15,23 +15,23 @@ import { type Answer, refuse, refuseRun } from './refuse'
 
 /** Null takes the waiver back. */
 export const ignore = (projectId: string, target: WaiverTarget, given: string | null): Answer =>
-  store.use(projectId, r => {
-    const refused = refuse(r)
+  store.use(projectId, record => {
+    const refused = refuse(record)
     if (refused) return refused
     const id = typeof target?.id === 'string' ? target.id : ''
     const note = givenText(given, LONGEST.dismissal)
     if (given !== null && !note) {
       return fail('validation_failed', 'Say why it’s ignored: the approval keeps the note.')
     }
-    const found = failureOf(r, target?.kind, id, given !== null)
+    const found = failureOf(record, target?.kind, id, given !== null)
     if (!found.ok) return found
     try {
       setWaiver(projectId, { kind: target.kind, id }, given === null ? null : { ...found.data, note })
     } catch (error) {
       return fail('unavailable', messageOf(error))
     }
-    store.emit(r)
-    return store.reply(r)
+    store.emit(record)
+    return store.reply(record)
   })
 
 /** What the waiver covers. It can be taken back whatever has become of the failure. */
@@ -58,15 +58,15 @@ function failureOf(
 
 /** Null removes it. */
 export const setTestAccount = (projectId: string, given: TestAccount | null): Answer =>
-  store.use(projectId, async r => {
-    const refused = refuseRun(r, 'The validation is running: save the test account when it ends.')
+  store.use(projectId, async record => {
+    const refused = refuseRun(record, 'The validation is running: save the test account when it ends.')
     if (refused) return refused
     const account = given === null ? ok(null) : parseAccount(given)
     if (!account.ok) return account
     const written = await writeAccount(projectId, account.data)
     if (!written.ok) return fail('unavailable', written.error.message)
-    r.accountUser = account.data?.username ?? null
-    r.accountError = null
-    store.emit(r)
-    return store.reply(r)
+    record.accountUser = account.data?.username ?? null
+    record.accountError = null
+    store.emit(record)
+    return store.reply(record)
   })

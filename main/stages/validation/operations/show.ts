@@ -13,12 +13,12 @@ import { store } from '../store'
 
 /** As an address for the screen; null: there is none. */
 export const screenshot = (projectId: string, key: string): Promise<Result<string | null>> =>
-  store.use(projectId, async r => {
-    const path = r.scenarios.find(each => each.key === key)?.screenshot
-    const run = newestRun(r)
+  store.use(projectId, async record => {
+    const path = record.scenarios.find(each => each.key === key)?.screenshot
+    const run = newestRun(record)
     if (!path || !run) return ok(null)
-    const read = () => readResult(r, run.id, path)
-    const picture = (await read()) ?? (await bringResults(r, run).then(read))
+    const read = () => readResult(record, run.id, path)
+    const picture = (await read()) ?? (await bringResults(record, run).then(read))
     return ok(picture && `data:image/png;base64,${Buffer.from(picture).toString('base64')}`)
   })
 
@@ -53,9 +53,9 @@ function ownPlace(folder: string, path: string): string | null {
 
 /** In the system's file manager. */
 export const reveal = (projectId: string, what: string): Promise<Result<null>> =>
-  store.use(projectId, async r => {
-    const { checkout, project } = r
-    const run = newestRun(r)
+  store.use(projectId, async record => {
+    const { checkout, project } = record
+    const run = newestRun(record)
     if (!checkout) return fail('not_found', `The project isn’t checked out on ${OS.thisDevice}.`)
     if (!Object.hasOwn(OUTPUTS, what)) return fail('validation_failed', 'Unknown output.')
     const path = OUTPUTS[what]!

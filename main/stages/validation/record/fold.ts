@@ -11,51 +11,51 @@ import type { LoggedEvent } from '../records'
 import { hostOf } from './target'
 
 type Handlers = {
-  [Type in LoggedEvent['type']]?: (r: Stage09Memory, event: Extract<LoggedEvent, { type: Type }>) => void
+  [Type in LoggedEvent['type']]?: (record: Stage09Memory, event: Extract<LoggedEvent, { type: Type }>) => void
 }
 
 const HANDLERS: Handlers = {
-  target(r, { url, version, deploymentId }) {
-    r.tested = { url, host: hostOf(url), version, deploymentId: deploymentId ?? null }
+  target(record, { url, version, deploymentId }) {
+    record.tested = { url, host: hostOf(url), version, deploymentId: deploymentId ?? null }
     // Where it was is better than nowhere.
-    if (!r.target.url) r.target = r.tested
+    if (!record.target.url) record.target = record.tested
   },
-  policy(r, { override }) {
-    r.override = override
+  policy(record, { override }) {
+    record.override = override
   },
-  commit(r, { sha, branch }) {
-    r.commit = { sha, branch }
+  commit(record, { sha, branch }) {
+    record.commit = { sha, branch }
   },
   answer: spend,
-  plan(r, { plan, product, reusedFrom, locale, ...asked }) {
-    r.plan = plan
-    r.product = product
-    r.planFrom = reusedFrom ?? null
-    r.locale = locale ?? plan.locale ?? null
-    r.scenarios = queued(plan)
-    spend(r, asked)
+  plan(record, { plan, product, reusedFrom, locale, ...asked }) {
+    record.plan = plan
+    record.product = product
+    record.planFrom = reusedFrom ?? null
+    record.locale = locale ?? plan.locale ?? null
+    record.scenarios = queued(plan)
+    spend(record, asked)
   },
-  sign_in(r, { ok, error }) {
-    r.accountError = ok ? null : error
+  sign_in(record, { ok, error }) {
+    record.accountError = ok ? null : error
   },
-  scenario(r, { type, ts, ...result }) {
-    const row = r.scenarios.find(({ key }) => key === result.key)
+  scenario(record, { type, ts, ...result }) {
+    const row = record.scenarios.find(({ key }) => key === result.key)
     if (row) Object.assign(row, result)
   },
-  verify(r, { summary, requirements, ...asked }) {
-    r.summary = summary
-    r.requirements = requirements
-    spend(r, asked)
+  verify(record, { summary, requirements, ...asked }) {
+    record.summary = summary
+    record.requirements = requirements
+    spend(record, asked)
   },
 }
 
 function spend(
-  r: Stage09Memory,
+  record: Stage09Memory,
   { agent, model, costUsd }: { agent: string | null; model: string | null; costUsd?: number },
 ): void {
-  if (agent && Object.hasOwn(AGENT_PRODUCT, agent)) r.agent = agent as AgentEngine
-  r.model = model ?? r.model
-  r.costUsd += costUsd || 0
+  if (agent && Object.hasOwn(AGENT_PRODUCT, agent)) record.agent = agent as AgentEngine
+  record.model = model ?? record.model
+  record.costUsd += costUsd || 0
 }
 
 /** Nothing is known of the newest run yet. */
@@ -72,10 +72,10 @@ export const ofNoRun = () => ({
   override: null,
 })
 
-export function fold(r: Stage09Memory, line: LogLine): void {
-  if (line.run !== newestRun(r)?.number) return
+export function fold(record: Stage09Memory, line: LogLine): void {
+  if (line.run !== newestRun(record)?.number) return
   const event = eventOf(line) as LoggedEvent | null
   if (!event) return
-  const handler = HANDLERS[event.type] as ((r: Stage09Memory, event: LoggedEvent) => void) | undefined
-  handler?.(r, { ...event, ts: line.at })
+  const handler = HANDLERS[event.type] as ((record: Stage09Memory, event: LoggedEvent) => void) | undefined
+  handler?.(record, { ...event, ts: line.at })
 }

@@ -19,49 +19,49 @@ export const outdatedBy = ({
     ? { validated: tested.version, live: target.version }
     : null
 
-export function gateReasons(r: Stage09Memory): string[] {
-  const run = newestRun(r)
-  const { scenarios, requirements } = r
+export function gateReasons(record: Stage09Memory): string[] {
+  const run = newestRun(record)
+  const { scenarios, requirements } = record
   const isOver = run && run.status !== 'canceled' && run.status !== 'failed'
   // What shows nothing isn't approved either.
   if (!isOver || (!isOpen(run) && !requirements.length)) return ['Run the validation first.']
   if (isOpen(run)) return ['The validation is still running.']
-  const outdated = outdatedBy(r)
+  const outdated = outdatedBy(record)
   const old = outdated
     ? `${outdated.live} is on the test environment now, and ${outdated.validated} was validated: run the validation again.`
     : 'What was validated has changed since: run the validation again.'
   return [
-    ...(outdated || r.stage.stale ? [old] : []),
-    ...openReasons({ waivers: waiversOf(r.project.id), scenarios, requirements }),
+    ...(outdated || record.stage.stale ? [old] : []),
+    ...openReasons({ waivers: waiversOf(record.project.id), scenarios, requirements }),
   ]
 }
 
-export function phaseOf(r: Stage09Memory): Stage09Phase {
-  const run = newestRun(r)
-  if (isStageDone(r.stage)) return 'approved'
-  if (r.upstream && !isStageDone(r.upstream)) return 'locked'
-  if (r.working || elsewhereOf(r)) return 'running'
+export function phaseOf(record: Stage09Memory): Stage09Phase {
+  const run = newestRun(record)
+  if (isStageDone(record.stage)) return 'approved'
+  if (record.upstream && !isStageDone(record.upstream)) return 'locked'
+  if (record.working || elsewhereOf(record)) return 'running'
   // New code was approved since: what was found in the code before says nothing about it.
-  const isStartedOver = run?.status === 'done' && r.stage.status === 'not_started'
-  if (!run || isStartedOver || run.status === 'canceled' || (run.status === 'queued' && !r.plan)) {
-    return r.target.url ? 'not_started' : 'no_target'
+  const isStartedOver = run?.status === 'done' && record.stage.status === 'not_started'
+  if (!run || isStartedOver || run.status === 'canceled' || (run.status === 'queued' && !record.plan)) {
+    return record.target.url ? 'not_started' : 'no_target'
   }
-  if (interruptionOf(r.runs) || isOpen(run)) return 'interrupted'
+  if (interruptionOf(record.runs) || isOpen(run)) return 'interrupted'
   if (run.status === 'failed') return 'failed'
-  return gateReasons(r).length ? 'review' : 'ready'
+  return gateReasons(record).length ? 'review' : 'ready'
 }
 
 /** An approval stands, unless what it was given for is another by now. */
-export const mayRunAgain = (r: Stage09Memory): boolean =>
-  Boolean(r.stage.stale || r.stage.carried || outdatedBy(r))
+export const mayRunAgain = (record: Stage09Memory): boolean =>
+  Boolean(record.stage.stale || record.stage.carried || outdatedBy(record))
 
 /** Why nothing of the stage can be changed now, whoever asks. */
-export function refusalOf(r: Stage09Memory): string | null {
-  const phase = phaseOf(r)
+export function refusalOf(record: Stage09Memory): string | null {
+  const phase = phaseOf(record)
   if (phase === 'approved') return 'The stage is approved.'
-  if (phase === 'no_target') return noAddress(r)
+  if (phase === 'no_target') return noAddress(record)
   if (phase !== 'locked') return null
-  return `Approve stage ${pad2(r.upstream?.number ?? r.stage.number - 1)} first: the validation runs against the approved test deployment.`
+  return `Approve stage ${pad2(record.upstream?.number ?? record.stage.number - 1)} first: the validation runs against the approved test deployment.`
 }
 
 export const noAddress = ({ project }: Pick<Stage09Memory, 'project'>): string =>

@@ -45,11 +45,11 @@ function memory({ run = 'needs_review', error, ...more }: Given = {}): Stage09Me
   } as unknown as Stage09Memory
 }
 
-const told = (r: Stage09Memory, ...events: Stage09Event[]) => {
+const told = (record: Stage09Memory, ...events: Stage09Event[]) => {
   for (const event of events) {
-    fold(r, { id: '1', run: 1, at: '2030-01-01T00:00:00Z', kind: 'event', body: JSON.stringify(event) })
+    fold(record, { id: '1', run: 1, at: '2030-01-01T00:00:00Z', kind: 'event', body: JSON.stringify(event) })
   }
-  return r
+  return record
 }
 
 const requirement = { id: 'R-01', text: 'Pay', verified: true, evidence: ['S-01'], note: null }
@@ -89,7 +89,7 @@ test('only an approval of something else than what is live can be followed by a 
 
 test('the log alone tells of a run, and the service’s records count more', () => {
   const asked = { agent: 'gemini', model: 'pro', costUsd: 0.0049 }
-  const r = told(
+  const record = told(
     memory({ target: NO_TARGET, costUsd: 0 }),
     { type: 'target', url: 'http://127.0.0.1:3000', version: 'v1', deploymentId: null },
     { type: 'plan', plan, product: 'PRODUCT.md v3', productHash: 'x', locale: null, ...asked },
@@ -106,7 +106,7 @@ test('the log alone tells of a run, and the service’s records count more', () 
     { type: 'sign_in', ok: false, username: 'ana', error: 'No form' },
     { type: 'verify', summary: 'Fine', requirements: [requirement], ...asked, costUsd: 0.0012 },
   )
-  expect(r).toMatchObject({
+  expect(record).toMatchObject({
     target: { host: '127.0.0.1:3000' },
     agent: 'gemini',
     accountError: 'No form',
@@ -116,7 +116,7 @@ test('the log alone tells of a run, and the service’s records count more', () 
   })
 
   const seen = { feature: 'Shop', passedOnRetry: false, durationMs: null, error: null }
-  layOver(r, {
+  layOver(record, {
     scenarios: [
       { id: 'scn_1', key: 'S-01', name: 'Tickets', status: 'passed', ...seen },
       { id: 'scn_7', key: 'S-07', name: 'Older', status: 'failed', ...seen },
@@ -132,10 +132,10 @@ test('the log alone tells of a run, and the service’s records count more', () 
       },
     ],
   })
-  expect(r.scenarios).toMatchObject([
+  expect(record.scenarios).toMatchObject([
     { id: 'scn_1', status: 'passed', durationMs: 40, error: 'Slow' },
     { id: null },
     { key: 'S-07', steps: [], screenshot: '.vask/validation/screenshots/S-07.png' },
   ])
-  expect(r.requirements).toMatchObject([{ verified: false, evidence: ['S-01', 'scn_gone'] }])
+  expect(record.requirements).toMatchObject([{ verified: false, evidence: ['S-01', 'scn_gone'] }])
 })

@@ -42,28 +42,32 @@ export const readResult = ({ project }: Place, runId: string, path: string): Pro
 const brought = new Map<string, Promise<void>>()
 
 /** Brings the results of a run on another computer, as that one has committed them. Never fails. */
-export async function bringResults(r: Stage09Memory, run: Run): Promise<void> {
-  if (!r.checkout || isOpen(run)) return
-  const bringing = brought.get(run.id) ?? bring(r, run)
+export async function bringResults(record: Stage09Memory, run: Run): Promise<void> {
+  if (!record.checkout || isOpen(run)) return
+  const bringing = brought.get(run.id) ?? bring(record, run)
   brought.set(run.id, bringing)
   await bringing
 }
 
-async function bring(r: Stage09Memory, run: Run): Promise<void> {
-  await beginResults(r, run.id)
-  const folder = resultsOfRun(r.project.id, run.id)
-  await copyStageFiles(targetOf(r), DIR, folder).catch(() => {})
+async function bring(record: Stage09Memory, run: Run): Promise<void> {
+  await beginResults(record, run.id)
+  const folder = resultsOfRun(record.project.id, run.id)
+  await copyStageFiles(targetOf(record), DIR, folder).catch(() => {})
   // The branch may have those of another run.
   const report = await readFile(join(folder, REPORT_PATH), 'utf8').catch(() => null)
-  if (report === null || r.reportText === null || !isCopy(r.reportText, report)) {
+  if (report === null || record.reportText === null || !isCopy(record.reportText, report)) {
     await rm(folder, { recursive: true, force: true })
   }
 }
 
 /** For the commit. */
-export async function resultFiles(r: Place, runId: string, paths: readonly string[]): Promise<StageFile[]> {
+export async function resultFiles(
+  record: Place,
+  runId: string,
+  paths: readonly string[],
+): Promise<StageFile[]> {
   const files = await Promise.all(
-    paths.map(async path => ({ path, content: await readResult(r, runId, path) })),
+    paths.map(async path => ({ path, content: await readResult(record, runId, path) })),
   )
   return files.filter(({ content }) => content !== null)
 }

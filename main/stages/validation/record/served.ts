@@ -22,14 +22,14 @@ export async function readServed(runId: string): Promise<Served> {
 
 /** Over what the log has told. */
 export function layOver(
-  r: Pick<Stage09Memory, 'scenarios' | 'requirements'>,
+  record: Pick<Stage09Memory, 'scenarios' | 'requirements'>,
   { scenarios, requirements }: Served,
 ): void {
-  for (const record of scenarios) {
-    const row = r.scenarios.find(({ key }) => key === record.key)
-    const { id, status, passedOnRetry, durationMs, error } = record
+  for (const scenario of scenarios) {
+    const row = record.scenarios.find(({ key }) => key === scenario.key)
+    const { id, status, passedOnRetry, durationMs, error } = scenario
     if (!row) {
-      r.scenarios.push(withoutPlan(record))
+      record.scenarios.push(withoutPlan(scenario))
     } else {
       Object.assign(row, {
         id,
@@ -40,13 +40,15 @@ export function layOver(
       })
     }
   }
-  if (requirements.length) r.requirements = requirements.map(check => requirementOf(r.scenarios, check))
+  if (requirements.length) {
+    record.requirements = requirements.map(check => requirementOf(record.scenarios, check))
+  }
 }
 
-const withoutPlan = (record: ScenarioRecord): ScenarioResult => ({
-  ...record,
+const withoutPlan = (scenario: ScenarioRecord): ScenarioResult => ({
+  ...scenario,
   steps: [],
-  screenshot: shotPath(record.key),
+  screenshot: shotPath(scenario.key),
   trace: null,
 })
 

@@ -11,8 +11,8 @@ export const NO_TARGET: ValidationTarget = { url: null, host: null, version: nul
 export const hostOf = (url: string | null): string | null => (url && URL.parse(url)?.host) || null
 
 /** Never fails: what can't be asked stays as it was. */
-export async function readTarget(r: Stage09Memory): Promise<void> {
-  const { id } = r.project
+export async function readTarget(record: Stage09Memory): Promise<void> {
+  const { id } = record.project
   const [environment, deployments] = await Promise.all([
     getEnvironment(id, 'test'),
     listDeployments(id, 'test'),
@@ -22,12 +22,12 @@ export async function readTarget(r: Stage09Memory): Promise<void> {
   const { url, liveVersion } = environment.data
   const version = (live && versionOf(live)) ?? shortened(liveVersion)
   if (url) {
-    r.target = { url, host: hostOf(url), version, deploymentId: live?.id ?? null }
+    record.target = { url, host: hostOf(url), version, deploymentId: live?.id ?? null }
     return
   }
   // The one who has deployed may not have told the service yet.
   const shown = live && driverOf('deploy_test')?.peek(id)?.environment
-  r.target =
+  record.target =
     shown?.url && shown.live
       ? {
           url: shown.url,

@@ -14,10 +14,10 @@ import { waiversOf } from './waivers-file'
 const isFinished = ({ status }: Stage09Memory['scenarios'][number]) =>
   status === 'passed' || status === 'flaky' || status === 'failed'
 
-export function view(r: Stage09Memory): OwnView<'validation'> {
-  const { project, upstream, scenarios, requirements, plan, report, reportText, checkout } = r
+export function view(record: Stage09Memory): OwnView<'validation'> {
+  const { project, upstream, scenarios, requirements, plan, report, reportText, checkout } = record
   const count = (status: string) => scenarios.filter(each => each.status === status).length
-  const { url, host, version } = r.target
+  const { url, host, version } = record.target
   const waivers = waiversOf(project.id)
   const place = (dir: string) => (checkout ? `${checkout.display}/${dir}` : dir)
   return {
@@ -28,11 +28,11 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
       status: upstream.status,
       kind: upstream.kind,
     },
-    runs: r.runs.toReversed(),
-    phase: phaseOf(r),
-    working: r.working,
+    runs: record.runs.toReversed(),
+    phase: phaseOf(record),
+    working: record.working,
     target: { url, host, version },
-    outdated: outdatedBy(r),
+    outdated: outdatedBy(record),
     scenarios: scenarios.map(each => ({
       ...each,
       as: plan?.scenarios.find(({ key }) => key === each.key)?.as ?? null,
@@ -48,13 +48,13 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
       ...each,
       ignored: requirementWaiver(waivers, each, scenarios),
     })),
-    summary: r.summary,
-    product: r.product,
-    featuresDoc: /^(.*\.md)(?: v\d+)?$/i.exec(r.product ?? '')?.[1] ?? r.featuresDoc,
-    planFrom: r.planFrom,
-    agent: { product: AGENT_PRODUCT[r.agent], name: AGENT_NAME[r.agent], model: r.model },
+    summary: record.summary,
+    product: record.product,
+    featuresDoc: /^(.*\.md)(?: v\d+)?$/i.exec(record.product ?? '')?.[1] ?? record.featuresDoc,
+    planFrom: record.planFrom,
+    agent: { product: AGENT_PRODUCT[record.agent], name: AGENT_NAME[record.agent], model: record.model },
     report:
-      report && reportText !== null && ownFile(r, report)
+      report && reportText !== null && ownFile(record, report)
         ? { artifactId: report.id, version: report.currentVersion, path: REPORT_PATH, text: reportText }
         : null,
     outputs: {
@@ -63,18 +63,18 @@ export function view(r: Stage09Memory): OwnView<'validation'> {
       screenshotsDir: place(SHOTS_DIR),
       tracesDir: place(TRACES_DIR),
     },
-    gateReasons: gateReasons(r),
-    error: r.error?.message ?? null,
-    gitError: r.gitError,
-    commit: r.commit,
+    gateReasons: gateReasons(record),
+    error: record.error?.message ?? null,
+    gitError: record.gitError,
+    commit: record.commit,
     checkout: checkout?.display ?? null,
-    costUsd: Math.round(r.costUsd * 100) / 100,
-    autoFix: viewFixes(r),
-    testing: r.policy,
+    costUsd: Math.round(record.costUsd * 100) / 100,
+    autoFix: viewFixes(record),
+    testing: record.policy,
     testAccount: {
-      username: r.accountUser,
+      username: record.accountUser,
       needed: plan ? userScenarios(plan).length : 0,
-      error: r.accountError,
+      error: record.accountError,
     },
   }
 }

@@ -41,7 +41,7 @@ const MINUTE_MS = 60_000
 
 /** Throws when the agent doesn't come to an end. */
 export async function ask(
-  r: Stage09Memory,
+  record: Stage09Memory,
   drive: Drive,
   tree: Tree,
   { purpose, does, makes }: Role,
@@ -60,21 +60,21 @@ export async function ask(
     writes: [],
     question,
     appendSystemPrompt: protocol,
-    timeoutMs: r.policy.timeoutMinutes * MINUTE_MS,
+    timeoutMs: record.policy.timeoutMinutes * MINUTE_MS,
     activity: ({ name }) => `${name} ${does}…`,
     onBlock(block) {
       if (block.kind !== 'tool') return
       steps++
-      tell(r, run, `${AGENT_PRODUCT[agent.engine]} · ${block.summary}`)
+      tell(record, run, `${AGENT_PRODUCT[agent.engine]} · ${block.summary}`)
       const minutes = Math.max(1, Math.round((Date.now() - since) / MINUTE_MS))
       const activity = `${agent.name} ${does} · step ${steps}, ${minutes} min · ${block.summary}`
-      workOn(r, activity.slice(0, LONGEST_ACTIVITY))
+      workOn(record, activity.slice(0, LONGEST_ACTIVITY))
     },
   })
-  const answer = await askAgent(r, drive, tree, askOf, again?.conversation)
+  const answer = await askAgent(record, drive, tree, askOf, again?.conversation)
   drive.signal.throwIfAborted()
   const { ok, engine, model, costUsd, error, code, way } = answer
-  log(r, run, { type: 'answer', agent: engine, model, costUsd })
+  log(record, run, { type: 'answer', agent: engine, model, costUsd })
   if (ok) return answer
   const hint = code === 'timeout' ? ' — the testing time limit: raise it in Test settings, then re-run' : ''
   const message = `${AGENT_PRODUCT[engine]} didn’t finish the ${makes}: ${error || 'it stopped'}${hint}`

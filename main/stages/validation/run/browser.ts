@@ -14,18 +14,18 @@ const WAIT_MS = 2000
 
 /** The caller disposes of the browser. */
 export async function openBrowser(
-  r: Stage09Memory,
+  record: Stage09Memory,
   { run, env, signal }: Drive,
   base: string,
 ): Promise<ValidationBrowser> {
-  workOn(r, 'Opening Playwright…')
-  const environment = await getEnvironment(r.project.id, 'production')
+  workOn(record, 'Opening Playwright…')
+  const environment = await getEnvironment(record.project.id, 'production')
   const production = environment.ok ? environment.data.url : null
-  const line = (text: string, level: Parameters<typeof tell>[3]) => tell(r, run, text, level)
+  const line = (text: string, level: Parameters<typeof tell>[3]) => tell(record, run, text, level)
   const open = async () => {
     const browser = new ValidationBrowser({ base, production, env, signal, line })
     try {
-      log(r, run, { type: 'browser', server: await browser.open() })
+      log(record, run, { type: 'browser', server: await browser.open() })
       used('playwright')
       return browser
     } catch (error) {

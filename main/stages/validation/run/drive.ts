@@ -29,20 +29,20 @@ interface RunOptions {
 }
 
 /** Goes on by itself: the answer shows it at work already. */
-export function drive(r: Stage09Memory, options: RunOptions = {}): Result<Stage09View> {
+export function drive(record: Stage09Memory, options: RunOptions = {}): Result<Stage09View> {
   const { begunBy = 'user', isAsked = true, replan = false } = options
   const { begins, ended } = aroundRun()
   let outcome: RunOutcome = 'stopped'
   let drive: Drive | null = null
   let isMissing = false
-  r.begunBy = begunBy
-  if (isAsked) begins(r, begunBy)
+  record.begunBy = begunBy
+  if (isAsked) begins(record, begunBy)
   const work = { ...workNow('Starting…'), scenario: null }
-  return start(store, r, work, {
+  return start(store, record, work, {
     async run(job) {
       try {
-        drive = await takeRun(r, job, options)
-        await validate(r, drive, replan)
+        drive = await takeRun(record, job, options)
+        await validate(record, drive, replan)
         outcome = 'validated'
       } catch (error) {
         isMissing = error instanceof BrowserMissing
@@ -50,40 +50,40 @@ export function drive(r: Stage09Memory, options: RunOptions = {}): Result<Stage0
       }
     },
     async failed({ stopped, lost, ...failure }) {
-      if (!stopped && (isAsked || drive)) r.error = failure
-      for (const row of r.scenarios) {
+      if (!stopped && (isAsked || drive)) record.error = failure
+      for (const row of record.scenarios) {
         if (row.status === 'running') row.status = 'queued'
       }
       if (!stopped) outcome = 'failed'
       if (!drive || lost) return
       if (stopped) {
-        log(r, drive.run, { type: 'canceled' })
-        await close(store, r, drive.run, CANCELED_BY_USER)
+        log(record, drive.run, { type: 'canceled' })
+        await close(store, record, drive.run, CANCELED_BY_USER)
       } else {
-        await close(store, r, drive.run, {
+        await close(store, record, drive.run, {
           ...failure,
           code: isMissing ? 'tool_missing' : 'validation_failed',
         })
       }
     },
-    ended: () => ended(r, outcome),
+    ended: () => ended(record, outcome),
   })
 }
 
 /** The one that waits, or a new one. Whatever is known of an earlier one makes room for it. */
-async function takeRun(r: Stage09Memory, job: Job, { override = null }: RunOptions): Promise<Drive> {
-  await readTarget(r)
-  if (!r.target.url) throw new Error(noAddress(r))
-  const known = newestRun(r)
-  const hasPlan = r.plan !== null
+async function takeRun(record: Stage09Memory, job: Job, { override = null }: RunOptions): Promise<Drive> {
+  await readTarget(record)
+  if (!record.target.url) throw new Error(noAddress(record))
+  const known = newestRun(record)
+  const hasPlan = record.plan !== null
   const drive = await claim(
-    r,
+    record,
     job,
     newest => queuedToClaim(newest, known, hasPlan) !== null,
     override ? { testing: override } : {},
   )
   // An approved stage that runs again isn't approved any more, and its branch is a new one.
-  if (isStageDone(r.stage)) await store.refresh(r)
-  Object.assign(r, ofNoRun(), { override, policy: testingPolicy(r.project.id, override) })
+  if (isStageDone(record.stage)) await store.refresh(record)
+  Object.assign(record, ofNoRun(), { override, policy: testingPolicy(record.project.id, override) })
   return drive
 }

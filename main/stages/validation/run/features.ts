@@ -18,16 +18,16 @@ export interface FeaturesText {
 }
 
 /** Without an approved one, the repository's. A link that leads out of it is none. */
-export async function readFeatures(r: Stage09Memory): Promise<FeaturesText | null> {
-  const approved = await readFeaturesDocument(r.project)
+export async function readFeatures(record: Stage09Memory): Promise<FeaturesText | null> {
+  const approved = await readFeaturesDocument(record.project)
   if (approved?.text.trim()) {
     const { fileName: name, currentVersion, stageNumber } = approved.document
     const label = `${name} v${currentVersion}`
     return { text: approved.text, name, label, source: `${label} (approved in stage ${pad2(stageNumber)})` }
   }
-  const stage = stageOfKind(r.project.stages, 'features')
+  const stage = stageOfKind(record.project.stages, 'features')
   for (const path of featuresDocPaths(stage ?? { artifactName: '' })) {
-    const text = await readStageFile(targetOf(r), path)
+    const text = await readStageFile(targetOf(record), path)
     const name = basename(path)
     if (text?.trim()) return { text, name, label: name, source: path }
   }

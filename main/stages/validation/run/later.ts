@@ -11,9 +11,9 @@ export type RunOutcome =
   | 'stopped'
 
 interface Around {
-  begins(r: Stage09Memory, by: 'user' | 'autopilot'): void
+  begins(record: Stage09Memory, by: 'user' | 'autopilot'): void
   /** The record is free again. */
-  ended(r: Stage09Memory, outcome: RunOutcome): void
+  ended(record: Stage09Memory, outcome: RunOutcome): void
 }
 
 const around: Around = { begins: () => {}, ended: () => {} }

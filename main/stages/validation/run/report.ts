@@ -16,27 +16,29 @@ import { renderReport } from '../verdict/report'
 
 const LONGEST_ERROR = 500
 
-export async function reportScenarios(r: Stage09Memory, { run }: Drive): Promise<void> {
-  const scenarios = r.scenarios.map(({ key, feature, name, status, passedOnRetry, durationMs, error }) => ({
-    key,
-    feature,
-    name,
-    status,
-    passedOnRetry,
-    durationMs: durationMs && Math.round(durationMs),
-    error: error?.slice(0, LONGEST_ERROR),
-  }))
+export async function reportScenarios(record: Stage09Memory, { run }: Drive): Promise<void> {
+  const scenarios = record.scenarios.map(
+    ({ key, feature, name, status, passedOnRetry, durationMs, error }) => ({
+      key,
+      feature,
+      name,
+      status,
+      passedOnRetry,
+      durationMs: durationMs && Math.round(durationMs),
+      error: error?.slice(0, LONGEST_ERROR),
+    }),
+  )
   const stored = await call<ScenarioRecord[]>('POST', path`/runs/${run.id}/scenarios`, { scenarios })
   if (!stored.ok) throw new Error(`Couldn’t record the scenarios: ${stored.error.message}`)
   for (const { id, key } of stored.data) {
-    const row = r.scenarios.find(each => each.key === key)
+    const row = record.scenarios.find(each => each.key === key)
     if (row) row.id = id
   }
 }
 
-export async function reportRequirements(r: Stage09Memory, { run }: Drive): Promise<void> {
-  const idOf = (key: string) => r.scenarios.find(each => each.key === key)?.id ?? []
-  const requirementChecks = r.requirements.map(({ id, text, verified, evidence, note }) => ({
+export async function reportRequirements(record: Stage09Memory, { run }: Drive): Promise<void> {
+  const idOf = (key: string) => record.scenarios.find(each => each.key === key)?.id ?? []
+  const requirementChecks = record.requirements.map(({ id, text, verified, evidence, note }) => ({
     requirementId: id,
     requirementText: text,
     verified,
@@ -49,13 +51,13 @@ export async function reportRequirements(r: Stage09Memory, { run }: Drive): Prom
 
 /** `former` are the plans before: what their scenarios have left in the repository goes. */
 export async function writeReport(
-  r: Stage09Memory,
+  record: Stage09Memory,
   { run, env }: Drive,
   plan: ValidationPlan,
   { since, former }: { since: number; former: readonly ValidationPlan[] },
 ): Promise<void> {
-  workOn(r, `Writing ${REPORT}…`)
-  const { project, stage, scenarios, requirements, summary, tested, agent, model } = r
+  workOn(record, `Writing ${REPORT}…`)
+  const { project, stage, scenarios, requirements, summary, tested, agent, model } = record
   const content = renderReport({
     projectName: project.name,
     stage,
@@ -69,9 +71,9 @@ export async function writeReport(
     agent: AGENT_PRODUCT[agent],
     durationMs: Date.now() - since,
   })
-  await writeResult(r, run.id, REPORT_PATH, content)
+  await writeResult(record, run.id, REPORT_PATH, content)
   const written = await resultFiles(
-    r,
+    record,
     run.id,
     scenarios.flatMap(({ screenshot, trace }) => [screenshot, trace].filter(path => path !== null)),
   )
@@ -81,18 +83,23 @@ export async function writeReport(
     .filter(path => !written.some(file => file.path === path))
   const files: StageFile[] = [
     { path: REPORT_PATH, content },
-    { path: PLAN_PATH, content: planFile(r, plan) },
+    { path: PLAN_PATH, content: planFile(record, plan) },
     ...written,
     ...gone.map(path => ({ path, content: null })),
   ]
   const subject = `test(stage-${pad2(stage.number)}): ${REPORT}, screenshots and traces (run #${run.number})`
   // The stage's branch tells what is wrong with it. The results count all the same.
-  await commitFiles(targetOf(r), { subject, run }, files, { env }).catch(() => {})
+  await commitFiles(targetOf(record), { subject, run }, files, { env }).catch(() => {})
   // Last, so that whoever finds it needn't look for the others.
-  r.report = await upload(r, r.report, { file: REPORT, content, note: `Run #${run.number}`, run })
-  r.reportText = content
-  const { id: artifactId, currentVersion: version } = r.report
-  log(r, run, { type: 'artifact', artifactId, version, sha256: digestOf(content) })
+  record.report = await upload(record, record.report, {
+    file: REPORT,
+    content,
+    note: `Run #${run.number}`,
+    run,
+  })
+  record.reportText = content
+  const { id: artifactId, currentVersion: version } = record.report
+  log(record, run, { type: 'artifact', artifactId, version, sha256: digestOf(content) })
 }
 
 function planFile({ locale, tested }: Stage09Memory, { scenarios, requirements }: ValidationPlan): string {

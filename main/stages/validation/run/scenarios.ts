@@ -21,7 +21,7 @@ const BLOCKED = {
 const NO_ACCOUNT = 'Needs a signed-in user: add a test account in this stage, then re-run.'
 
 export async function walk(
-  r: Stage09Memory,
+  record: Stage09Memory,
   drive: Drive,
   browser: ValidationBrowser,
   plan: ValidationPlan,
@@ -34,27 +34,27 @@ export async function walk(
   for (const scenario of plan.scenarios) {
     const { key, name } = scenario
     signal.throwIfAborted()
-    const row = r.scenarios.find(each => each.key === key)
+    const row = record.scenarios.find(each => each.key === key)
     if (row) row.status = 'running'
-    const show = () => workOn(r, `${key} · ${name}`, key)
+    const show = () => workOn(record, `${key} · ${name}`, key)
     show()
     let blocked: string | null = null
     if (users.includes(key)) {
-      signedIn ??= signIn(r, drive, browser, plan, account)
+      signedIn ??= signIn(record, drive, browser, plan, account)
       blocked = await signedIn
       show()
     }
     const seen = blocked
       ? { ...BLOCKED, error: blocked }
-      : await tryTwice(r, drive, browser, scenario, users.includes(key))
-    log(r, run, { type: 'scenario', key, ...seen })
-    workOn(r, `${key} · ${name}`, key)
+      : await tryTwice(record, drive, browser, scenario, users.includes(key))
+    log(record, run, { type: 'scenario', key, ...seen })
+    workOn(record, `${key} · ${name}`, key)
   }
 }
 
 /** Why nobody is signed in; null when the test account is. */
 async function signIn(
-  r: Stage09Memory,
+  record: Stage09Memory,
   { run, signal }: Drive,
   browser: ValidationBrowser,
   { signIn: entry }: ValidationPlan,
@@ -62,10 +62,10 @@ async function signIn(
 ): Promise<string | null> {
   if (!account || !entry) return NO_ACCOUNT
   const { username } = account
-  const where = `Signing in to ${r.target.host ?? r.target.url} as ${username}`
-  workOn(r, `${where}…`)
+  const where = `Signing in to ${record.target.host ?? record.target.url} as ${username}`
+  workOn(record, `${where}…`)
   tell(
-    r,
+    record,
     run,
     `${where} for the signed-in scenarios (the password goes through the browser’s secrets, never the log).`,
     'info',
@@ -73,14 +73,14 @@ async function signIn(
   const error = await browser.signIn(entry)
   signal.throwIfAborted()
   const failure = error && `Couldn’t sign in as ${username}: ${error}`
-  tell(r, run, failure ?? `Signed in as ${username}.`, failure ? 'error' : 'ok')
-  log(r, run, { type: 'sign_in', ok: !error, username, error })
+  tell(record, run, failure ?? `Signed in as ${username}.`, failure ? 'error' : 'ok')
+  log(record, run, { type: 'sign_in', ok: !error, username, error })
   return failure
 }
 
 /** The pages of a product that has just been deployed may be slow the first time. */
 async function tryTwice(
-  r: Stage09Memory,
+  record: Stage09Memory,
   { run, signal }: Drive,
   browser: ValidationBrowser,
   scenario: PlannedScenario,
@@ -98,11 +98,11 @@ async function tryTwice(
   const last = attempts.at(-1)!
   const isFlaky = last.ok && attempts.length > 1
   const picture = last.screenshot ?? first.screenshot
-  if (picture) await writeResult(r, run.id, shotPath(key), picture)
+  if (picture) await writeResult(record, run.id, shotPath(key), picture)
   if (attempts.length > 1) {
     const trace = {
       scenario: { key, feature, name, steps },
-      target: r.tested?.url ?? null,
+      target: record.tested?.url ?? null,
       attempts: attempts.map(({ ok, error, durationMs, calls }, at) => ({
         attempt: at + 1,
         ok,
@@ -111,7 +111,7 @@ async function tryTwice(
         calls,
       })),
     }
-    await writeResult(r, run.id, tracePath(key), `${JSON.stringify(trace, null, 2)}\n`)
+    await writeResult(record, run.id, tracePath(key), `${JSON.stringify(trace, null, 2)}\n`)
   }
   const error = isFlaky ? first.error : last.error
   return {

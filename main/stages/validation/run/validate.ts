@@ -37,42 +37,42 @@ import { walk } from './scenarios'
 type Planned = Omit<Extract<Stage09Event, { type: 'plan' }>, 'type' | 'locale'>
 
 /** The run is claimed, and the record empty. */
-export async function validate(r: Stage09Memory, drive: Drive, replan: boolean): Promise<void> {
+export async function validate(record: Stage09Memory, drive: Drive, replan: boolean): Promise<void> {
   const { run, signal } = drive
   const since = Date.now()
-  const { url, version, deploymentId } = r.target
-  if (!url) throw new Error(noAddress(r))
-  log(r, run, { type: 'target', url, version, deploymentId })
-  const { sources, ...effective } = r.policy
-  log(r, run, { type: 'policy', override: r.override, effective })
-  await beginResults(r, run.id)
+  const { url, version, deploymentId } = record.target
+  if (!url) throw new Error(noAddress(record))
+  log(record, run, { type: 'target', url, version, deploymentId })
+  const { sources, ...effective } = record.policy
+  log(record, run, { type: 'policy', override: record.override, effective })
+  await beginResults(record, run.id)
 
-  workOn(r, 'Preparing the checkout…')
-  await bringCheckout(store, r, drive)
-  workOn(r, `Reading ${r.featuresDoc}…`)
-  const features = await readFeatures(r)
+  workOn(record, 'Preparing the checkout…')
+  await bringCheckout(store, record, drive)
+  workOn(record, `Reading ${record.featuresDoc}…`)
+  const features = await readFeatures(record)
   if (!features) {
     throw new Error(
-      `${r.featuresDoc} isn’t approved yet: there are no requirements to validate (${stageCalled(r.project.stages, 'features')}).`,
+      `${record.featuresDoc} isn’t approved yet: there are no requirements to validate (${stageCalled(record.project.stages, 'features')}).`,
     )
   }
-  const prior = await priorPlan(r.runs, run)
-  const released = await releasedBefore(r)
+  const prior = await priorPlan(record.runs, run)
+  const released = await releasedBefore(record)
 
-  const browser = await openBrowser(r, drive, url)
+  const browser = await openBrowser(record, drive, url)
   let plan: ValidationPlan
   try {
-    const planned = await inCheckout(store, r, drive, async tree => {
-      await readNewest(r, drive, tree)
+    const planned = await inCheckout(store, record, drive, async tree => {
+      await readNewest(record, drive, tree)
       const sha = await tree.head()
-      if (sha) log(r, run, { type: 'commit', sha, branch: tree.branch })
-      workOn(r, `Comparing ${features.label} with the last plan…`)
+      if (sha) log(record, run, { type: 'commit', sha, branch: tree.branch })
+      workOn(record, `Comparing ${features.label} with the last plan…`)
       const hash = productHash(features.text)
       const { reuse, line } = decideReuse(prior, { label: features.label, hash }, replan)
-      if (line) tell(r, run, line)
+      if (line) tell(record, run, line)
       if (!reuse || !prior) {
         return {
-          ...(await makePlan(r, drive, tree, features, { url, locale: localeOf(released), replan })),
+          ...(await makePlan(record, drive, tree, features, { url, locale: localeOf(released), replan })),
           productHash: hash,
         }
       }
@@ -88,45 +88,48 @@ export async function validate(r: Stage09Memory, drive: Drive, replan: boolean):
     })
     const whole = withLive(ownPlan(planned.plan), released)
     plan = whole.plan
-    for (const line of linesOf(whole)) tell(r, run, line)
-    const locale = await useLocale(r, drive, browser, plan)
-    log(r, run, { type: 'plan', ...planned, plan, locale })
-    store.emit(r)
+    for (const line of linesOf(whole)) tell(record, run, line)
+    const locale = await useLocale(record, drive, browser, plan)
+    log(record, run, { type: 'plan', ...planned, plan, locale })
+    store.emit(record)
     const users = userScenarios(plan).length
-    const account = users ? await readAccount(r.project.id) : null
-    r.accountUser = account?.username ?? r.accountUser
+    const account = users ? await readAccount(record.project.id) : null
+    record.accountUser = account?.username ?? record.accountUser
     if (account) await browser.useAccount(account)
-    else if (users) tell(r, run, accountNeeded(users), 'error')
-    await walk(r, drive, browser, plan, account)
+    else if (users) tell(record, run, accountNeeded(users), 'error')
+    await walk(record, drive, browser, plan, account)
   } finally {
     await browser.dispose()
   }
-  await mustBeSame(r, run)
+  await mustBeSame(record, run)
   await drive.check()
-  await reportScenarios(r, drive)
+  await reportScenarios(record, drive)
 
-  await inCheckout(store, r, drive, async tree => {
-    const mode = r.policy.llmReview
+  await inCheckout(store, record, drive, async tree => {
+    const mode = record.policy.llmReview
     const {
       engine: agent,
       model,
       text,
-    } = await ask(r, drive, tree, VERIFIER, {
-      prompt: verifyPrompt(plan, r.scenarios),
+    } = await ask(record, drive, tree, VERIFIER, {
+      prompt: verifyPrompt(plan, record.scenarios),
       protocol: verifyProtocol(mode),
-      about: [r.target.version, r.target.deploymentId],
+      about: [record.target.version, record.target.deploymentId],
     })
-    log(r, run, { type: 'verify', ...verify(text, plan, r.scenarios, mode), agent, model })
+    log(record, run, { type: 'verify', ...verify(text, plan, record.scenarios, mode), agent, model })
   })
-  await reportRequirements(r, drive)
+  await reportRequirements(record, drive)
   await drive.check()
-  await writeReport(r, drive, plan, {
+  await writeReport(record, drive, plan, {
     since,
     former: [prior?.event.plan ?? [], ...released.map(({ plan }) => plan)].flat(),
   })
-  await mustBeSame(r, run)
+  await mustBeSame(record, run)
   signal.throwIfAborted()
-  await finish(store, r, run, { costUsd: r.costUsd, outputs: ownVersions(r.stage.number, [r.report]) })
+  await finish(store, record, run, {
+    costUsd: record.costUsd,
+    outputs: ownVersions(record.stage.number, [record.report]),
+  })
 }
 
 function linesOf({ plan, lost }: ReturnType<typeof withLive>): string[] {
@@ -142,27 +145,27 @@ function linesOf({ plan, lost }: ReturnType<typeof withLive>): string[] {
 }
 
 /** What the address shows was built from the base branch, which has moved on since the stage's first run. */
-async function readNewest(r: Stage09Memory, { run, signal }: Drive, tree: Tree): Promise<void> {
+async function readNewest(record: Stage09Memory, { run, signal }: Drive, tree: Tree): Promise<void> {
   try {
     await tree.catchUp()
     await tree.followBase()
   } catch (error) {
     signal.throwIfAborted()
     // The browser sees what is live all the same.
-    tell(r, run, `The plan may know an older version of the code: ${messageOf(error)}`, 'error')
+    tell(record, run, `The plan may know an older version of the code: ${messageOf(error)}`, 'error')
   }
 }
 
 async function makePlan(
-  r: Stage09Memory,
+  record: Stage09Memory,
   drive: Drive,
   tree: Tree,
   { text, name, label, source }: FeaturesText,
   { url: target, locale, replan }: { url: string; locale: string | undefined; replan: boolean },
 ): Promise<Omit<Planned, 'productHash'>> {
-  const screens = await readStageFile(targetOf(r), SCREENS_PATH).catch(() => null)
+  const screens = await readStageFile(targetOf(record), SCREENS_PATH).catch(() => null)
   const subject = {
-    projectName: r.project.name,
+    projectName: record.project.name,
     target,
     screens,
     locale,
@@ -173,19 +176,19 @@ async function makePlan(
   const how = { protocol: planProtocol(name), about: replan && drive.run.id }
   const context = { document: name, features: parseProductFeatures(text) }
   const first = await orOnceMore(
-    again => ask(r, drive, tree, PLANNER, { prompt: planPrompt(subject), ...how }, again),
+    again => ask(record, drive, tree, PLANNER, { prompt: planPrompt(subject), ...how }, again),
     async ({ text, engine: agent, model }) => ({ ...parsePlan(text, context), agent, model }),
   )
   const { agent, model } = first
   let { plan, notes } = first
   const open = untried(plan)
   if (open.length) {
-    tell(r, drive.run, `No scenario tries ${open.map(({ id }) => id).join(', ')}: asking once more.`)
+    tell(record, drive.run, `No scenario tries ${open.map(({ id }) => id).join(', ')}: asking once more.`)
     const prompt = morePrompt(subject, plan, open)
     // The first plan holds without it.
-    const more = await ask(r, drive, tree, PLANNER, { prompt, ...how }).catch(error => {
+    const more = await ask(record, drive, tree, PLANNER, { prompt, ...how }).catch(error => {
       drive.signal.throwIfAborted()
-      tell(r, drive.run, messageOf(error), 'error')
+      tell(record, drive.run, messageOf(error), 'error')
     })
     if (more) {
       const complete = withMore(plan, more.text)
@@ -194,24 +197,24 @@ async function makePlan(
     }
   }
   const left = untried(plan).map(({ text }) => `No scenario tries “${text}”: it’s yours to try.`)
-  for (const note of [...notes, ...left]) tell(r, drive.run, note)
+  for (const note of [...notes, ...left]) tell(record, drive.run, note)
   return { plan, product: label, agent, model }
 }
 
 async function useLocale(
-  r: Stage09Memory,
+  record: Stage09Memory,
   { run }: Drive,
   browser: ValidationBrowser,
   plan: ValidationPlan,
 ): Promise<string | null> {
   const { locale, from } = await browser.useLocale(plan.locale ?? null)
-  const host = r.tested?.host ?? r.tested?.url
+  const host = record.tested?.host ?? record.tested?.url
   const lines = {
     plan: `The plan’s texts are in ${locale}: the browser asks for ${locale}.`,
     app: `The plan doesn’t say which language its texts are in: the browser asks for ${locale}, the one ${host} serves when a browser asks for none.`,
     neither: `Neither the plan nor ${host} says which language the texts are in: the browser keeps this machine’s language.`,
   }
-  tell(r, run, lines[from ?? 'neither'])
+  tell(record, run, lines[from ?? 'neither'])
   return locale
 }
 
@@ -219,13 +222,13 @@ const accountNeeded = (count: number) =>
   `${count === 1 ? '1 scenario needs' : `${count} scenarios need`} a signed-in user and there’s no test account: add one in this stage, then re-run.`
 
 /** Half of the pages may have been another version's. */
-async function mustBeSame(r: Stage09Memory, { startedAt }: Run): Promise<void> {
-  await readTarget(r)
-  const { tested, target } = r
+async function mustBeSame(record: Stage09Memory, { startedAt }: Run): Promise<void> {
+  await readTarget(record)
+  const { tested, target } = record
   if (!tested) return
   const other = isAnother(tested, target)
     ? (target.version ?? 'Another version')
-    : startedAt && (await seenMeanwhile(r.project.id, tested, startedAt))
+    : startedAt && (await seenMeanwhile(record.project.id, tested, startedAt))
   if (!other) return
   throw new Error(
     `${other} was deployed to test while ${tested.version ?? 'the one before'} was validated: run the validation again.`,

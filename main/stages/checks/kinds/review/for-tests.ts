@@ -26,23 +26,23 @@ export async function testReviews(tools: string[] = []) {
   const t = await testStages({ upTo: 'testing', pipelineFile: { content } })
   t.seed.commit('src/pay.js', 'export const pay = () => 1\n')
   t.seed.git('push', '--quiet', 'origin', 'HEAD:main')
-  const r = must(await store.recordOf(t.id))
-  const run = must(await startRun(t.id, r.stage.number, { trigger: 'user' }))
+  const record = must(await store.recordOf(t.id))
+  const run = must(await startRun(t.id, record.stage.number, { trigger: 'user' }))
   const review = async (llm: Partial<LlmReviewContext> = {}, more: Partial<CheckContext> = {}) => {
     const { signal } = new AbortController()
     const drive = { run, env: process.env, signal, say() {}, async check() {} } as unknown as Drive
-    return inCheckout(store, r, drive, async tree => {
+    return inCheckout(store, record, drive, async tree => {
       const sha = (await tree.head())!
       must(await ensureReportsDir(tree.path, tree.path))
       const { context, lines } = await testContext(tree.path, {
         shellEnv: process.env,
-        stageTools: r.stage.tools,
-        project: r.project,
+        stageTools: record.stage.tools,
+        project: record.project,
         featuresDocs: featuresDocPaths({ artifactName: '' }),
         commit: { sha, branch: tree.branch },
         llm: { mode: 'balanced', maxRounds: 3, round: 1, previous: [], since: null, ...llm },
         reviewer: {
-          ask: askOf => askAgent(r, drive, tree, askOf),
+          ask: askOf => askAgent(record, drive, tree, askOf),
           once: (_, ask) => ask(),
           changed: since => tree.changed(since),
         },

@@ -13,13 +13,13 @@ test('what a review has found is mended, verified in the next round, and known t
     { others: 'echo Edited > README.md' },
     { say: `\`\`\`json\n${JSON.stringify({ summary: 'It pays too little.', findings: [bug] })}\n\`\`\`` },
   ])
-  const r = await t.run({ kind: 'new-run' })
-  expect([r.error, await t.findings('llm_review')]).toEqual([null, ['llm.bug: open']])
+  const record = await t.run({ kind: 'new-run' })
+  expect([record.error, await t.findings('llm_review')]).toEqual([null, ['llm.bug: open']])
   // The user has gone on meanwhile: that stays where it is, belongs to the product, and is checked.
   expect([t.checkout.read('README.md'), t.checkout.git('stash', 'list')]).toEqual(['Edited\n', ''])
   const { findings, lines } = await t.row('llm_review')
   expect(lines.map(({ text }) => text)).toContain('Changed meanwhile, and maybe not seen: README.md')
-  expect(r.gitError).toBeNull()
+  expect(record.gitError).toBeNull()
   const [found] = findings
   expect(found!.snippet).toBe('export const pay = () => 1')
 
@@ -27,15 +27,15 @@ test('what a review has found is mended, verified in the next round, and known t
     { write: 'pay.js', content: 'export const pay = price => price\n' },
     { say: 'COMMIT: fix(pay): take the price' },
   ])
-  queueFix(r, found!.id)
+  queueFix(record, found!.id)
   await t.run()
-  expect([r.error, await t.findings('llm_review')]).toEqual([null, ['llm.bug: fixed']])
+  expect([record.error, await t.findings('llm_review')]).toEqual([null, ['llm.bug: fixed']])
   expect(String(t.turns().at(-1)!.prompt)).toMatch(
     /"title": "Everything costs 1"[\s\S]*<changed since="\w{7}">\npay\.js\nREADME\.md\n<\/changed>/,
   )
   expect((await t.row('llm_review')).summary).toBe('The earlier finding verified fixed')
   // What the user hasn't committed is merged by nobody but them.
-  expect(r.runs.at(-1)).toMatchObject({ status: 'needs_review' })
+  expect(record.runs.at(-1)).toMatchObject({ status: 'needs_review' })
 
   t.checkout.git('restore', 'README.md')
   const turns = t.turns().length

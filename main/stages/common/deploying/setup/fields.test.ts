@@ -74,13 +74,13 @@ test('every field is saved, goes to production, and is there again on the way ba
     ports: [{ container: 5000, host: 9000 }],
     containerPort: 5000,
   }
-  const r = memory({ testSetup, setup: testProduction(own) })
-  placeConfig(r)
-  const released = setupForSteps(r)
+  const record = memory({ testSetup, setup: testProduction(own) })
+  placeConfig(record)
+  const released = setupForSteps(record)
   expect(released).toEqual({ ...WHOLE, ...own, compose: null, derived: [], former: [] })
 
   const v1 = release('v1')
-  const entry = newEntry(r, v1, { version: 'v1', image: 'acme/shop:v1', sha: null })
+  const entry = newEntry(record, v1, { version: 'v1', image: 'acme/shop:v1', sha: null })
   const { text, ts } = eventChunk({ type: 'release', deploymentId: v1.id, entry })
   const back = setupOf(entryBack(entryIn(text, ts), 'dep_v2', null))
   // The release's variables are on the host.

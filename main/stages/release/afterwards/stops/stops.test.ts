@@ -16,7 +16,7 @@ await describeOnHost('earlier versions', host => {
 
   test('are stopped after their hour, unless somebody has gone back to them', async () => {
     const t = await testedShop(host)
-    const r = { project: { id: t.id }, workspaceId: activeWorkspaceId(), deployments: [] } as never
+    const record = { project: { id: t.id }, workspaceId: activeWorkspaceId(), deployments: [] } as never
     const start = (name: string, port: number) => {
       const labels = { project: t.id, environment: 'production', version: name, port }
       const args = Object.entries(labels).flatMap(([key, value]) => ['--label', `plovin.${key}=${value}`])
@@ -39,9 +39,9 @@ await describeOnHost('earlier versions', host => {
     const target = { forward_scheme: 'http', forward_host: '127.0.0.1', forward_port: 24_001 }
     const served = { certificate_id: 0, ssl_forced: false, http2_support: false, enabled: true }
     t.proxy.hosts.push({ id: 1, domain_names: ['shop.example.com'], ...target, ...served })
-    scheduleStop(r, 'one', 'hour')
-    scheduleStop(r, 'two', 'hour')
-    scheduleStop(r, 'three', 'day')
+    scheduleStop(record, 'one', 'hour')
+    scheduleStop(record, 'two', 'hour')
+    scheduleStop(record, 'three', 'day')
 
     // Another host has the same ports.
     const elsewhere = { ...target, forward_host: '10.0.0.9', forward_port: 24_000 }
@@ -58,10 +58,10 @@ await describeOnHost('earlier versions', host => {
 
     // Nobody asks for the one that serves again any more.
     t.proxy.hosts[0]!.forward_port = 24_002
-    unscheduleStop(r, 'three')
+    unscheduleStop(record, 'three')
     await runStops(later + 24 * HOUR_MS)
     expect(running()).toEqual(['three', 'two'])
-    scheduleStop(r, 'two', 'hour')
+    scheduleStop(record, 'two', 'hour')
     await runStops(later + HOUR_MS)
     expect(running()).toEqual(['three'])
 
@@ -76,7 +76,7 @@ await describeOnHost('earlier versions', host => {
     writeFileSync(slow, script, { mode: 0o755 })
     t.settings({ ...t.addresses, PLOVIN_SSH_COMMAND: slow })
     t.proxy.hosts[0]!.forward_port = 24_001
-    scheduleStop(r, 'three', 'hour')
+    scheduleStop(record, 'three', 'hour')
     const stopped = runStops(later + HOUR_MS)
     await expect.poll(() => existsSync(stops)).toBe(true)
     t.proxy.hosts[0]!.forward_port = 24_002
@@ -88,7 +88,7 @@ await describeOnHost('earlier versions', host => {
     const labels = ['--label', `plovin.project=${t.id}`, '--label', 'plovin.environment=production']
     docker('create', '--name', 'orders', ...labels, '-v', '/data', 'node:22-slim', 'node')
     t.proxy.hosts[0]!.enabled = false
-    scheduleStop(r, 'three', 'hour')
+    scheduleStop(record, 'three', 'hour')
     await runStops(later + 8 * 24 * HOUR_MS)
     expect(docker('ps', '--all', '--format', '{{.Names}} {{.State}}')).toBe('orders created\nthree exited')
   })

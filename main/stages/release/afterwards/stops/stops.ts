@@ -41,8 +41,8 @@ const isFor = (projectId: string, container: string) => (stop: ContainerStop) =>
   stop.projectId === projectId && stop.container === container
 
 /** `kept`: how long it goes on. */
-export function scheduleStop(r: Released, container: string, kept: keyof typeof KEPT_MS): void {
-  const { project, workspaceId, deployments } = r
+export function scheduleStop(record: Released, container: string, kept: keyof typeof KEPT_MS): void {
+  const { project, workspaceId, deployments } = record
   const isSame = isFor(project.id, container)
   const stop: ContainerStop = {
     projectId: project.id,
@@ -86,11 +86,11 @@ export const runStops = lookNow
 
 /** Whoever looks for the container later finds out where it went. */
 const tell = ({ projectId, container, deploymentId }: ContainerStop): Promise<unknown> =>
-  store.use(projectId, r => {
-    const released = r.deployments.find(({ id }) => id === deploymentId)
+  store.use(projectId, record => {
+    const released = record.deployments.find(({ id }) => id === deploymentId)
     const id = released?.runIds.at(-1)
     if (released && id) {
-      store.log(r, { id } as Run, [
+      store.log(record, { id } as Run, [
         eventChunk({ type: 'stopped-previous', deploymentId: released.id, container }),
       ])
     }

@@ -13,10 +13,10 @@ import { calledOf, rollbackTarget } from '../versions'
 const ASK_MS = 8000
 
 /** Null: it is there, or nobody can tell. Never throws. */
-export async function readGone(r: Stage10Memory): Promise<Stage10Memory['gone']> {
-  const target = rollbackTarget(r)
-  const entry = target && r.entries[target.id]
-  if (!target || !entry || target.route !== 'docker' || !r.host || !isBuilt(entry.plan)) return null
+export async function readGone(record: Stage10Memory): Promise<Stage10Memory['gone']> {
+  const target = rollbackTarget(record)
+  const entry = target && record.entries[target.id]
+  if (!target || !entry || target.route !== 'docker' || !record.host || !isBuilt(entry.plan)) return null
   const { plan, applied } = entry
   const image = shellQuoted(imageToRun({ plan, environment: 'production' }))
   // Made anew, it needs its variables.
@@ -25,15 +25,15 @@ export async function readGone(r: Stage10Memory): Promise<Stage10Memory['gone']>
     : ''
   const look = `docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { docker image inspect ${image} >/dev/null 2>&1${variables}; }`
   try {
-    const { code, stdout } = await onHost(await contextFor(r, within(ASK_MS)), isPresent(look), {
+    const { code, stdout } = await onHost(await contextFor(record, within(ASK_MS)), isPresent(look), {
       echo: false,
     })
     if (code !== 0 || !/^gone$/m.test(stdout)) return null
   } catch {
     return null
   }
-  const now = hostLabel(r.host)
-  const version = calledOf(r, target)
+  const now = hostLabel(record.host)
+  const version = calledOf(record, target)
   const why =
     plan.host && plan.host !== now
       ? `${version} was released on ${plan.host}, and isn’t on ${now}: choose that host again (Integrations → Docker) to go back to it.`

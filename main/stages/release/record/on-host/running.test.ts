@@ -28,14 +28,16 @@ await describeOnHost('a released container', ({ engine, login, sshCommand }) => 
     const variables = Object.entries(env).flatMap(([name, value]) => ['-e', `${name}=${value}`])
     engine.docker('run', '-dit', '--name', 'shop-v1', ...variables, 'node:22-slim', 'node')
     const live = { version: 'v1', container: 'shop-v1' }
-    const r = memory({ deployments: [release('v1')], live, host: login })
+    const record = memory({ deployments: [release('v1')], live, host: login })
     const log = initDiagnostics(folder, { hookProcess: false })
-    r.running = await readRunning(r)
+    record.running = await readRunning(record)
 
-    r.setup = testProduction({ env })
-    expect(changesForLive(r)).toEqual([])
-    r.setup = testProduction({ env: { KEY: env.KEY, TOKEN: 'hunter2-new', NODE_VERSION: 'mine', NEW: '' } })
-    expect(changesForLive(r)).toEqual(['NEW added', 'GONE removed', 'TOKEN changed'])
+    record.setup = testProduction({ env })
+    expect(changesForLive(record)).toEqual([])
+    record.setup = testProduction({
+      env: { KEY: env.KEY, TOKEN: 'hunter2-new', NODE_VERSION: 'mine', NEW: '' },
+    })
+    expect(changesForLive(record)).toEqual(['NEW added', 'GONE removed', 'TOKEN changed'])
 
     // One that an application of an earlier version has tested: no log tells what it had.
     const labels = ['project=p', 'environment=test', 'version=v9'].flatMap(label => [
@@ -44,15 +46,15 @@ await describeOnHost('a released container', ({ engine, login, sshCommand }) => 
     ])
     const settings = ['-e', 'DATABASE_URL=hunter2', '--user', '1000', '--add-host', 'bank:10.0.0.5']
     engine.docker('create', '--name', 'tested', ...labels, ...settings, 'node:22-slim', 'node')
-    await readGiven(r)
-    const { as_tested } = asTestedChecks(r)
+    await readGiven(record)
+    const { as_tested } = asTestedChecks(record)
     expect(as_tested?.detail).toMatch(
       /^v9 was tested with DATABASE_URL, the host bank, its command, its user, and/,
     )
 
-    const told = JSON.stringify([r.running, r.image, as_tested, log.read({ kind: 'cli' })])
+    const told = JSON.stringify([record.running, record.image, as_tested, log.read({ kind: 'cli' })])
     expect(told).not.toMatch(/hunter2|two|mine/)
     // One whose image can't be asked any more, or that is gone, tells nothing.
-    expect(await readRunning({ ...r, live: { ...live, container: 'shop-v0' } })).toBeNull()
+    expect(await readRunning({ ...record, live: { ...live, container: 'shop-v0' } })).toBeNull()
   })
 })

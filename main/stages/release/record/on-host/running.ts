@@ -13,8 +13,8 @@ const DIGEST_MS = 15_000
 const VARIABLES = `{{range .Config.Env}}{{index (split . "=") 0}} {{printf "%x" .}}{{println}}{{end}}`
 
 /** Names and digests: the values stay on the host. Null: nothing is live there, or it can't be asked. Never throws. */
-export async function readRunning(r: Stage10Memory): Promise<RunningVariables | null> {
-  const container = r.live?.container
+export async function readRunning(record: Stage10Memory): Promise<RunningVariables | null> {
+  const container = record.live?.container
   if (!container) return null
   const salt = randomBytes(16).toString('hex')
   const digests = `while read -r name hex; do
@@ -25,7 +25,7 @@ echo "$seen" | tail -n +2 | ${digests}
 echo '#'
 docker image inspect --format ${shellQuoted(VARIABLES)} "$(echo "$seen" | head -n 1)" | ${digests}`
   try {
-    const context = await contextFor(r, within(DIGEST_MS))
+    const context = await contextFor(record, within(DIGEST_MS))
     const { stdout, code } = await onHost(context, script, { echo: false, isPrivate: true })
     if (code !== 0) return null
     const [own = {}, image = {}] = stdout.split('#\n').map(digestsIn)

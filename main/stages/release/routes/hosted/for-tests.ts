@@ -49,7 +49,7 @@ export async function hostedShop(route: Exclude<DeployRoute, 'docker'>) {
   }
 
   const version = await tested('1')
-  must(await store.use(t.id, r => saveSetup(r, { hostname: 'shop.example.com' }), true))
+  must(await store.use(t.id, record => saveSetup(record, { hostname: 'shop.example.com' }), true))
   const view = async () => must(store.reply(must(await store.recordOf(t.id, true))))
   return {
     ...t,
@@ -59,8 +59,8 @@ export async function hostedShop(route: Exclude<DeployRoute, 'docker'>) {
     smoke,
     /** When the work is over. */
     async rest() {
-      const r = must(await store.recordOf(t.id))
-      expect(await isIdle(r, PATIENCE_MS)).toBe(true)
+      const record = must(await store.recordOf(t.id))
+      expect(await isIdle(record, PATIENCE_MS)).toBe(true)
       return view()
     },
     /** "1a2b3c4 succeeded", the newest first */
