@@ -56,7 +56,7 @@ function StageByKind({ projectId }: { projectId: string }) {
 
   function screen() {
     const unnamed = `Stage ${pad2(n || 0)}`
-    if (!data) return loading ? <TopBar title={unnamed} /> : <StageLoading title={unnamed} s={detail} />
+    if (!data) return loading ? <TopBar title={unnamed} /> : <StageLoading title={unnamed} handle={detail} />
     if (!stage) return <Missing title={unnamed} body="This project has no such stage." />
     const Screen = hasStageScreen(stage) && SCREENS[kindOf(stage)!]
     if (Screen) return <Screen projectId={projectId} />

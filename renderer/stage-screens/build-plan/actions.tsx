@@ -20,7 +20,7 @@ export function approvalHeld({
 }
 
 interface Actions05Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
-  s: LoadedStage05
+  handle: LoadedStage05
   canRegenerate: boolean
   onGenerate: () => void
   onRegenerate: () => void
@@ -29,19 +29,19 @@ interface Actions05Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
 }
 
 export function Actions05({
-  s,
+  handle,
   canRegenerate,
   onGenerate,
   onRegenerate,
   unsent,
   ...approval
 }: Actions05Props) {
-  const { state, busy } = s
+  const { state, busy } = handle
   const lacks = useLacks(state.stage)
   return (
     <DocumentActions
       {...approval}
-      s={s}
+      handle={handle}
       label="Approve Build-plan.md"
       busy={busy || !state.plan}
       held={approvalHeld(state)}

@@ -14,20 +14,20 @@ import {
 import { inputNames } from './plan'
 import type { LoadedStage05 } from './use-stage05'
 
-export function PlanProgress({ s }: { s: LoadedStage05 }) {
+export function PlanProgress({ handle }: { handle: LoadedStage05 }) {
   const { name } = useStageAgent()
-  const regenerating = s.state.working?.regenerating
+  const regenerating = handle.state.working?.regenerating
   return (
     <AgentProgress
-      s={s}
+      handle={handle}
       title={`${name} is ${regenerating ? 'regenerating the build plan' : 'planning the build phases'}`}
     >
       {regenerating ? (
         'It starts from the plan as you left it — your moves, edits and confirmed assumptions — and applies your feedback. The plan unlocks when it’s done.'
       ) : (
         <>
-          It reads {inputNames(s.state)} and writes <code>.vask/specs/build-plan.json</code>. This usually
-          takes a minute or two.
+          It reads {inputNames(handle.state)} and writes <code>.vask/specs/build-plan.json</code>. This
+          usually takes a minute or two.
         </>
       )}
     </AgentProgress>
@@ -35,32 +35,32 @@ export function PlanProgress({ s }: { s: LoadedStage05 }) {
 }
 
 interface PlanEmptyProps {
-  s: LoadedStage05
+  handle: LoadedStage05
   onGenerate: () => void
 }
 
-export function PlanEmpty({ s, onGenerate }: PlanEmptyProps) {
+export function PlanEmpty({ handle, onGenerate }: PlanEmptyProps) {
   const { product } = useStageAgent()
-  const { stage, working, phase, error } = s.state
+  const { stage, working, phase, error } = handle.state
   const lacks = useLacks(stage)
   if (working) {
     return (
       <div role="status">
-        <PlanProgress s={s} />
+        <PlanProgress handle={handle} />
       </div>
     )
   }
-  if (phase === 'locked') return <Locked state={s.state} />
+  if (phase === 'locked') return <Locked state={handle.state} />
   return (
     <FirstRun
-      s={s}
+      handle={handle}
       icon={CalendarRange}
       title="Plan the build phases"
-      description={`${product} reads ${inputNames(s.state)} and splits the features in scope into phases, with weeks, exit criteria, risks and the assumptions it makes. You move features between phases, confirm the assumptions, then approve Build-plan.md.`}
+      description={`${product} reads ${inputNames(handle.state)} and splits the features in scope into phases, with weeks, exit criteria, risks and the assumptions it makes. You move features between phases, confirm the assumptions, then approve Build-plan.md.`}
       lacks={lacks}
       label="Plan phases"
       onStart={onGenerate}
-      failure={error !== null && <PlanError s={s} stacked />}
+      failure={error !== null && <PlanError handle={handle} stacked />}
     />
   )
 }
@@ -85,6 +85,6 @@ function Locked({ state: { pendingStage, featuresDoc } }: { state: Stage05View }
 }
 
 /** `stacked`: in the place of the plan, with the actions under the text. */
-export function PlanError({ s, stacked }: { s: LoadedStage05; stacked?: boolean }) {
-  return <StepFailure s={s} title={runEnded(s.state)} stacked={stacked} lead={stacked} />
+export function PlanError({ handle, stacked }: { handle: LoadedStage05; stacked?: boolean }) {
+  return <StepFailure handle={handle} title={runEnded(handle.state)} stacked={stacked} lead={stacked} />
 }

@@ -32,20 +32,20 @@ import styles from './stage05-screen.module.css'
 import { type LoadedStage05, useStage05 } from './use-stage05'
 
 export function Stage05Screen({ projectId }: { projectId: string }) {
-  const s = useStage05(projectId)
+  const handle = useStage05(projectId)
   useAutoStart(
-    s,
+    handle,
     ({ phase }) => phase === 'not_started',
-    () => s.generate(),
+    () => handle.generate(),
   )
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
 type Open =
   { dialog: 'preview' } | { dialog: 'approve'; shown?: MarkShown } | { dialog: 'phase'; phase: CuratedPhase }
 
-function Loaded({ s }: { s: LoadedStage05 }) {
-  const { state, busy, remembered } = s
+function Loaded({ handle }: { handle: LoadedStage05 }) {
+  const { state, busy, remembered } = handle
   const { projectId, phase, working, plan, stage, run, error } = state
   const { canRun } = useStageAccess()
   const [feedback, setFeedback] = useFeedbackDraft(`stage05:${projectId}`, remembered ? null : run, working)
@@ -65,7 +65,7 @@ function Loaded({ s }: { s: LoadedStage05 }) {
   const regenerate = async () => {
     const text = feedback.trim()
     if (!text && !stale) return writeFeedback()
-    if (await s.generate(text || undefined)) setFeedback('')
+    if (await handle.generate(text || undefined)) setFeedback('')
   }
   const askAbout = (about: CuratedPhase) => {
     const before = feedback.trim()
@@ -75,12 +75,12 @@ function Loaded({ s }: { s: LoadedStage05 }) {
 
   /** What was refused for its assumptions is asked about, with those that there are now. */
   const approve = async (input: PlanApproval, mark: string) => {
-    const refusal = await s.approve(input, mark)
+    const refusal = await handle.approve(input, mark)
     if (refusal?.code === 'assumptions_unconfirmed') {
-      await s.reload()
+      await handle.reload()
       setOpen({ dialog: 'approve' })
     } else if (refusal) {
-      s.tell(refusal)
+      handle.tell(refusal)
     }
     return refusal === null
   }
@@ -89,7 +89,7 @@ function Loaded({ s }: { s: LoadedStage05 }) {
     projectId,
     stageNumber: stage.number,
     afterRun: run?.number ?? null,
-    send: s.generate,
+    send: handle.generate,
     unavailable: busy
       ? 'The build plan is being planned right now.'
       : canRegenerate
@@ -100,13 +100,13 @@ function Loaded({ s }: { s: LoadedStage05 }) {
   return (
     <>
       <StagePage
-        s={s}
+        handle={handle}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
             <Actions05
-              s={s}
+              handle={handle}
               canRegenerate={canRegenerate}
-              onGenerate={() => s.generate()}
+              onGenerate={() => handle.generate()}
               onRegenerate={regenerate}
               unsent={feedback}
               approve={mark => approve({}, mark)}
@@ -117,7 +117,7 @@ function Loaded({ s }: { s: LoadedStage05 }) {
           </StageActionsGuard>
         }
         head={<Header05 state={state} />}
-        goOn={s.retry}
+        goOn={handle.retry}
         notices={
           <>
             <FailedElsewhere state={state} />
@@ -126,29 +126,29 @@ function Loaded({ s }: { s: LoadedStage05 }) {
               stage={stage}
               artifactName="Build-plan.md"
               busy={busy || !canRun}
-              onRegenerate={text => void s.generate(text)}
+              onRegenerate={text => void handle.generate(text)}
             />
           </>
         }
       >
         {plan && error !== null && !working && (
           <div className={styles.failure}>
-            <PlanError s={s} />
+            <PlanError handle={handle} />
           </div>
         )}
         {plan ? (
-          <Freezable frozen={working && <PlanProgress s={s} />} className={styles.board}>
+          <Freezable frozen={working && <PlanProgress handle={handle} />} className={styles.board}>
             <Timeline plan={plan} />
             <Panes className={styles.panes}>
               <PhaseColumns
-                s={s}
+                handle={handle}
                 plan={plan}
                 editable={editable}
                 onEditPhase={edited => setOpen({ dialog: 'phase', phase: edited })}
                 onAskPhase={askAbout}
               />
               <PlanRail
-                s={s}
+                handle={handle}
                 plan={plan}
                 editable={editable}
                 feedback={feedback}
@@ -161,7 +161,7 @@ function Loaded({ s }: { s: LoadedStage05 }) {
           </Freezable>
         ) : (
           <Middle>
-            <PlanEmpty s={s} onGenerate={() => s.generate()} />
+            <PlanEmpty handle={handle} onGenerate={() => handle.generate()} />
           </Middle>
         )}
       </StagePage>
@@ -169,11 +169,11 @@ function Loaded({ s }: { s: LoadedStage05 }) {
         <EditPhaseDialog
           draftKey={projectId}
           phase={plan?.phases.find(({ number }) => number === open.phase.number) ?? open.phase}
-          onSave={s.save}
+          onSave={handle.save}
           onClose={close}
         />
       )}
-      {open?.dialog === 'approve' && <ApproveDialog s={s} shown={open.shown} onClose={close} />}
+      {open?.dialog === 'approve' && <ApproveDialog handle={handle} shown={open.shown} onClose={close} />}
       {open?.dialog === 'preview' && (
         <PreviewDialog state={state} changeRequest={changeRequest} onClose={close} />
       )}

@@ -8,13 +8,13 @@ import type { LoadedStage07 } from './use-stage07'
 import { CHANGED_SINCE, canStart07, needsRerun } from './words'
 
 interface Actions07Props {
-  s: LoadedStage07
+  handle: LoadedStage07
   onApprove: () => void
   onSettings: () => void
 }
 
-export function Actions07({ s, onApprove, onSettings }: Actions07Props) {
-  const { phase, checks } = s.state
+export function Actions07({ handle, onApprove, onSettings }: Actions07Props) {
+  const { phase, checks } = handle.state
   if (phase === 'locked') return null
   const settings = <TestSettingsButton onClick={onSettings} />
   if (phase === 'approved') {
@@ -23,8 +23,13 @@ export function Actions07({ s, onApprove, onSettings }: Actions07Props) {
         {settings}
         <ApprovedActions
           again={
-            canStart07(s.state) && (
-              <OnlineButton icon={RefreshCw} disabled={s.busy} title={CHANGED_SINCE} onClick={s.start}>
+            canStart07(handle.state) && (
+              <OnlineButton
+                icon={RefreshCw}
+                disabled={handle.busy}
+                title={CHANGED_SINCE}
+                onClick={handle.start}
+              >
                 Run the checks again
               </OnlineButton>
             )
@@ -37,26 +42,26 @@ export function Actions07({ s, onApprove, onSettings }: Actions07Props) {
   return (
     <>
       {settings}
-      <ShareButton s={s} />
+      <ShareButton handle={handle} />
       <StageActionsGuard badge>
-        <Control s={s} />
-        {phase !== 'not_started' && <ApproveButton s={s} onApprove={onApprove} />}
+        <Control handle={handle} />
+        {phase !== 'not_started' && <ApproveButton handle={handle} onApprove={onApprove} />}
       </StageActionsGuard>
     </>
   )
 }
 
-function ShareButton({ s }: { s: LoadedStage07 }) {
+function ShareButton({ handle }: { handle: LoadedStage07 }) {
   const { copied, tellCopied } = useCopied()
   const share = async () => {
-    if (await s.share()) tellCopied()
+    if (await handle.share()) tellCopied()
   }
   return (
     <Button
       variant="ghost"
       icon={copied ? Check : Share2}
       title="Copies a summary of the run (Markdown)"
-      disabled={!s.state.run}
+      disabled={!handle.state.run}
       onClick={share}
     >
       {copied ? 'Copied' : 'Share run'}
@@ -65,20 +70,20 @@ function ShareButton({ s }: { s: LoadedStage07 }) {
 }
 
 /** Begins, stops or goes on. */
-function Control({ s }: { s: LoadedStage07 }) {
-  const { phase, run, elsewhere } = s.state
+function Control({ handle }: { handle: LoadedStage07 }) {
+  const { phase, run, elsewhere } = handle.state
   // The notice of the other computer has the way on.
   if (elsewhere) return null
   const isOpen = run?.status === 'queued' || run?.status === 'running'
   const cancel = (
-    <Button variant="danger" icon={Square} disabled={s.held} onClick={s.cancel}>
+    <Button variant="danger" icon={Square} disabled={handle.held} onClick={handle.cancel}>
       Cancel run
     </Button>
   )
   switch (phase) {
     case 'not_started':
       return (
-        <OnlineButton variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>
+        <OnlineButton variant="primary" icon={Play} disabled={handle.busy} onClick={handle.start}>
           Run the checks again
         </OnlineButton>
       )
@@ -87,7 +92,7 @@ function Control({ s }: { s: LoadedStage07 }) {
     case 'interrupted':
       return (
         <>
-          <OnlineButton variant="primary" icon={Play} disabled={s.busy} onClick={s.resume}>
+          <OnlineButton variant="primary" icon={Play} disabled={handle.busy} onClick={handle.resume}>
             Resume
           </OnlineButton>
           {isOpen && cancel}
@@ -96,11 +101,11 @@ function Control({ s }: { s: LoadedStage07 }) {
     default:
       return (
         <OnlineButton
-          variant={needsRerun(s.state) ? 'primary' : 'secondary'}
+          variant={needsRerun(handle.state) ? 'primary' : 'secondary'}
           icon={RefreshCw}
-          disabled={s.busy}
+          disabled={handle.busy}
           title="Runs every check again in a new run (dismissals carry over)"
-          onClick={s.start}
+          onClick={handle.start}
         >
           Re-run all
         </OnlineButton>
@@ -108,13 +113,13 @@ function Control({ s }: { s: LoadedStage07 }) {
   }
 }
 
-function ApproveButton({ s, onApprove }: Pick<Actions07Props, 's' | 'onApprove'>) {
-  const { phase, gateReasons } = s.state
+function ApproveButton({ handle, onApprove }: Pick<Actions07Props, 'handle' | 'onApprove'>) {
+  const { phase, gateReasons } = handle.state
   return (
     <OnlineButton
       variant="primary"
       icon={Check}
-      disabled={s.held || phase !== 'ready'}
+      disabled={handle.held || phase !== 'ready'}
       title={gateReasons.join('\n') || undefined}
       onClick={onApprove}
     >

@@ -8,9 +8,10 @@ import { OnlineButton, PlannedWork, useNeighbours, useStageAgent } from '../comm
 import styles from './stage07-screen.module.css'
 import type { LoadedStage07 } from './use-stage07'
 
-export function TestingEmpty({ s }: { s: LoadedStage07 }) {
+export function TestingEmpty({ handle }: { handle: LoadedStage07 }) {
   const { upstream } = useNeighbours()
-  const { phase, run, checkout, base, planned, featuresDoc, testing, elsewhere, missingRepository } = s.state
+  const { phase, run, checkout, base, planned, featuresDoc, testing, elsewhere, missingRepository } =
+    handle.state
   const { product } = useStageAgent()
   const locked = phase === 'locked'
   const canceled = run?.status === 'canceled' ? run : null
@@ -53,7 +54,7 @@ export function TestingEmpty({ s }: { s: LoadedStage07 }) {
       {!elsewhere && !missingRepository && (
         <>
           <StageActionsGuard>
-            <OnlineButton variant="primary" icon={Play} disabled={s.busy} onClick={s.start}>
+            <OnlineButton variant="primary" icon={Play} disabled={handle.busy} onClick={handle.start}>
               {canceled ? 'Run the checks again' : 'Run checks'}
             </OnlineButton>
           </StageActionsGuard>

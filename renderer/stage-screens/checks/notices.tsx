@@ -8,33 +8,35 @@ import { interruptionReason, MissingRepository, OnlineButton, SentBack, WayOn } 
 import type { LoadedStage07 } from './use-stage07'
 import { CHANGED_SINCE, countOf, needsRerun } from './words'
 
-export function Notices07({ s }: { s: LoadedStage07 }) {
-  const { gitError } = s.state
+export function Notices07({ handle }: { handle: LoadedStage07 }) {
+  const { gitError } = handle.state
   return (
     <>
-      <SentBack state={s.state} />
-      <RunError s={s} />
+      <SentBack state={handle.state} />
+      <RunError handle={handle} />
       {gitError && <InlineAlert tone="warning">{gitError}</InlineAlert>}
-      <Stopped state={s.state} />
-      {s.state.phase === 'approved' && s.state.stage.stale && (
+      <Stopped state={handle.state} />
+      {handle.state.phase === 'approved' && handle.state.stage.stale && (
         <InlineAlert tone="warning">{CHANGED_SINCE}</InlineAlert>
       )}
-      {needsRerun(s.state) && <InlineAlert tone="warning">{s.state.gateReasons.join(' ')}</InlineAlert>}
-      <Held state={s.state} />
+      {needsRerun(handle.state) && (
+        <InlineAlert tone="warning">{handle.state.gateReasons.join(' ')}</InlineAlert>
+      )}
+      <Held state={handle.state} />
     </>
   )
 }
 
-function RunError({ s }: { s: LoadedStage07 }) {
-  const { working, error, missingRepository, phase } = s.state
+function RunError({ handle }: { handle: LoadedStage07 }) {
+  const { working, error, missingRepository, phase } = handle.state
   if (error === null || working) return null
-  const goOn = phase === 'interrupted' ? s.resume : s.start
+  const goOn = phase === 'interrupted' ? handle.resume : handle.start
   if (missingRepository) {
     return (
       <MissingRepository
         repository={missingRepository}
         message={error}
-        pending={s.pending}
+        pending={handle.pending}
         onRetry={() => void goOn()}
       />
     )
@@ -44,10 +46,16 @@ function RunError({ s }: { s: LoadedStage07 }) {
       tone="danger"
       actions={
         <>
-          <WayOn way={s.state.way} />
+          <WayOn way={handle.state.way} />
           {phase === 'interrupted' && (
             <StageActionsGuard>
-              <OnlineButton size="sm" variant="ghost" icon={RotateCcw} disabled={s.held} onClick={s.resume}>
+              <OnlineButton
+                size="sm"
+                variant="ghost"
+                icon={RotateCcw}
+                disabled={handle.held}
+                onClick={handle.resume}
+              >
                 Try again
               </OnlineButton>
             </StageActionsGuard>

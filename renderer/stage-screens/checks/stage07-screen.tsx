@@ -18,15 +18,15 @@ import { type LoadedStage07, useStage07 } from './use-stage07'
 import { canStart07 } from './words'
 
 export function Stage07Screen({ projectId }: { projectId: string }) {
-  const s = useStage07(projectId)
-  useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  const handle = useStage07(projectId)
+  useAutoStart(handle, ({ phase }) => phase === 'not_started', handle.start)
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
 type Open = { dialog: 'dismiss'; findings: readonly string[] } | { dialog: 'approve' | 'settings' }
 
-function Loaded({ s }: { s: LoadedStage07 }) {
-  const { state } = s
+function Loaded({ handle }: { handle: LoadedStage07 }) {
+  const { state } = handle
   const { phase, checks } = state
   const { canRun } = useStageAccess()
   const [address] = useSearchParams()
@@ -48,25 +48,25 @@ function Loaded({ s }: { s: LoadedStage07 }) {
   return (
     <>
       <StagePage
-        s={s}
+        handle={handle}
         withoutRuns
         actions={
           <Actions07
-            s={s}
+            handle={handle}
             onApprove={() => setOpen({ dialog: 'approve' })}
             onSettings={() => setOpen({ dialog: 'settings' })}
           />
         }
         head={<Header07 state={state} />}
-        goOn={s.resume}
-        notices={<Notices07 s={s} />}
+        goOn={handle.resume}
+        notices={<Notices07 handle={handle} />}
       >
         {check && phase !== 'locked' ? (
           <Panes className={styles.panes}>
             <ChecksPanel checks={checks} selected={check.key} onSelect={setPicked} />
             <DetailPanel
               key={check.key}
-              s={s}
+              handle={handle}
               check={check}
               initialTab={tabOf(address.get('tab'))}
               onStay={() => setPicked(check.key)}
@@ -75,17 +75,17 @@ function Loaded({ s }: { s: LoadedStage07 }) {
           </Panes>
         ) : (
           <Middle>
-            <TestingEmpty s={s} />
+            <TestingEmpty handle={handle} />
           </Middle>
         )}
       </StagePage>
-      {toDismiss.length > 0 && <DismissDialog s={s} findings={toDismiss} onClose={close} />}
-      {open?.dialog === 'approve' && <ApproveDialog s={s} onClose={close} />}
+      {toDismiss.length > 0 && <DismissDialog handle={handle} findings={toDismiss} onClose={close} />}
+      {open?.dialog === 'approve' && <ApproveDialog handle={handle} onClose={close} />}
       {open?.dialog === 'settings' && (
         <TestSettingsDialog
           projectId={state.projectId}
-          onRunOnce={canRun && canStart07(state) ? testing => s.startWith({ testing }) : undefined}
-          onSaved={() => void s.reload()}
+          onRunOnce={canRun && canStart07(state) ? testing => handle.startWith({ testing }) : undefined}
+          onSaved={() => void handle.reload()}
           onClose={close}
         />
       )}

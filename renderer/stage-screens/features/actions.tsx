@@ -28,7 +28,7 @@ export function approvalHeld({
 }
 
 interface Actions02Props {
-  s: LoadedStage02
+  handle: LoadedStage02
   canRegenerate: boolean
   onGenerate: () => void
   onRegenerate: () => void
@@ -36,9 +36,9 @@ interface Actions02Props {
   unsent: string
 }
 
-export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, unsent }: Actions02Props) {
-  const { busy } = s
-  const { stage, phase, productName } = s.state
+export function Actions02({ handle, canRegenerate, onGenerate, onRegenerate, unsent }: Actions02Props) {
+  const { busy } = handle
+  const { stage, phase, productName } = handle.state
   const { premise } = useNeighbours()
   const lacks = useLacks(stage)
   const label = `Approve ${productName}`
@@ -53,12 +53,12 @@ export function Actions02({ s, canRegenerate, onGenerate, onRegenerate, unsent }
   )
   return (
     <DocumentActions
-      s={s}
+      handle={handle}
       label={label}
       busy={busy}
-      held={approvalHeld(s.state)}
+      held={approvalHeld(handle.state)}
       unsent={unsent}
-      approve={s.approve}
+      approve={handle.approve}
       locked={unavailable}
       start={
         <>

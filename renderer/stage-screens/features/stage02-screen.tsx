@@ -24,13 +24,13 @@ import styles from './stage02-screen.module.css'
 import { type LoadedStage02, useStage02 } from './use-stage02'
 
 export function Stage02Screen({ projectId }: { projectId: string }) {
-  const s = useStage02(projectId)
+  const handle = useStage02(projectId)
   useAutoStart(
-    s,
+    handle,
     ({ phase }) => phase === 'not_started',
-    ({ inputs }) => s.generate(inputs),
+    ({ inputs }) => handle.generate(inputs),
   )
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
 /** The inputs as the user is changing them; what the stage itself takes for its inputs later wins over them. */
@@ -44,8 +44,8 @@ function useInputsDraft(projectId: string, inputs: Stage02Inputs) {
   return [draft, (next: Stage02Inputs) => setTyped({ from, inputs: next })] as const
 }
 
-function Loaded({ s }: { s: LoadedStage02 }) {
-  const { state, busy, remembered } = s
+function Loaded({ handle }: { handle: LoadedStage02 }) {
+  const { state, busy, remembered } = handle
   const { projectId, phase, working, features, stage, run, product, productName } = state
   const { canRun } = useStageAccess()
   const [draft, setDraft] = useInputsDraft(projectId, state.inputs)
@@ -62,17 +62,17 @@ function Loaded({ s }: { s: LoadedStage02 }) {
   const instructions = draft.instructions === state.inputs.instructions ? '' : draft.instructions
   const unsent = [instructions, feedback].join('\n').trim()
 
-  const generate = () => void s.generate(draft)
+  const generate = () => void handle.generate(draft)
   const regenerate = async () => {
     if (!feedback.trim()) return feedbackField.current?.focus()
-    if (await s.generate(draft, feedback)) setFeedback('')
+    if (await handle.generate(draft, feedback)) setFeedback('')
   }
 
   const changeRequest: ChangeRequest | null = product && {
     projectId,
     stageNumber: stage.number,
     afterRun: run?.number ?? null,
-    send: text => s.generate(draft, text),
+    send: text => handle.generate(draft, text),
     unavailable: busy
       ? 'The agent is working on this stage.'
       : canRegenerate
@@ -83,11 +83,11 @@ function Loaded({ s }: { s: LoadedStage02 }) {
   return (
     <>
       <StagePage
-        s={s}
+        handle={handle}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
             <Actions02
-              s={s}
+              handle={handle}
               canRegenerate={canRegenerate}
               onGenerate={generate}
               onRegenerate={regenerate}
@@ -96,7 +96,7 @@ function Loaded({ s }: { s: LoadedStage02 }) {
           </StageActionsGuard>
         }
         head={<Header02 state={state} />}
-        goOn={s.retry}
+        goOn={handle.retry}
         notices={
           <>
             <FailedElsewhere state={state} />
@@ -105,7 +105,7 @@ function Loaded({ s }: { s: LoadedStage02 }) {
               stage={stage}
               artifactName={productName}
               busy={busy || !canRun}
-              onRegenerate={text => void s.generate(draft, text)}
+              onRegenerate={text => void handle.generate(draft, text)}
             />
           </>
         }
@@ -122,7 +122,7 @@ function Loaded({ s }: { s: LoadedStage02 }) {
             canRegenerate={canRegenerate}
           />
           <FeaturesPanel
-            s={s}
+            handle={handle}
             editable={listEditable}
             onGenerate={generate}
             onOpen={row => setDialog({ row })}
@@ -137,7 +137,7 @@ function Loaded({ s }: { s: LoadedStage02 }) {
           row={dialog.row}
           rows={features}
           editable={listEditable}
-          onSave={s.save}
+          onSave={handle.save}
           onClose={() => setDialog(null)}
         />
       )}

@@ -18,7 +18,7 @@ function approvalHeld({
 export const startIcon = (task: IdentityTask) => (task === 'as_is' ? Check : Sparkles)
 
 interface Actions03Props {
-  s: LoadedStage03
+  handle: LoadedStage03
   canRegenerate: boolean
   /** What a generation would do now. */
   task: IdentityTask
@@ -33,7 +33,7 @@ interface Actions03Props {
 }
 
 export function Actions03({
-  s,
+  handle,
   canRegenerate,
   task,
   lacks,
@@ -42,15 +42,15 @@ export function Actions03({
   onRegenerate,
   unsent,
 }: Actions03Props) {
-  const { state, busy } = s
+  const { state, busy } = handle
   return (
     <DocumentActions
-      s={s}
+      handle={handle}
       label="Approve logo + styleguide"
       busy={busy}
       held={approvalHeld(state)}
       unsent={unsent}
-      approve={s.approve}
+      approve={handle.approve}
       start={
         <OnlineButton
           variant={leads ? 'primary' : 'secondary'}

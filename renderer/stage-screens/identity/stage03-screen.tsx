@@ -30,8 +30,8 @@ import styles from './stage03-screen.module.css'
 import { type LoadedStage03, useStage03 } from './use-stage03'
 
 export function Stage03Screen({ projectId }: { projectId: string }) {
-  const s = useStage03(projectId)
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  const handle = useStage03(projectId)
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
 type Open =
@@ -39,8 +39,8 @@ type Open =
   | { dialog: 'regenerate' }
   | { dialog: 'file'; file: Deliverable }
 
-function Loaded({ s }: { s: LoadedStage03 }) {
-  const { state, busy, remembered } = s
+function Loaded({ handle }: { handle: LoadedStage03 }) {
+  const { state, busy, remembered } = handle
   const { projectId, phase, working, stage, run, directions, mode } = state
   const { canRun } = useStageAccess()
   const brief = useBriefDraft(state)
@@ -77,16 +77,16 @@ function Loaded({ s }: { s: LoadedStage03 }) {
     setEditing(false)
   }
   const generate = async () => {
-    if (await s.generate(inputs())) begun()
+    if (await handle.generate(inputs())) begun()
   }
   const regenerate = async (scope: Scope, text: string) => {
     const request = { ...inputs(), scope, selected: state.selected, feedback: text || null }
-    const refusal = await s.regenerate(request)
+    const refusal = await handle.regenerate(request)
     if (!refusal) begun()
     return refusal
   }
   const upload = async () => {
-    const logo = await s.pickLogo()
+    const logo = await handle.pickLogo()
     if (!logo) return
     flushSync(() => {
       setKitAsked(true)
@@ -102,7 +102,7 @@ function Loaded({ s }: { s: LoadedStage03 }) {
     afterRun: run?.number ?? null,
     async send(text) {
       const refusal = await regenerate(selected ? 'selected' : 'all', text)
-      if (refusal) s.tell(refusal)
+      if (refusal) handle.tell(refusal)
       return refusal === null
     },
     unavailable: busy
@@ -118,11 +118,11 @@ function Loaded({ s }: { s: LoadedStage03 }) {
     <>
       <StagePage
         // The notice says it, with what helps.
-        s={undrawable && s.errorCode === 'no_images' ? { ...s, error: null } : s}
+        handle={undrawable && handle.errorCode === 'no_images' ? { ...handle, error: null } : handle}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
             <Actions03
-              s={s}
+              handle={handle}
               canRegenerate={canRegenerate}
               task={task}
               lacks={engines.lacks}
@@ -134,7 +134,7 @@ function Loaded({ s }: { s: LoadedStage03 }) {
           </StageActionsGuard>
         }
         head={<Header03 state={state} engine={engines.current} />}
-        goOn={s.retry}
+        goOn={handle.retry}
         notices={
           <>
             <FailedElsewhere state={state} />
@@ -145,7 +145,7 @@ function Loaded({ s }: { s: LoadedStage03 }) {
       >
         <Panes className={directions.length ? styles.panes : styles.beginning}>
           <BriefPanel
-            s={s}
+            handle={handle}
             engines={engines}
             brief={brief}
             kit={kit}
@@ -157,7 +157,7 @@ function Loaded({ s }: { s: LoadedStage03 }) {
             editable={canRun && !busy && (phase === 'not_started' || canRegenerate)}
           />
           <OutputPane
-            s={s}
+            handle={handle}
             engines={engines}
             task={task}
             editable={editable}
@@ -173,7 +173,7 @@ function Loaded({ s }: { s: LoadedStage03 }) {
       {retouched && (
         <TokensDialog
           direction={retouched}
-          onSave={tokens => s.save({ kind: 'tokens', directionId: retouched.id, tokens })}
+          onSave={tokens => handle.save({ kind: 'tokens', directionId: retouched.id, tokens })}
           onClose={close}
         />
       )}

@@ -16,13 +16,13 @@ const GitHubMark: KitIcon = ({ size, className }) => (
 )
 
 interface Actions06Props {
-  s: LoadedStage06
+  handle: LoadedStage06
   onApprove: (phase: number) => void
   onReport: () => void
 }
 
-export function Actions06({ s, onApprove, onReport }: Actions06Props) {
-  const { repositoryUrl, phase, unplanned } = s.state
+export function Actions06({ handle, onApprove, onReport }: Actions06Props) {
+  const { repositoryUrl, phase, unplanned } = handle.state
   const locked = phase === 'locked' || (phase === 'not_started' && unplanned !== null)
   return (
     <>
@@ -34,11 +34,15 @@ export function Actions06({ s, onApprove, onReport }: Actions06Props) {
       {phase === 'approved' && <ApprovedActions />}
       {!locked && phase !== 'approved' && (
         <>
-          <ReportButton state={s.state} onReport={onReport} />
+          <ReportButton state={handle.state} onReport={onReport} />
           <StageActionsGuard badge>
-            {phase === 'not_started' && s.state.error === null && <StartButton s={s} variant="secondary" />}
-            {phase === 'returned' && <FixRound s={s} />}
-            {(phase === 'building' || phase === 'review') && <Building s={s} onApprove={onApprove} />}
+            {phase === 'not_started' && handle.state.error === null && (
+              <StartButton handle={handle} variant="secondary" />
+            )}
+            {phase === 'returned' && <FixRound handle={handle} />}
+            {(phase === 'building' || phase === 'review') && (
+              <Building handle={handle} onApprove={onApprove} />
+            )}
           </StageActionsGuard>
         </>
       )}
@@ -48,19 +52,19 @@ export function Actions06({ s, onApprove, onReport }: Actions06Props) {
 
 /** In the top bar it repeats what the page offers. */
 export const StartButton = ({
-  s,
+  handle,
   variant = 'primary',
 }: {
-  s: LoadedStage06
+  handle: LoadedStage06
   variant?: 'primary' | 'secondary'
 }) => (
   <OnlineButton
     variant={variant}
     icon={Play}
-    lacks={useLacks(s.state.stage)}
-    loading={s.pending}
-    disabled={s.busy && !s.pending}
-    onClick={s.start}
+    lacks={useLacks(handle.state.stage)}
+    loading={handle.pending}
+    disabled={handle.busy && !handle.pending}
+    onClick={handle.start}
   >
     Start implementation
   </OnlineButton>
@@ -90,23 +94,23 @@ function ReportButton({ state, onReport }: { state: Stage06View; onReport: () =>
 }
 
 /** For what a later stage has sent back. */
-function FixRound({ s }: { s: LoadedStage06 }) {
-  const { working, fixes, loopReturn, error, stage } = s.state
+function FixRound({ handle }: { handle: LoadedStage06 }) {
+  const { working, fixes, loopReturn, error, stage } = handle.state
   const lacks = useLacks(stage)
   const { product } = useStageAgent()
   if (working) {
     return (
       <Button
         icon={Square}
-        disabled={s.held}
+        disabled={handle.held}
         title={`Stops ${product}; the task runs again on Continue`}
-        onClick={s.stop}
+        onClick={handle.stop}
       >
         Stop the fix
       </Button>
     )
   }
-  if (s.state.elsewhere) return null
+  if (handle.state.elsewhere) return null
   const stuck = fixes?.tasks.some(({ status }) => status === 'blocked' || status === 'failed')
   const isByHand = stuck || !loopReturn?.fixTasks
   return (
@@ -115,31 +119,31 @@ function FixRound({ s }: { s: LoadedStage06 }) {
       variant={error === null ? 'primary' : 'secondary'}
       icon={stuck ? Play : Wrench}
       lacks={isByHand ? [] : lacks}
-      disabled={s.held}
+      disabled={handle.held}
       title={
         stuck
           ? 'Hands the stage back to Testing, past the findings the agent couldn’t fix'
           : 'Runs the fix tasks, then hands the stage back to Testing'
       }
-      onClick={s.start}
+      onClick={handle.start}
     >
       {isByHand ? 'Continue' : 'Fix the findings'}
     </OnlineButton>
   )
 }
 
-function Building({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: number) => void }) {
-  const { state } = s
+function Building({ handle, onApprove }: { handle: LoadedStage06; onApprove: (phase: number) => void }) {
+  const { state } = handle
   return (
     <>
-      <Control s={s} />
-      {state.waiting?.reason !== 'review' && <ApproveButton s={s} onApprove={onApprove} />}
+      <Control handle={handle} />
+      {state.waiting?.reason !== 'review' && <ApproveButton handle={handle} onApprove={onApprove} />}
     </>
   )
 }
 
-function ApproveButton({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: number) => void }) {
-  const { state, busy } = s
+function ApproveButton({ handle, onApprove }: { handle: LoadedStage06; onApprove: (phase: number) => void }) {
+  const { state, busy } = handle
   const { stage, phase, waiting } = state
   const current = currentPhase(state)
   const asking = waiting?.reason === 'question'
@@ -162,17 +166,17 @@ function ApproveButton({ s, onApprove }: { s: LoadedStage06; onApprove: (phase: 
 }
 
 /** Halts the work, or lets it go on. */
-function Control({ s }: { s: LoadedStage06 }): ReactNode {
-  const { state, held, busy } = s
+function Control({ handle }: { handle: LoadedStage06 }): ReactNode {
+  const { state, held, busy } = handle
   const { working, waiting, pausing, phase, error, elsewhere } = state
   const { product } = useStageAgent()
   const stop = (label: string, title: string) => (
-    <Button icon={Square} disabled={held} title={title} onClick={s.stop}>
+    <Button icon={Square} disabled={held} title={title} onClick={handle.stop}>
       {label}
     </Button>
   )
   const pause = (label: string, title?: string) => (
-    <Button icon={Pause} disabled={held} title={title} onClick={s.pause}>
+    <Button icon={Pause} disabled={held} title={title} onClick={handle.pause}>
       {label}
     </Button>
   )
@@ -183,7 +187,7 @@ function Control({ s }: { s: LoadedStage06 }): ReactNode {
       icon={Play}
       lacks={needsAgent ? lacks : []}
       disabled={busy}
-      onClick={s.start}
+      onClick={handle.start}
     >
       {label}
     </OnlineButton>

@@ -20,7 +20,7 @@ interface Work {
 }
 
 /** Asks for nothing without work. */
-export const useOutput = (s: Pick<LoadedStage06, 'taskLog'>, work: Work | null) =>
+export const useOutput = (handle: Pick<LoadedStage06, 'taskLog'>, work: Work | null) =>
   useStoredLines<TrackerLine>(work && JSON.stringify([work.phase, work.task, work.status]), () =>
-    s.taskLog(work!.phase, work!.task),
+    handle.taskLog(work!.phase, work!.task),
   )

@@ -21,22 +21,22 @@ import type { Viewing } from './use-viewed'
 import { canOpen, countDone, phaseTitle } from './words'
 
 interface PhaseWorkProps {
-  s: LoadedStage06
+  handle: LoadedStage06
   viewed: Viewing & { phase: PhaseView }
   /** The output has the whole screen. */
   zoomed: boolean
   onZoom: (zoomed: boolean) => void
 }
 
-export function PhaseWork({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
+export function PhaseWork({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
   return (
     <Panes className={zoomed ? undefined : styles.panes}>
-      {!zoomed && <TasksPane s={s} viewed={viewed} />}
+      {!zoomed && <TasksPane handle={handle} viewed={viewed} />}
       <Pane aria-label="Work">
         {canOpen(viewed.phase) ? (
-          <Work s={s} viewed={viewed} zoomed={zoomed} onZoom={onZoom} />
+          <Work handle={handle} viewed={viewed} zoomed={zoomed} onZoom={onZoom} />
         ) : (
-          <NotYet state={s.state} phase={viewed.phase} />
+          <NotYet state={handle.state} phase={viewed.phase} />
         )}
       </Pane>
     </Panes>
@@ -54,8 +54,8 @@ function NotYet({ state, phase }: { state: Stage06View; phase: PhaseView }) {
   )
 }
 
-function TasksPane({ s, viewed }: Pick<PhaseWorkProps, 's' | 'viewed'>) {
-  const { state } = s
+function TasksPane({ handle, viewed }: Pick<PhaseWorkProps, 'handle' | 'viewed'>) {
+  const { state } = handle
   const { working, waiting, elsewhere, current } = state
   const { phase, task, pickTask } = viewed
   const here = working?.phase === phase.number ? working : null
@@ -82,13 +82,13 @@ function TasksPane({ s, viewed }: Pick<PhaseWorkProps, 's' | 'viewed'>) {
         />
         {canOpen(phase) && <Commits phase={phase} />}
       </PaneBody>
-      {phase.number === current && phase.status !== 'merged' && <StopAfterTask s={s} />}
+      {phase.number === current && phase.status !== 'merged' && <StopAfterTask handle={handle} />}
     </Pane>
   )
 }
 
-function StopAfterTask({ s }: { s: LoadedStage06 }) {
-  const { stopAfterTask } = s.state.options
+function StopAfterTask({ handle }: { handle: LoadedStage06 }) {
+  const { stopAfterTask } = handle.state.options
   const { canRun } = useStageAccess()
   const id = useId()
   return (
@@ -106,8 +106,8 @@ function StopAfterTask({ s }: { s: LoadedStage06 }) {
           id={id}
           label="Stop after each task"
           checked={stopAfterTask}
-          disabled={s.held || !canRun}
-          onChange={on => void s.setOptions({ stopAfterTask: on })}
+          disabled={handle.held || !canRun}
+          onChange={on => void handle.setOptions({ stopAfterTask: on })}
         />
       }
     />
@@ -115,14 +115,14 @@ function StopAfterTask({ s }: { s: LoadedStage06 }) {
 }
 
 /** The output of a task, a fix or the phase’s plan, under what it belongs to. */
-function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
-  const { state } = s
+function Work({ handle, viewed, zoomed, onZoom }: PhaseWorkProps) {
+  const { state } = handle
   const { projectId, working, elsewhere, current } = state
   const { phase, task, fix, inFocus, waiting } = viewed
   const { canRun } = useStageAccess()
   const cli = useCli()
   const saved = useOutput(
-    s,
+    handle,
     inFocus
       ? null
       : { phase: phase.number, task: task?.vaskId ?? null, status: task?.status ?? phase.status },
@@ -173,7 +173,7 @@ function Work({ s, viewed, zoomed, onZoom }: PhaseWorkProps) {
               task={task}
               phase={phase.number}
               work={{ here: atTask, anywhere: working !== null || elsewhere !== null }}
-              s={s}
+              handle={handle}
               text={words}
               onChange={text => {
                 setWords(text)

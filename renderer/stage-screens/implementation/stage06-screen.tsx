@@ -24,22 +24,22 @@ import { useViewed } from './use-viewed'
 import { canOpen, phaseNumbered } from './words'
 
 export function Stage06Screen({ projectId }: { projectId: string }) {
-  const s = useStage06(projectId)
-  useAutoStart(s, ({ phase, unplanned }) => phase === 'not_started' && !unplanned, s.start)
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  const handle = useStage06(projectId)
+  useAutoStart(handle, ({ phase, unplanned }) => phase === 'not_started' && !unplanned, handle.start)
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
 type Question = { about: 'approval'; phase: number } | { about: 'skip'; phase: number; task: string }
 
-function Loaded({ s }: { s: LoadedStage06 }) {
-  const { state } = s
+function Loaded({ handle }: { handle: LoadedStage06 }) {
+  const { state } = handle
   const { phases, phase: standing, working, repositoryUrl } = state
   const { canRun } = useStageAccess()
   const { round: fixes, live } = useTestingFixes(state)
   const viewed = useViewed(state, fixes)
   const { phase, home, homeMerged, fixTask } = viewed
   const [question, setQuestion] = useState<Question | null>(null)
-  const report = useReport(s, question !== null)
+  const report = useReport(handle, question !== null)
   const deploys = useDeployControls(state.projectId)
   const [maximized, setMaximized] = useState(false)
 
@@ -56,10 +56,10 @@ function Loaded({ s }: { s: LoadedStage06 }) {
   return (
     <>
       <StagePage
-        s={s}
-        actions={<Actions06 s={s} onApprove={approve} onReport={report.open} />}
+        handle={handle}
+        actions={<Actions06 handle={handle} onApprove={approve} onReport={report.open} />}
         head={<Header06 state={state} />}
-        goOn={s.start}
+        goOn={handle.start}
         notices={<Notices06 state={state} onReport={report.open} deploys={deploys} />}
       >
         {!zoomed && (
@@ -87,36 +87,40 @@ function Loaded({ s }: { s: LoadedStage06 }) {
                 repositoryUrl={repositoryUrl}
                 selected={fixTask?.id}
                 onSelect={homeMerged ? viewed.pickFix : undefined}
-                onSkip={returned && canRun && !working ? task => void s.skip(fixes.number, task) : undefined}
-                busy={s.held}
+                onSkip={
+                  returned && canRun && !working ? task => void handle.skip(fixes.number, task) : undefined
+                }
+                busy={handle.held}
               />
             )}
           </>
         )}
         {viewed.onRound ? (
-          <FixRound s={s} onSkip={skip} />
+          <FixRound handle={handle} onSkip={skip} />
         ) : fixes && fixTask ? (
-          <FixWork s={s} fixes={fixes} task={fixTask} live={live} />
+          <FixWork handle={handle} fixes={fixes} task={fixTask} live={live} />
         ) : begun && phase ? (
           <>
-            <BuildError s={s} onSkip={skip} className={styles.error} />
-            <PhaseWork s={s} viewed={{ ...viewed, phase }} zoomed={zoomed} onZoom={setMaximized} />
+            <BuildError handle={handle} onSkip={skip} className={styles.error} />
+            <PhaseWork handle={handle} viewed={{ ...viewed, phase }} zoomed={zoomed} onZoom={setMaximized} />
           </>
         ) : (
           <Middle>
-            <Beginning s={s} onSkip={skip} />
+            <Beginning handle={handle} onSkip={skip} />
           </Middle>
         )}
       </StagePage>
       {question?.about === 'approval' && (
         <ApprovePhaseDialog
-          s={s}
+          handle={handle}
           phase={phaseNumbered(state, question.phase) ?? phase!}
           onClose={() => setQuestion(null)}
         />
       )}
-      {report.isOpen && <ReportDialog s={s} onClose={report.close} />}
-      {question?.about === 'skip' && <SkipTaskDialog s={s} {...question} onClose={() => setQuestion(null)} />}
+      {report.isOpen && <ReportDialog handle={handle} onClose={report.close} />}
+      {question?.about === 'skip' && (
+        <SkipTaskDialog handle={handle} {...question} onClose={() => setQuestion(null)} />
+      )}
     </>
   )
 }

@@ -10,13 +10,13 @@ import { useHasUnsavedEdit } from './document/open-edit'
 import type { LoadedStage01 } from './use-stage01'
 
 interface ActionsProps {
-  s: LoadedStage01
+  handle: LoadedStage01
   /** The user wants to write what should be different. */
   onChange: () => void
 }
 
-export function Actions({ s, onChange }: ActionsProps) {
-  const { projectId, stage, phase } = s.state
+export function Actions({ handle, onChange }: ActionsProps) {
+  const { projectId, stage, phase } = handle.state
   const unsaved = useHasUnsavedEdit(projectId, phase)
   const [message] = useDraft(messageKey(projectId), '')
   const approve = unsaved ? 'Save and approve' : 'Approve'
@@ -25,16 +25,16 @@ export function Actions({ s, onChange }: ActionsProps) {
     case 'brainstorm_review':
       return (
         <StageActionsGuard badge>
-          <Button icon={MessageSquare} disabled={s.busy} onClick={onChange}>
+          <Button icon={MessageSquare} disabled={handle.busy} onClick={onChange}>
             Ask for changes
           </Button>
           <ApproveButton
-            s={s}
+            handle={handle}
             label={`${approve} brainstorm`}
-            busy={s.busy}
+            busy={handle.busy}
             held={null}
             unsent={message}
-            approve={s.approveBrainstorm}
+            approve={handle.approveBrainstorm}
             stays
           />
         </StageActionsGuard>
@@ -43,16 +43,16 @@ export function Actions({ s, onChange }: ActionsProps) {
       const failed = stage.status === 'failed'
       return (
         <StageActionsGuard badge>
-          <Button icon={MessageSquare} disabled={s.busy} onClick={onChange}>
+          <Button icon={MessageSquare} disabled={handle.busy} onClick={onChange}>
             Request changes
           </Button>
           <ApproveButton
-            s={s}
+            handle={handle}
             label={`${approve} SPEC.md`}
-            busy={s.held}
+            busy={handle.held}
             held={failed ? 'The last step failed: try again or request changes first.' : null}
             unsent={message}
-            approve={s.approve}
+            approve={handle.approve}
           />
         </StageActionsGuard>
       )

@@ -23,20 +23,20 @@ import styles from './stage01-screen.module.css'
 import { type LoadedStage01, useStage01 } from './use-stage01'
 
 export function Stage01Screen({ projectId }: { projectId: string }) {
-  const s = useStage01(projectId)
-  useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
-  if (!isShown(s)) return <StageLoading s={s} />
+  const handle = useStage01(projectId)
+  useAutoStart(handle, ({ phase }) => phase === 'not_started', handle.start)
+  if (!isShown(handle)) return <StageLoading handle={handle} />
   return (
-    <SessionAgentProvider model={s.state.model}>
-      <Loaded s={s} />
+    <SessionAgentProvider model={handle.state.model}>
+      <Loaded handle={handle} />
     </SessionAgentProvider>
   )
 }
 
 const LACKING = ['agent_missing', 'vask_missing']
 
-function Loaded({ s }: { s: LoadedStage01 }) {
-  const { state, busy } = s
+function Loaded({ handle }: { handle: LoadedStage01 }) {
+  const { state, busy } = handle
   const { stage, phase, working, spec, brainstorm } = state
   const { canRun } = useStageAccess()
   const saysLacks = useLacks(stage).length > 0 && phase === 'not_started'
@@ -53,10 +53,10 @@ function Loaded({ s }: { s: LoadedStage01 }) {
   return (
     <StagePage
       // What is missing stands where the stage would be started.
-      s={saysLacks && LACKING.includes(s.errorCode ?? '') ? { ...s, error: null } : s}
-      actions={<Actions s={s} onChange={() => composer.current?.focus()} />}
+      handle={saysLacks && LACKING.includes(handle.errorCode ?? '') ? { ...handle, error: null } : handle}
+      actions={<Actions handle={handle} onChange={() => composer.current?.focus()} />}
       head={<Header state={state} />}
-      goOn={s.retry}
+      goOn={handle.retry}
       notices={
         <>
           <FailedElsewhere state={state} />
@@ -65,26 +65,26 @@ function Loaded({ s }: { s: LoadedStage01 }) {
             stage={stage}
             artifactName="SPEC.md"
             busy={busy || !canRun}
-            onRegenerate={s.requestChanges}
+            onRegenerate={handle.requestChanges}
           />
         </>
       }
     >
       <Panes className={styles.panes}>
-        <Conversation s={s} composer={composer} onSelectDoc={setDoc} />
+        <Conversation handle={handle} composer={composer} onSelectDoc={setDoc} />
         <DocumentPanel
           projectId={state.projectId}
           brainstorm={brainstorm}
           spec={spec}
-          remembered={s.remembered}
+          remembered={handle.remembered}
           doc={doc}
           onDoc={setDoc}
           phase={stage.status === 'failed' && !working && phase === 'answering' ? 'not_started' : phase}
           working={working !== null}
-          changeRequest={changeRequestOf(state, s, doc, busy)}
+          changeRequest={changeRequestOf(state, handle, doc, busy)}
           edit={{
-            open: () => s.openEditor(doc),
-            save: (content, etag) => s.editDocument(doc, content, etag),
+            open: () => handle.openEditor(doc),
+            save: (content, etag) => handle.editDocument(doc, content, etag),
             unavailable: editUnavailable(state, doc, busy, canRun),
           }}
         />

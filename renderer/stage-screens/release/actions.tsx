@@ -19,44 +19,44 @@ import { afterCut, asksForRedeploy, hasBegun, hasNewer, isThrough, nameOf } from
 export type Dialog10 = 'confirm' | 'schedule' | 'rollback' | 'redeploy' | 'setup' | 'notes'
 
 interface Actions10Props {
-  s: LoadedStage10
+  handle: LoadedStage10
   onDialog: (dialog: Dialog10) => void
 }
 
-export function Actions10({ s, onDialog }: Actions10Props) {
-  const { phase, testUrl, production, elsewhere } = s.state
+export function Actions10({ handle, onDialog }: Actions10Props) {
+  const { phase, testUrl, production, elsewhere } = handle.state
   // What is live can be looked after beside the steps, whatever the stage waits for.
   if (phase === 'locked') return null
   return (
     <>
-      <Button variant="ghost" icon={ExternalLink} disabled={!testUrl} onClick={s.openTest}>
+      <Button variant="ghost" icon={ExternalLink} disabled={!testUrl} onClick={handle.openTest}>
         Open test environment
       </Button>
       {production.live && production.url && (
-        <Button variant="ghost" icon={Globe} title={`Open ${production.url}`} onClick={s.openProduction}>
+        <Button variant="ghost" icon={Globe} title={`Open ${production.url}`} onClick={handle.openProduction}>
           Open production
         </Button>
       )}
       {/* The notice of the other computer has the way on. */}
       {!elsewhere && (
         <StageActionsGuard allow="canDeploy" badge>
-          <Control s={s} onDialog={onDialog} />
+          <Control handle={handle} onDialog={onDialog} />
         </StageActionsGuard>
       )}
     </>
   )
 }
 
-function Control({ s, onDialog }: Actions10Props) {
-  const { phase, working, production, configProblem } = s.state
+function Control({ handle, onDialog }: Actions10Props) {
+  const { phase, working, production, configProblem } = handle.state
   switch (phase) {
     case 'running':
       return (
         <Button
           variant="danger"
           icon={Square}
-          disabled={s.held || working?.activity === 'Canceling…'}
-          onClick={s.cancel}
+          disabled={handle.held || working?.activity === 'Canceling…'}
+          onClick={handle.cancel}
         >
           Cancel
         </Button>
@@ -66,29 +66,29 @@ function Control({ s, onDialog }: Actions10Props) {
         <Button
           variant="primary"
           icon={Settings}
-          disabled={s.held || configProblem !== null}
+          disabled={handle.held || configProblem !== null}
           onClick={() => onDialog('setup')}
         >
           Set up production
         </Button>
       )
     case 'interrupted': {
-      if (isThrough(s.state)) {
+      if (isThrough(handle.state)) {
         return (
-          <OnlineButton variant="primary" icon={Rocket} disabled={s.held} onClick={s.retry}>
+          <OnlineButton variant="primary" icon={Rocket} disabled={handle.held} onClick={handle.retry}>
             Finish the release
           </OnlineButton>
         )
       }
-      const { undo, isWayBack, canRetry } = afterCut(s.state)
+      const { undo, isWayBack, canRetry } = afterCut(handle.state)
       return (
         <>
           {canRetry && (
             <OnlineButton
               variant={isWayBack ? 'primary' : 'secondary'}
               icon={RotateCcw}
-              disabled={s.held}
-              onClick={s.retry}
+              disabled={handle.held}
+              onClick={handle.retry}
             >
               Retry
             </OnlineButton>
@@ -97,8 +97,8 @@ function Control({ s, onDialog }: Actions10Props) {
             variant={isWayBack ? 'secondary' : 'primary'}
             icon={Undo2}
             title="Undoes what the release had changed when it was cut off"
-            disabled={s.held}
-            onClick={s.cancel}
+            disabled={handle.held}
+            onClick={handle.cancel}
           >
             {undo}
           </Button>
@@ -111,31 +111,31 @@ function Control({ s, onDialog }: Actions10Props) {
           {production.previous && (
             <OnlineButton
               icon={Undo2}
-              title={`Back to ${nameOf(s.state, production.previous.version)}`}
-              disabled={s.held}
+              title={`Back to ${nameOf(handle.state, production.previous.version)}`}
+              disabled={handle.held}
               onClick={() => onDialog('rollback')}
             >
               Roll back
             </OnlineButton>
           )}
-          <Redeploy s={s} onDialog={onDialog} />
-          {hasNewer(s.state) && <Releases s={s} onDialog={onDialog} />}
+          <Redeploy handle={handle} onDialog={onDialog} />
+          {hasNewer(handle.state) && <Releases handle={handle} onDialog={onDialog} />}
         </>
       )
     default:
-      return <Releases s={s} onDialog={onDialog} />
+      return <Releases handle={handle} onDialog={onDialog} />
   }
 }
 
 /** Where the setup has changed since, the notice that says so has the button. */
-function Redeploy({ s, onDialog }: Actions10Props) {
-  const { redeploy } = s.state
+function Redeploy({ handle, onDialog }: Actions10Props) {
+  const { redeploy } = handle.state
   if (!redeploy || asksForRedeploy(redeploy)) return null
   return (
     <OnlineButton
       icon={RefreshCw}
-      title={`Deploy ${nameOf(s.state, redeploy.version)} again with the current setup`}
-      disabled={s.held}
+      title={`Deploy ${nameOf(handle.state, redeploy.version)} again with the current setup`}
+      disabled={handle.held}
       onClick={() => onDialog('redeploy')}
     >
       Redeploy
@@ -144,12 +144,12 @@ function Redeploy({ s, onDialog }: Actions10Props) {
 }
 
 /** A new version goes out, or the failed one goes on. */
-function Releases({ s, onDialog }: Actions10Props) {
-  const { phase, blockers, schedule, image, deployment } = s.state
-  const isHeld = s.held || blockers.length > 0
+function Releases({ handle, onDialog }: Actions10Props) {
+  const { phase, blockers, schedule, image, deployment } = handle.state
+  const isHeld = handle.held || blockers.length > 0
   const reasons = blockers.join('\n') || undefined
   const failed = phase === 'failed'
-  const canRetry = failed && hasBegun(s.state)
+  const canRetry = failed && hasBegun(handle.state)
   const isSame = canRetry && image?.version === deployment?.version
   // A planned version goes out by itself; one that has missed its time has its own button, in the notice that says so.
   const isPlanned = schedule !== null && schedule.version === image?.version
@@ -179,8 +179,8 @@ function Releases({ s, onDialog }: Actions10Props) {
         <OnlineButton
           variant={isSame ? 'primary' : 'secondary'}
           icon={RotateCcw}
-          disabled={s.held}
-          onClick={s.retry}
+          disabled={handle.held}
+          onClick={handle.retry}
         >
           Retry from failed step
         </OnlineButton>

@@ -33,8 +33,8 @@ import { Elapsed, shortSha, TurnBadge } from '../common'
 import type { LoadedStage10 } from './use-stage10'
 import { afterCut, isShowingRelease, isThrough, nameOf, otherUpstream } from './words'
 
-export function Header10({ s }: { s: LoadedStage10 }) {
-  const { stage, phase, production, schedule } = s.state
+export function Header10({ handle }: { handle: LoadedStage10 }) {
+  const { stage, phase, production, schedule } = handle.state
   const { canDeploy } = useStageAccess()
   return (
     <StageRunHeader
@@ -48,16 +48,16 @@ export function Header10({ s }: { s: LoadedStage10 }) {
             <StatusPill
               tone="success"
               icon={BadgeCheck}
-              label={`${nameOf(s.state, production.live.version)} is live`}
+              label={`${nameOf(handle.state, production.live.version)} is live`}
             />
           ) : (
-            <TurnBadge view={s.state} />
+            <TurnBadge view={handle.state} />
           )}
           {stage.stale && <StalePill />}
         </>
       }
-      meta={metaOf(s.state)}
-      gate={<GateCard {...gateOf(s.state, canDeploy, s.openProduction)} />}
+      meta={metaOf(handle.state)}
+      gate={<GateCard {...gateOf(handle.state, canDeploy, handle.openProduction)} />}
     />
   )
 }

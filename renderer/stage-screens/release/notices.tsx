@@ -11,12 +11,12 @@ import type { LoadedStage10 } from './use-stage10'
 import { awaited, nameOf, nextName } from './words'
 
 interface Notices10Props {
-  s: LoadedStage10
+  handle: LoadedStage10
   onRedeploy: () => void
 }
 
-export function Notices10({ s, onRedeploy }: Notices10Props) {
-  const { phase, working, error, configProblem, redeploy, outcome, postValidation, leftovers } = s.state
+export function Notices10({ handle, onRedeploy }: Notices10Props) {
+  const { phase, working, error, configProblem, redeploy, outcome, postValidation, leftovers } = handle.state
   return (
     <>
       {leftovers.length > 0 && <Leftovers leftovers={leftovers} cutOff={phase === 'interrupted'} />}
@@ -25,14 +25,14 @@ export function Notices10({ s, onRedeploy }: Notices10Props) {
         <InlineAlert
           tone="danger"
           title={phase === 'failed' ? 'The release didn’t go out' : undefined}
-          actions={<WayOn way={s.state.way} />}
+          actions={<WayOn way={handle.state.way} />}
         >
           {error}
         </InlineAlert>
       )}
-      <SetupProblem s={s} problem={configProblem} />
-      <ScheduleBanner s={s} />
-      {redeploy && !working && <SetupChanged s={s} redeploy={redeploy} onRedeploy={onRedeploy} />}
+      <SetupProblem handle={handle} problem={configProblem} />
+      <ScheduleBanner handle={handle} />
+      {redeploy && !working && <SetupChanged handle={handle} redeploy={redeploy} onRedeploy={onRedeploy} />}
       {outcome && outcome.tone !== 'success' && phase !== 'failed' && !working && (
         <InlineAlert tone={outcome.tone} title={outcome.title}>
           {outcome.body}
@@ -52,9 +52,9 @@ interface SetupChangedProps extends Notices10Props {
 }
 
 /** The setup of another computer is none that the live version should get: nobody is led to that. */
-function SetupChanged({ s, redeploy, onRedeploy }: SetupChangedProps) {
+function SetupChanged({ handle, redeploy, onRedeploy }: SetupChangedProps) {
   const { changed, isFromHere } = redeploy
-  const version = nameOf(s.state, redeploy.version)
+  const version = nameOf(handle.state, redeploy.version)
   if (!changed?.length) return null
   const changes = changed.join(' · ')
   if (!isFromHere) {
@@ -72,7 +72,7 @@ function SetupChanged({ s, redeploy, onRedeploy }: SetupChangedProps) {
       title={`The production setup changed since ${version} went live`}
       actions={
         <StageActionsGuard allow="canDeploy">
-          <OnlineButton size="sm" icon={RefreshCw} disabled={s.held} onClick={onRedeploy}>
+          <OnlineButton size="sm" icon={RefreshCw} disabled={handle.held} onClick={onRedeploy}>
             Redeploy {version}
           </OnlineButton>
         </StageActionsGuard>
@@ -98,8 +98,8 @@ export function validationText({ status, passed, total, note }: PostValidation):
   return [`${passed} of ${total} scenarios passed on production.`, note].filter(Boolean).join(' ')
 }
 
-function ScheduleBanner({ s }: { s: LoadedStage10 }) {
-  const { schedule, image, phase } = s.state
+function ScheduleBanner({ handle }: { handle: LoadedStage10 }) {
+  const { schedule, image, phase } = handle.state
   if (!schedule) return null
   const { at, version, options, overdue } = schedule
   const replaced = image !== null && image.version !== version
@@ -116,7 +116,7 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
       title={
         overdue
           ? `The release scheduled for ${when(at)} didn’t run`
-          : `${replaced ? version : nextName(s.state, version)} deploys to production at ${when(at)}`
+          : `${replaced ? version : nextName(handle.state, version)} deploys to production at ${when(at)}`
       }
       actions={
         <StageActionsGuard allow="canDeploy">
@@ -125,13 +125,13 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
               size="sm"
               variant="primary"
               icon={Rocket}
-              disabled={s.held}
-              onClick={s.runScheduled}
+              disabled={handle.held}
+              onClick={handle.runScheduled}
             >
               Deploy now
             </OnlineButton>
           )}
-          <Button size="sm" variant="ghost" icon={X} disabled={s.held} onClick={s.cancelSchedule}>
+          <Button size="sm" variant="ghost" icon={X} disabled={handle.held} onClick={handle.cancelSchedule}>
             Cancel schedule
           </Button>
         </StageActionsGuard>
@@ -140,7 +140,7 @@ function ScheduleBanner({ s }: { s: LoadedStage10 }) {
       {replaced
         ? `${image.version} has passed the test environment since. Only ${version} was confirmed: cancel this and ${overdue ? 'deploy' : 'schedule'} anew.`
         : locked
-          ? `New code was approved since: it can’t go out before ${awaited(s.state)} is approved again.`
+          ? `New code was approved since: it can’t go out before ${awaited(handle.state)} is approved again.`
           : overdue
             ? 'Plovin was closed at that time. Nothing deploys late on its own.'
             : `${facts.filter(Boolean).join(' · ')}.`}

@@ -28,17 +28,17 @@ const DIALOGS: Record<Dialog10, typeof DeployDialog> = {
 }
 
 export function Stage10Screen({ projectId }: { projectId: string }) {
-  const s = useStage10(projectId)
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  const handle = useStage10(projectId)
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
-function Loaded({ s }: { s: LoadedStage10 }) {
+function Loaded({ handle }: { handle: LoadedStage10 }) {
   const [dialog, setDialog] = useState<Dialog10 | null>(null)
   const Dialog = dialog && DIALOGS[dialog]
-  const { phase, production } = s.state
+  const { phase, production } = handle.state
   const rail = (
     <Rail
-      s={s}
+      handle={handle}
       onSetup={() => setDialog('setup')}
       onRollback={() => setDialog('rollback')}
       onEditNotes={() => setDialog('notes')}
@@ -47,18 +47,18 @@ function Loaded({ s }: { s: LoadedStage10 }) {
   return (
     <>
       <StagePage
-        s={s}
+        handle={handle}
         withoutRuns
-        actions={<Actions10 s={s} onDialog={setDialog} />}
-        head={<Header10 s={s} />}
-        goOn={s.goOn}
-        notices={<Notices10 s={s} onRedeploy={() => setDialog('redeploy')} />}
+        actions={<Actions10 handle={handle} onDialog={setDialog} />}
+        head={<Header10 handle={handle} />}
+        goOn={handle.goOn}
+        notices={<Notices10 handle={handle} onRedeploy={() => setDialog('redeploy')} />}
       >
         {phase !== 'locked' ? (
           <PanesWithRail>
             <Pane aria-label="Pre-flight and release">
-              <PaneBody flush label={hasButtons(s) ? undefined : 'Plan'}>
-                <Plan s={s} />
+              <PaneBody flush label={hasButtons(handle) ? undefined : 'Plan'}>
+                <Plan handle={handle} />
               </PaneBody>
             </Pane>
             {rail}
@@ -67,18 +67,18 @@ function Loaded({ s }: { s: LoadedStage10 }) {
           <PanesWithRail>
             <Pane aria-label="What production waits for">
               <PaneBody className={styles.waiting}>
-                <Locked state={s.state} />
+                <Locked state={handle.state} />
               </PaneBody>
             </Pane>
             {rail}
           </PanesWithRail>
         ) : (
           <Middle>
-            <Locked state={s.state} />
+            <Locked state={handle.state} />
           </Middle>
         )}
       </StagePage>
-      {Dialog && <Dialog s={s} onClose={() => setDialog(null)} />}
+      {Dialog && <Dialog handle={handle} onClose={() => setDialog(null)} />}
     </>
   )
 }
@@ -94,12 +94,12 @@ const hasButtons = ({ state }: LoadedStage10): boolean =>
   )
 
 /** What happens comes first; what was looked at before it, behind it. */
-function Plan({ s }: { s: LoadedStage10 }) {
-  const isRelease = isShowingRelease(s.state)
+function Plan({ handle }: { handle: LoadedStage10 }) {
+  const isRelease = isShowingRelease(handle.state)
   const nameWidth = NAME_WIDTH[isRelease ? 'release' : 'plan']
-  const checklist = <Checklist key="checklist" s={s} nameWidth={nameWidth} />
-  const steps = <ReleaseSteps key="steps" s={s} nameWidth={nameWidth} />
+  const checklist = <Checklist key="checklist" handle={handle} nameWidth={nameWidth} />
+  const steps = <ReleaseSteps key="steps" handle={handle} nameWidth={nameWidth} />
   // Once a newer version is there, what may hold it up is next.
-  const isOver = s.state.phase === 'live' && hasNewer(s.state)
+  const isOver = handle.state.phase === 'live' && hasNewer(handle.state)
   return isRelease && !isOver ? [steps, checklist] : [checklist, steps]
 }

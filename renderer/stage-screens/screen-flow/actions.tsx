@@ -6,7 +6,7 @@ import type { LoadedStage04 } from './use-stage04'
 import { designToolOf, isInFigma } from './words'
 
 interface Actions04Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
-  s: LoadedStage04
+  handle: LoadedStage04
   stale: boolean
   onGenerate: () => void
   onRegenerate: () => void
@@ -14,8 +14,8 @@ interface Actions04Props extends Pick<ApproveButtonProps, 'approve' | 'onAsk'> {
   unsent: string
 }
 
-export function Actions04({ s, stale, onGenerate, onRegenerate, unsent, ...approval }: Actions04Props) {
-  const { state, busy } = s
+export function Actions04({ handle, stale, onGenerate, onRegenerate, unsent, ...approval }: Actions04Props) {
+  const { state, busy } = handle
   const { phase, mode, screens, pen } = state
   switch (phase) {
     case 'locked':
@@ -32,9 +32,9 @@ export function Actions04({ s, stale, onGenerate, onRegenerate, unsent, ...appro
     case 'review':
       return (
         <>
-          <OpenDesign s={s} />
+          <OpenDesign handle={handle} />
           <ApproveButton
-            s={s}
+            handle={handle}
             label={isInFigma(state) ? 'Approve DESIGN.md' : 'Approve design.pen + DESIGN.md'}
             busy={busy || !screens.length}
             held={unfinished(state.run, state.stage)}
@@ -46,7 +46,7 @@ export function Actions04({ s, stale, onGenerate, onRegenerate, unsent, ...appro
     case 'approved':
       return (
         <>
-          <OpenDesign s={s} variant="ghost" />
+          <OpenDesign handle={handle} variant="ghost" />
           <ApprovedActions
             again={
               stale && (
@@ -66,11 +66,11 @@ export function Actions04({ s, stale, onGenerate, onRegenerate, unsent, ...appro
 }
 
 interface OpenDesignProps extends Pick<ButtonProps, 'size' | 'variant'> {
-  s: LoadedStage04
+  handle: LoadedStage04
 }
 
-export function OpenDesign({ s, size, variant }: OpenDesignProps) {
-  const { state, remembered, opening, open } = s
+export function OpenDesign({ handle, size, variant }: OpenDesignProps) {
+  const { state, remembered, opening, open } = handle
   const tool = designToolOf(state)
   if (!state.screens.length) return null
   return (

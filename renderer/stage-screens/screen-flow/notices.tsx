@@ -12,21 +12,21 @@ import styles from './stage04-screen.module.css'
 import type { LoadedStage04 } from './use-stage04'
 
 interface FlowErrorProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   /** Nothing else on the screen leads on. */
   lead: boolean
   /** The actions stand under the text. */
   stacked?: boolean
 }
 
-export function FlowError({ s, lead, stacked }: FlowErrorProps) {
-  const { state, retry } = s
+export function FlowError({ handle, lead, stacked }: FlowErrorProps) {
+  const { state, retry } = handle
   const { error, failedTool, missingRepository, way } = state
   if (failedTool && !missingRepository) {
-    if (s.pending) return null
+    if (handle.pending) return null
     return (
       <ToolProblem
-        s={s}
+        handle={handle}
         toolId={failedTool}
         title={failedTool === 'figma' ? 'Figma isn’t ready' : 'Pen.dev isn’t available'}
         again={retry}
@@ -41,11 +41,11 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
   const inDesign = way?.open === 'design'
   return (
     <StepFailure
-      s={s}
+      handle={handle}
       title={runEnded(state)}
       stacked={stacked}
       lead={lead && !inDesign}
-      actions={inDesign && <OpenDesign s={s} size="sm" variant={lead ? 'primary' : undefined} />}
+      actions={inDesign && <OpenDesign handle={handle} size="sm" variant={lead ? 'primary' : undefined} />}
     >
       {state.failure === 'canceled' && '“Try again” goes on from where it stopped, in a new run.'}
     </StepFailure>
@@ -53,21 +53,21 @@ export function FlowError({ s, lead, stacked }: FlowErrorProps) {
 }
 
 /** Nothing can be drawn, and nothing was begun. */
-export const PenMissing = ({ s }: { s: LoadedStage04 }) => (
-  <ToolProblem s={s} toolId="pen_dev" title="Pen.dev isn’t available" lead stacked>
+export const PenMissing = ({ handle }: { handle: LoadedStage04 }) => (
+  <ToolProblem handle={handle} toolId="pen_dev" title="Pen.dev isn’t available" lead stacked>
     Pen.dev isn’t installed on {OS.thisDevice}. Install it and connect it in Integrations.
   </ToolProblem>
 )
 
 /** For an import: no design can be read. */
-export const NoSource = ({ s }: { s: LoadedStage04 }) => (
-  <ToolProblem s={s} toolId="pen_dev" title="No design can be read here yet" lead stacked>
+export const NoSource = ({ handle }: { handle: LoadedStage04 }) => (
+  <ToolProblem handle={handle} toolId="pen_dev" title="No design can be read here yet" lead stacked>
     Set up Pen.dev or Figma, or change to a pipeline without this stage.
   </ToolProblem>
 )
 
 interface ToolProblemProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   toolId: DesignTool
   title: string
   /** Without it, what is there is only looked at again. */
@@ -77,9 +77,9 @@ interface ToolProblemProps {
   children: ReactNode
 }
 
-function ToolProblem({ s, toolId, title, again, lead, stacked = false, children }: ToolProblemProps) {
+function ToolProblem({ handle, toolId, title, again, lead, stacked = false, children }: ToolProblemProps) {
   const openIntegrations = useOpenIntegrations()
-  const { state, held, reload } = s
+  const { state, held, reload } = handle
   // One that is there only has to be started, or to be shown the right document.
   const isMissing = toolId === 'pen_dev' && !state.pen.installed
   const waysOn = (

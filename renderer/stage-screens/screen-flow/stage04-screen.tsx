@@ -34,23 +34,23 @@ import { useThumbnails } from './use-thumbnails'
 const ALL: ScreenScope = { kind: 'all', feedback: null }
 
 export function Stage04Screen({ projectId }: { projectId: string }) {
-  const s = useStage04(projectId)
+  const handle = useStage04(projectId)
   useAutoStart(
-    s,
+    handle,
     // Only a person has the design that is imported.
     ({ phase, mode }) => phase === 'not_started' && mode !== 'import',
     async () => {
-      const refusal = await s.generate(ALL)
-      if (refusal) s.tell(refusal)
+      const refusal = await handle.generate(ALL)
+      if (refusal) handle.tell(refusal)
     },
   )
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
 type Open = 'add' | 'reimport' | 'regenerate' | { approve: MarkShown | null } | ShownScreen
 
-function Loaded({ s }: { s: LoadedStage04 }) {
-  const { state, busy } = s
+function Loaded({ handle }: { handle: LoadedStage04 }) {
+  const { state, busy } = handle
   const { projectId, phase, stage, mode, screens, gaps, working, run, error, pendingStage } = state
   const { canRun } = useStageAccess()
   const thumbnails = useThumbnails(projectId, state.thumbsVersion)
@@ -69,7 +69,7 @@ function Loaded({ s }: { s: LoadedStage04 }) {
 
   /** Gives the refusal, or null. */
   const ask = async (scope: ScreenScope) => {
-    const refusal = await s.generate(scope)
+    const refusal = await handle.generate(scope)
     if (!refusal) {
       setTab('screens')
       if (scope.kind === 'screens') setPicked([])
@@ -78,17 +78,17 @@ function Loaded({ s }: { s: LoadedStage04 }) {
   }
   const start = async (scope: ScreenScope) => {
     const refusal = await ask(scope)
-    if (refusal) s.tell(refusal)
+    if (refusal) handle.tell(refusal)
     return refusal === null
   }
   const generate = () => void start(ALL)
   const generateGaps = () => void start({ kind: 'gaps' })
 
   const approve = async (mark: string) => {
-    const refusal = await s.approve(false, mark)
+    const refusal = await handle.approve(false, mark)
     // The design was read again for the approval, and lacks something that nobody has seen yet.
     if (refusal?.code === 'gaps_unacknowledged') setDialog({ approve: null })
-    else if (refusal) s.tell(refusal)
+    else if (refusal) handle.tell(refusal)
     return refusal === null
   }
 
@@ -113,11 +113,11 @@ function Loaded({ s }: { s: LoadedStage04 }) {
   return (
     <>
       <StagePage
-        s={s}
+        handle={handle}
         actions={
           <StageActionsGuard badge passthrough={phase === 'approved'}>
             <Actions04
-              s={s}
+              handle={handle}
               stale={stale}
               onGenerate={generate}
               onRegenerate={() => setDialog(mode === 'import' ? 'reimport' : 'regenerate')}
@@ -128,7 +128,7 @@ function Loaded({ s }: { s: LoadedStage04 }) {
           </StageActionsGuard>
         }
         head={<Header04 state={state} />}
-        goOn={s.retry}
+        goOn={handle.retry}
         notices={
           <>
             <FailedElsewhere state={state} />
@@ -136,16 +136,16 @@ function Loaded({ s }: { s: LoadedStage04 }) {
             <CarriedBanner stage={stage} artifactName="design.pen" />
             {isDesigned && phase === 'locked' && pendingStage && <LockedNotice stage={pendingStage} />}
             {isDesigned && phase !== 'locked' && error !== null && !working && (
-              <FlowError s={s} lead={phase === 'review' && unfinished(run, stage) !== null} />
+              <FlowError handle={handle} lead={phase === 'review' && unfinished(run, stage) !== null} />
             )}
           </>
         }
-        afterRefusal={s.errorWay?.open === 'design' && <OpenDesign s={s} size="sm" />}
+        afterRefusal={handle.errorWay?.open === 'design' && <OpenDesign handle={handle} size="sm" />}
       >
         <Panes className={phase === 'locked' ? styles.alone : styles.panes}>
           {isDesigned ? (
             <ScreensPanel
-              s={s}
+              handle={handle}
               tab={tab}
               onTab={setTab}
               thumbnails={thumbnails}
@@ -159,11 +159,11 @@ function Loaded({ s }: { s: LoadedStage04 }) {
               changeRequest={changeRequest}
             />
           ) : (
-            <Beginning s={s} onGenerate={generate} />
+            <Beginning handle={handle} onGenerate={generate} />
           )}
           {phase !== 'locked' && (
             <DesignRail
-              s={s}
+              handle={handle}
               editable={editable}
               onGenerateGaps={generateGaps}
               onOpenDocument={() => setTab('design')}
@@ -172,7 +172,7 @@ function Loaded({ s }: { s: LoadedStage04 }) {
         </Panes>
       </StagePage>
       {dialog === 'add' && <AddScreenDialog state={state} onStart={ask} onClose={close} />}
-      {dialog === 'reimport' && <ImportDialog s={s} onClose={close} />}
+      {dialog === 'reimport' && <ImportDialog handle={handle} onClose={close} />}
       {dialog === 'regenerate' && (
         <RegenerateDialog
           state={state}
@@ -185,11 +185,11 @@ function Loaded({ s }: { s: LoadedStage04 }) {
       )}
       {/* A colleague may close the gaps meanwhile. */}
       {isApproval && gaps.length > 0 && (
-        <ApproveDialog s={s} shown={dialog.approve} onGenerateGaps={generateGaps} onClose={close} />
+        <ApproveDialog handle={handle} shown={dialog.approve} onGenerateGaps={generateGaps} onClose={close} />
       )}
       {dialog && typeof dialog === 'object' && !isApproval && (
         <ScreenDialog
-          s={s}
+          handle={handle}
           screen={screens.find(({ id }) => id === dialog.id) ?? dialog}
           thumbnail={thumbnails[dialog.nodeId] ?? null}
           onClose={close}

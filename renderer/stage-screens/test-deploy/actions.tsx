@@ -9,32 +9,37 @@ import { isNew, rerouteLabel, retryLabel, retryTitle, wayOn } from './words'
 export type Dialog08 = 'setup' | 'rollback' | 'approve'
 
 interface Actions08Props {
-  s: LoadedStage08
+  handle: LoadedStage08
   onDialog: (dialog: Dialog08) => void
 }
 
 /** While the agent works on a failure, nothing else may change it. */
-export const isHeld = (s: LoadedStage08) =>
-  s.held ||
-  s.state.diagnosis?.status === 'running' ||
-  s.state.agent.working !== null ||
-  s.state.autoFix.active !== null
+export const isHeld = (handle: LoadedStage08) =>
+  handle.held ||
+  handle.state.diagnosis?.status === 'running' ||
+  handle.state.agent.working !== null ||
+  handle.state.autoFix.active !== null
 
-export function Actions08({ s, onDialog }: Actions08Props) {
-  const { phase, deployment, run, elsewhere } = s.state
+export function Actions08({ handle, onDialog }: Actions08Props) {
+  const { phase, deployment, run, elsewhere } = handle.state
   if (phase === 'locked') return null
   const hasLogs = !['setup', 'idle', 'waiting', 'approved'].includes(phase)
   return (
     <>
       {hasLogs && deployment && (run || deployment.phase) && (
-        <Button variant="ghost" icon={Download} disabled={s.pending || s.remembered} onClick={s.downloadLogs}>
+        <Button
+          variant="ghost"
+          icon={Download}
+          disabled={handle.pending || handle.remembered}
+          onClick={handle.downloadLogs}
+        >
           Download logs
         </Button>
       )}
       {/* The notice of the other computer has the way on. */}
       {!elsewhere && (
         <StageActionsGuard allow="canDeploy" badge={phase !== 'approved'}>
-          <Control s={s} onDialog={onDialog} />
+          <Control handle={handle} onDialog={onDialog} />
         </StageActionsGuard>
       )}
       {phase === 'approved' && <ApprovedActions />}
@@ -42,11 +47,11 @@ export function Actions08({ s, onDialog }: Actions08Props) {
   )
 }
 
-function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
-  const { phase, working, early, gateReasons, stage, retryFrom, configProblem } = s.state
-  const { rollbackTarget, rollbackTargets } = s.state
+function Control({ handle, onDialog }: Pick<Actions08Props, 'handle' | 'onDialog'>) {
+  const { phase, working, early, gateReasons, stage, retryFrom, configProblem } = handle.state
+  const { rollbackTarget, rollbackTargets } = handle.state
   const canRollBack = rollbackTargets.length > 0
-  const held = isHeld(s)
+  const held = isHeld(handle)
   const rollBack = (
     <OnlineButton
       icon={Undo2}
@@ -63,7 +68,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
       icon={Rocket}
       title="Deploys the branch’s latest commit"
       disabled={held}
-      onClick={s.start}
+      onClick={handle.start}
     >
       Deploy again
     </OnlineButton>
@@ -73,7 +78,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
       return (
         <Button
           // A page without any deployment has this in its middle.
-          variant={isNew(s.state) ? 'secondary' : 'primary'}
+          variant={isNew(handle.state) ? 'secondary' : 'primary'}
           icon={Settings}
           disabled={held || configProblem !== null}
           onClick={() => onDialog('setup')}
@@ -86,20 +91,20 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
         <Button
           variant="danger"
           icon={Square}
-          disabled={s.held || working?.activity === 'Canceling…'}
-          onClick={s.cancel}
+          disabled={handle.held || working?.activity === 'Canceling…'}
+          onClick={handle.cancel}
         >
           Cancel deployment
         </Button>
       )
     case 'interrupted':
       return (
-        <OnlineButton variant="primary" icon={Play} disabled={held} onClick={s.resume}>
+        <OnlineButton variant="primary" icon={Play} disabled={held} onClick={handle.resume}>
           Resume deployment
         </OnlineButton>
       )
     case 'failed': {
-      const way = wayOn(s.state)
+      const way = wayOn(handle.state)
       return (
         <>
           {/* A retry deploys the same commit: whoever has mended the code needs a new deployment. */}
@@ -111,7 +116,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
               icon={Rocket}
               title="The stage’s tools changed how it deploys"
               disabled={held}
-              onClick={s.start}
+              onClick={handle.start}
             >
               {rerouteLabel(stage)}
             </OnlineButton>
@@ -119,11 +124,11 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
             <OnlineButton
               variant={way === 'retry' ? 'primary' : 'secondary'}
               icon={RotateCcw}
-              title={retryTitle(s.state)}
+              title={retryTitle(handle.state)}
               disabled={held || !retryFrom}
-              onClick={s.retry}
+              onClick={handle.retry}
             >
-              {retryLabel(s.state)}
+              {retryLabel(handle.state)}
             </OnlineButton>
           )}
         </>
@@ -132,7 +137,7 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
     case 'live': {
       const blocked = gateReasons.length > 0
       // What the conversation has changed is to be deployed first, and has its button there.
-      const lead = s.state.agent.undeployed ? 'secondary' : 'primary'
+      const lead = handle.state.agent.undeployed ? 'secondary' : 'primary'
       return (
         <>
           {canRollBack && rollBack}
@@ -160,22 +165,22 @@ function Control({ s, onDialog }: Pick<Actions08Props, 's' | 'onDialog'>) {
       return (
         <>
           {canRollBack && rollBack}
-          <Deploy s={s} held={held} />
+          <Deploy handle={handle} held={held} />
         </>
       )
   }
 }
 
 /** The first deployment, or the one that waits. */
-function Deploy({ s, held }: { s: LoadedStage08; held: boolean }) {
-  const { phase, pendingPhase, early, deployment } = s.state
+function Deploy({ handle, held }: { handle: LoadedStage08; held: boolean }) {
+  const { phase, pendingPhase, early, deployment } = handle.state
   if (pendingPhase) {
     return (
       <OnlineButton
         variant="primary"
         icon={Rocket}
         disabled={held}
-        onClick={() => s.deployPhase(pendingPhase.number)}
+        onClick={() => handle.deployPhase(pendingPhase.number)}
       >
         Deploy phase {pendingPhase.number}
       </OnlineButton>
@@ -184,7 +189,7 @@ function Deploy({ s, held }: { s: LoadedStage08; held: boolean }) {
   if (early) return null
   const version = phase === 'waiting' && deployment?.version !== '—' ? deployment?.version : null
   return (
-    <OnlineButton variant="primary" icon={Rocket} disabled={held} onClick={s.start}>
+    <OnlineButton variant="primary" icon={Rocket} disabled={held} onClick={handle.start}>
       {version ? `Deploy ${version}` : 'Deploy to test'}
     </OnlineButton>
   )

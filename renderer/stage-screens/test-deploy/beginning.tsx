@@ -94,13 +94,13 @@ function introOf({
 }
 
 interface DeployEmptyProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   onSetup: () => void
 }
 
-export function DeployEmpty({ s, onSetup }: DeployEmptyProps) {
+export function DeployEmpty({ handle, onSetup }: DeployEmptyProps) {
   const { upstream } = useNeighbours()
-  const { state } = s
+  const { state } = handle
   const locked = state.phase === 'locked'
   const route = deployRouteOf(state.stage.tools)
   const built = route === 'docker' ? buildSteps(state.config?.buildOn === 'local') : []
@@ -127,7 +127,7 @@ export function DeployEmpty({ s, onSetup }: DeployEmptyProps) {
     >
       {state.configProblem === null && (
         <StageActionsGuard allow="canDeploy">
-          <Button variant="primary" icon={Settings} disabled={s.held} onClick={onSetup}>
+          <Button variant="primary" icon={Settings} disabled={handle.held} onClick={onSetup}>
             Set up the environment
           </Button>
         </StageActionsGuard>

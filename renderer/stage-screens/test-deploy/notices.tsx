@@ -12,46 +12,47 @@ import type { LoadedStage08 } from './use-stage08'
 import { isNew } from './words'
 
 interface Notices08Props {
-  s: LoadedStage08
+  handle: LoadedStage08
   onSetup: () => void
 }
 
-export function Notices08({ s, onSetup }: Notices08Props) {
+export function Notices08({ handle, onSetup }: Notices08Props) {
   const { upstream } = useNeighbours()
-  const { phase, working, error, configProblem, early, problem, gateReasons, outcome, production } = s.state
+  const { phase, working, error, configProblem, early, problem, gateReasons, outcome, production } =
+    handle.state
   const tested = upstream ? `stage ${pad2(upstream.number)} · ${upstream.name}` : 'Testing'
   return (
     <>
-      {s.notice && (
+      {handle.notice && (
         <InlineAlert
-          tone={s.notice.ok ? 'success' : 'warning'}
+          tone={handle.notice.ok ? 'success' : 'warning'}
           actions={
-            <Button variant="link" onClick={s.clearNotice}>
+            <Button variant="link" onClick={handle.clearNotice}>
               Dismiss
             </Button>
           }
         >
-          {s.notice.text}
+          {handle.notice.text}
         </InlineAlert>
       )}
       {error !== null && !working && (
-        <InlineAlert tone="danger" actions={<WayOn way={s.state.way} />}>
+        <InlineAlert tone="danger" actions={<WayOn way={handle.state.way} />}>
           {error}
         </InlineAlert>
       )}
-      <SetupProblem s={s} problem={configProblem} />
-      {phase === 'setup' && !isNew(s.state) && configProblem === null && (
+      <SetupProblem handle={handle} problem={configProblem} />
+      {phase === 'setup' && !isNew(handle.state) && configProblem === null && (
         <InlineAlert
           tone="warning"
           actions={
             <StageActionsGuard allow="canDeploy">
-              <Button size="sm" disabled={s.held} onClick={onSetup}>
+              <Button size="sm" disabled={handle.held} onClick={onSetup}>
                 Set up
               </Button>
             </StageActionsGuard>
           }
         >
-          {missingSetup(s.state)}
+          {missingSetup(handle.state)}
         </InlineAlert>
       )}
       {early && phase !== 'locked' && (
@@ -68,7 +69,7 @@ export function Notices08({ s, onSetup }: Notices08Props) {
           {production}
         </InlineAlert>
       )}
-      {problem?.toolId && <ProblemBanner s={s} problem={problem} toolId={problem.toolId} />}
+      {problem?.toolId && <ProblemBanner handle={handle} problem={problem} toolId={problem.toolId} />}
     </>
   )
 }
@@ -92,13 +93,13 @@ function missingSetup({ stage, facts }: Pick<Stage08View, 'stage' | 'facts'>): s
 }
 
 interface ProblemBannerProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   problem: NonNullable<Stage08View['problem']>
   toolId: string
 }
 
 /** A tool is in the way. What is wrong with the product itself stands at the step that has failed. */
-function ProblemBanner({ s, problem: { title, body }, toolId }: ProblemBannerProps) {
+function ProblemBanner({ handle, problem: { title, body }, toolId }: ProblemBannerProps) {
   const navigate = useNavigate()
   return (
     <InlineAlert
@@ -110,9 +111,9 @@ function ProblemBanner({ s, problem: { title, body }, toolId }: ProblemBannerPro
           <Button
             size="sm"
             icon={Activity}
-            loading={s.testing === toolId}
-            disabled={s.testing !== null && s.testing !== toolId}
-            onClick={() => s.testTool(toolId)}
+            loading={handle.testing === toolId}
+            disabled={handle.testing !== null && handle.testing !== toolId}
+            onClick={() => handle.testTool(toolId)}
           >
             Test connection
           </Button>

@@ -15,48 +15,48 @@ import { type LoadedStage08, useStage08 } from './use-stage08'
 import { isNew } from './words'
 
 export function Stage08Screen({ projectId }: { projectId: string }) {
-  const s = useStage08(projectId)
-  useAutoStart(s, ({ phase }) => ['waiting', 'idle', 'failed'].includes(phase), s.start)
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  const handle = useStage08(projectId)
+  useAutoStart(handle, ({ phase }) => ['waiting', 'idle', 'failed'].includes(phase), handle.start)
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
-function Loaded({ s }: { s: LoadedStage08 }) {
-  const { phase } = s.state
+function Loaded({ handle }: { handle: LoadedStage08 }) {
+  const { phase } = handle.state
   const [dialog, setDialog] = useState<Dialog08 | null>(null)
   const [wanted, setWanted] = useState(false)
-  const wants = useWantsSetup(s)
+  const wants = useWantsSetup(handle)
   if (wants !== wanted) {
     setWanted(wants)
     if (wants && !dialog) setDialog('setup')
   }
   // The screen asks for it already.
-  const isSaid = phase === 'setup' && s.errorCode === 'setup_required'
+  const isSaid = phase === 'setup' && handle.errorCode === 'setup_required'
   const close = () => setDialog(null)
   const setUp = () => setDialog('setup')
   return (
     <>
       <StagePage
-        s={isSaid ? { ...s, error: null } : s}
+        handle={isSaid ? { ...handle, error: null } : handle}
         withoutRuns
-        actions={<Actions08 s={s} onDialog={setDialog} />}
-        head={<Header08 state={s.state} />}
-        goOn={s.goOn}
-        notices={<Notices08 s={s} onSetup={setUp} />}
+        actions={<Actions08 handle={handle} onDialog={setDialog} />}
+        head={<Header08 state={handle.state} />}
+        goOn={handle.goOn}
+        notices={<Notices08 handle={handle} onSetup={setUp} />}
       >
-        {phase === 'locked' || isNew(s.state) ? (
+        {phase === 'locked' || isNew(handle.state) ? (
           <Middle>
-            <DeployEmpty s={s} onSetup={setUp} />
+            <DeployEmpty handle={handle} onSetup={setUp} />
           </Middle>
         ) : (
           <PanesWithRail>
-            <StepsPanel s={s} />
-            <Rail s={s} onSetup={setUp} />
+            <StepsPanel handle={handle} />
+            <Rail handle={handle} onSetup={setUp} />
           </PanesWithRail>
         )}
       </StagePage>
-      {dialog === 'setup' && <SetupDialog s={s} onClose={close} />}
-      {dialog === 'rollback' && <RollbackDialog s={s} onClose={close} />}
-      {dialog === 'approve' && <ApproveDialog s={s} onClose={close} />}
+      {dialog === 'setup' && <SetupDialog handle={handle} onClose={close} />}
+      {dialog === 'rollback' && <RollbackDialog handle={handle} onClose={close} />}
+      {dialog === 'approve' && <ApproveDialog handle={handle} onClose={close} />}
     </>
   )
 }

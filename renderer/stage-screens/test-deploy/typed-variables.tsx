@@ -6,7 +6,7 @@ import { StageActionsGuard } from '../../ui/session'
 import type { LoadedStage08 } from './use-stage08'
 
 /** `names`: those that are asked for now. */
-export function useTypedVariables(s: LoadedStage08, names: readonly string[], onSaved: () => void) {
+export function useTypedVariables(handle: LoadedStage08, names: readonly string[], onSaved: () => void) {
   const [values, setValues] = useState<Record<string, string>>({})
   const [refusal, setRefusal] = useState<Failure | null>(null)
   const typed = Object.fromEntries(names.flatMap(name => (values[name] ? [[name, values[name]]] : [])))
@@ -15,7 +15,7 @@ export function useTypedVariables(s: LoadedStage08, names: readonly string[], on
     async save(event: FormEvent) {
       event.preventDefault()
       setRefusal(null)
-      const refused = await s.agentSetVariables(typed)
+      const refused = await handle.agentSetVariables(typed)
       if (refused) return setRefusal(refused)
       setValues({})
       onSaved()
@@ -35,7 +35,7 @@ export function useTypedVariables(s: LoadedStage08, names: readonly string[], on
     ),
     saveButton: (
       <StageActionsGuard allow="canDeploy">
-        <Button type="submit" size="sm" disabled={s.held || !Object.keys(typed).length}>
+        <Button type="submit" size="sm" disabled={handle.held || !Object.keys(typed).length}>
           Save to setup
         </Button>
       </StageActionsGuard>

@@ -9,49 +9,54 @@ import type { LoadedStage09 } from './use-stage09'
 import { canStart09, isNew, wayOn } from './words'
 
 interface Actions09Props {
-  s: LoadedStage09
+  handle: LoadedStage09
   onSettings: () => void
 }
 
-export function Actions09({ s, onSettings }: Actions09Props) {
+export function Actions09({ handle, onSettings }: Actions09Props) {
   const { next } = useNeighbours()
   const navigate = useNavigate()
-  const { phase, report } = s.state
+  const { phase, report } = handle.state
   if (phase === 'locked') return null
   const settings = <TestSettingsButton onClick={onSettings} />
   if (phase === 'no_target') return settings
   // What runs the validation for the first time stands in the middle of the page.
-  if (isNew(s.state)) {
+  if (isNew(handle.state)) {
     return (
       <>
         {settings}
-        <Approve s={s} />
+        <Approve handle={handle} />
       </>
     )
   }
   return (
     <>
       {settings}
-      <Button variant="ghost" icon={Download} disabled={!report || s.remembered} onClick={s.downloadReport}>
+      <Button
+        variant="ghost"
+        icon={Download}
+        disabled={!report || handle.remembered}
+        onClick={handle.downloadReport}
+      >
         Download report
       </Button>
       {phase !== 'approved' ? (
         <>
           <StageActionsGuard badge>
-            <Control s={s} />
+            <Control handle={handle} />
           </StageActionsGuard>
-          <Approve s={s} />
+          <Approve handle={handle} />
         </>
       ) : (
         <>
-          {canStart09(s.state) && (
+          {canStart09(handle.state) && (
             <StageActionsGuard>
-              <Rerun s={s} />
+              <Rerun handle={handle} />
             </StageActionsGuard>
           )}
           {next && (
             <Button
-              variant={wayOn(s.state) === 'next' ? 'primary' : 'secondary'}
+              variant={wayOn(handle.state) === 'next' ? 'primary' : 'secondary'}
               icon={Rocket}
               title={`${pad2(next.number)} · ${next.name}`}
               onClick={() => navigate(`/pipeline/stage/${next.number}`)}
@@ -65,13 +70,13 @@ export function Actions09({ s, onSettings }: Actions09Props) {
   )
 }
 
-function Control({ s }: { s: LoadedStage09 }) {
-  const { phase, elsewhere, scenarios, agent, featuresDoc } = s.state
+function Control({ handle }: { handle: LoadedStage09 }) {
+  const { phase, elsewhere, scenarios, agent, featuresDoc } = handle.state
   // The notice of the other computer has the way on.
   if (elsewhere) return null
   if (phase === 'running') {
     return (
-      <Button variant="danger" icon={Square} disabled={s.held} onClick={s.cancel}>
+      <Button variant="danger" icon={Square} disabled={handle.held} onClick={handle.cancel}>
         Cancel run
       </Button>
     )
@@ -83,38 +88,38 @@ function Control({ s }: { s: LoadedStage09 }) {
           variant="ghost"
           icon={Sparkles}
           title={`A new run with a new plan: ${agent.product} reads ${featuresDoc} and the code again (slower, and it costs a plan). Re-run reuses the plan while ${featuresDoc} doesn’t change.`}
-          disabled={s.held || !canStart09(s.state)}
-          onClick={s.replan}
+          disabled={handle.held || !canStart09(handle.state)}
+          onClick={handle.replan}
         >
           Re-plan
         </OnlineButton>
       )}
-      <Rerun s={s} />
+      <Rerun handle={handle} />
     </>
   )
 }
 
-const Rerun = ({ s }: { s: LoadedStage09 }) => (
+const Rerun = ({ handle }: { handle: LoadedStage09 }) => (
   <OnlineButton
-    variant={wayOn(s.state) === 'run' ? 'primary' : 'secondary'}
+    variant={wayOn(handle.state) === 'run' ? 'primary' : 'secondary'}
     icon={RefreshCw}
-    disabled={s.held || !canStart09(s.state)}
-    onClick={s.start}
+    disabled={handle.held || !canStart09(handle.state)}
+    onClick={handle.start}
   >
     Re-run validation
   </OnlineButton>
 )
 
-function Approve({ s }: { s: LoadedStage09 }) {
-  const { phase, gateReasons, autoFix } = s.state
+function Approve({ handle }: { handle: LoadedStage09 }) {
+  const { phase, gateReasons, autoFix } = handle.state
   return (
     <StageActionsGuard allow="canApprove">
       <ApproveButton
-        s={s}
+        handle={handle}
         label="Approve and go to production"
-        busy={s.held || phase !== 'ready' || autoFix.active !== null}
+        busy={handle.held || phase !== 'ready' || autoFix.active !== null}
         held={gateReasons.join('\n') || null}
-        approve={s.approve}
+        approve={handle.approve}
       />
     </StageActionsGuard>
   )

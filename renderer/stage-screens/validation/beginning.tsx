@@ -10,9 +10,9 @@ import styles from './stage09-screen.module.css'
 import type { LoadedStage09 } from './use-stage09'
 import { canStart09 } from './words'
 
-export function ValidationEmpty({ s }: { s: LoadedStage09 }) {
+export function ValidationEmpty({ handle }: { handle: LoadedStage09 }) {
   const navigate = useNavigate()
-  const { phase, upstream, agent, featuresDoc, target, testing, elsewhere } = s.state
+  const { phase, upstream, agent, featuresDoc, target, testing, elsewhere } = handle.state
   const where = target.host ?? 'the test URL'
   const frame = {
     label: 'Validation',
@@ -82,8 +82,8 @@ export function ValidationEmpty({ s }: { s: LoadedStage09 }) {
             <OnlineButton
               variant="primary"
               icon={Play}
-              disabled={s.held || !canStart09(s.state)}
-              onClick={s.start}
+              disabled={handle.held || !canStart09(handle.state)}
+              onClick={handle.start}
             >
               Run validation
             </OnlineButton>

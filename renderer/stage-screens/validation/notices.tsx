@@ -8,12 +8,12 @@ import type { LoadedStage09 } from './use-stage09'
 import { isOutdated, needsAccount, wayOn } from './words'
 
 interface Notices09Props {
-  s: LoadedStage09
+  handle: LoadedStage09
   onAccount: () => void
 }
 
-export function Notices09({ s, onAccount }: Notices09Props) {
-  const { phase, run, working, error, gitError, outdated } = s.state
+export function Notices09({ handle, onAccount }: Notices09Props) {
+  const { phase, run, working, error, gitError, outdated } = handle.state
   return (
     <>
       {/* The head tells that it was interrupted, or didn’t finish, and the bar above runs it again. */}
@@ -21,14 +21,14 @@ export function Notices09({ s, onAccount }: Notices09Props) {
         <InlineAlert
           tone="danger"
           title={phase === 'failed' ? undefined : 'The validation didn’t finish'}
-          actions={<WayOn way={s.state.way} />}
+          actions={<WayOn way={handle.state.way} />}
         >
           {error}
         </InlineAlert>
       )}
       {gitError !== null && <InlineAlert tone="warning">{gitError}</InlineAlert>}
       {/* Until the approval, the gate says it. */}
-      {phase === 'approved' && isOutdated(s.state) && (
+      {phase === 'approved' && isOutdated(handle.state) && (
         <InlineAlert tone="warning" title="The approval is for another version">
           {outdated
             ? `${outdated.validated} was validated, and ${outdated.live} answers on the test address by now.`
@@ -36,13 +36,13 @@ export function Notices09({ s, onAccount }: Notices09Props) {
           Run the validation again before you release.
         </InlineAlert>
       )}
-      {needsAccount(s.state) && <AccountAlert s={s} onAccount={onAccount} />}
+      {needsAccount(handle.state) && <AccountAlert handle={handle} onAccount={onAccount} />}
     </>
   )
 }
 
-function AccountAlert({ s, onAccount }: Notices09Props) {
-  const { testAccount, target } = s.state
+function AccountAlert({ handle, onAccount }: Notices09Props) {
+  const { testAccount, target } = handle.state
   const { username, needed, error } = testAccount
   const host = target.host ?? 'the test environment'
   const scenarios = `${counted(needed, 'scenario')} ${needed === 1 ? 'needs' : 'need'}`
@@ -54,9 +54,9 @@ function AccountAlert({ s, onAccount }: Notices09Props) {
         <StageActionsGuard>
           <Button
             size="sm"
-            variant={wayOn(s.state) === 'account' ? 'primary' : 'secondary'}
+            variant={wayOn(handle.state) === 'account' ? 'primary' : 'secondary'}
             icon={KeyRound}
-            disabled={s.held || s.state.autoFix.active !== null}
+            disabled={handle.held || handle.state.autoFix.active !== null}
             onClick={onAccount}
           >
             {username === null ? 'Add test account' : 'Change test account'}

@@ -23,13 +23,13 @@ import { type LoadedStage09, useStage09 } from './use-stage09'
 import { canStart09, isNew } from './words'
 
 export function Stage09Screen({ projectId }: { projectId: string }) {
-  const s = useStage09(projectId)
-  useAutoStart(s, ({ phase }) => phase === 'not_started', s.start)
-  return isShown(s) ? <Loaded s={s} /> : <StageLoading s={s} />
+  const handle = useStage09(projectId)
+  useAutoStart(handle, ({ phase }) => phase === 'not_started', handle.start)
+  return isShown(handle) ? <Loaded handle={handle} /> : <StageLoading handle={handle} />
 }
 
-function Loaded({ s }: { s: LoadedStage09 }) {
-  const { state } = s
+function Loaded({ handle }: { handle: LoadedStage09 }) {
+  const { state } = handle
   const { canRun } = useStageAccess()
   const [dialog, setDialog] = useState<'settings' | 'account' | Ignorable | null>(null)
   const close = () => setDialog(null)
@@ -37,28 +37,28 @@ function Loaded({ s }: { s: LoadedStage09 }) {
   return (
     <>
       <StagePage
-        s={s}
+        handle={handle}
         withoutRuns
-        actions={<Actions09 s={s} onSettings={() => setDialog('settings')} />}
+        actions={<Actions09 handle={handle} onSettings={() => setDialog('settings')} />}
         head={<Header09 state={state} />}
-        goOn={s.start}
-        notices={<Notices09 s={s} onAccount={askAccount} />}
+        goOn={handle.start}
+        notices={<Notices09 handle={handle} onAccount={askAccount} />}
       >
         {isNew(state) ? (
           <Middle>
-            <ValidationEmpty s={s} />
+            <ValidationEmpty handle={handle} />
           </Middle>
         ) : (
           <PanesWithRail>
             <ResultsPanel
-              s={s}
-              changeRequest={changeRequestOf(s)}
+              handle={handle}
+              changeRequest={changeRequestOf(handle)}
               onIgnore={({ key, name, error }) =>
                 setDialog({ kind: 'scenario', id: key, title: name, detail: error })
               }
             />
             <Rail
-              s={s}
+              handle={handle}
               onAccount={askAccount}
               onIgnore={({ id, text, note }) =>
                 setDialog({ kind: 'requirement', id, title: text, detail: note })
@@ -70,26 +70,28 @@ function Loaded({ s }: { s: LoadedStage09 }) {
       {dialog === 'settings' && (
         <TestSettingsDialog
           projectId={state.projectId}
-          onRunOnce={canRun && canStart09(state) ? testing => s.startWith({ testing }) : undefined}
-          onSaved={() => void s.reload()}
+          onRunOnce={canRun && canStart09(state) ? testing => handle.startWith({ testing }) : undefined}
+          onSaved={() => void handle.reload()}
           onClose={close}
         />
       )}
-      {dialog === 'account' && <AccountDialog s={s} onClose={close} />}
-      {dialog && typeof dialog === 'object' && <IgnoreDialog s={s} target={dialog} onClose={close} />}
+      {dialog === 'account' && <AccountDialog handle={handle} onClose={close} />}
+      {dialog && typeof dialog === 'object' && (
+        <IgnoreDialog handle={handle} target={dialog} onClose={close} />
+      )}
     </>
   )
 }
 
 /** A comment on the report has the validation run again. */
-function changeRequestOf(s: LoadedStage09): ChangeRequest | null {
-  const { projectId, stage, run, report, phase } = s.state
+function changeRequestOf(handle: LoadedStage09): ChangeRequest | null {
+  const { projectId, stage, run, report, phase } = handle.state
   return (
     report && {
       projectId,
       stageNumber: stage.number,
       afterRun: run?.number ?? null,
-      send: s.start,
+      send: handle.start,
       unavailable:
         phase === 'running'
           ? 'The validation is running.'

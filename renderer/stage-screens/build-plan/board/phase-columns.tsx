@@ -12,29 +12,29 @@ import styles from './phase-columns.module.css'
 import { UnplannedFeature } from './unplanned-feature'
 
 interface PhaseColumnsProps {
-  s: LoadedStage05
+  handle: LoadedStage05
   plan: CuratedPlan
   editable: boolean
   onEditPhase: (phase: CuratedPhase) => void
   onAskPhase: (phase: CuratedPhase) => void
 }
 
-export function PhaseColumns({ s, plan, editable, onEditPhase, onAskPhase }: PhaseColumnsProps) {
+export function PhaseColumns({ handle, plan, editable, onEditPhase, onAskPhase }: PhaseColumnsProps) {
   const { phases, unplanned } = plan
   const board = useRef<HTMLDivElement>(null)
   const [drag, setDrag] = useState<string | null>(null)
   const [over, setOver] = useState<Place | null>(null)
   const followed = useRef<string | null>(null)
-  const features = new Map(s.state.features.map(feature => [feature.id, feature]))
+  const features = new Map(handle.state.features.map(feature => [feature.id, feature]))
 
-  const begunAt = (number: number) => s.state.begun.find(phase => phase.number === number)
+  const begunAt = (number: number) => handle.state.begun.find(phase => phase.number === number)
   const isFixed = (id: string, number: number) =>
     begunAt(number)?.features.includes(features.get(id)?.name ?? id) ?? false
 
   const move = (featureId: string, place: Place) => {
     if (begunAt(place.phase)) return false
     const decision = moveTo(phases, featureId, place)
-    if (decision) void s.decide(decision)
+    if (decision) void handle.decide(decision)
     return decision !== null
   }
   const end = () => {

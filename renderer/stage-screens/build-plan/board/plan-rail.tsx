@@ -10,7 +10,7 @@ import type { LoadedStage05 } from '../use-stage05'
 import styles from './plan-rail.module.css'
 
 interface PlanRailProps {
-  s: LoadedStage05
+  handle: LoadedStage05
   plan: CuratedPlan
   editable: boolean
   feedback: string
@@ -21,7 +21,7 @@ interface PlanRailProps {
 }
 
 export function PlanRail({
-  s,
+  handle,
   plan,
   editable,
   feedback,
@@ -30,7 +30,7 @@ export function PlanRail({
   canRegenerate,
   onPreview,
 }: PlanRailProps) {
-  const { state } = s
+  const { state } = handle
   const { assumptions } = plan
   return (
     <Pane aria-label="Plan">
@@ -61,7 +61,7 @@ export function PlanRail({
                       checked={confirmed}
                       disabled={!editable}
                       onChange={() =>
-                        void s.decide({ kind: 'assumption', assumptionId: id, confirmed: !confirmed })
+                        void handle.decide({ kind: 'assumption', assumptionId: id, confirmed: !confirmed })
                       }
                     />
                   </li>

@@ -11,21 +11,21 @@ import type { LoadedStage05 } from '../use-stage05'
 import styles from './dialogs.module.css'
 
 interface ApproveDialogProps {
-  s: LoadedStage05
+  handle: LoadedStage05
   /** What was on the screen when the user began to approve it; else it is what is there now. */
   shown?: MarkShown
   onClose: () => void
 }
 
-export function ApproveDialog({ s, shown: before, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ handle, shown: before, onClose }: ApproveDialogProps) {
   const { next } = useNeighbours()
-  const [shown] = useState(() => before ?? s.markShown())
-  const open = openAssumptions(s.state.plan)
-  const [note, setNote] = useDraft(`approval:stage05:${s.state.projectId}`, '')
+  const [shown] = useState(() => before ?? handle.markShown())
+  const open = openAssumptions(handle.state.plan)
+  const [note, setNote] = useDraft(`approval:stage05:${handle.state.projectId}`, '')
   const [refusal, setRefusal] = useState<string | null>(null)
-  const { approve, approving } = useApprove(s, async mark => {
+  const { approve, approving } = useApprove(handle, async mark => {
     setRefusal(null)
-    const refused = await s.approve({ acknowledge: true, note: note.trim() || null }, mark)
+    const refused = await handle.approve({ acknowledge: true, note: note.trim() || null }, mark)
     if (refused) {
       setRefusal(refused.message)
     } else {
@@ -34,7 +34,7 @@ export function ApproveDialog({ s, shown: before, onClose }: ApproveDialogProps)
     }
     return refused === null
   })
-  const error = refusal ?? s.error
+  const error = refusal ?? handle.error
   const [goes, them] = open.length === 1 ? ['It goes', 'it'] : ['They go', 'them']
 
   return (

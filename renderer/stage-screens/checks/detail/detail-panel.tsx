@@ -16,7 +16,7 @@ import { type Choice, choiceOf } from './selection'
 import { TABS, type Tab } from './tabs'
 
 interface DetailPanelProps {
-  s: LoadedStage07
+  handle: LoadedStage07
   check: CheckView
   initialTab: Tab
   /** The user has begun something with this check, which mustn’t make room for another. */
@@ -26,13 +26,13 @@ interface DetailPanelProps {
 
 const NOTHING_PICKED: ReadonlySet<string> = new Set()
 
-export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailPanelProps) {
-  const { phase } = s.state
+export function DetailPanel({ handle, check, initialTab, onStay, onDismiss }: DetailPanelProps) {
+  const { phase } = handle.state
   const { canRun } = useStageAccess()
   const [tab, setTab] = useState(initialTab)
   const [picked, setPicked] = useState(NOTHING_PICKED)
   const readOnly = phase === 'approved' || phase === 'locked'
-  const choice = choiceOf(check, s.state, picked, canRun && !readOnly)
+  const choice = choiceOf(check, handle.state, picked, canRun && !readOnly)
 
   const body = useKeptFocus(choice.open.length)
 
@@ -55,15 +55,20 @@ export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailP
         onChange={choose}
         actions={
           <StageActionsGuard className={styles.actions}>
-            <Rerun s={s} check={check} />
-            <CreateFixTasks s={s} check={check} choice={choice} onCreated={() => setPicked(NOTHING_PICKED)} />
+            <Rerun handle={handle} check={check} />
+            <CreateFixTasks
+              handle={handle}
+              check={check}
+              choice={choice}
+              onCreated={() => setPicked(NOTHING_PICKED)}
+            />
           </StageActionsGuard>
         }
       />
       <section ref={body} tabIndex={-1} aria-label={tab} className={styles.body}>
         {tab === 'findings' && (
           <Findings
-            s={s}
+            handle={handle}
             check={check}
             choice={choice}
             picked={picked}
@@ -73,10 +78,10 @@ export function DetailPanel({ s, check, initialTab, onStay, onDismiss }: DetailP
             onOutput={() => choose('output')}
           />
         )}
-        {tab === 'log' && <CheckLog s={s} check={check} />}
+        {tab === 'log' && <CheckLog handle={handle} check={check} />}
         {tab === 'output' && (
           <PaneBody flush>
-            <Output s={s} check={check} />
+            <Output handle={handle} check={check} />
           </PaneBody>
         )}
         {tab === 'config' && (
@@ -101,13 +106,13 @@ function useKeptFocus(open: number) {
   return body
 }
 
-function Rerun({ s, check: { key, name, status } }: Pick<DetailPanelProps, 's' | 'check'>) {
-  const { phase, run } = s.state
+function Rerun({ handle, check: { key, name, status } }: Pick<DetailPanelProps, 'handle' | 'check'>) {
+  const { phase, run } = handle.state
   const off = phase === 'approved' || phase === 'locked' || phase === 'not_started'
   const title =
     status === 'running'
       ? `${name} is running`
-      : isClosed(s.state)
+      : isClosed(handle.state)
         ? `Run #${run!.number} is closed: every check runs again in a new run`
         : `Runs ${name} again in run #${run?.number ?? 1}`
   return (
@@ -116,21 +121,21 @@ function Rerun({ s, check: { key, name, status } }: Pick<DetailPanelProps, 's' |
       size="sm"
       icon={RefreshCw}
       title={title}
-      disabled={off || s.held || status === 'running' || status === 'queued'}
-      onClick={() => s.rerun(key)}
+      disabled={off || handle.held || status === 'running' || status === 'queued'}
+      onClick={() => handle.rerun(key)}
     >
       Re-run {name}
     </OnlineButton>
   )
 }
 
-interface CreateFixTasksProps extends Pick<DetailPanelProps, 's' | 'check'> {
+interface CreateFixTasksProps extends Pick<DetailPanelProps, 'handle' | 'check'> {
   choice: Choice
   onCreated: () => void
 }
 
-function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFixTasksProps) {
-  const { phase, run } = s.state
+function CreateFixTasks({ handle, check: { key, name }, choice, onCreated }: CreateFixTasksProps) {
+  const { phase, run } = handle.state
   const { product } = useStageAgent()
   const { fixable, selected, selectedFixable } = choice
   const some = selected.length > 0
@@ -140,7 +145,7 @@ function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFi
     ? some
       ? `A fix task per selected finding ${product} can fix (${wanted.length}); ${then}`
       : `A fix task per open finding (${wanted.length}); ${then}`
-    : isClosed(s.state)
+    : isClosed(handle.state)
       ? closedRun(run)
       : some
         ? `None of the selected findings is one ${product} can fix`
@@ -150,9 +155,9 @@ function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFi
 
   async function create() {
     if (!some) {
-      await s.createFixTasks(key)
+      await handle.createFixTasks(key)
     } else if (
-      await s.createFixTasks(
+      await handle.createFixTasks(
         key,
         wanted.map(({ id }) => id),
       )
@@ -166,7 +171,7 @@ function CreateFixTasks({ s, check: { key, name }, choice, onCreated }: CreateFi
       size="sm"
       icon={Wrench}
       title={title}
-      disabled={phase === 'approved' || s.held || !wanted.length}
+      disabled={phase === 'approved' || handle.held || !wanted.length}
       onClick={create}
     >
       Create fix tasks{some && ` (${selectedFixable.length})`}

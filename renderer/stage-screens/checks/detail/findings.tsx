@@ -15,7 +15,7 @@ import { LiveFoot } from './live-log'
 import type { Choice } from './selection'
 
 interface FindingsProps {
-  s: LoadedStage07
+  handle: LoadedStage07
   check: CheckView
   choice: Choice
   picked: ReadonlySet<string>
@@ -26,8 +26,8 @@ interface FindingsProps {
 }
 
 export function Findings(props: FindingsProps) {
-  const { s, check, choice, picked, readOnly, onPick, onDismiss, onOutput } = props
-  const { live, fixQueue, working } = s.state
+  const { handle, check, choice, picked, readOnly, onPick, onDismiss, onOutput } = props
+  const { live, fixQueue, working } = handle.state
   const { name, findings, summary, status, progress, output } = check
   const [unfolded, setUnfolded] = useState(false)
   const settled = findings.filter(({ resolution }) => resolution !== 'open')
@@ -40,16 +40,16 @@ export function Findings(props: FindingsProps) {
     onPick(next)
   })
   const dismiss = useStable((id: string) => onDismiss([id]))
-  const fix = useStable((id: string) => void s.fix(id))
-  const stop = useStable(() => void s.stopFix())
+  const fix = useStable((id: string) => void handle.fix(id))
+  const stop = useStable(() => void handle.stopFix())
   const card = (finding: FindingView) => (
     <FindingCard
       key={finding.id}
       finding={finding}
-      busy={s.held}
+      busy={handle.held}
       queued={fixQueue.includes(finding.id)}
       working={working !== null}
-      closed={isClosed(s.state) ? closedRun(s.state.run) : null}
+      closed={isClosed(handle.state) ? closedRun(handle.state.run) : null}
       checkName={check.name}
       readOnly={readOnly}
       selected={picked.has(finding.id)}
@@ -63,18 +63,18 @@ export function Findings(props: FindingsProps) {
   return (
     <>
       {choice.selectable.length > 0 && (
-        <Selection choice={choice} busy={s.held} onPick={onPick} onDismiss={onDismiss} />
+        <Selection choice={choice} busy={handle.held} onPick={onPick} onDismiss={onDismiss} />
       )}
       {status === 'running' && progress !== null && (
         <ProgressBar value={progress} label={`How far ${name} is`} />
       )}
       <PaneBody flush>
         {status === 'queued' ? (
-          <Waiting check={check} state={s.state} />
+          <Waiting check={check} state={handle.state} />
         ) : summary && !choice.open.length ? (
           <Summary check={check} />
         ) : (
-          !live && !working && !findings.length && <Waiting check={check} state={s.state} />
+          !live && !working && !findings.length && <Waiting check={check} state={handle.state} />
         )}
         {suggestions > 0 && (
           <Button variant="link" className={styles.suggested} onClick={onOutput}>
@@ -97,7 +97,7 @@ export function Findings(props: FindingsProps) {
           </>
         )}
       </PaneBody>
-      <LiveFoot s={s} />
+      <LiveFoot handle={handle} />
     </>
   )
 }

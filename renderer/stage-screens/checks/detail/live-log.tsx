@@ -145,8 +145,8 @@ const Line = memo(function Line({ time, level, labels, newest, children }: LineP
 })
 
 /** Whatever runs now, whichever check is on show. */
-export function LiveFoot({ s }: { s: LoadedStage07 }) {
-  const { live, working } = s.state
+export function LiveFoot({ handle }: { handle: LoadedStage07 }) {
+  const { live, working } = handle.state
   if (!live) return working && <Loading className={styles.activity}>{working.activity}</Loading>
   return (
     <LiveLog
@@ -159,7 +159,7 @@ export function LiveFoot({ s }: { s: LoadedStage07 }) {
       action={
         working?.fix && (
           <StageActionsGuard>
-            <Button variant="ghost" size="sm" icon={Square} onClick={s.stopFix}>
+            <Button variant="ghost" size="sm" icon={Square} onClick={handle.stopFix}>
               stop
             </Button>
           </StageActionsGuard>
@@ -172,12 +172,12 @@ export function LiveFoot({ s }: { s: LoadedStage07 }) {
 /** “Claude Code” → “claude-code” */
 const asProgram = (product: string) => product.toLowerCase().replaceAll(/\s+/g, '-')
 
-export function CheckLog({ s, check }: { s: LoadedStage07; check: CheckView }) {
+export function CheckLog({ handle, check }: { handle: LoadedStage07; check: CheckView }) {
   const { key, name, status, durationMs } = check
   const { product } = useStageAgent()
-  const { live } = s.state
+  const { live } = handle.state
   const here = live?.key === `check:${key}` ? live : null
-  const stored = useStoredLines(here ? null : [key, status, durationMs].join(':'), () => s.checkLog(key))
+  const stored = useStoredLines(here ? null : [key, status, durationMs].join(':'), () => handle.checkLog(key))
   const isReview = key === 'llm_review'
   const title = isReview ? asProgram(product) : key
   return (

@@ -11,7 +11,7 @@ import styles from './output.module.css'
 /** What is longer stands on lines of its own. */
 const LONGEST_FIGURE = 40
 
-export function Output({ s, check }: { s: LoadedStage07; check: CheckView }) {
+export function Output({ handle, check }: { handle: LoadedStage07; check: CheckView }) {
   const { name, status, summary, output } = check
   if (!output || isEmpty(output)) {
     const waits = status === 'queued' || status === 'running'
@@ -62,7 +62,7 @@ export function Output({ s, check }: { s: LoadedStage07; check: CheckView }) {
                 name={label}
                 detail={<code title={path}>{path}</code>}
                 actions={
-                  <Button size="sm" variant="ghost" icon={FolderOpen} onClick={() => s.reveal(path)}>
+                  <Button size="sm" variant="ghost" icon={FolderOpen} onClick={() => handle.reveal(path)}>
                     Show in {OS.fileManager}
                   </Button>
                 }

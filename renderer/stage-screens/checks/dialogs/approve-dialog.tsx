@@ -11,17 +11,17 @@ import { gateLines } from '../words'
 import styles from './dialogs.module.css'
 
 interface ApproveDialogProps {
-  s: LoadedStage07
+  handle: LoadedStage07
   onClose: () => void
 }
 
-export function ApproveDialog({ s, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
   const { next } = useNeighbours()
-  const { state } = s
+  const { state } = handle
   const unchecked = state.checks.filter(isUnchecked).map(({ name }) => name)
   return (
     <ApprovalDialog
-      s={s}
+      handle={handle}
       title="Approve Build-result.md"
       subtitle={subtitleOf(state, next)}
       labels={['Approve', 'Approving…']}
@@ -29,7 +29,7 @@ export function ApproveDialog({ s, onClose }: ApproveDialogProps) {
       held={state.gateReasons.length > 0}
       reason={state.gateReasons.join(' ')}
       over={state.stage.status === 'done'}
-      approve={s.approve}
+      approve={handle.approve}
       placeholder="Goes into Build-result.md and the approval"
       onClose={onClose}
     >

@@ -19,21 +19,21 @@ const REASONS = [
 ]
 
 interface DismissDialogProps {
-  s: LoadedStage07
+  handle: LoadedStage07
   /** The open ones among those that were asked about. */
   findings: FindingView[]
   onClose: () => void
 }
 
-export function DismissDialog({ s, findings, onClose }: DismissDialogProps) {
+export function DismissDialog({ handle, findings, onClose }: DismissDialogProps) {
   // Some may be dismissed while it is open: the reason holds for the others too.
   const [first] = useState(findings[0]?.id)
-  const [reason, setReason] = useDraft(`dismiss:${s.state.projectId}:${first}`, '')
+  const [reason, setReason] = useDraft(`dismiss:${handle.state.projectId}:${first}`, '')
   const field = useRef<HTMLTextAreaElement>(null)
   const several = findings.length > 1
   const said = reason.trim()
   async function dismiss() {
-    const refusal = await s.dismiss(
+    const refusal = await handle.dismiss(
       findings.map(({ id }) => id),
       said,
     )

@@ -11,15 +11,15 @@ import styles from './dialogs.module.css'
 import { OpenComments } from './open-comments'
 
 interface ApprovalDialogProps extends Omit<ActionDialogProps, 'run' | 'needsServices'> {
-  s: Shown<Pick<StageHandle, 'state'>>
+  handle: Shown<Pick<StageHandle, 'state'>>
   /** The refusal, or null. */
   approve: (note: string | null, mark: string) => Promise<Failure | null>
   /** Where the note goes. */
   placeholder?: string
 }
 
-export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
-  const { projectId, stage, approves } = s.state
+export function ApprovalDialog({ handle, approve, placeholder, children, ...dialog }: ApprovalDialogProps) {
+  const { projectId, stage, approves } = handle.state
   /** Behind the dialog, nobody sees what changes: only what was there before is approved. */
   const [seen] = useState(approves)
   /** What changes then is the approval’s own doing. */
@@ -50,7 +50,7 @@ export function ApprovalDialog({ s, approve, placeholder, children, ...dialog }:
         </InlineAlert>
       )}
       {comments.data && <OpenComments comments={comments.data} />}
-      <OwnCommits view={s.state} />
+      <OwnCommits view={handle.state} />
       <Field label="Note (optional)">
         <Textarea
           autoFocus

@@ -42,7 +42,7 @@ export function ApprovedActions({ again }: { again?: ReactNode }) {
 }
 
 export interface ApproveButtonProps {
-  s: Shown<Pick<StageHandle, 'state' | 'markShown'>>
+  handle: Shown<Pick<StageHandle, 'state' | 'markShown'>>
   /** "Approve SPEC.md" */
   label: string
   busy: boolean
@@ -62,7 +62,7 @@ export interface ApproveButtonProps {
 }
 
 export function ApproveButton({
-  s,
+  handle,
   label,
   busy,
   held,
@@ -71,15 +71,15 @@ export function ApproveButton({
   stays,
   onAsk,
 }: ApproveButtonProps) {
-  const approval = useApprove(s, approve, { stays })
+  const approval = useApprove(handle, approve, { stays })
   const { approving } = approval
   const onApprove = onAsk ?? approval.approve
   const [question, setQuestion] = useState<{ shown: MarkShown; comments: Result<OpenComment[]> } | null>(null)
   const [looking, setLooking] = useState(false)
   const text = unsent.trim()
   async function begin() {
-    const { projectId, stage } = s.state
-    const shown = s.markShown()
+    const { projectId, stage } = handle.state
+    const shown = handle.markShown()
     setLooking(true)
     const comments = await ask(() => window.plovin!.comments.open(projectId, stage.number))
     setLooking(false)
@@ -117,7 +117,9 @@ export const ApproveUnavailable = ({ label, reason }: { label: string; reason: s
 )
 
 interface DocumentActionsProps extends ApproveButtonProps {
-  s: ApproveButtonProps['s'] & { state: { phase: 'locked' | 'not_started' | 'review' | 'approved' } }
+  handle: ApproveButtonProps['handle'] & {
+    state: { phase: 'locked' | 'not_started' | 'review' | 'approved' }
+  }
   /** While an earlier stage has to be approved. */
   locked?: ReactNode
   /** Begins the first run. */
@@ -128,7 +130,7 @@ interface DocumentActionsProps extends ApproveButtonProps {
 
 /** What can be done with a stage whose document an agent writes. */
 export function DocumentActions({ locked, start, again, ...approval }: DocumentActionsProps) {
-  switch (approval.s.state.phase) {
+  switch (approval.handle.state.phase) {
     case 'locked':
       return locked
     case 'not_started':

@@ -14,7 +14,7 @@ import { TopBar } from './top-bar'
 type Handle = Shown<StageHandle<StageView & { runs: readonly Run[] }>>
 
 interface StagePageProps {
-  s: Handle
+  handle: Handle
   /** Without the stage’s runs in the top bar. */
   withoutRuns?: boolean
   /** In the top bar, behind the stage’s runs. */
@@ -31,7 +31,7 @@ interface StagePageProps {
 }
 
 export const StagePage = ({
-  s,
+  handle,
   withoutRuns = false,
   actions,
   head,
@@ -42,37 +42,40 @@ export const StagePage = ({
 }: StagePageProps) => (
   <>
     <TopBar>
-      {!withoutRuns && <RunHistory runs={s.state.runs} />}
+      {!withoutRuns && <RunHistory runs={handle.state.runs} />}
       {actions}
     </TopBar>
     <div className={styles.head}>{head}</div>
     <div className={styles.notices}>
-      <RunningElsewhere s={s} goOn={goOn} />
+      <RunningElsewhere handle={handle} goOn={goOn} />
       {notices}
-      <LastRefusal s={s}>{afterRefusal}</LastRefusal>
+      <LastRefusal handle={handle}>{afterRefusal}</LastRefusal>
     </div>
     {children}
   </>
 )
 
-function LastRefusal({ s, children }: { s: Handle; children: ReactNode }) {
-  const unreachable = s.errorCode === 'integration_unreachable'
+function LastRefusal({ handle, children }: { handle: Handle; children: ReactNode }) {
+  const unreachable = handle.errorCode === 'integration_unreachable'
   return (
     <Refusal
-      error={s.error}
+      error={handle.error}
       title={unreachable ? 'A tool of this stage needs attention' : undefined}
       actions={
         <>
-          <WayOn way={s.errorWay} onMended={s.errorWay?.open === 'install' ? s.clearError : undefined} />
+          <WayOn
+            way={handle.errorWay}
+            onMended={handle.errorWay?.open === 'install' ? handle.clearError : undefined}
+          />
           {children}
-          {s.remembered && (
-            <Button size="sm" onClick={s.reload}>
+          {handle.remembered && (
+            <Button size="sm" onClick={handle.reload}>
               Try again
             </Button>
           )}
         </>
       }
-      onDismiss={s.clearError}
+      onDismiss={handle.clearError}
     />
   )
 }

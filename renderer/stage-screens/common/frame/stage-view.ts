@@ -51,7 +51,8 @@ export interface StageHandle<View extends StageView = StageView> {
 
 /** With something to show. */
 export type Shown<Handle extends { state: unknown }> = Handle & { state: NonNullable<Handle['state']> }
-export const isShown = <Handle extends { state: unknown }>(s: Handle): s is Shown<Handle> => s.state !== null
+export const isShown = <Handle extends { state: unknown }>(handle: Handle): handle is Shown<Handle> =>
+  handle.state !== null
 
 export interface StageActions<View> {
   /** Whether the main process took it. `quiet`: an edit that nothing on the screen waits for but an approval. */

@@ -66,10 +66,10 @@ export const Missing = ({ title, body }: { title: string; body: string }) => (
 )
 
 interface StageLoadingProps extends Pick<TopBarProps, 'title'> {
-  s: Pick<StageHandle, 'loading' | 'error'> & { reload: () => unknown }
+  handle: Pick<StageHandle, 'loading' | 'error'> & { reload: () => unknown }
 }
 
-export const StageLoading = ({ s: { loading, error, reload }, title }: StageLoadingProps) => (
+export const StageLoading = ({ handle: { loading, error, reload }, title }: StageLoadingProps) => (
   <>
     <TopBar title={title} />
     {loading && <KnownHead />}

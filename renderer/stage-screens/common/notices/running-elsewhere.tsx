@@ -23,18 +23,18 @@ const isAlive = ({ quietMs }: Elsewhere) => quietMs <= SILENT_MS
 const claimOf = ({ id }: Run, { number }: Elsewhere) => `${id}:${number}`
 
 interface RunningElsewhereProps {
-  s: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload' | 'standStill'>>
+  handle: Shown<Pick<StageHandle<StageView>, 'state' | 'remembered' | 'pending' | 'reload' | 'standStill'>>
   /** What “Resume” or “Try again” does. */
   goOn: () => Promise<unknown>
 }
 
-export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
-  const { elsewhere, run, takenOver } = s.state
+export function RunningElsewhere({ handle, goOn }: RunningElsewhereProps) {
+  const { elsewhere, run, takenOver } = handle.state
   const own = useWorkspace().me?.membership?.id
   const by = elsewhere ? elsewhere.memberId : takenOver?.by
   const name = useMemberName(by)
   const { busy, error, run: act } = useAction<'take over'>()
-  usePolling(s.reload, Boolean(elsewhere), ASK_MS)
+  usePolling(handle.reload, Boolean(elsewhere), ASK_MS)
   /** Whose work it is about: another’s isn’t stopped with the same click. */
   const [asking, setAsking] = useState<string | null>(null)
   const isClosed = useShared(closed).includes(takenOver?.at ?? '')
@@ -61,7 +61,7 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
   async function continueHere(sure: string | null = null) {
     setAsking(null)
     // The work may have ended since the last time that it was asked about.
-    const now = await s.reload()
+    const now = await handle.reload()
     if (!now?.elsewhere || !now.run) return
     const claim = claimOf(now.run, now.elsewhere)
     if (sure !== claim && isAlive(now.elsewhere)) return setAsking(claim)
@@ -69,11 +69,11 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
     const takeOver = async () => {
       const taken = await window.plovin!.pipeline.takeOver(id)
       // Nothing has to go on where a person is waited for.
-      const free = taken.ok && (await s.reload())
+      const free = taken.ok && (await handle.reload())
       if (free && !free.waits) await goOn()
       return taken
     }
-    await act('take over', () => s.standStill(takeOver), 'Couldn’t take the run over.')
+    await act('take over', () => handle.standStill(takeOver), 'Couldn’t take the run over.')
   }
 
   const works = `${who} ${by === own ? 'are' : 'is'} working on`
@@ -89,8 +89,8 @@ export function RunningElsewhere({ s, goOn }: RunningElsewhereProps) {
           <StageActionsGuard>
             <Button
               size="sm"
-              loading={busy !== null || s.pending}
-              disabled={s.remembered}
+              loading={busy !== null || handle.pending}
+              disabled={handle.remembered}
               title="The other computer stops, and the work goes on here."
               onClick={() => continueHere()}
             >

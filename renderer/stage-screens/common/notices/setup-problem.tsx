@@ -3,17 +3,17 @@ import { Button, InlineAlert } from '../../../ui/kit'
 import type { StageHandle } from '../frame/stage-view'
 
 interface SetupProblemProps {
-  s: Pick<StageHandle, 'reload'>
+  handle: Pick<StageHandle, 'reload'>
   /** Null: there is none. */
   problem: string | null
 }
 
-export const SetupProblem = ({ s, problem }: SetupProblemProps) =>
+export const SetupProblem = ({ handle, problem }: SetupProblemProps) =>
   problem !== null && (
     <InlineAlert
       tone="danger"
       actions={
-        <Button size="sm" onClick={s.reload}>
+        <Button size="sm" onClick={handle.reload}>
           Try again
         </Button>
       }

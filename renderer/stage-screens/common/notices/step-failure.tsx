@@ -20,7 +20,7 @@ interface FailedStep {
 }
 
 interface StepFailureProps {
-  s: { state: FailedStep; pending: boolean; held: boolean; retry: () => void }
+  handle: { state: FailedStep; pending: boolean; held: boolean; retry: () => void }
   title?: string
   /** The actions stand under the text. */
   stacked?: boolean
@@ -33,24 +33,24 @@ interface StepFailureProps {
 }
 
 export function StepFailure({
-  s,
+  handle,
   title,
   stacked = false,
   lead = false,
   actions: others,
   children,
 }: StepFailureProps) {
-  const { error, failure, missingRepository, pipelinePaused } = s.state
-  const way: Way | null = pipelinePaused ? { open: 'pipeline' } : s.state.way
+  const { error, failure, missingRepository, pipelinePaused } = handle.state
+  const way: Way | null = pipelinePaused ? { open: 'pipeline' } : handle.state.way
   // While it is tried again, perhaps from the pipeline, the old failure would stand there with a button that does nothing.
-  if (s.pending) return null
+  if (handle.pending) return null
   if (missingRepository) {
     return (
       <MissingRepository
         repository={missingRepository}
         message={error ?? ''}
-        pending={s.held}
-        onRetry={s.retry}
+        pending={handle.held}
+        onRetry={handle.retry}
       />
     )
   }
@@ -59,7 +59,7 @@ export function StepFailure({
   const leadsAway = lead && way !== null
   const actions = (
     <>
-      <WayOn way={way} variant={leadsAway ? 'primary' : undefined} onMended={s.retry} />
+      <WayOn way={way} variant={leadsAway ? 'primary' : undefined} onMended={handle.retry} />
       {others}
       {!pipelinePaused && (
         <StageActionsGuard>
@@ -67,8 +67,8 @@ export function StepFailure({
             size="sm"
             variant={lead && !leadsAway ? 'primary' : undefined}
             icon={RotateCcw}
-            disabled={s.held}
-            onClick={s.retry}
+            disabled={handle.held}
+            onClick={handle.retry}
           >
             Try again
           </OnlineButton>

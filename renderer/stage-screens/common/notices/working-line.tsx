@@ -7,14 +7,14 @@ import type { Shown, StageHandle } from '../frame/stage-view'
 import styles from './notices.module.css'
 
 interface WorkingLineProps {
-  s: Shown<Pick<StageHandle, 'state' | 'remembered'>> & { cancel: () => void }
+  handle: Shown<Pick<StageHandle, 'state' | 'remembered'>> & { cancel: () => void }
   /** Without it, the stage’s coding agent. */
   who?: string
   className?: string
 }
 
-export function WorkingLine({ s, who, className }: WorkingLineProps) {
-  const activity = s.state.working?.activity
+export function WorkingLine({ handle, who, className }: WorkingLineProps) {
+  const activity = handle.state.working?.activity
   const { product } = useStageAgent()
   return (
     <div className={cx(styles.working, className)}>
@@ -22,9 +22,9 @@ export function WorkingLine({ s, who, className }: WorkingLineProps) {
       <span role="status" title={activity} className={styles.activity}>
         {activity || 'Working…'}
       </span>
-      {!s.remembered && (
+      {!handle.remembered && (
         <StageActionsGuard>
-          <Button size="sm" icon={Square} title={`Stop ${who ?? product}`} onClick={s.cancel}>
+          <Button size="sm" icon={Square} title={`Stop ${who ?? product}`} onClick={handle.cancel}>
             Stop
           </Button>
         </StageActionsGuard>

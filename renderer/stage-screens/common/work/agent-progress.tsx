@@ -16,7 +16,7 @@ type WorkingView = StageView & {
 }
 
 interface AgentProgressProps {
-  s: Shown<Pick<StageHandle<WorkingView>, 'state' | 'remembered'>> & { cancel: () => void }
+  handle: Shown<Pick<StageHandle<WorkingView>, 'state' | 'remembered'>> & { cancel: () => void }
   title: ReactNode
   /** Who works, where it isn’t the stage’s coding agent. */
   who?: string
@@ -24,8 +24,8 @@ interface AgentProgressProps {
   children: ReactNode
 }
 
-export function AgentProgress({ s, title, who, children }: AgentProgressProps) {
-  const { working, activity } = s.state
+export function AgentProgress({ handle, title, who, children }: AgentProgressProps) {
+  const { working, activity } = handle.state
   const before = activity.at(-1) === working?.activity ? activity.slice(0, -1) : activity
   return (
     <div className={styles.progress}>
@@ -41,7 +41,7 @@ export function AgentProgress({ s, title, who, children }: AgentProgressProps) {
           </li>
         ))}
       </ul>
-      <WorkingLine s={s} who={who} className={styles.working} />
+      <WorkingLine handle={handle} who={who} className={styles.working} />
     </div>
   )
 }

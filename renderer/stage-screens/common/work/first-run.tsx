@@ -10,7 +10,7 @@ import { Lacks } from '../notices/lacks'
 import styles from './first-run.module.css'
 
 interface FirstRunProps {
-  s: Shown<
+  handle: Shown<
     Pick<StageHandle<StageView & { checkout: string | null; repository: string | null }>, 'state' | 'held'>
   >
   icon: KitIcon
@@ -27,7 +27,7 @@ interface FirstRunProps {
 }
 
 export const FirstRun = ({
-  s,
+  handle,
   icon,
   title,
   description,
@@ -45,16 +45,16 @@ export const FirstRun = ({
         <>
           {description}
           <span className={styles.where}>
-            Runs in <code>{s.state.checkout ?? `a clone of ${s.state.repository}`}</code>
+            Runs in <code>{handle.state.checkout ?? `a clone of ${handle.state.repository}`}</code>
           </span>
         </>
       }
       actions={
         !failure &&
         !lacks.length &&
-        !s.state.elsewhere && (
+        !handle.state.elsewhere && (
           <StageActionsGuard>
-            <OnlineButton variant="primary" icon={startIcon} disabled={s.held} onClick={onStart}>
+            <OnlineButton variant="primary" icon={startIcon} disabled={handle.held} onClick={onStart}>
               {label}
             </OnlineButton>
           </StageActionsGuard>

@@ -25,14 +25,14 @@ const TONE = { must: 'danger', should: 'warning', could: 'neutral', wont: 'neutr
 interface FeatureTableProps {
   rows: readonly DecidedFeature[]
   editable: boolean
-  s: LoadedStage02
+  handle: LoadedStage02
   onOpen: (row: DecidedFeature) => void
   /** What is said when there are none. */
   empty: string
 }
 
-export function FeatureTable({ rows, editable, s, onOpen, empty }: FeatureTableProps) {
-  const { features, shipped } = s.state
+export function FeatureTable({ rows, editable, handle, onOpen, empty }: FeatureTableProps) {
+  const { features, shipped } = handle.state
   const named = [...features, ...shipped]
   const included = countIncluded(features)
   return (
@@ -68,9 +68,9 @@ export function FeatureTable({ rows, editable, s, onOpen, empty }: FeatureTableP
             row={row}
             deps={dependencyNames(row, named)}
             editable={editable}
-            onToggle={() => s.decide({ kind: 'include', featureId: row.id, included: !row.included })}
+            onToggle={() => handle.decide({ kind: 'include', featureId: row.id, included: !row.included })}
             onOpen={() => onOpen(row)}
-            onRemove={() => s.decide({ kind: 'remove', featureId: row.id })}
+            onRemove={() => handle.decide({ kind: 'remove', featureId: row.id })}
           />
         ))}
         {rows.length === 0 && (

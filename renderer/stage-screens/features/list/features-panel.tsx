@@ -15,7 +15,7 @@ import { Empty, GenerationError, Progress } from './generation'
 type View = 'features' | 'preview' | 'backlog'
 
 interface FeaturesPanelProps {
-  s: LoadedStage02
+  handle: LoadedStage02
   editable: boolean
   onGenerate: () => void
   onOpen: (row: DecidedFeature) => void
@@ -23,8 +23,15 @@ interface FeaturesPanelProps {
   changeRequest: ChangeRequest | null
 }
 
-export function FeaturesPanel({ s, editable, onGenerate, onOpen, onAdd, changeRequest }: FeaturesPanelProps) {
-  const { features, working, error, preview, productName } = s.state
+export function FeaturesPanel({
+  handle,
+  editable,
+  onGenerate,
+  onOpen,
+  onAdd,
+  changeRequest,
+}: FeaturesPanelProps) {
+  const { features, working, error, preview, productName } = handle.state
   const [chosen, setChosen] = useState<View>('features')
   const [sorted, setSorted] = useState(false)
   const any = features.length > 0
@@ -49,7 +56,7 @@ export function FeaturesPanel({ s, editable, onGenerate, onOpen, onAdd, changeRe
         className={styles.tabs}
         actions={
           view === 'preview' ? (
-            <DocumentState s={s} />
+            <DocumentState handle={handle} />
           ) : (
             any && (
               <>
@@ -77,19 +84,19 @@ export function FeaturesPanel({ s, editable, onGenerate, onOpen, onAdd, changeRe
       />
       {error !== null && !working && any && (
         <div className={styles.failure}>
-          <GenerationError s={s} />
+          <GenerationError handle={handle} />
         </div>
       )}
       {any ? (
-        <Freezable frozen={frozen && <Progress s={s} />} className={styles.content}>
+        <Freezable frozen={frozen && <Progress handle={handle} />} className={styles.content}>
           <div className={styles.page}>
             {view === 'preview' ? (
-              <Preview s={s} changeRequest={changeRequest} />
+              <Preview handle={handle} changeRequest={changeRequest} />
             ) : (
               <FeatureTable
                 rows={sorted ? byPriority(rows) : rows}
                 editable={editable}
-                s={s}
+                handle={handle}
                 onOpen={onOpen}
                 empty={
                   view === 'backlog'
@@ -102,14 +109,14 @@ export function FeaturesPanel({ s, editable, onGenerate, onOpen, onAdd, changeRe
         </Freezable>
       ) : (
         <Middle>
-          <Empty s={s} onGenerate={onGenerate} />
+          <Empty handle={handle} onGenerate={onGenerate} />
         </Middle>
       )}
     </Pane>
   )
 }
 
-function DocumentState({ s: { state } }: { s: LoadedStage02 }) {
+function DocumentState({ handle: { state } }: { handle: LoadedStage02 }) {
   const { product, unsaved } = state
   if (!product) return null
   const word = unsaved ? ' + your changes' : product.approval === 'approved' ? ' · approved' : ' · draft'
@@ -121,7 +128,13 @@ function DocumentState({ s: { state } }: { s: LoadedStage02 }) {
   )
 }
 
-function Preview({ s: { state }, changeRequest }: { s: LoadedStage02; changeRequest: ChangeRequest | null }) {
+function Preview({
+  handle: { state },
+  changeRequest,
+}: {
+  handle: LoadedStage02
+  changeRequest: ChangeRequest | null
+}) {
   const { product, productName, preview, unsaved, uploaded } = state
   const comments = useComments(product)
   const theirs = useApi(

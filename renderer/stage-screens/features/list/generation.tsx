@@ -14,13 +14,13 @@ import {
 } from '../../common'
 import type { LoadedStage02 } from '../use-stage02'
 
-export function Progress({ s }: { s: LoadedStage02 }) {
+export function Progress({ handle }: { handle: LoadedStage02 }) {
   const agent = useStageAgent()
-  const { working, iteration, spec } = s.state
+  const { working, iteration, spec } = handle.state
   const regenerating = working?.regenerating
   return (
     <AgentProgress
-      s={s}
+      handle={handle}
       title={`${agent.name} is ${regenerating ? 'regenerating' : 'building'} ${iteration === null ? 'the' : `iteration ${iteration}’s`} feature list`}
     >
       {regenerating ? (
@@ -37,29 +37,29 @@ export function Progress({ s }: { s: LoadedStage02 }) {
 }
 
 interface EmptyProps {
-  s: LoadedStage02
+  handle: LoadedStage02
   onGenerate: () => void
 }
 
-export function Empty({ s, onGenerate }: EmptyProps) {
-  const { stage, working, phase, error } = s.state
+export function Empty({ handle, onGenerate }: EmptyProps) {
+  const { stage, working, phase, error } = handle.state
   const lacks = useLacks(stage)
-  if (working) return <Progress s={s} />
+  if (working) return <Progress handle={handle} />
   if (phase === 'locked') return <Locked />
   return (
     <FirstRun
-      s={s}
+      handle={handle}
       icon={List}
       title={
-        s.state.iteration === null
+        handle.state.iteration === null
           ? 'Generate the feature list'
-          : `Generate iteration ${s.state.iteration}’s features`
+          : `Generate iteration ${handle.state.iteration}’s features`
       }
-      description={<Proposal s={s} />}
+      description={<Proposal handle={handle} />}
       lacks={lacks}
       label="Generate features"
       onStart={onGenerate}
-      failure={error !== null && <GenerationError s={s} stacked />}
+      failure={error !== null && <GenerationError handle={handle} stacked />}
     />
   )
 }
@@ -83,7 +83,7 @@ function Locked() {
   )
 }
 
-function Proposal({ s: { state } }: { s: LoadedStage02 }) {
+function Proposal({ handle: { state } }: { handle: LoadedStage02 }) {
   const { product } = useStageAgent()
   const { spec, iteration, shipped, productName } = state
   const source = `${product} reads SPEC.md v${spec?.currentVersion ?? 1}`
@@ -96,13 +96,13 @@ function Proposal({ s: { state } }: { s: LoadedStage02 }) {
 }
 
 /** `stacked`: in the place of the list, with the actions under the text. */
-export function GenerationError({ s, stacked }: { s: LoadedStage02; stacked?: boolean }) {
+export function GenerationError({ handle, stacked }: { handle: LoadedStage02; stacked?: boolean }) {
   const agent = useStageAgent()
-  const { failure, features } = s.state
+  const { failure, features } = handle.state
   const kept = features.length ? ' The list stays as it was.' : ''
   return (
     <StepFailure
-      s={s}
+      handle={handle}
       title={failure && failure !== 'error' ? FAILURE_TITLE[failure] : undefined}
       stacked={stacked}
       lead={stacked}

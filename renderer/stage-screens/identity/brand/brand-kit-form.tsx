@@ -14,26 +14,26 @@ const SHOWN_LOGO_COLORS = 4
 const BLACK = '#000000'
 
 interface BrandKitFormProps {
-  s: Pick<LoadedStage03, 'pickLogo'>
+  handle: Pick<LoadedStage03, 'pickLogo'>
   draft: KitDraft
   onDraft: (draft: KitDraft) => void
   /** Who generates what is missing. */
   engine: string
 }
 
-export function BrandKitForm({ s, draft, onDraft, engine }: BrandKitFormProps) {
+export function BrandKitForm({ handle, draft, onDraft, engine }: BrandKitFormProps) {
   const set = (change: Partial<KitDraft>) => onDraft({ ...draft, ...change })
   return (
     <div className={styles.form}>
       <LogoField
-        s={s}
+        handle={handle}
         label="Logo"
         hint="SVG, or PNG/JPEG on a plain background"
         value={draft.logo}
         onChange={logo => set({ logo })}
       />
       <LogoField
-        s={s}
+        handle={handle}
         dark
         label="Logo for dark backgrounds"
         hint="Optional — else a white version is made from the logo"

@@ -9,7 +9,7 @@ import type { LogoEntry } from './kit'
 import { LogoTile } from './logo-tile'
 
 interface LogoFieldProps {
-  s: Pick<LoadedStage03, 'pickLogo'>
+  handle: Pick<LoadedStage03, 'pickLogo'>
   label: string
   hint: string
   /** For dark backgrounds. */
@@ -25,13 +25,13 @@ function kindOf({ from, svg }: PickedLogo): string {
     : 'Vectorized to SVG'
 }
 
-export function LogoField({ s, label, hint, dark = false, value, onChange }: LogoFieldProps) {
+export function LogoField({ handle, label, hint, dark = false, value, onChange }: LogoFieldProps) {
   const id = useId()
   const [picking, setPicking] = useState(false)
 
   async function pick() {
     setPicking(true)
-    const picked = await s.pickLogo(dark)
+    const picked = await handle.pickLogo(dark)
     setPicking(false)
     if (picked) onChange(picked)
   }

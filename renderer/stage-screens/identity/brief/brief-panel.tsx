@@ -17,7 +17,7 @@ import { BriefForm } from './brief-form'
 export const KIT_ID = 'identity-kit'
 
 interface BriefPanelProps {
-  s: LoadedStage03
+  handle: LoadedStage03
   engines: Engines
   brief: Draft<IdentityBrief>
   kit: Draft<KitDraft>
@@ -32,7 +32,7 @@ interface BriefPanelProps {
 }
 
 export function BriefPanel({
-  s,
+  handle,
   engines,
   brief,
   kit,
@@ -43,7 +43,7 @@ export function BriefPanel({
   onEditing,
   editable,
 }: BriefPanelProps) {
-  const { directions, log, phase, stage, mode, run, engineRun } = s.state
+  const { directions, log, phase, stage, mode, run, engineRun } = handle.state
   const next = engineName(engines.next)
   const sent = directions.length > 0 || engineRun !== null
   const form = editing && editable
@@ -62,9 +62,9 @@ export function BriefPanel({
         Your brand
       </h3>
       {form ? (
-        <BrandKitForm s={s} draft={kit.value} onDraft={kit.edit} engine={next} />
+        <BrandKitForm handle={handle} draft={kit.value} onDraft={kit.edit} engine={next} />
       ) : (
-        <BrandKitSummary kit={isSettled ? kitDraftOf(s.state.kit) : kit.value} />
+        <BrandKitSummary kit={isSettled ? kitDraftOf(handle.state.kit) : kit.value} />
       )}
     </section>
   ) : (
@@ -79,7 +79,7 @@ export function BriefPanel({
       {form ? (
         <BriefForm draft={brief.value} onDraft={brief.edit} />
       ) : (
-        <BriefShown brief={isSettled ? s.state.brief : brief.value} />
+        <BriefShown brief={isSettled ? handle.state.brief : brief.value} />
       )}
     </div>
   )
@@ -100,7 +100,7 @@ export function BriefPanel({
           <p className={styles.note}>The edited brief is sent with the next run — use “{sendLabel}”.</p>
         )}
         {run && log.length > 0 && (
-          <RunLog lines={log} live={s.state.working !== null} className={styles.log} />
+          <RunLog lines={log} live={handle.state.working !== null} className={styles.log} />
         )}
       </PaneBody>
     </Pane>

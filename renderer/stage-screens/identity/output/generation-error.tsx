@@ -27,17 +27,17 @@ export const canRetry = ({ error, working, noImages, run, engineRun }: Stage03Vi
   error !== null && !working && (!noImages || (run !== null && run.number === engineRun))
 
 interface GenerationErrorProps {
-  s: LoadedStage03
+  handle: LoadedStage03
   /** To try again is what leads on here. */
   leads?: boolean
   stacked?: boolean
 }
 
-export const GenerationError = ({ s, leads, stacked }: GenerationErrorProps) => (
-  <StepFailure s={s} title={failureTitle(s.state)} lead={leads} stacked={stacked}>
-    {s.state.noImages
+export const GenerationError = ({ handle, leads, stacked }: GenerationErrorProps) => (
+  <StepFailure handle={handle} title={failureTitle(handle.state)} lead={leads} stacked={stacked}>
+    {handle.state.noImages
       ? 'The logos can be drawn now. “Try again” goes on from where it stopped.'
-      : s.state.failure === 'canceled' &&
+      : handle.state.failure === 'canceled' &&
         'You stopped the generation. “Try again” goes on from where it stopped, in a new run.'}
   </StepFailure>
 )

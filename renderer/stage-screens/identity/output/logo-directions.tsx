@@ -11,17 +11,17 @@ export const isOwnLogo = (directions: readonly Pick<ShownDirection, 'imageBy'>[]
   directions.length === 1 && directions[0]?.imageBy === 'upload'
 
 interface LogoDirectionsProps {
-  s: LoadedStage03
+  handle: LoadedStage03
   /** The name of whoever is at work. */
   who: string
   editable: boolean
 }
 
-export function LogoDirections({ s, who, editable }: LogoDirectionsProps) {
-  const { directions, selected, working } = s.state
+export function LogoDirections({ handle, who, editable }: LogoDirectionsProps) {
+  const { directions, selected, working } = handle.state
   return (
     <>
-      {working && <Working s={s} who={who} />}
+      {working && <Working handle={handle} who={who} />}
       <ul aria-label="Logo directions" className={cx(styles.directions, isOwnLogo(directions) && styles.own)}>
         {directions.map(direction => (
           <DirectionCard
@@ -30,7 +30,7 @@ export function LogoDirections({ s, who, editable }: LogoDirectionsProps) {
             selected={selected === direction.id}
             locked={working !== null && (working.direction ?? direction.id) === direction.id}
             selectable={editable}
-            onSelect={() => void s.decide({ kind: 'select', directionId: direction.id })}
+            onSelect={() => void handle.decide({ kind: 'select', directionId: direction.id })}
           />
         ))}
       </ul>
@@ -46,18 +46,18 @@ function headline({ working }: Stage03View, who: string): string {
   return `${who} is designing three logo directions`
 }
 
-function Working({ s, who }: Pick<LogoDirectionsProps, 's' | 'who'>) {
-  const activity = s.state.working?.activity || 'Working…'
+function Working({ handle, who }: Pick<LogoDirectionsProps, 'handle' | 'who'>) {
+  const activity = handle.state.working?.activity || 'Working…'
   return (
     <div className={styles.working}>
       <Icon icon={LoaderCircle} className={styles.spin} />
-      <strong className={styles.headline}>{headline(s.state, who)}</strong>
+      <strong className={styles.headline}>{headline(handle.state, who)}</strong>
       <span role="status" title={activity} className={styles.activity}>
         {activity}
       </span>
-      {!s.remembered && (
+      {!handle.remembered && (
         <StageActionsGuard>
-          <Button size="sm" icon={Square} title="Stop the generation" onClick={s.cancel}>
+          <Button size="sm" icon={Square} title="Stop the generation" onClick={handle.cancel}>
             Stop
           </Button>
         </StageActionsGuard>

@@ -9,7 +9,7 @@ import { canRetry } from './generation-error'
 import styles from './output.module.css'
 
 interface NoImagesProps {
-  s: LoadedStage03
+  handle: LoadedStage03
   /** The user has a logo and needs none drawn. */
   onUpload: () => void
   /** The way that leads on; false: ChatGPT is connected by now, and the start does. */
@@ -18,12 +18,12 @@ interface NoImagesProps {
   isNew: boolean
 }
 
-export function NoImages({ s, onUpload, leads, isNew }: NoImagesProps) {
+export function NoImages({ handle, onUpload, leads, isNew }: NoImagesProps) {
   const openIntegrations = useOpenIntegrations()
   const size = isNew ? 'md' : 'sm'
   const title = 'Nobody here can draw the logos yet'
   const help =
-    s.state.error ??
+    handle.state.error ??
     'Connect ChatGPT, upload a logo of your own, or ask whoever runs your Plovin server for an image model. A pipeline without this stage needs none.'
   const ways = (
     <>
@@ -36,18 +36,18 @@ export function NoImages({ s, onUpload, leads, isNew }: NoImagesProps) {
         Connect ChatGPT
       </Button>
       <StageActionsGuard>
-        <Button size={size} icon={Upload} disabled={s.busy} onClick={onUpload}>
+        <Button size={size} icon={Upload} disabled={handle.busy} onClick={onUpload}>
           Upload a logo
         </Button>
       </StageActionsGuard>
-      {canRetry(s.state) && (
+      {canRetry(handle.state) && (
         <StageActionsGuard>
-          <OnlineButton size={size} icon={RotateCcw} disabled={s.held} onClick={s.retry}>
+          <OnlineButton size={size} icon={RotateCcw} disabled={handle.held} onClick={handle.retry}>
             Try again
           </OnlineButton>
         </StageActionsGuard>
       )}
-      <ChangePipeline projectId={s.state.projectId} stage={s.state.stage} size={size} />
+      <ChangePipeline projectId={handle.state.projectId} stage={handle.state.stage} size={size} />
     </>
   )
   if (isNew) return <EmptyState icon={ImageOff} title={title} description={help} actions={ways} />

@@ -11,7 +11,7 @@ import type { LoadedStage03 } from '../use-stage03'
 import styles from './output.module.css'
 
 interface OutputEmptyProps {
-  s: LoadedStage03
+  handle: LoadedStage03
   engines: Engines
   lacks: readonly Lack[]
   task: IdentityTask
@@ -20,9 +20,9 @@ interface OutputEmptyProps {
   failure: ReactNode
 }
 
-export function OutputEmpty({ s, engines, lacks, task, onGenerate, failure }: OutputEmptyProps) {
-  const { state } = s
-  if (state.working) return <Progress s={s} engine={engines.current} />
+export function OutputEmpty({ handle, engines, lacks, task, onGenerate, failure }: OutputEmptyProps) {
+  const { state } = handle
+  if (state.working) return <Progress handle={handle} engine={engines.current} />
   if (state.phase === 'locked' && state.pendingStage) {
     const { number, name } = state.pendingStage
     return (
@@ -34,7 +34,7 @@ export function OutputEmpty({ s, engines, lacks, task, onGenerate, failure }: Ou
   }
   return (
     <FirstRun
-      s={s}
+      handle={handle}
       icon={Palette}
       title={
         state.mode === 'brand_kit' || task !== 'directions'
@@ -84,8 +84,8 @@ function Purpose({ state, engine, task }: PurposeProps) {
   )
 }
 
-function Progress({ s, engine }: { s: LoadedStage03; engine: Engines['current'] }) {
-  const { working, featuresDoc, log } = s.state
+function Progress({ handle, engine }: { handle: LoadedStage03; engine: Engines['current'] }) {
+  const { working, featuresDoc, log } = handle.state
   const who = engineName(engine)
   const WORKING: Record<IdentityTask, [title: string, text: string]> = {
     directions: [
@@ -107,7 +107,7 @@ function Progress({ s, engine }: { s: LoadedStage03; engine: Engines['current'] 
   return (
     <div role="status">
       <AgentProgress
-        s={{ ...s, state: { ...s.state, activity: log.map(line => line.text) } }}
+        handle={{ ...handle, state: { ...handle.state, activity: log.map(line => line.text) } }}
         title={title}
         who={who}
       >

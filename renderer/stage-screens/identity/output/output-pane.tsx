@@ -12,7 +12,7 @@ import { OutputEmpty } from './output-empty'
 import { Styleguide } from './styleguide'
 
 interface OutputPaneProps {
-  s: LoadedStage03
+  handle: LoadedStage03
   engines: Engines & { lacks: readonly Lack[] }
   /** What a generation would do now. */
   task: IdentityTask
@@ -28,16 +28,18 @@ interface OutputPaneProps {
 }
 
 export function OutputPane(props: OutputPaneProps) {
-  const { s, engines, task, editable, undrawable, held } = props
+  const { handle, engines, task, editable, undrawable, held } = props
   const { onGenerate, onUpload, onEditTokens, onOpenFile } = props
-  const { directions, phase } = s.state
+  const { directions, phase } = handle.state
   const isNew = directions.length === 0
   const own = isNew ? task !== 'directions' : isOwnLogo(directions)
   const title = own ? 'Your logo' : 'Logo directions'
   const undrawn = undrawable && phase !== 'locked' && (
-    <NoImages s={s} isNew={isNew} leads={held} onUpload={onUpload} />
+    <NoImages handle={handle} isNew={isNew} leads={held} onUpload={onUpload} />
   )
-  const failure = canRetry(s.state) && !undrawn && <GenerationError s={s} leads={held} stacked={isNew} />
+  const failure = canRetry(handle.state) && !undrawn && (
+    <GenerationError handle={handle} leads={held} stacked={isNew} />
+  )
   return (
     <Pane aria-label={title}>
       <PaneHead title={title}>
@@ -53,7 +55,7 @@ export function OutputPane(props: OutputPaneProps) {
         <div className={styles.middle}>
           {undrawn || (
             <OutputEmpty
-              s={s}
+              handle={handle}
               engines={engines}
               lacks={engines.lacks}
               task={task}
@@ -65,8 +67,13 @@ export function OutputPane(props: OutputPaneProps) {
       ) : (
         <PaneBody flush>
           {(undrawn || failure) && <div className={styles.notice}>{undrawn || failure}</div>}
-          <LogoDirections s={s} who={engineName(engines.current)} editable={editable} />
-          <Styleguide s={s} editable={editable} onEditTokens={onEditTokens} onOpenFile={onOpenFile} />
+          <LogoDirections handle={handle} who={engineName(engines.current)} editable={editable} />
+          <Styleguide
+            handle={handle}
+            editable={editable}
+            onEditTokens={onEditTokens}
+            onOpenFile={onOpenFile}
+          />
         </PaneBody>
       )}
     </Pane>

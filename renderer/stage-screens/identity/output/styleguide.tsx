@@ -18,14 +18,14 @@ export const shownDirection = ({ directions, selected }: Pick<Stage03View, 'dire
   directions.find(({ id }) => id === selected) ?? directions[0] ?? null
 
 interface StyleguideProps {
-  s: LoadedStage03
+  handle: LoadedStage03
   editable: boolean
   onEditTokens: () => void
   onOpenFile: (file: Deliverable) => void
 }
 
-export function Styleguide({ s, editable, onEditTokens, onOpenFile }: StyleguideProps) {
-  const { state } = s
+export function Styleguide({ handle, editable, onEditTokens, onOpenFile }: StyleguideProps) {
+  const { state } = handle
   const tokens = shownDirection(state)?.tokens
   useGoogleFonts(
     tokens
@@ -43,7 +43,7 @@ export function Styleguide({ s, editable, onEditTokens, onOpenFile }: Styleguide
     <section aria-label="Styleguide" className={styles.styleguide}>
       <PaneHead title="Styleguide">
         <code className={styles.caption}>styleguide.md{savedWords(state)}</code>
-        <Tools s={s} editable={editable} onEditTokens={onEditTokens} />
+        <Tools handle={handle} editable={editable} onEditTokens={onEditTokens} />
       </PaneHead>
       <div className={styles.tokens}>
         <div className={styles.part}>
@@ -121,7 +121,11 @@ export function colorLabel({ name, role, hex }: BrandColor): string {
   return [own, role].filter(Boolean).join(' · ') || hex
 }
 
-function Tools({ s, editable, onEditTokens }: Pick<StyleguideProps, 's' | 'editable' | 'onEditTokens'>) {
+function Tools({
+  handle,
+  editable,
+  onEditTokens,
+}: Pick<StyleguideProps, 'handle' | 'editable' | 'onEditTokens'>) {
   const [saving, setSaving] = useState(false)
   /** The folder, for as long as it is told. */
   const [saved, setSaved] = useState<{ folder: string } | null>(null)
@@ -129,7 +133,7 @@ function Tools({ s, editable, onEditTokens }: Pick<StyleguideProps, 's' | 'edita
 
   async function download() {
     setSaving(true)
-    const folder = await s.download()
+    const folder = await handle.download()
     setSaving(false)
     if (folder) setSaved({ folder })
   }
@@ -146,7 +150,7 @@ function Tools({ s, editable, onEditTokens }: Pick<StyleguideProps, 's' | 'edita
         variant="ghost"
         icon={Pencil}
         disabled={!editable}
-        title={editable && !s.state.selected ? 'Select a logo direction to edit its tokens' : undefined}
+        title={editable && !handle.state.selected ? 'Select a logo direction to edit its tokens' : undefined}
         onClick={onEditTokens}
       >
         Edit tokens

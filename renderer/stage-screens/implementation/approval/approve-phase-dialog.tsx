@@ -12,7 +12,7 @@ import { countDone, phaseTitle } from '../words'
 import styles from './approval.module.css'
 
 interface ApprovePhaseDialogProps {
-  s: LoadedStage06
+  handle: LoadedStage06
   phase: PhaseView
   onClose: () => void
 }
@@ -21,8 +21,8 @@ interface ApprovePhaseDialogProps {
 const UNREAD =
   'Check again, or turn off “Require green checks” in Settings → Repository providers to merge without them.'
 
-export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProps) {
-  const { state } = s
+export function ApprovePhaseDialog({ handle, phase, onClose }: ApprovePhaseDialogProps) {
+  const { state } = handle
   // As the user last chose it in any project.
   const [chosen, choose] = useRemembered('plovin:stage06-continue-next')
   const continueNext = chosen !== 'false'
@@ -34,13 +34,13 @@ export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProp
   const held = !merged && state.settings.requireGreenChecks && isHeld
 
   const refresh = useEffectEvent(() => {
-    if (phase.pullRequest && !merged) void s.refreshChecks()
+    if (phase.pullRequest && !merged) void handle.refreshChecks()
   })
   useEffect(() => refresh(), [])
 
   return (
     <ApprovalDialog
-      s={s}
+      handle={handle}
       title={
         merged ? `Approve stage ${pad2(state.stage.number)}` : `Approve Phase ${phase.number} · ${phase.name}`
       }
@@ -53,11 +53,11 @@ export function ApprovePhaseDialog({ s, phase, onClose }: ApprovePhaseDialogProp
       icon={GitMerge}
       held={held}
       reason={held && checks?.unread ? UNREAD : undefined}
-      approve={(note, mark) => s.approvePhase({ phase: phase.number, note, continueNext }, mark)}
+      approve={(note, mark) => handle.approvePhase({ phase: phase.number, note, continueNext }, mark)}
       placeholder={merged ? 'Goes with the approval' : 'Goes into the merge commit and the approval'}
       onClose={onClose}
     >
-      {!merged && <Built s={s} phase={phase} />}
+      {!merged && <Built handle={handle} phase={phase} />}
       {!merged && phase.exitCriteria.length > 0 && (
         <section>
           <h3 className={styles.heading}>Exit criteria to check</h3>
@@ -84,7 +84,7 @@ function subtitleOf({ base }: Stage06View, phase: PhaseView, last: boolean): str
 }
 
 /** What the phase has come to. */
-function Built({ s, phase }: { s: LoadedStage06; phase: PhaseView }) {
+function Built({ handle, phase }: { handle: LoadedStage06; phase: PhaseView }) {
   const { tasks, commits, pullRequest } = phase
   const skipped = tasks.filter(({ status }) => status === 'canceled').length
   const facts = [
@@ -102,7 +102,7 @@ function Built({ s, phase }: { s: LoadedStage06; phase: PhaseView }) {
           </ButtonLink>
         )}
       </div>
-      <ChecksLine s={s} phase={phase} />
+      <ChecksLine handle={handle} phase={phase} />
     </section>
   )
 }

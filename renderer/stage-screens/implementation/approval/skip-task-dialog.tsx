@@ -7,19 +7,19 @@ import type { LoadedStage06 } from '../use-stage06'
 import { taskAt } from '../words'
 
 interface SkipTaskDialogProps {
-  s: LoadedStage06
+  handle: LoadedStage06
   phase: number
   task: string
   onClose: () => void
 }
 
-export function SkipTaskDialog({ s, phase, task: vaskId, onClose }: SkipTaskDialogProps) {
+export function SkipTaskDialog({ handle, phase, task: vaskId, onClose }: SkipTaskDialogProps) {
   const { product } = useStageAgent()
   const [standing, setStanding] = useState<'asks' | 'busy' | 'refused'>('asks')
-  const task = taskAt(s.state, { phase, task: vaskId })
+  const task = taskAt(handle.state, { phase, task: vaskId })
   async function skip() {
     setStanding('busy')
-    if (await s.skip(phase, vaskId)) onClose()
+    if (await handle.skip(phase, vaskId)) onClose()
     else setStanding('refused')
   }
   const busy = standing === 'busy'
@@ -31,7 +31,7 @@ export function SkipTaskDialog({ s, phase, task: vaskId, onClose }: SkipTaskDial
       confirm={busy ? 'Skipping…' : 'Skip task'}
       confirmIcon={SkipForward}
       busy={busy}
-      error={standing === 'refused' ? s.error : null}
+      error={standing === 'refused' ? handle.error : null}
       onClose={onClose}
       onConfirm={skip}
     >

@@ -10,13 +10,13 @@ import type { LoadedStage06 } from '../use-stage06'
 import styles from './fixes.module.css'
 import { type FollowedFixes, fixKey, testingLog } from './testing-fixes'
 
-export function FixRound({ s, onSkip }: Pick<BuildErrorProps, 's' | 'onSkip'>) {
-  const { terminal, working, loopReturn } = s.state
+export function FixRound({ handle, onSkip }: Pick<BuildErrorProps, 'handle' | 'onSkip'>) {
+  const { terminal, working, loopReturn } = handle.state
   const from = loopReturn ? ` · returned from ${pad2(loopReturn.from)}` : ''
   return (
     <Panes>
       <Pane aria-label="Fix round">
-        <BuildError s={s} onSkip={onSkip} className={styles.error} />
+        <BuildError handle={handle} onSkip={onSkip} className={styles.error} />
         <Terminal
           lines={terminal}
           title={`${useCli()} · fix round${from}`}
@@ -29,22 +29,22 @@ export function FixRound({ s, onSkip }: Pick<BuildErrorProps, 's' | 'onSkip'>) {
 }
 
 interface FixWorkProps {
-  s: LoadedStage06
+  handle: LoadedStage06
   fixes: ReturnFixRound
   task: ReturnFixTask
   /** What the testing stage’s agent writes now. */
   live: FollowedFixes['live']
 }
 
-export function FixWork({ s, fixes, task, live }: FixWorkProps) {
+export function FixWork({ handle, fixes, task, live }: FixWorkProps) {
   const { number, tasks, testingStage } = fixes
   const n = tasks.indexOf(task) + 1
   const key = fixKey(task)
   const here = live && live.key === key ? live : null
   const stored = useStoredLines<TrackerLine>(here ? null : `${task.id}:${task.status}`, async () => {
     // What the build itself has mended was mended last.
-    const own = await s.taskLog(number, task.id)
-    return !own.ok || own.data.length || !key ? own : testingLog(s.state.projectId, key)
+    const own = await handle.taskLog(number, task.id)
+    return !own.ok || own.data.length || !key ? own : testingLog(handle.state.projectId, key)
   })
   const isLive = here !== null || task.status === 'in_progress'
   return (

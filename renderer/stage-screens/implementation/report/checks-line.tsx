@@ -13,15 +13,15 @@ const SIGN: Record<NonNullable<PhaseView['checks']>['state'], SignState> = {
 }
 
 interface ChecksLineProps {
-  s: Pick<LoadedStage06, 'state' | 'pending' | 'refreshChecks'>
+  handle: Pick<LoadedStage06, 'state' | 'pending' | 'refreshChecks'>
   phase: Pick<PhaseView, 'pullRequest' | 'checks'>
 }
 
-export function ChecksLine({ s, phase: { pullRequest, checks } }: ChecksLineProps) {
+export function ChecksLine({ handle, phase: { pullRequest, checks } }: ChecksLineProps) {
   if (!pullRequest) return null
   // A repository without checks is merged without them.
   const isGreen = !checks?.unread && /success|none/.test(checks?.state ?? '')
-  const needed = s.state.settings.requireGreenChecks && !isGreen ? ' — merging needs them green' : ''
+  const needed = handle.state.settings.requireGreenChecks && !isGreen ? ' — merging needs them green' : ''
   return (
     <div className={styles.checksLine}>
       <Sign state={checks?.unread ? 'unknown' : SIGN[checks?.state ?? 'none']} />
@@ -29,7 +29,12 @@ export function ChecksLine({ s, phase: { pullRequest, checks } }: ChecksLineProp
         {checks?.summary ?? 'Checks not read yet'}
         {needed}
       </span>
-      <Button variant="link" icon={RotateCw} disabled={s.pending} onClick={() => void s.refreshChecks()}>
+      <Button
+        variant="link"
+        icon={RotateCw}
+        disabled={handle.pending}
+        onClick={() => void handle.refreshChecks()}
+      >
         Check again
       </Button>
     </div>

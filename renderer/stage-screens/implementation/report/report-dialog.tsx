@@ -16,12 +16,12 @@ import { aspectsOf, type Standing, standingOf } from './verdict'
 type Action = 'rerun' | 'fix' | 'refresh'
 
 interface ReportDialogProps {
-  s: Pick<LoadedStage06, 'state' | 'busy' | 'refreshChecks' | 'rerunChecks' | 'fixPullRequest'>
+  handle: Pick<LoadedStage06, 'state' | 'busy' | 'refreshChecks' | 'rerunChecks' | 'fixPullRequest'>
   onClose: () => void
 }
 
-export function ReportDialog({ s, onClose }: ReportDialogProps) {
-  const { report, working, checkout } = s.state
+export function ReportDialog({ handle, onClose }: ReportDialogProps) {
+  const { report, working, checkout } = handle.state
   const { product } = useStageAgent()
   const [action, setAction] = useState<Action | null>(null)
   const [error, setError] = useState<string | null>(null)
@@ -36,14 +36,14 @@ export function ReportDialog({ s, onClose }: ReportDialogProps) {
     if (refusal) setError(refusal.message)
     else if (kind === 'fix') onClose()
   }
-  const refresh = () => act('refresh', s.refreshChecks)
+  const refresh = () => act('refresh', handle.refreshChecks)
   const open = useEffectEvent(() => {
     if (!report) void refresh()
   })
   useEffect(() => open(), [])
 
   /** The button of an action on its way stays as it is, and says so. */
-  const held = (kind: Action) => action !== kind && (action !== null || s.busy)
+  const held = (kind: Action) => action !== kind && (action !== null || handle.busy)
   const checked = fixing
     ? `${product} is fixing it…`
     : report
@@ -87,7 +87,7 @@ export function ReportDialog({ s, onClose }: ReportDialogProps) {
               title={
                 report?.canRerun === false ? 'No failed GitHub Actions run on the latest commit' : undefined
               }
-              onClick={() => act('rerun', s.rerunChecks)}
+              onClick={() => act('rerun', handle.rerunChecks)}
             >
               Re-run CI
             </Button>
@@ -97,7 +97,7 @@ export function ReportDialog({ s, onClose }: ReportDialogProps) {
               loading={action === 'fix'}
               disabled={!report?.canFix || !checkout || held('fix')}
               title={whyNoFix(report, checkout)}
-              onClick={() => act('fix', s.fixPullRequest)}
+              onClick={() => act('fix', handle.fixPullRequest)}
             >
               Fix with {product}
             </OnlineButton>

@@ -17,12 +17,12 @@ const close = vi.fn()
 const view = { ...blocked, checkout: '~/Plovin/tidewatch' }
 
 function Screen() {
-  const s = useStage06('prj_tidewatch')
-  if (!isShown(s)) return null
+  const handle = useStage06('prj_tidewatch')
+  if (!isShown(handle)) return null
   return (
     <>
-      <ChecksLine s={s} phase={s.state.phases[1]!} />
-      <ReportDialog s={s} onClose={close} />
+      <ChecksLine handle={handle} phase={handle.state.phases[1]!} />
+      <ReportDialog handle={handle} onClose={close} />
     </>
   )
 }

@@ -14,11 +14,11 @@ import { BuildError, type BuildErrorProps } from './build-error'
 import styles from './start.module.css'
 
 interface BeginningProps extends Pick<BuildErrorProps, 'onSkip'> {
-  s: LoadedStage06
+  handle: LoadedStage06
 }
 
-export function Beginning({ s, onSkip }: BeginningProps) {
-  const { stage, phase, unplanned, singlePhase, elsewhere, error } = s.state
+export function Beginning({ handle, onSkip }: BeginningProps) {
+  const { stage, phase, unplanned, singlePhase, elsewhere, error } = handle.state
   const lacks = useLacks(stage)
   if (unplanned && phase === 'not_started') return <Unplanned {...unplanned} />
   if (phase === 'locked') return <Locked singlePhase={singlePhase} />
@@ -33,15 +33,15 @@ export function Beginning({ s, onSkip }: BeginningProps) {
   }
   return (
     <div className={styles.start}>
-      <Plan state={s.state} />
+      <Plan state={handle.state} />
       {error === null ? (
-        <Steps state={s.state} />
+        <Steps state={handle.state} />
       ) : (
-        <BuildError s={s} onSkip={onSkip} className={styles.error} />
+        <BuildError handle={handle} onSkip={onSkip} className={styles.error} />
       )}
       {error === null && !elsewhere && (
         <StageActionsGuard>
-          {lacks.length ? <Lacks lacks={lacks} onMended={s.start} /> : <StartButton s={s} />}
+          {lacks.length ? <Lacks lacks={lacks} onMended={handle.start} /> : <StartButton handle={handle} />}
         </StageActionsGuard>
       )}
     </div>

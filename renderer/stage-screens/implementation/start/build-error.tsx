@@ -9,7 +9,7 @@ import type { LoadedStage06 } from '../use-stage06'
 import { taskAt } from '../words'
 
 export interface BuildErrorProps {
-  s: LoadedStage06
+  handle: LoadedStage06
   onSkip: (phase: number, task: string) => void
   className?: string
 }
@@ -18,8 +18,8 @@ export interface BuildErrorProps {
 export const hasStopped = ({ error, working, elsewhere }: Stage06View) =>
   error !== null && !working && !elsewhere
 
-export function BuildError({ s, onSkip, className }: BuildErrorProps) {
-  const { state, held, retry } = s
+export function BuildError({ handle, onSkip, className }: BuildErrorProps) {
+  const { state, held, retry } = handle
   const { product } = useStageAgent()
   const lacks = useLacks(state.stage)
   const { error, missingRepository, recovery, phase } = state

@@ -13,12 +13,12 @@ interface ComposerProps {
   task: TaskView
   phase: number
   work: AtWork
-  s: Pick<LoadedStage06, 'send'>
+  handle: Pick<LoadedStage06, 'send'>
   text: string
   onChange: (text: string) => void
 }
 
-export function Composer({ task, phase, work, s, text, onChange }: ComposerProps) {
+export function Composer({ task, phase, work, handle, text, onChange }: ComposerProps) {
   const { product } = useStageAgent()
   const standing = standingOf(task)
   const kinds = KINDS[standing]
@@ -44,7 +44,7 @@ export function Composer({ task, phase, work, s, text, onChange }: ComposerProps
     if (blank || sending) return
     setSending(true)
     setError(null)
-    const refusal = await s.send({ phase, task: task.vaskId, mode, text: text.trim() })
+    const refusal = await handle.send({ phase, task: task.vaskId, mode, text: text.trim() })
     setSending(false)
     setError(refusal?.message ?? null)
     if (refusal) return

@@ -6,7 +6,7 @@ import { Lacks, OnlineButton, useLacks, useStageAgent } from '../../common'
 import type { LoadedStage01 } from '../use-stage01'
 import styles from './conversation.module.css'
 
-export function StartCard({ s: { state, pending, held, start } }: { s: LoadedStage01 }) {
+export function StartCard({ handle: { state, pending, held, start } }: { handle: LoadedStage01 }) {
   const agent = useStageAgent()
   const lacks = useLacks(state.stage)
   const run = (

@@ -22,13 +22,13 @@ function rowsFor({ phase, working }: Stage01View, cardOpen: boolean) {
 }
 
 interface ConversationProps {
-  s: LoadedStage01
+  handle: LoadedStage01
   composer: RefObject<HTMLTextAreaElement | null>
   onSelectDoc: (fileName: string) => void
 }
 
-export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
-  const { state, pending, busy } = s
+export function Conversation({ handle, composer, onSelectDoc }: ConversationProps) {
+  const { state, pending, busy } = handle
   const { phase, working, conversation, error, missingRepository, projectId } = state
   const { canRun } = useStageAccess()
   const agent = useStageAgent()
@@ -96,7 +96,7 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
                         questions={item.questions}
                         draftKey={`${projectId}:${waitingKey}`}
                         sending={pending}
-                        onSubmit={s.answer}
+                        onSubmit={handle.answer}
                         onDismiss={() => {
                           setDismissed(waitingKey)
                           composer.current?.focus()
@@ -108,10 +108,12 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
                 />
               )
             })}
-            {phase === 'not_started' && !working && !error && !state.elsewhere && <StartCard s={s} />}
-            {working && <WorkingLine s={s} />}
+            {phase === 'not_started' && !working && !error && !state.elsewhere && (
+              <StartCard handle={handle} />
+            )}
+            {working && <WorkingLine handle={handle} />}
             {error !== null && !working && (
-              <StepFailure s={s} title={FAILURE_TITLE[state.failure ?? 'error']}>
+              <StepFailure handle={handle} title={FAILURE_TITLE[state.failure ?? 'error']}>
                 {state.failure === 'canceled' && `You stopped ${agent.name} before it finished.`}
               </StepFailure>
             )}
@@ -131,7 +133,7 @@ export function Conversation({ s, composer, onSelectDoc }: ConversationProps) {
           rows={rowsFor(state, cardOpen)}
           busy={busy}
           pending={pending}
-          onSend={phase === 'spec_review' ? s.requestChanges : s.reply}
+          onSend={phase === 'spec_review' ? handle.requestChanges : handle.reply}
         />
       )}
     </Pane>

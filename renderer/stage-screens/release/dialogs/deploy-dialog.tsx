@@ -13,7 +13,7 @@ import styles from './dialogs.module.css'
 import { defaultOptions, Options } from './options'
 
 export interface ReleaseDialogProps {
-  s: LoadedStage10
+  handle: LoadedStage10
   onClose: () => void
 }
 
@@ -39,21 +39,21 @@ export const releaseOf = (state: Stage10View) => ({
   ...changesOf(state),
 })
 
-export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
-  const { channel, summary, draftingNotes } = s.state
+export function DeployDialog({ handle, onClose }: ReleaseDialogProps) {
+  const { channel, summary, draftingNotes } = handle.state
   const [options, setOptions] = useState(() => defaultOptions(channel))
-  const { shown, isGiven, give, field } = useConfirmation(releaseOf(s.state))
+  const { shown, isGiven, give, field } = useConfirmation(releaseOf(handle.state))
   const host = shown.host ?? 'production'
   // The notes may be finished while the word is typed: that changes nothing of what goes out.
   const [name, inFull] = draftingNotes
     ? [shown.version, shown.version]
-    : [nextName(s.state, shown.version), nextInFull(s.state, shown.version)]
+    : [nextName(handle.state, shown.version), nextInFull(handle.state, shown.version)]
   return (
     <ActionDialog
       title={`Deploy ${name} to production?`}
       subtitle={
         shown.live
-          ? `${host} will switch from ${shown.live} to ${inFull}${howOf(s.state)}`
+          ? `${host} will switch from ${shown.live} to ${inFull}${howOf(handle.state)}`
           : `${host} goes live with ${inFull}. Nothing is exposed until it answers.`
       }
       width={520}
@@ -62,7 +62,7 @@ export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
       icon={Rocket}
       footerNote={`One-click rollback for ${ROLLBACK_DAYS} days.`}
       held={!isGiven}
-      run={() => give((word, mark) => s.deploy(word, options, mark))}
+      run={() => give((word, mark) => handle.deploy(word, options, mark))}
       onClose={onClose}
     >
       <Summary summary={summary} />
@@ -72,7 +72,7 @@ export function DeployDialog({ s, onClose }: ReleaseDialogProps) {
         </p>
       )}
       <Changes {...shown} />
-      <Options state={s.state} value={options} onChange={setOptions} />
+      <Options state={handle.state} value={options} onChange={setOptions} />
       <ConfirmField {...field} />
     </ActionDialog>
   )

@@ -5,8 +5,8 @@ import { ActionDialog } from '../../common'
 import type { ReleaseDialogProps } from './deploy-dialog'
 import styles from './dialogs.module.css'
 
-export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
-  const { releaseNotes, draftingNotes } = s.state
+export function NotesDialog({ handle, onClose }: ReleaseDialogProps) {
+  const { releaseNotes, draftingNotes } = handle.state
   // Others may draft them anew meanwhile.
   const [before] = useState({ version: releaseNotes?.version ?? '', body: releaseNotes?.body ?? '' })
   const [version, setVersion] = useState(before.version)
@@ -23,16 +23,16 @@ export function NotesDialog({ s, onClose }: ReleaseDialogProps) {
         <Button
           variant="ghost"
           className={styles.draft}
-          disabled={s.pending || draftingNotes}
+          disabled={handle.pending || draftingNotes}
           onClick={async () => {
-            await s.draftNotes()
+            await handle.draftNotes()
             onClose()
           }}
         >
           Draft again
         </Button>
       }
-      run={() => s.saveNotes(version.trim() || null, body)}
+      run={() => handle.saveNotes(version.trim() || null, body)}
       onClose={onClose}
     >
       <TextEntry label="Version" placeholder="v1.0.0" value={version} onChange={setVersion} />

@@ -10,23 +10,23 @@ import { ConfirmField, useConfirmation } from './confirmation'
 import { type ReleaseDialogProps, STOPS_FIRST } from './deploy-dialog'
 import { NO_OPTIONS, Options } from './options'
 
-export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
-  const { redeploy, production } = s.state
+export function RedeployDialog({ handle, onClose }: ReleaseDialogProps) {
+  const { redeploy, production } = handle.state
   const [options, setOptions] = useState(NO_OPTIONS)
   const { shown, isGiven, give, field } = useConfirmation({
     mark: redeploy?.deploymentId ?? '',
     version: redeploy?.version ?? production.live?.version ?? 'the live version',
     host: production.hostname,
     changed: redeploy?.changed ?? null,
-    testStores: changesOf(s.state).testStores,
-    held: heldFor(s.state),
+    testStores: changesOf(handle.state).testStores,
+    held: heldFor(handle.state),
   })
   const { changed } = shown
-  const version = nameOf(s.state, shown.version)
+  const version = nameOf(handle.state, shown.version)
   return (
     <ActionDialog
       title={`Redeploy ${version}?`}
-      subtitle={`${shown.host ?? 'production'} keeps ${version} and picks up the production setup as it is now. ${howOf(s.state)}`}
+      subtitle={`${shown.host ?? 'production'} keeps ${version} and picks up the production setup as it is now. ${howOf(handle.state)}`}
       width={520}
       needsServices
       labels={['Redeploy', 'Starting…']}
@@ -35,8 +35,8 @@ export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
       held={!isGiven}
       run={() =>
         give(async (word, mark) => {
-          for (const { asks } of shown.held) await s.confirm(asks)
-          return s.redeploy(word, options, mark)
+          for (const { asks } of shown.held) await handle.confirm(asks)
+          return handle.redeploy(word, options, mark)
         })
       }
       onClose={onClose}
@@ -53,7 +53,7 @@ export function RedeployDialog({ s, onClose }: ReleaseDialogProps) {
         </InlineAlert>
       ))}
       <Changes changed={null} testStores={shown.testStores} live={null} />
-      <Options state={s.state} value={options} onChange={setOptions} notes={false} />
+      <Options state={handle.state} value={options} onChange={setOptions} notes={false} />
       <ConfirmField {...field} />
     </ActionDialog>
   )

@@ -24,29 +24,29 @@ export function timeOf(text: string): string {
 
 const IN_AN_HOUR = 3_600_000
 
-export function ScheduleDialog({ s, onClose }: ReleaseDialogProps) {
-  const { channel, image } = s.state
+export function ScheduleDialog({ handle, onClose }: ReleaseDialogProps) {
+  const { channel, image } = handle.state
   const [options, setOptions] = useState(() => defaultOptions(channel))
   const [at, setAt] = useState(() => localInput(new Date(Date.now() + IN_AN_HOUR)))
-  const { shown, isGiven, give, field } = useConfirmation(releaseOf(s.state))
+  const { shown, isGiven, give, field } = useConfirmation(releaseOf(handle.state))
   return (
     <ActionDialog
       title="Schedule the production release"
-      subtitle={`${image ? nextInFull(s.state, shown.version) : 'The tested image'} deploys to ${shown.host ?? 'production'} at the time you pick, with Plovin open on ${OS.thisDevice}.`}
+      subtitle={`${image ? nextInFull(handle.state, shown.version) : 'The tested image'} deploys to ${shown.host ?? 'production'} at the time you pick, with Plovin open on ${OS.thisDevice}.`}
       width={520}
       needsServices
       labels={['Schedule', 'Scheduling…']}
       icon={CalendarClock}
       footerNote="Past its time with the app closed, it waits for you."
       held={!isGiven || !at}
-      run={() => give((word, mark) => s.schedule(timeOf(at), word, options, mark))}
+      run={() => give((word, mark) => handle.schedule(timeOf(at), word, options, mark))}
       onClose={onClose}
     >
       <Changes {...shown} />
       <Field label="Deploy at" hint="Your time zone">
         <Input type="datetime-local" step={1} value={at} onChange={event => setAt(event.target.value)} />
       </Field>
-      <Options state={s.state} value={options} onChange={setOptions} />
+      <Options state={handle.state} value={options} onChange={setOptions} />
       <ConfirmField {...field} />
     </ActionDialog>
   )

@@ -15,12 +15,12 @@ import styles from './plan.module.css'
 const SIGNS = { true: 'passed', false: 'failed', null: 'running' } as const
 
 interface ChecklistProps {
-  s: LoadedStage10
+  handle: LoadedStage10
   nameWidth: number
 }
 
-export function Checklist({ s, nameWidth }: ChecklistProps) {
-  const { state } = s
+export function Checklist({ handle, nameWidth }: ChecklistProps) {
+  const { state } = handle
   const { preflight, checking } = state
   const openIntegrations = useOpenIntegrations()
   const passed = preflight.filter(row => row.passed).length
@@ -35,7 +35,13 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
           ) : (
             // What held the release may have been mended elsewhere, or have passed by itself.
             hasFailed && (
-              <Button size="sm" variant="link" icon={RefreshCw} disabled={s.busy} onClick={s.reload}>
+              <Button
+                size="sm"
+                variant="link"
+                icon={RefreshCw}
+                disabled={handle.busy}
+                onClick={handle.reload}
+              >
                 Check again
               </Button>
             )
@@ -61,10 +67,10 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
               {row.asks !== null ? (
                 <div className={styles.buttons}>
                   {row.key === 'untested_code' && row.stageNumber !== null && (
-                    <RunChecks s={s} number={row.stageNumber} />
+                    <RunChecks handle={handle} number={row.stageNumber} />
                   )}
                   <StageActionsGuard allow="canDeploy">
-                    <Button size="sm" disabled={s.held} onClick={() => s.confirm(row.asks!)}>
+                    <Button size="sm" disabled={handle.held} onClick={() => handle.confirm(row.asks!)}>
                       Release anyway
                     </Button>
                   </StageActionsGuard>
@@ -87,19 +93,19 @@ export function Checklist({ s, nameWidth }: ChecklistProps) {
 }
 
 /** Begins them and goes there: that stage says itself what keeps them from running. */
-function RunChecks({ s, number }: { s: LoadedStage10; number: number }) {
+function RunChecks({ handle, number }: { handle: LoadedStage10; number: number }) {
   const navigate = useNavigate()
   const run = async () => {
-    await ask(() => window.plovin!.stage07.start(s.state.projectId))
+    await ask(() => window.plovin!.stage07.start(handle.state.projectId))
     void navigate(`/pipeline/stage/${number}`)
   }
   return (
     <StageActionsGuard>
       <OnlineButton
         size="sm"
-        variant={s.state.phase === 'blocked' ? 'primary' : 'secondary'}
+        variant={handle.state.phase === 'blocked' ? 'primary' : 'secondary'}
         icon={Play}
-        disabled={s.held}
+        disabled={handle.held}
         onClick={run}
       >
         Run the checks

@@ -12,13 +12,13 @@ import { isShowingRelease, nameOf } from '../words'
 import styles from './plan.module.css'
 
 interface ReleaseStepsProps {
-  s: LoadedStage10
+  handle: LoadedStage10
   nameWidth: number
 }
 
-export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
-  const { steps, deployment, preflight } = s.state
-  const isRelease = isShowingRelease(s.state)
+export function ReleaseSteps({ handle, nameWidth }: ReleaseStepsProps) {
+  const { steps, deployment, preflight } = handle.state
+  const isRelease = isShowingRelease(handle.state)
   const here = useHere()
   /** What the pre-flight has found out counts more than what the workspace knows. */
   const statusOf = (toolId: string) =>
@@ -30,11 +30,11 @@ export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
       <PaneHead
         title={
           isRelease
-            ? `Release ${deployment ? nameOf(s.state, deployment.version) : ''}`.trim()
+            ? `Release ${deployment ? nameOf(handle.state, deployment.version) : ''}`.trim()
             : 'What will happen'
         }
       >
-        <span className={styles.note}>{noteOf(s.state)}</span>
+        <span className={styles.note}>{noteOf(handle.state)}</span>
       </PaneHead>
       <List
         aria-label={isRelease ? 'Deployment steps' : 'Deploy plan'}
@@ -44,7 +44,7 @@ export function ReleaseSteps({ s, nameWidth }: ReleaseStepsProps) {
       >
         {isRelease ? (
           // Another release begins with nothing opened.
-          <Steps key={deployment?.deploymentId} s={s} />
+          <Steps key={deployment?.deploymentId} handle={handle} />
         ) : (
           steps.map(({ key, label, detail, tool, toolId }, index) => (
             <ListRow
@@ -71,8 +71,8 @@ function noteOf(state: Stage10View): string {
     : 'zero downtime · the old version keeps serving until the switch'
 }
 
-function Steps({ s }: { s: LoadedStage10 }) {
-  const { steps, phase, deployment, working } = s.state
+function Steps({ handle }: { handle: LoadedStage10 }) {
+  const { steps, phase, deployment, working } = handle.state
   const isCutOff = phase === 'interrupted' || working?.kind === 'undo'
   /** The step that the user has opened, or "none" once they have closed one. */
   const [chosen, setChosen] = useState<ReleaseStepView['key'] | 'none' | null>(null)
@@ -94,7 +94,7 @@ function Steps({ s }: { s: LoadedStage10 }) {
         <LikelyCauses causes={likelyCauses} />
         <StepLog
           label={label}
-          load={() => s.stepLog(key)}
+          load={() => handle.stepLog(key)}
           stamp={[deployment?.deploymentId, status, detail].join()}
           whole
           none="No output was recorded."

@@ -6,8 +6,8 @@ import type { LoadedStage10 } from '../use-stage10'
 import { notesLines } from '../words'
 import styles from './rail.module.css'
 
-export function NotesCard({ s, onEdit }: { s: LoadedStage10; onEdit: () => void }) {
-  const { releaseNotes: notes, draftingNotes, notesError, featuresDoc } = s.state
+export function NotesCard({ handle, onEdit }: { handle: LoadedStage10; onEdit: () => void }) {
+  const { releaseNotes: notes, draftingNotes, notesError, featuresDoc } = handle.state
   const lines = notesLines(notes?.body ?? '')
   return (
     <PaneSection
@@ -15,7 +15,7 @@ export function NotesCard({ s, onEdit }: { s: LoadedStage10; onEdit: () => void 
       aside={
         (notes || !draftingNotes) && (
           <StageActionsGuard allow="canDeploy">
-            <Button variant="link" icon={Pencil} disabled={s.held} onClick={onEdit}>
+            <Button variant="link" icon={Pencil} disabled={handle.held} onClick={onEdit}>
               {notes ? 'Edit' : 'Write'}
             </Button>
           </StageActionsGuard>

@@ -13,17 +13,17 @@ import { hasNewer, nameOf, nextName } from '../words'
 import styles from './rail.module.css'
 
 interface ProductionCardProps {
-  s: LoadedStage10
+  handle: LoadedStage10
   onSetup: () => void
   onRollback: () => void
 }
 
-export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) {
-  const { production, image, config, configProblem, phase } = s.state
+export function ProductionCard({ handle, onSetup, onRollback }: ProductionCardProps) {
+  const { production, image, config, configProblem, phase } = handle.state
   const { hostname, url, live, previous } = production
   const by = useMemberName(live?.by)
-  const next = hasNewer(s.state) ? image : null
-  const nextCalled = next && nextName(s.state, next.version)
+  const next = hasNewer(handle.state) ? image : null
+  const nextCalled = next && nextName(handle.state, next.version)
   return (
     <Environment
       label="Production card"
@@ -44,19 +44,19 @@ export function ProductionCard({ s, onSetup, onRollback }: ProductionCardProps) 
         },
       ]}
     >
-      <KVList items={factsOf(s.state, by)} />
+      <KVList items={factsOf(handle.state, by)} />
       {production.noWayBack && <InlineAlert tone="warning">{production.noWayBack}</InlineAlert>}
       <div className={styles.actions}>
         {previous && phase !== 'running' && (
           <StageActionsGuard allow="canDeploy">
-            <OnlineButton size="sm" icon={Undo2} disabled={s.busy} onClick={onRollback}>
-              Roll back to {nameOf(s.state, previous.version)}
+            <OnlineButton size="sm" icon={Undo2} disabled={handle.busy} onClick={onRollback}>
+              Roll back to {nameOf(handle.state, previous.version)}
             </OnlineButton>
           </StageActionsGuard>
         )}
         {!config && configProblem === null && (phase !== 'locked' || live) && (
           <StageActionsGuard allow="canDeploy">
-            <Button size="sm" icon={Settings} disabled={s.busy} onClick={onSetup}>
+            <Button size="sm" icon={Settings} disabled={handle.busy} onClick={onSetup}>
               Set up production
             </Button>
           </StageActionsGuard>

@@ -10,14 +10,14 @@ import { NotesCard } from './notes-card'
 import { ProductionCard } from './production-card'
 
 interface RailProps {
-  s: LoadedStage10
+  handle: LoadedStage10
   onSetup: () => void
   onRollback: () => void
   onEditNotes: () => void
 }
 
-export function Rail({ s, onSetup, onRollback, onEditNotes }: RailProps) {
-  const { config, configProblem, phase, production } = s.state
+export function Rail({ handle, onSetup, onRollback, onEditNotes }: RailProps) {
+  const { config, configProblem, phase, production } = handle.state
   return (
     <Pane aria-label="Production">
       <PaneHead title="Production">
@@ -26,7 +26,7 @@ export function Rail({ s, onSetup, onRollback, onEditNotes }: RailProps) {
             <Button
               variant="link"
               icon={Settings}
-              disabled={s.busy || configProblem !== null}
+              disabled={handle.busy || configProblem !== null}
               onClick={onSetup}
             >
               Setup
@@ -35,9 +35,9 @@ export function Rail({ s, onSetup, onRollback, onEditNotes }: RailProps) {
         )}
       </PaneHead>
       <PaneBody flush>
-        <ProductionCard s={s} onSetup={onSetup} onRollback={onRollback} />
-        <NotesCard s={s} onEdit={onEditNotes} />
-        <History title="Releases" none="Nothing has been released yet." deployments={pastOf(s)} />
+        <ProductionCard handle={handle} onSetup={onSetup} onRollback={onRollback} />
+        <NotesCard handle={handle} onEdit={onEditNotes} />
+        <History title="Releases" none="Nothing has been released yet." deployments={pastOf(handle)} />
       </PaneBody>
     </Pane>
   )

@@ -24,8 +24,8 @@ const SUBTITLE: Record<DeployRoute, (test: string | null) => string> = {
 const portsHint = (pair: string) =>
   `Container → host, one host port each. The first row is the app’s: Nginx Proxy Manager forwards the public name to its host port. Its host port blank picks ${pair}, where versions take turns with no downtime; set, every row is published as typed and the live version stops while the new one starts on the same ports. The proxy must reach them (a firewall in front of the host may open only some), and they can’t be the test environment’s.`
 
-export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
-  const { config, route, testHostname, variables } = s.state
+export function SetupDialog({ handle, onClose }: ReleaseDialogProps) {
+  const { config, route, testHostname, variables } = handle.state
   const [before] = useState(() => productionForm(config))
   const [form, setForm] = useState(before)
   const edit = (change: Partial<ProductionForm>) => setForm(last => ({ ...last, ...change }))
@@ -43,7 +43,7 @@ export function SetupDialog({ s, onClose }: ReleaseDialogProps) {
       labels={['Save', 'Saving…']}
       held={!form.hostname.trim() || !keeps}
       unsaved={JSON.stringify(form) !== JSON.stringify(before)}
-      run={() => s.saveSetup(productionInput(form, route))}
+      run={() => handle.saveSetup(productionInput(form, route))}
       onClose={onClose}
     >
       <KeychainNeeded />

@@ -13,27 +13,27 @@ import { missingFlowLabel } from '../words'
 import styles from './dialogs.module.css'
 
 interface ApproveDialogProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   /** What was on the screen when the user began to approve it; null: what is there now. */
   shown: MarkShown | null
   onGenerateGaps: () => void
   onClose: () => void
 }
 
-export function ApproveDialog({ s, shown: before, onGenerateGaps, onClose }: ApproveDialogProps) {
-  const { gaps, mode } = s.state
+export function ApproveDialog({ handle, shown: before, onGenerateGaps, onClose }: ApproveDialogProps) {
+  const { gaps, mode } = handle.state
   /** The gaps that were acknowledged: others are news. */
   const [known, setKnown] = useState<string | null>(null)
   const [error, setError] = useState<Failure | null>(null)
   const shown = JSON.stringify(gaps)
   const isKnown = known === shown
-  const run = s.state.run?.id
+  const run = handle.state.run?.id
   /** Other gaps are seen here, and acknowledged with the design that has them. Another run’s design nobody has looked at. */
-  const [seen, setSeen] = useState(() => ({ run, gaps: shown, mark: before ?? s.markShown() }))
-  if (seen.gaps !== shown && seen.run === run) setSeen({ run, gaps: shown, mark: s.markShown() })
-  const { approve, approving } = useApprove(s, async mark => {
+  const [seen, setSeen] = useState(() => ({ run, gaps: shown, mark: before ?? handle.markShown() }))
+  if (seen.gaps !== shown && seen.run === run) setSeen({ run, gaps: shown, mark: handle.markShown() })
+  const { approve, approving } = useApprove(handle, async mark => {
     setError(null)
-    const refusal = await s.approve(true, mark)
+    const refusal = await handle.approve(true, mark)
     if (refusal) setError(refusal)
     else onClose()
     return refusal === null
@@ -43,7 +43,7 @@ export function ApproveDialog({ s, shown: before, onGenerateGaps, onClose }: App
       icon={TriangleAlert}
       iconTone="warning"
       title="Approve with coverage gaps"
-      subtitle={`${standing(s.state)} What’s missing goes to the next stages as known gaps.`}
+      subtitle={`${standing(handle.state)} What’s missing goes to the next stages as known gaps.`}
       busy={approving}
       onClose={onClose}
       onSubmit={() => isKnown && void approve(seen.mark)}
@@ -74,7 +74,7 @@ export function ApproveDialog({ s, shown: before, onGenerateGaps, onClose }: App
       }
     >
       <div className={styles.body}>
-        <Gaps view={s.state} />
+        <Gaps view={handle.state} />
         <Checkbox
           label={
             gaps.length === 1
@@ -89,7 +89,7 @@ export function ApproveDialog({ s, shown: before, onGenerateGaps, onClose }: App
           <InlineAlert
             ref={reveal}
             tone="danger"
-            actions={wayOf(error)?.open === 'design' && <OpenDesign s={s} size="sm" />}
+            actions={wayOf(error)?.open === 'design' && <OpenDesign handle={handle} size="sm" />}
           >
             {error.message}
           </InlineAlert>

@@ -6,9 +6,9 @@ import { initialChoice, inputOf } from '../start/import-choice'
 import { ImportSourceForm } from '../start/import-source-form'
 import type { LoadedStage04 } from '../use-stage04'
 
-export function ImportDialog({ s, onClose }: { s: LoadedStage04; onClose: () => void }) {
-  const [choice, setChoice] = useState(() => initialChoice(s.state))
-  const input = inputOf(choice, s.state.sources)
+export function ImportDialog({ handle, onClose }: { handle: LoadedStage04; onClose: () => void }) {
+  const [choice, setChoice] = useState(() => initialChoice(handle.state))
+  const input = inputOf(choice, handle.state.sources)
   return (
     <ActionDialog
       title="Import the design again"
@@ -16,10 +16,10 @@ export function ImportDialog({ s, onClose }: { s: LoadedStage04; onClose: () => 
       labels={['Import design', 'Importing…']}
       icon={Import}
       held={!input}
-      run={async () => input && s.importDesign(input)}
+      run={async () => input && handle.importDesign(input)}
       onClose={onClose}
     >
-      <ImportSourceForm s={s} choice={choice} onChange={setChoice} disabled={false} lead />
+      <ImportSourceForm handle={handle} choice={choice} onChange={setChoice} disabled={false} lead />
     </ActionDialog>
   )
 }

@@ -8,14 +8,14 @@ import { featureNames, flowsWith, gapOf, isInFigma, isPhone, lackOf, unitOf } fr
 import styles from './dialogs.module.css'
 
 interface ScreenDialogProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   screen: ShownScreen
   thumbnail: string | null
   onClose: () => void
 }
 
-export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProps) {
-  const { state } = s
+export function ScreenDialog({ handle, screen, thumbnail, onClose }: ScreenDialogProps) {
+  const { state } = handle
   const { name, purpose, width, height, features, nodeId } = screen
   const gap = gapOf(screen, state.gaps)
   const lack = lackOf(state, screen)
@@ -30,7 +30,7 @@ export function ScreenDialog({ s, screen, thumbnail, onClose }: ScreenDialogProp
       onClose={onClose}
       footer={
         <>
-          <OpenDesign s={s} />
+          <OpenDesign handle={handle} />
           <Button variant="primary" onClick={onClose}>
             Done
           </Button>

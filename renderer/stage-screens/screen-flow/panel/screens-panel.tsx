@@ -17,7 +17,7 @@ import { WorkingStrip } from './working-strip'
 export type Tab = 'screens' | 'flows' | 'design'
 
 interface ScreensPanelProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   tab: Tab
   onTab: (tab: Tab) => void
   thumbnails: Thumbnails
@@ -33,8 +33,9 @@ interface ScreensPanelProps {
 }
 
 export function ScreensPanel(props: ScreensPanelProps) {
-  const { s, tab, onTab, thumbnails, selected, onSelected, editable, onOpenScreen, changeRequest } = props
-  const { state } = s
+  const { handle, tab, onTab, thumbnails, selected, onSelected, editable, onOpenScreen, changeRequest } =
+    props
+  const { state } = handle
   const { screens, flows, mode } = state
   const title = capitalized(unitOf(state).many)
   const toggle = (id: string) =>
@@ -53,7 +54,7 @@ export function ScreensPanel(props: ScreensPanelProps) {
         className={styles.tabs}
         actions={tab === 'screens' && <PanelActions {...props} />}
       />
-      {state.working && <WorkingStrip s={s} />}
+      {state.working && <WorkingStrip handle={handle} />}
       {tab === 'screens' && (
         <PaneBody>
           <div className={styles.grid}>
@@ -87,8 +88,8 @@ export function ScreensPanel(props: ScreensPanelProps) {
   )
 }
 
-function PanelActions({ s, selected, editable, onAdd, onRegenerate, onReimport }: ScreensPanelProps) {
-  const { state, pending, syncing, sync } = s
+function PanelActions({ handle, selected, editable, onAdd, onRegenerate, onReimport }: ScreensPanelProps) {
+  const { state, pending, syncing, sync } = handle
   const { one, many } = unitOf(state)
   const ghost = { size: 'sm', variant: 'ghost', disabled: !editable } as const
   return (

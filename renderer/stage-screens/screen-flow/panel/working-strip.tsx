@@ -10,10 +10,10 @@ import type { LoadedStage04 } from '../use-stage04'
 import { designToolOf, unitOf } from '../words'
 import styles from './panel.module.css'
 
-export function WorkingStrip({ s }: { s: LoadedStage04 }) {
+export function WorkingStrip({ handle }: { handle: LoadedStage04 }) {
   const { name } = useStageAgent()
   const [open, setOpen] = useState(false)
-  const { working, log } = s.state
+  const { working, log } = handle.state
   if (!working) return null
   const { activity } = working
   return (
@@ -21,7 +21,7 @@ export function WorkingStrip({ s }: { s: LoadedStage04 }) {
       <div className={styles.doing}>
         <Icon icon={LoaderCircle} className={styles.spin} />
         <span role="status" className={styles.task}>
-          {name} is {taskOf(s.state, working)}
+          {name} is {taskOf(handle.state, working)}
         </span>
         <code title={activity} className={styles.activity}>
           {activity || 'Working…'}
@@ -29,9 +29,9 @@ export function WorkingStrip({ s }: { s: LoadedStage04 }) {
         <Button size="sm" variant="ghost" aria-expanded={open} onClick={() => setOpen(!open)}>
           {open ? 'Hide log' : 'Log'}
         </Button>
-        {!s.remembered && (
+        {!handle.remembered && (
           <StageActionsGuard>
-            <Button size="sm" variant="ghost" title="Stop the run" onClick={s.cancel}>
+            <Button size="sm" variant="ghost" title="Stop the run" onClick={handle.cancel}>
               Stop
             </Button>
           </StageActionsGuard>

@@ -6,20 +6,20 @@ import { Outputs } from './outputs'
 import { Tokens } from './tokens'
 
 interface DesignRailProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   editable: boolean
   onGenerateGaps: () => void
   /** Shows DESIGN.md. */
   onOpenDocument: () => void
 }
 
-export const DesignRail = ({ s, editable, onGenerateGaps, onOpenDocument }: DesignRailProps) => (
+export const DesignRail = ({ handle, editable, onGenerateGaps, onOpenDocument }: DesignRailProps) => (
   <Pane aria-label="Design">
     <PaneHead title="Feature coverage" />
     <PaneBody flush label="Coverage, tokens and outputs">
-      <Coverage view={s.state} editable={editable} onGenerateGaps={onGenerateGaps} />
-      <Tokens view={s.state} />
-      <Outputs s={s} onOpenDocument={onOpenDocument} />
+      <Coverage view={handle.state} editable={editable} onGenerateGaps={onGenerateGaps} />
+      <Tokens view={handle.state} />
+      <Outputs handle={handle} onOpenDocument={onOpenDocument} />
     </PaneBody>
   </Pane>
 )

@@ -9,12 +9,12 @@ import { isInFigma, unitOf } from '../words'
 import styles from './rail.module.css'
 
 interface OutputsProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   /** Shows DESIGN.md. */
   onOpenDocument: () => void
 }
 
-export function Outputs({ s: { state, open }, onOpenDocument }: OutputsProps) {
+export function Outputs({ handle: { state, open }, onOpenDocument }: OutputsProps) {
   const { screens, mode, artifacts, designMd, pen, unsaved } = state
   const isDesigned = screens.length > 0
   const onOpen = isDesigned ? () => void open() : undefined

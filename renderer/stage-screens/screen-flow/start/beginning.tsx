@@ -22,7 +22,7 @@ import { FirstWork } from './first-work'
 import styles from './start.module.css'
 
 interface BeginningProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   onGenerate: () => void
 }
 
@@ -34,13 +34,17 @@ export const Beginning = (props: BeginningProps) => (
   </Pane>
 )
 
-function State({ s, onGenerate }: BeginningProps) {
+function State({ handle, onGenerate }: BeginningProps) {
   const { upstream } = useNeighbours()
-  const { working, phase, pendingStage, mode } = s.state
-  if (working) return <FirstWork s={s} />
+  const { working, phase, pendingStage, mode } = handle.state
+  if (working) return <FirstWork handle={handle} />
   const waitsFor = pendingStage ?? upstream
-  if (phase === 'locked' && waitsFor) return <Locked state={s.state} waitsFor={waitsFor} />
-  return mode === 'import' ? <FirstImport s={s} /> : <FirstDesign s={s} onGenerate={onGenerate} />
+  if (phase === 'locked' && waitsFor) return <Locked state={handle.state} waitsFor={waitsFor} />
+  return mode === 'import' ? (
+    <FirstImport handle={handle} />
+  ) : (
+    <FirstDesign handle={handle} onGenerate={onGenerate} />
+  )
 }
 
 interface LockedProps {
@@ -62,13 +66,13 @@ function Locked({ state: { mode, featuresDoc }, waitsFor: { number, name } }: Lo
   )
 }
 
-function FirstDesign({ s, onGenerate }: Pick<BeginningProps, 's' | 'onGenerate'>) {
+function FirstDesign({ handle, onGenerate }: Pick<BeginningProps, 'handle' | 'onGenerate'>) {
   const { product } = useStageAgent()
-  const { stage, mode, checkout, repository, pen, error, failedTool, elsewhere } = s.state
+  const { stage, mode, checkout, repository, pen, error, failedTool, elsewhere } = handle.state
   // Without Pen.dev there is more to say.
   const lacks = useLacks(stage).filter(({ toolId }) => toolId !== 'pen_dev')
   const isPage = mode === 'single_page'
-  const inputs = inputsOf(s.state).join(' and ')
+  const inputs = inputsOf(handle.state).join(' and ')
   return (
     <div className={styles.start}>
       <EmptyState
@@ -94,7 +98,7 @@ function FirstDesign({ s, onGenerate }: Pick<BeginningProps, 's' | 'onGenerate'>
           error === null &&
           !elsewhere && (
             <StageActionsGuard>
-              <OnlineButton variant="primary" icon={Sparkles} disabled={s.held} onClick={onGenerate}>
+              <OnlineButton variant="primary" icon={Sparkles} disabled={handle.held} onClick={onGenerate}>
                 {isPage ? 'Generate page' : 'Generate screen flow'}
               </OnlineButton>
             </StageActionsGuard>
@@ -102,7 +106,11 @@ function FirstDesign({ s, onGenerate }: Pick<BeginningProps, 's' | 'onGenerate'>
         }
         className={styles.intro}
       />
-      {error !== null ? <FlowError s={s} lead stacked /> : !pen.installed && <PenMissing s={s} />}
+      {error !== null ? (
+        <FlowError handle={handle} lead stacked />
+      ) : (
+        !pen.installed && <PenMissing handle={handle} />
+      )}
       {error === null && pen.installed && <Lacks lacks={lacks} onMended={onGenerate} />}
     </div>
   )

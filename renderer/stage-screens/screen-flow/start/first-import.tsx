@@ -10,9 +10,9 @@ import { initialChoice, inputOf } from './import-choice'
 import { ImportSourceForm } from './import-source-form'
 import styles from './start.module.css'
 
-export function FirstImport({ s }: { s: LoadedStage04 }) {
+export function FirstImport({ handle }: { handle: LoadedStage04 }) {
   const { product } = useStageAgent()
-  const { state, pending, held, importDesign, tell } = s
+  const { state, pending, held, importDesign, tell } = handle
   const [choice, setChoice] = useState(() => initialChoice(state))
   const input = inputOf(choice, state.sources)
   const start = async () => {
@@ -28,14 +28,14 @@ export function FirstImport({ s }: { s: LoadedStage04 }) {
         className={styles.intro}
       />
       {state.error !== null ? (
-        <FlowError s={s} lead={!input} stacked />
+        <FlowError handle={handle} lead={!input} stacked />
       ) : (
-        !state.sources.some(({ ready }) => ready) && <NoSource s={s} />
+        !state.sources.some(({ ready }) => ready) && <NoSource handle={handle} />
       )}
       <StageActionsGuard>
         <div className={styles.form}>
           <ImportSourceForm
-            s={s}
+            handle={handle}
             choice={choice}
             onChange={setChoice}
             disabled={pending}

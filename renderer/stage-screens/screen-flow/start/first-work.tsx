@@ -6,10 +6,10 @@ import type { LoadedStage04 } from '../use-stage04'
 import { designToolOf } from '../words'
 import styles from './start.module.css'
 
-export function FirstWork({ s }: { s: LoadedStage04 }) {
+export function FirstWork({ handle }: { handle: LoadedStage04 }) {
   const { name } = useStageAgent()
-  const { mode, log, featuresDoc } = s.state
-  const tool = designToolOf(s.state)
+  const { mode, log, featuresDoc } = handle.state
+  const tool = designToolOf(handle.state)
   const [doing, how] = {
     import: [
       `importing the design from ${tool}`,
@@ -32,7 +32,7 @@ export function FirstWork({ s }: { s: LoadedStage04 }) {
       </h2>
       <p className={styles.how}>{how}</p>
       {log.length > 0 && <RunLog live lines={log} className={styles.log} />}
-      <WorkingLine s={s} className={styles.doing} />
+      <WorkingLine handle={handle} className={styles.doing} />
     </div>
   )
 }

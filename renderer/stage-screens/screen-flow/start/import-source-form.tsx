@@ -16,7 +16,7 @@ const ABOUT: Record<ImportOption['toolId'], string> = {
 const LONGEST_LINK = 600
 
 interface ImportSourceFormProps {
-  s: LoadedStage04
+  handle: LoadedStage04
   choice: ImportChoice
   onChange: (choice: ImportChoice) => void
   disabled: boolean
@@ -24,9 +24,9 @@ interface ImportSourceFormProps {
   lead: boolean
 }
 
-export function ImportSourceForm({ s, choice, onChange, disabled, lead }: ImportSourceFormProps) {
+export function ImportSourceForm({ handle, choice, onChange, disabled, lead }: ImportSourceFormProps) {
   const group = useId()
-  const { sources } = s.state
+  const { sources } = handle.state
   const chosen = sources.find(({ toolId }) => toolId === choice.toolId)
   return (
     <>
@@ -47,7 +47,13 @@ export function ImportSourceForm({ s, choice, onChange, disabled, lead }: Import
         ))}
       </div>
       {chosen?.toolId === 'pen_dev' && (
-        <PenField s={s} choice={choice} onChange={onChange} disabled={disabled} lead={lead && chosen.ready} />
+        <PenField
+          handle={handle}
+          choice={choice}
+          onChange={onChange}
+          disabled={disabled}
+          lead={lead && chosen.ready}
+        />
       )}
       {chosen?.toolId === 'figma' && (
         <Field
@@ -106,14 +112,14 @@ function AboutSource({ option: { toolId, ready, reason } }: { option: ImportOpti
   )
 }
 
-function PenField({ s, choice, onChange, disabled, lead }: ImportSourceFormProps) {
+function PenField({ handle, choice, onChange, disabled, lead }: ImportSourceFormProps) {
   const [picking, setPicking] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const { pen } = choice
   const pick = async () => {
     setPicking(true)
     setError(null)
-    const answer = await s.pickPen()
+    const answer = await handle.pickPen()
     setPicking(false)
     if (!answer.ok) setError(answer.error.message)
     else if (answer.data) onChange({ ...choice, pen: answer.data })

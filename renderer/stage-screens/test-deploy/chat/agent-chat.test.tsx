@@ -19,10 +19,10 @@ vi.mock('../../stage-screen', async () => {
   const { Rail } = await import('../rail/rail')
   return {
     StageScreen() {
-      const s = useStage08(PROJECT)
+      const handle = useStage08(PROJECT)
       return (
         <div style={{ display: 'grid', width: 408, height: 560 }}>
-          {isShown(s) && <Rail s={s} onSetup={() => {}} />}
+          {isShown(handle) && <Rail handle={handle} onSetup={() => {}} />}
         </div>
       )
     },

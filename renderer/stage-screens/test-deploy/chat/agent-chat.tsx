@@ -13,15 +13,15 @@ import { Messages } from './messages'
 import { deployHint, examplesFor } from './words'
 
 interface AgentChatProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   /** The conversation is on show, and has all the height over its field. */
   open: boolean
   /** Puts it on show, as when something is sent from the field. */
   onOpen: () => void
 }
 
-export function AgentChat({ s, open, onOpen }: AgentChatProps) {
-  const { messages, working, undeployed } = s.state.agent
+export function AgentChat({ handle, open, onOpen }: AgentChatProps) {
+  const { messages, working, undeployed } = handle.state.agent
   // Only here: what is typed may have secrets in it.
   const [draft, setDraft] = useState('')
   const field = useRef<HTMLTextAreaElement>(null)
@@ -42,21 +42,21 @@ export function AgentChat({ s, open, onOpen }: AgentChatProps) {
       >
         {isEmpty ? (
           <Beginning
-            s={s}
+            handle={handle}
             onPick={example => {
               setDraft(example)
               field.current?.focus()
             }}
           />
         ) : (
-          <Messages s={s} />
+          <Messages handle={handle} />
         )}
       </div>
       <Foot aria-label="Agent">
-        {working && <AtWork s={s} working={working} />}
-        {undeployed && !working && <Undeployed s={s} />}
+        {working && <AtWork handle={handle} working={working} />}
+        {undeployed && !working && <Undeployed handle={handle} />}
         <Composer
-          s={s}
+          handle={handle}
           field={field}
           text={draft}
           onChange={setDraft}
@@ -71,7 +71,7 @@ export function AgentChat({ s, open, onOpen }: AgentChatProps) {
   )
 }
 
-function Beginning({ s, onPick }: { s: LoadedStage08; onPick: (example: string) => void }) {
+function Beginning({ handle, onPick }: { handle: LoadedStage08; onPick: (example: string) => void }) {
   const { product } = useStageAgent()
   return (
     <div className={styles.beginning}>
@@ -81,11 +81,11 @@ function Beginning({ s, onPick }: { s: LoadedStage08; onPick: (example: string) 
       </p>
       <StageActionsGuard allow="canDeploy" className={styles.examples}>
         <div className={styles.examples}>
-          {examplesFor(s.state.route).map(example => (
+          {examplesFor(handle.state.route).map(example => (
             <Button
               key={example}
               size="sm"
-              disabled={isHeld(s) || s.state.working !== null}
+              disabled={isHeld(handle) || handle.state.working !== null}
               onClick={() => onPick(example)}
             >
               {example}
@@ -98,12 +98,12 @@ function Beginning({ s, onPick }: { s: LoadedStage08; onPick: (example: string) 
 }
 
 interface AtWorkProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   working: NonNullable<LoadedStage08['state']['agent']['working']>
 }
 
 /** Over the field, where the way to stop it never scrolls away. */
-function AtWork({ s, working: { activity, since } }: AtWorkProps) {
+function AtWork({ handle, working: { activity, since } }: AtWorkProps) {
   const { name } = useStageAgent()
   return (
     <div className={styles.now}>
@@ -114,7 +114,12 @@ function AtWork({ s, working: { activity, since } }: AtWorkProps) {
         <Elapsed since={since} />
       </span>
       <StageActionsGuard allow="canDeploy">
-        <Button size="sm" icon={Square} disabled={s.held || activity === 'Stopping…'} onClick={s.agentStop}>
+        <Button
+          size="sm"
+          icon={Square}
+          disabled={handle.held || activity === 'Stopping…'}
+          onClick={handle.agentStop}
+        >
           Stop
         </Button>
       </StageActionsGuard>
@@ -125,16 +130,16 @@ function AtWork({ s, working: { activity, since } }: AtWorkProps) {
 /** Elsewhere the top bar has the button that leads on, and deploys the same. */
 const LEADS: readonly Stage08Phase[] = ['failed', 'live', 'approved']
 
-const Undeployed = ({ s }: { s: LoadedStage08 }) => (
+const Undeployed = ({ handle }: { handle: LoadedStage08 }) => (
   <div className={styles.now}>
-    <p className={styles.hint}>{deployHint(s.state)}</p>
+    <p className={styles.hint}>{deployHint(handle.state)}</p>
     <StageActionsGuard allow="canDeploy">
       <OnlineButton
         size="sm"
-        variant={LEADS.includes(s.state.phase) ? 'primary' : 'secondary'}
+        variant={LEADS.includes(handle.state.phase) ? 'primary' : 'secondary'}
         icon={Rocket}
-        disabled={isHeld(s) || s.state.working !== null}
-        onClick={s.agentDeploy}
+        disabled={isHeld(handle) || handle.state.working !== null}
+        onClick={handle.agentDeploy}
       >
         Deploy the changes
       </OnlineButton>

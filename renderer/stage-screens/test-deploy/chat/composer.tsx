@@ -8,18 +8,18 @@ import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 
 interface ComposerProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   field: RefObject<HTMLTextAreaElement | null>
   text: string
   onChange: (text: string) => void
   onSent: () => void
 }
 
-export function Composer({ s, field, text, onChange, onSent }: ComposerProps) {
-  const { working, agent, diagnosis } = s.state
+export function Composer({ handle, field, text, onChange, onSent }: ComposerProps) {
+  const { working, agent, diagnosis } = handle.state
   const [error, setError] = useState<string | null>(null)
   const [sending, setSending] = useState(false)
-  const blocked = isHeld(s) || working !== null
+  const blocked = isHeld(handle) || working !== null
   const isTalking = agent.working !== null
   let placeholder = 'Ask, or request a change…'
   if (diagnosis?.status === 'running') placeholder = 'The agent is investigating the failure…'
@@ -38,7 +38,7 @@ export function Composer({ s, field, text, onChange, onSent }: ComposerProps) {
     if (!request || blocked) return
     setError(null)
     setSending(true)
-    const refusal = await s.agentSend(request)
+    const refusal = await handle.agentSend(request)
     setSending(false)
     if (refusal) return setError(refusal.message)
     asked.current = true

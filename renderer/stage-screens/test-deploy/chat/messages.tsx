@@ -15,8 +15,8 @@ import styles from './chat.module.css'
 import { Variables } from './variables'
 import { placeOf, TAG } from './words'
 
-export function Messages({ s }: { s: LoadedStage08 }) {
-  const { messages, working } = s.state.agent
+export function Messages({ handle }: { handle: LoadedStage08 }) {
+  const { messages, working } = handle.state.agent
   const { product } = useStageAgent()
   return (
     <ol className={styles.messages}>
@@ -30,8 +30,8 @@ export function Messages({ s }: { s: LoadedStage08 }) {
           ) : (
             <>
               <Reply message={message} product={product} />
-              {message.suggested && <Suggested s={s} setup={message.suggested} />}
-              <Variables s={s} variables={message.variables ?? []} />
+              {message.suggested && <Suggested handle={handle} setup={message.suggested} />}
+              <Variables handle={handle} variables={message.variables ?? []} />
               {message.commands && message.commands.length > 0 && (
                 <Code title="On the test host" text={message.commands.join('\n')} />
               )}
@@ -129,17 +129,17 @@ function Commit({ commit }: { commit: AgentCommit }) {
 }
 
 interface SuggestedProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   setup: NonNullable<DeployChatMessage['suggested']>
 }
 
 /** An agent that has read what others have written moves no address by itself. */
-const Suggested = ({ s, setup }: SuggestedProps) => (
+const Suggested = ({ handle, setup }: SuggestedProps) => (
   <section aria-label="Suggested for the setup" className={styles.box}>
     <h4 className={styles.boxTitle}>
       <Icon icon={Settings} size={13} />
       Suggested for the setup
     </h4>
-    <SetupChange s={s} setup={setup} config={s.state.config} />
+    <SetupChange handle={handle} setup={setup} config={handle.state.config} />
   </section>
 )

@@ -9,16 +9,16 @@ import type { LoadedStage08 } from '../use-stage08'
 import styles from './chat.module.css'
 
 interface VariablesProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   variables: NonNullable<DeployChatMessage['variables']>
 }
 
-export function Variables({ s, variables }: VariablesProps) {
+export function Variables({ handle, variables }: VariablesProps) {
   const { canDeploy } = useStageAccess()
   /** Variables that are set, and get another value. */
   const [editing, setEditing] = useState<readonly string[]>([])
   const asked = variables.filter(({ name, set }) => !set || editing.includes(name)).map(({ name }) => name)
-  const { error, save, input, saveButton } = useTypedVariables(s, asked, () => setEditing([]))
+  const { error, save, input, saveButton } = useTypedVariables(handle, asked, () => setEditing([]))
   if (!variables.length) return null
 
   return (

@@ -22,30 +22,30 @@ const TITLE: Record<Exclude<Findings['status'], 'running'>, string> = {
 }
 
 interface DiagnosisProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   step: DeployStepView
 }
 
-export function Diagnosis({ s, step }: DiagnosisProps) {
-  const { diagnosis } = s.state
+export function Diagnosis({ handle, step }: DiagnosisProps) {
+  const { diagnosis } = handle.state
   const found = diagnosis?.step === step.key ? diagnosis : null
-  return found ? <Investigation s={s} found={found} /> : <Offer s={s} />
+  return found ? <Investigation handle={handle} found={found} /> : <Offer handle={handle} />
 }
 
 /** Nothing is asked of an agent while another one, or a deployment, is at work. */
-const isBusy = (s: LoadedStage08) => isHeld(s) || s.state.working !== null
+const isBusy = (handle: LoadedStage08) => isHeld(handle) || handle.state.working !== null
 
-function Offer({ s }: { s: LoadedStage08 }) {
+function Offer({ handle }: { handle: LoadedStage08 }) {
   const { product } = useStageAgent()
   return (
     <div className={styles.offer}>
       <StageActionsGuard allow="canDeploy">
         <Button
           size="sm"
-          variant={wayOn(s.state) === 'agent' ? 'primary' : 'secondary'}
+          variant={wayOn(handle.state) === 'agent' ? 'primary' : 'secondary'}
           icon={WandSparkles}
-          disabled={isBusy(s)}
-          onClick={s.diagnose}
+          disabled={isBusy(handle)}
+          onClick={handle.diagnose}
         >
           Agent fix this
         </Button>
@@ -58,7 +58,7 @@ function Offer({ s }: { s: LoadedStage08 }) {
   )
 }
 
-function Investigation({ s, found }: { s: LoadedStage08; found: Findings }) {
+function Investigation({ handle, found }: { handle: LoadedStage08; found: Findings }) {
   const own = useStageAgent()
   const { product } = STAGE_AGENTS[found.agent as AgentEngine] ?? own
   const { status, confidence } = found
@@ -80,24 +80,30 @@ function Investigation({ s, found }: { s: LoadedStage08; found: Findings }) {
           {running ? <Elapsed since={found.startedAt} /> : facts}
         </span>
         <StageActionsGuard allow="canDeploy">
-          {running && s.state.autoFix.active ? null : running ? (
+          {running && handle.state.autoFix.active ? null : running ? (
             <Button
               size="sm"
               icon={Square}
-              disabled={s.held || found.activity === 'Stopping…'}
-              onClick={s.stopDiagnosis}
+              disabled={handle.held || found.activity === 'Stopping…'}
+              onClick={handle.stopDiagnosis}
             >
               Stop
             </Button>
           ) : (
-            <Button size="sm" variant="ghost" icon={RotateCcw} disabled={isBusy(s)} onClick={s.diagnose}>
+            <Button
+              size="sm"
+              variant="ghost"
+              icon={RotateCcw}
+              disabled={isBusy(handle)}
+              onClick={handle.diagnose}
+            >
               {status === 'done' ? 'Investigate again' : 'Try again'}
             </Button>
           )}
         </StageActionsGuard>
       </header>
       {running && <Progress found={found} />}
-      {status === 'done' && <Result s={s} found={found} />}
+      {status === 'done' && <Result handle={handle} found={found} />}
       {(status === 'failed' || status === 'stopped') && <NoResult found={found} />}
     </section>
   )
@@ -129,7 +135,7 @@ const Progress = ({ found: { activity, trail } }: { found: Findings }) => (
   </>
 )
 
-function Result({ s, found }: { s: LoadedStage08; found: Findings }) {
+function Result({ handle, found }: { handle: LoadedStage08; found: Findings }) {
   const { summary, rootCause, evidence, fixes } = found
   const needsCommit = fixes.some(({ where }) => where === 'code')
   return (
@@ -138,7 +144,7 @@ function Result({ s, found }: { s: LoadedStage08; found: Findings }) {
       <Fixes
         // Another investigation suggests others.
         key={found.startedAt}
-        s={s}
+        handle={handle}
         fixes={fixes}
         reasons={
           (rootCause || evidence.length > 0) && (
@@ -163,13 +169,13 @@ function Result({ s, found }: { s: LoadedStage08; found: Findings }) {
         }
       />
       {/* The agent may have applied them since. */}
-      {!s.state.agent.undeployed && (
+      {!handle.state.agent.undeployed && (
         <>
           <p className={styles.hint}>
             Nothing was changed. Apply the fixes, then retry from the failed step
             {needsCommit && ' (a code fix needs a new commit and a new deployment)'}.
           </p>
-          {needsCommit && <ChangeCode s={s} />}
+          {needsCommit && <ChangeCode handle={handle} />}
         </>
       )}
     </>
@@ -177,7 +183,7 @@ function Result({ s, found }: { s: LoadedStage08; found: Findings }) {
 }
 
 /** The conversation beside shows how it goes, and what there is to deploy then. */
-function ChangeCode({ s }: { s: LoadedStage08 }) {
+function ChangeCode({ handle }: { handle: LoadedStage08 }) {
   const { product } = useStageAgent()
   const [error, setError] = useState<string | null>(null)
   return (
@@ -185,12 +191,12 @@ function ChangeCode({ s }: { s: LoadedStage08 }) {
       <StageActionsGuard allow="canDeploy">
         <Button
           size="sm"
-          variant={wayOn(s.state) === 'change' ? 'primary' : 'secondary'}
+          variant={wayOn(handle.state) === 'change' ? 'primary' : 'secondary'}
           icon={WandSparkles}
-          disabled={isBusy(s)}
+          disabled={isBusy(handle)}
           onClick={async () => {
             const request = 'Make the changes to the code that the diagnosis suggests.'
-            const refusal = await s.agentSend(request, true)
+            const refusal = await handle.agentSend(request, true)
             setError(refusal?.message ?? null)
           }}
         >

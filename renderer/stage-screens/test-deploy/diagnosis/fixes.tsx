@@ -20,12 +20,12 @@ const WHERE: Record<DiagnosisFix['where'], string> = {
 }
 
 interface FixesProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   fixes: readonly DiagnosisFix[]
   reasons: ReactNode
 }
 
-export function Fixes({ s, fixes, reasons }: FixesProps) {
+export function Fixes({ handle, fixes, reasons }: FixesProps) {
   const [shown, setShown] = useState<number | null>(null)
   const patch = shown === null ? null : fixes[shown]?.patch
   return (
@@ -37,7 +37,7 @@ export function Fixes({ s, fixes, reasons }: FixesProps) {
             <FixCard
               // biome-ignore lint/suspicious/noArrayIndexKey: the list of an investigation never changes
               key={index}
-              s={s}
+              handle={handle}
               fix={fix}
               number={index + 1}
               open={shown === index}
@@ -58,7 +58,7 @@ export function Fixes({ s, fixes, reasons }: FixesProps) {
 }
 
 interface FixCardProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   fix: DiagnosisFix
   number: number
   /** The fix's change to the code is on show. */
@@ -66,7 +66,7 @@ interface FixCardProps {
   onPatch: () => void
 }
 
-function FixCard({ s, fix, number, open, onPatch }: FixCardProps) {
+function FixCard({ handle, fix, number, open, onPatch }: FixCardProps) {
   const { title, where, detail, files, patch, setup, commands } = fix
   return (
     <li className={styles.fix}>
@@ -86,7 +86,7 @@ function FixCard({ s, fix, number, open, onPatch }: FixCardProps) {
           )}
         </p>
       )}
-      {setup && <SetupChange s={s} setup={setup} config={s.state.config} />}
+      {setup && <SetupChange handle={handle} setup={setup} config={handle.state.config} />}
       {commands.length > 0 && (
         <Code title={where === 'host' ? 'On the test host' : 'Commands'} text={commands.join('\n')} />
       )}
@@ -95,19 +95,19 @@ function FixCard({ s, fix, number, open, onPatch }: FixCardProps) {
 }
 
 interface SetupChangeProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   setup: SetupChanges
   config: SetupView | null
 }
 
-export function SetupChange({ s, setup, config }: SetupChangeProps) {
+export function SetupChange({ handle, setup, config }: SetupChangeProps) {
   const keys = Object.keys(setup) as (keyof SetupChanges)[]
   // Once it is applied, the card still tells what was there.
   const [before] = useState(config)
   const wasSet = (key: keyof SetupChanges) => shown(before?.[key]) === shown(setup[key])
   const [taken, setTaken] = useState(false)
   const applied = taken || isInSetup(setup, config)
-  const leads = !applied && wayOn(s.state) === 'apply' && setup === suggestedSetup(s.state)
+  const leads = !applied && wayOn(handle.state) === 'apply' && setup === suggestedSetup(handle.state)
   return (
     <div className={styles.setup}>
       <dl className={styles.changes}>
@@ -130,8 +130,8 @@ export function SetupChange({ s, setup, config }: SetupChangeProps) {
           size="sm"
           variant={leads ? 'primary' : 'secondary'}
           icon={applied ? Check : Settings}
-          disabled={isHeld(s) || s.state.working !== null || applied || !config}
-          onClick={async () => setTaken(await s.applySetupFix(setup))}
+          disabled={isHeld(handle) || handle.state.working !== null || applied || !config}
+          onClick={async () => setTaken(await handle.applySetupFix(setup))}
         >
           {applied ? 'Applied to setup' : 'Apply to setup'}
         </Button>

@@ -5,23 +5,23 @@ import { ApprovalDialog, useNeighbours } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'
 
 interface ApproveDialogProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   onClose: () => void
 }
 
-export function ApproveDialog({ s, onClose }: ApproveDialogProps) {
+export function ApproveDialog({ handle, onClose }: ApproveDialogProps) {
   const { next } = useNeighbours()
-  const { environment } = s.state
+  const { environment } = handle.state
   return (
     <ApprovalDialog
-      s={s}
+      handle={handle}
       title="Approve the test deployment"
       subtitle={`${environment.live?.version ?? ''} at ${environment.hostname ?? 'the test address'}`}
       width={480}
       labels={['Approve', 'Approving…']}
       icon={Check}
-      over={s.state.stage.status === 'done'}
-      approve={s.approve}
+      over={handle.state.stage.status === 'done'}
+      approve={handle.approve}
       onClose={onClose}
     >
       <p>

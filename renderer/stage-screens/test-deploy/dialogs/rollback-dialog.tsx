@@ -8,12 +8,12 @@ import { ActionDialog } from '../../common'
 import type { LoadedStage08 } from '../use-stage08'
 
 interface RollbackDialogProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   onClose: () => void
 }
 
-export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
-  const { rollbackTarget, rollbackTargets, environment, stage } = s.state
+export function RollbackDialog({ handle, onClose }: RollbackDialogProps) {
+  const { rollbackTarget, rollbackTargets, environment, stage } = handle.state
   const [chosen, choose] = useState(rollbackTarget?.deploymentId)
   const target =
     rollbackTargets.find(({ deploymentId }) => deploymentId === chosen) ??
@@ -31,7 +31,7 @@ export function RollbackDialog({ s, onClose }: RollbackDialogProps) {
       icon={Undo2}
       variant="danger"
       held={!target}
-      run={async () => (target ? s.rollback(target.deploymentId) : null)}
+      run={async () => (target ? handle.rollback(target.deploymentId) : null)}
       onClose={onClose}
     >
       {target ? (

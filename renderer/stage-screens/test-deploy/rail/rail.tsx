@@ -18,12 +18,12 @@ const SETUP: Record<DeployRoute, string> = {
 }
 
 export interface RailProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   onSetup: () => void
 }
 
-export function Rail({ s, onSetup }: RailProps) {
-  const { environment, route, tools, recent, phase, agent } = s.state
+export function Rail({ handle, onSetup }: RailProps) {
+  const { environment, route, tools, recent, phase, agent } = handle.state
   const [tab, setTab] = useState<'environment' | 'agent'>('environment')
   return (
     <Pane aria-label="Test environment and agent">
@@ -45,7 +45,7 @@ export function Rail({ s, onSetup }: RailProps) {
                 icon={Settings}
                 aria-label="Edit"
                 title={SETUP[route]}
-                disabled={s.held || s.state.configProblem !== null}
+                disabled={handle.held || handle.state.configProblem !== null}
                 onClick={onSetup}
               />
             </StageActionsGuard>
@@ -59,7 +59,7 @@ export function Rail({ s, onSetup }: RailProps) {
           <HistoryCard recent={recent} interrupted={phase === 'interrupted'} />
         </PaneBody>
       )}
-      <AgentChat s={s} open={tab === 'agent'} onOpen={() => setTab('agent')} />
+      <AgentChat handle={handle} open={tab === 'agent'} onOpen={() => setTab('agent')} />
     </Pane>
   )
 }

@@ -17,8 +17,8 @@ interface ActionsForm extends HostedForm {
   workflow: string
 }
 
-export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
-  const { config, facts } = s.state
+export function ActionsSetupDialog({ handle, onClose }: SetupDialogProps) {
+  const { config, facts } = handle.state
   const { authorized = false, repository, workflows = [], error, suggested } = facts.githubActions ?? {}
   const { form, edit, unsaved } = useEdits<ActionsForm>({
     ...hostedForm(config),
@@ -32,7 +32,7 @@ export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
   }Blank: Plovin picks a workflow named deploy (or the first active one). The workflow should define \`on: workflow_dispatch\`, or already run on the commit.`
   return (
     <SetupFrame
-      s={s}
+      handle={handle}
       onClose={onClose}
       unsaved={unsaved}
       subtitle={`This stage deploys with GitHub Actions (its template lists GitHub Actions). Kept on ${OS.thisDevice}.`}
@@ -47,7 +47,7 @@ export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
               ? `Couldn’t list workflows: ${error}`
               : 'Runs the repository’s workflow on this commit',
         },
-        ...cloudflareFor(s.state, 'Points the test address at the URL the workflow published'),
+        ...cloudflareFor(handle.state, 'Points the test address at the URL the workflow published'),
       ]}
       input={
         authorized && repository ? { ...hostedInput(form), githubActionsWorkflow: workflow || null } : null
@@ -78,7 +78,7 @@ export function ActionsSetupDialog({ s, onClose }: SetupDialogProps) {
         form={form}
         onEdit={edit}
         addressNote={`${
-          withCloudflare(s.state)
+          withCloudflare(handle.state)
             ? 'Plovin points it at the GitHub Deployment URL the workflow published (a CNAME in Cloudflare).'
             : 'Point it at the URL the workflow published, in your DNS.'
         } Blank: that GitHub Deployment URL is the test URL.`}

@@ -13,9 +13,9 @@ import { portsHint } from './ports-hint'
 import styles from './setup.module.css'
 import { EXAMPLE_ADDRESS, type Service, type SetupDialogProps, SetupFrame, useEdits } from './setup-frame'
 
-export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
-  const { config, facts, checkout, stage, environment } = s.state
-  const { form, edit, unsaved } = useEdits(dockerForm(s.state))
+export function DockerSetupDialog({ handle, onClose }: SetupDialogProps) {
+  const { config, facts, checkout, stage, environment } = handle.state
+  const { form, edit, unsaved } = useEdits(dockerForm(handle.state))
   const text = (name: 'hostname' | 'smokePaths' | SetupText) => {
     const { label, note }: { label: string; note?: string } = SETUP_FIELDS[name]
     const onChange = (value: string) => edit({ [name]: value })
@@ -31,7 +31,7 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
   }
   return (
     <SetupFrame
-      s={s}
+      handle={handle}
       onClose={onClose}
       unsaved={unsaved}
       subtitle={`Where stage ${pad2(stage.number)} deploys this project. Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
@@ -57,7 +57,7 @@ export function DockerSetupDialog({ s, onClose }: SetupDialogProps) {
               name="runs-as"
               title="Dockerfile · one container"
               checked={isCompose === false}
-              onChange={() => edit(pickDockerfile(form, s.state))}
+              onChange={() => edit(pickDockerfile(form, handle.state))}
             />
           </div>
         </FieldGroup>
@@ -145,7 +145,7 @@ const servicesFor = ({
   host,
   proxyManager,
   cloudflare,
-}: SetupDialogProps['s']['state']['facts']): Service[] => [
+}: SetupDialogProps['handle']['state']['facts']): Service[] => [
   {
     toolId: 'docker',
     ok: host !== null,

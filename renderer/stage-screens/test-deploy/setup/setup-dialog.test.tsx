@@ -19,15 +19,15 @@ const onClose = vi.fn()
 /** Each time that it closes, it is opened anew. */
 function Opened() {
   const [times, setTimes] = useState(1)
-  const s = useStage08('prj_tidewatch')
+  const handle = useStage08('prj_tidewatch')
   const { pathname, search } = useLocation()
   return (
     <>
       <output>{pathname + search}</output>
-      {isShown(s) && (
+      {isShown(handle) && (
         <SetupDialog
           key={times}
-          s={s}
+          handle={handle}
           onClose={() => {
             onClose()
             setTimes(times + 1)

@@ -8,6 +8,6 @@ import { VercelSetupDialog } from './vercel-dialog'
 const DIALOGS = { docker: DockerSetupDialog, vercel: VercelSetupDialog, github_actions: ActionsSetupDialog }
 
 export function SetupDialog(props: SetupDialogProps) {
-  const Dialog = DIALOGS[deployRouteOf(props.s.state.stage.tools)]
+  const Dialog = DIALOGS[deployRouteOf(props.handle.state.stage.tools)]
   return <Dialog {...props} />
 }

@@ -13,7 +13,7 @@ import styles from './setup.module.css'
 export const EXAMPLE_ADDRESS = 'shop-test.example.com'
 
 export interface SetupDialogProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   onClose: () => void
 }
 
@@ -42,7 +42,15 @@ interface SetupFrameProps extends SetupDialogProps {
   children: ReactNode
 }
 
-export function SetupFrame({ s, onClose, subtitle, services, input, unsaved, children }: SetupFrameProps) {
+export function SetupFrame({
+  handle,
+  onClose,
+  subtitle,
+  services,
+  input,
+  unsaved,
+  children,
+}: SetupFrameProps) {
   const openIntegrations = useOpenIntegrations()
   const keeps = useKeychain()
   return (
@@ -53,7 +61,7 @@ export function SetupFrame({ s, onClose, subtitle, services, input, unsaved, chi
       labels={['Save', 'Saving…']}
       held={!input || !keeps}
       unsaved={unsaved}
-      run={async () => (input ? s.saveSetup(input) : null)}
+      run={async () => (input ? handle.saveSetup(input) : null)}
       onClose={onClose}
     >
       <div className={styles.form}>

@@ -24,8 +24,8 @@ interface VercelForm extends HostedForm, VariablesEdit {
 type Vercel = DeployFacts['vercel']
 type Team = NonNullable<NonNullable<Vercel>['teams']>[number]
 
-export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
-  const { config, facts } = s.state
+export function VercelSetupDialog({ handle, onClose }: SetupDialogProps) {
+  const { config, facts } = handle.state
   const { vercel, envExample } = facts
   const { form, edit, unsaved } = useEdits<VercelForm>({
     ...hostedForm(config),
@@ -38,7 +38,7 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
   const isComplete = vercel?.authorized && (team || !teams || teams.length < 2)
   return (
     <SetupFrame
-      s={s}
+      handle={handle}
       onClose={onClose}
       unsaved={unsaved}
       subtitle={`This stage deploys on Vercel (its template lists Vercel). Kept on ${OS.thisDevice}; the variables stay encrypted (${OS.keychain}).`}
@@ -53,7 +53,7 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
               ? `Couldn’t list the teams: ${vercel.error}`
               : 'Builds and hosts the preview deployments',
         },
-        ...cloudflareFor(s.state, 'Points the test address at Vercel (a CNAME)').map(service => ({
+        ...cloudflareFor(handle.state, 'Points the test address at Vercel (a CNAME)').map(service => ({
           ...service,
           toolId: 'cloudflare',
         })),
@@ -95,7 +95,7 @@ export function VercelSetupDialog({ s, onClose }: SetupDialogProps) {
         form={form}
         onEdit={edit}
         addressNote={`${
-          withCloudflare(s.state)
+          withCloudflare(handle.state)
             ? 'Plovin points it at Vercel (a CNAME in Cloudflare, DNS only) and assigns it to each new deployment.'
             : `Point it at ${VERCEL_CNAME} (a CNAME) in your DNS; Plovin assigns it to each new deployment.`
         } Blank: the deployment’s Vercel URL is the test URL.`}

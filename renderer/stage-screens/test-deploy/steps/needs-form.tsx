@@ -10,17 +10,17 @@ import styles from './preflight.module.css'
 const MOST = 12
 
 interface NeedsFormProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   needs: readonly VariableNeed[]
 }
 
-export function NeedsForm({ s, needs }: NeedsFormProps) {
+export function NeedsForm({ handle, needs }: NeedsFormProps) {
   const [saved, setSaved] = useState(false)
-  const known = s.state.config?.envKeys ?? []
+  const known = handle.state.config?.envKeys ?? []
   const open = needs.filter(({ name }) => !known.includes(name))
   const asked = open.slice(0, MOST)
   const { error, save, input, saveButton } = useTypedVariables(
-    s,
+    handle,
     asked.map(({ name }) => name),
     () => setSaved(true),
   )

@@ -32,8 +32,8 @@ export function summaryOf(preflight: PreflightResult): string {
     .join(' · ')
 }
 
-export function PreflightRow({ s }: { s: LoadedStage08 }) {
-  const { preflight } = s.state
+export function PreflightRow({ handle }: { handle: LoadedStage08 }) {
+  const { preflight } = handle.state
   // Decided once: what comes while somebody reads mustn’t push the steps away.
   const [open, setOpen] = useState(() => problemsOf(preflight).length > 0)
   if (!preflight) return null
@@ -65,7 +65,7 @@ export function PreflightRow({ s }: { s: LoadedStage08 }) {
               )
             })}
           </ul>
-          <NeedsForm s={s} needs={preflight.needs} />
+          <NeedsForm handle={handle} needs={preflight.needs} />
         </>
       )}
     </ListRow>

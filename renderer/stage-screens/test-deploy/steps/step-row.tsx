@@ -9,16 +9,16 @@ import { Diagnosis } from '../diagnosis/diagnosis'
 import type { LoadedStage08 } from '../use-stage08'
 
 interface TestStepProps {
-  s: LoadedStage08
+  handle: LoadedStage08
   step: DeployStepView
   /** From 1. */
   number: number
 }
 
-export function TestStep({ s, step, number }: TestStepProps) {
+export function TestStep({ handle, step, number }: TestStepProps) {
   const { status } = step
   const [opened, setOpened] = useState(false)
-  const halted = status === 'running' && s.state.phase === 'interrupted'
+  const halted = status === 'running' && handle.state.phase === 'interrupted'
   const running = status === 'running' && !halted
   const toggles = halted || status === 'succeeded'
   return (
@@ -31,31 +31,31 @@ export function TestStep({ s, step, number }: TestStepProps) {
       onToggle={toggles ? () => setOpened(!opened) : undefined}
     >
       {status === 'failed' ? (
-        <Failure s={s} step={step} />
+        <Failure handle={handle} step={step} />
       ) : (
-        <StepLog {...logOf(s, step)} whole={toggles} live={running} />
+        <StepLog {...logOf(handle, step)} whole={toggles} live={running} />
       )}
     </StepRow>
   )
 }
 
-type Failing = Pick<TestStepProps, 's' | 'step'>
+type Failing = Pick<TestStepProps, 'handle' | 'step'>
 
 const logOf = (
-  s: LoadedStage08,
+  handle: LoadedStage08,
   { key, label, lines, status, startedAt }: DeployStepView,
 ): Pick<StepLogProps, 'label' | 'lines' | 'load' | 'stamp'> => ({
   label,
   lines,
-  load: () => s.stepLog(key),
+  load: () => handle.stepLog(key),
   // Another attempt, or its end, has printed more.
   stamp: `${status}:${startedAt}`,
 })
 
 /** The answer comes before what speaks for it. What usually is the cause makes room once somebody has looked. */
-function Failure({ s, step }: Failing) {
+function Failure({ handle, step }: Failing) {
   const { likelyCauses: causes, key, error, lines } = step
-  const { diagnosis } = s.state
+  const { diagnosis } = handle.state
   const isFound = diagnosis?.step === key && diagnosis.status === 'done'
   const [shown, setShown] = useState(false)
   return (
@@ -63,8 +63,8 @@ function Failure({ s, step }: Failing) {
       {/* The end of the log may tell it already. */}
       {!lines.some(({ text }) => error && text.includes(error)) && <WholeError error={error} />}
       {!isFound && <LikelyCauses causes={causes} />}
-      <Diagnosis s={s} step={step} />
-      <StepLog {...logOf(s, step)} whole={false} live={false}>
+      <Diagnosis handle={handle} step={step} />
+      <StepLog {...logOf(handle, step)} whole={false} live={false}>
         {isFound && causes.length > 0 && (
           <Button variant="link" aria-expanded={shown} onClick={() => setShown(!shown)}>
             Likely causes ({causes.length})

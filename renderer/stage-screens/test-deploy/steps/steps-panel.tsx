@@ -12,8 +12,8 @@ const WORDS = {
   off: 'Failures wait for you (Agent fix this, the Agent block).',
 }
 
-export function StepsPanel({ s }: { s: LoadedStage08 }) {
-  const { steps, counts, phase, deployment, autoFix } = s.state
+export function StepsPanel({ handle }: { handle: LoadedStage08 }) {
+  const { steps, counts, phase, deployment, autoFix } = handle.state
   const fixes = phase === 'failed' || phase === 'running' || autoFix.active || autoFix.trail.length > 0
   return (
     <Pane aria-label="Deployment steps">
@@ -22,10 +22,10 @@ export function StepsPanel({ s }: { s: LoadedStage08 }) {
       </PaneHead>
       <PaneBody flush>
         <List aria-label="Deployment steps" inset={24} className={styles.steps}>
-          <PreflightRow s={s} />
+          <PreflightRow handle={handle} />
           {steps.map((step, index) => (
             // Another deployment begins with nothing opened.
-            <TestStep key={`${deployment?.id}:${step.key}`} s={s} step={step} number={index + 1} />
+            <TestStep key={`${deployment?.id}:${step.key}`} handle={handle} step={step} number={index + 1} />
           ))}
         </List>
       </PaneBody>
@@ -33,11 +33,11 @@ export function StepsPanel({ s }: { s: LoadedStage08 }) {
         <AutoFixBar
           autoFix={autoFix}
           failed={phase === 'failed'}
-          held={s.held}
+          held={handle.held}
           words={WORDS}
           allow="canDeploy"
-          onSwitch={s.setAutoFix}
-          onStop={s.stopAutoFix}
+          onSwitch={handle.setAutoFix}
+          onStop={handle.stopAutoFix}
         />
       )}
     </Pane>

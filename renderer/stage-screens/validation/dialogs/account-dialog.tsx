@@ -8,18 +8,18 @@ import { ActionDialog } from '../../common'
 import type { LoadedStage09 } from '../use-stage09'
 
 interface AccountDialogProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   onClose: () => void
 }
 
-export function AccountDialog({ s, onClose }: AccountDialogProps) {
-  const { target, testAccount } = s.state
+export function AccountDialog({ handle, onClose }: AccountDialogProps) {
+  const { target, testAccount } = handle.state
   const [username, setUsername] = useState(testAccount.username ?? '')
   const [password, setPassword] = useState('')
   const keeps = useKeychain()
   async function save() {
-    const refusal = await s.saveTestAccount({ username: username.trim(), password })
-    if (!refusal) void s.start()
+    const refusal = await handle.saveTestAccount({ username: username.trim(), password })
+    if (!refusal) void handle.start()
     return refusal
   }
   return (

@@ -12,17 +12,17 @@ import type { LoadedStage09 } from '../use-stage09'
 import styles from './dialogs.module.css'
 
 interface AnswerDialogProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   question: NonNullable<ValidationFixView['question']>
   onClose: () => void
 }
 
-export function AnswerDialog({ s, question, onClose }: AnswerDialogProps) {
+export function AnswerDialog({ handle, question, onClose }: AnswerDialogProps) {
   const { product } = useStageAgent()
-  const [answer, setAnswer] = useDraft(`answer09:${s.state.projectId}`, '')
+  const [answer, setAnswer] = useDraft(`answer09:${handle.state.projectId}`, '')
   const said = answer.trim()
   async function send() {
-    const refusal = await s.answerFix(said)
+    const refusal = await handle.answerFix(said)
     if (!refusal) setAnswer('')
     return refusal
   }

@@ -19,16 +19,16 @@ export interface Ignorable extends WaiverTarget {
 }
 
 interface IgnoreDialogProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   target: Ignorable
   onClose: () => void
 }
 
-export function IgnoreDialog({ s, target: { kind, id, title, detail }, onClose }: IgnoreDialogProps) {
-  const [note, setNote] = useDraft(`ignore:${s.state.projectId}:${id}`, '')
+export function IgnoreDialog({ handle, target: { kind, id, title, detail }, onClose }: IgnoreDialogProps) {
+  const [note, setNote] = useDraft(`ignore:${handle.state.projectId}:${id}`, '')
   const said = note.trim()
   async function ignore() {
-    const refusal = await s.ignore({ kind, id }, said)
+    const refusal = await handle.ignore({ kind, id }, said)
     if (!refusal) setNote('')
     return refusal
   }

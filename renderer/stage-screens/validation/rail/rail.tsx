@@ -11,13 +11,13 @@ import styles from './rail.module.css'
 import { Requirements } from './requirements'
 
 interface RailProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   onAccount: () => void
   onIgnore: (requirement: RequirementView) => void
 }
 
-export function Rail({ s, onAccount, onIgnore }: RailProps) {
-  const { product, featuresDoc } = s.state
+export function Rail({ handle, onAccount, onIgnore }: RailProps) {
+  const { product, featuresDoc } = handle.state
   const source = `vs ${product ?? featuresDoc}`
   return (
     <Pane aria-label="Validation report">
@@ -27,17 +27,17 @@ export function Rail({ s, onAccount, onIgnore }: RailProps) {
         </code>
       </PaneHead>
       <PaneBody flush>
-        <Requirements s={s} onIgnore={onIgnore} />
-        <Summary s={s} />
-        <TestAccount s={s} onAccount={onAccount} />
-        <Outputs s={s} />
+        <Requirements handle={handle} onIgnore={onIgnore} />
+        <Summary handle={handle} />
+        <TestAccount handle={handle} onAccount={onAccount} />
+        <Outputs handle={handle} />
       </PaneBody>
     </Pane>
   )
 }
 
-function Summary({ s }: { s: LoadedStage09 }) {
-  const { summary, agent, run, counts, requirements } = s.state
+function Summary({ handle }: { handle: LoadedStage09 }) {
+  const { summary, agent, run, counts, requirements } = handle.state
   const [whole, setWhole] = useState(false)
   if (!summary) return null
   const title = `${agent.name}’s summary`
@@ -71,11 +71,11 @@ function Summary({ s }: { s: LoadedStage09 }) {
   )
 }
 
-function TestAccount({ s, onAccount }: Pick<RailProps, 's' | 'onAccount'>) {
-  const { testAccount, phase, autoFix } = s.state
+function TestAccount({ handle, onAccount }: Pick<RailProps, 'handle' | 'onAccount'>) {
+  const { testAccount, phase, autoFix } = handle.state
   const { username, needed } = testAccount
   if (username === null && needed === 0) return null
-  const disabled = s.held || phase === 'running' || autoFix.active !== null
+  const disabled = handle.held || phase === 'running' || autoFix.active !== null
   const use = needed
     ? `${needed} ${needed === 1 ? 'scenario signs' : 'scenarios sign'} in with it.`
     : 'This plan has no signed-in scenarios.'
@@ -88,7 +88,7 @@ function TestAccount({ s, onAccount }: Pick<RailProps, 's' | 'onAccount'>) {
             {username === null ? 'Add' : 'Change'}
           </Button>
           {username !== null && (
-            <Button size="sm" variant="ghost" disabled={disabled} onClick={s.forgetTestAccount}>
+            <Button size="sm" variant="ghost" disabled={disabled} onClick={handle.forgetTestAccount}>
               Remove
             </Button>
           )}
@@ -103,8 +103,8 @@ function TestAccount({ s, onAccount }: Pick<RailProps, 's' | 'onAccount'>) {
   )
 }
 
-function Outputs({ s }: { s: LoadedStage09 }) {
-  const { report, counts, requirements, run, outputs, working } = s.state
+function Outputs({ handle }: { handle: LoadedStage09 }) {
+  const { report, counts, requirements, run, outputs, working } = handle.state
   const isOver = report !== null && !working
   const took = run?.durationMs ? ` · ${duration(run.durationMs)}` : ''
   return (
@@ -118,19 +118,19 @@ function Outputs({ s }: { s: LoadedStage09 }) {
               ? `${counted(counts.total, 'scenario')} · ${counted(requirements.length, 'requirement')}${took}`
               : 'Written when the run finishes'
           }
-          onOpen={report ? () => s.reveal('report') : undefined}
+          onOpen={report ? () => handle.reveal('report') : undefined}
         />
         <OutputRow
           icon={Folder}
           name="screenshots/"
           sub={`${outputs.screenshots} PNG · one per scenario`}
-          onOpen={outputs.screenshots ? () => s.reveal('screenshots') : undefined}
+          onOpen={outputs.screenshots ? () => handle.reveal('screenshots') : undefined}
         />
         <OutputRow
           icon={Folder}
           name="traces/"
           sub={isOver || outputs.traces ? tracesLine(outputs.traces, counts) : 'Kept when a scenario fails'}
-          onOpen={outputs.traces ? () => s.reveal('traces') : undefined}
+          onOpen={outputs.traces ? () => handle.reveal('traces') : undefined}
         />
       </div>
     </PaneSection>

@@ -11,12 +11,12 @@ import styles from './rail.module.css'
 const MOST_VERIFIED = 12
 
 interface RequirementsProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   onIgnore: (requirement: RequirementView) => void
 }
 
-export function Requirements({ s, onIgnore }: RequirementsProps) {
-  const { requirements, working, featuresDoc } = s.state
+export function Requirements({ handle, onIgnore }: RequirementsProps) {
+  const { requirements, working, featuresDoc } = handle.state
   const [all, setAll] = useState(false)
   if (!requirements.length) {
     return (
@@ -44,7 +44,7 @@ export function Requirements({ s, onIgnore }: RequirementsProps) {
       {open.length + ignored.length > 0 && (
         <ul aria-label="Not verified" className={styles.unproven}>
           {[...open, ...ignored].map(requirement => (
-            <Unproven key={requirement.id} s={s} requirement={requirement} onIgnore={onIgnore} />
+            <Unproven key={requirement.id} handle={handle} requirement={requirement} onIgnore={onIgnore} />
           ))}
         </ul>
       )}
@@ -54,7 +54,7 @@ export function Requirements({ s, onIgnore }: RequirementsProps) {
             <li key={id}>
               <Sign state="passed" label="verified" />
               <span className={styles.text}>{text}</span>
-              <Evidence s={s} keys={evidence} brief />
+              <Evidence handle={handle} keys={evidence} brief />
             </li>
           ))}
         </ul>
@@ -72,12 +72,12 @@ interface UnprovenProps extends RequirementsProps {
   requirement: RequirementView
 }
 
-function Unproven({ s, requirement, onIgnore }: UnprovenProps) {
+function Unproven({ handle, requirement, onIgnore }: UnprovenProps) {
   const { canRun } = useStageAccess()
   const { id, text, evidence, note, ignored } = requirement
-  const { phase, autoFix } = s.state
+  const { phase, autoFix } = handle.state
   const canIgnore = canRun && phase !== 'running' && phase !== 'approved' && !ignored?.derived
-  const disabled = s.held || autoFix.active !== null
+  const disabled = handle.held || autoFix.active !== null
   return (
     <li className={cx(ignored && styles.ignored)}>
       <Sign
@@ -88,7 +88,7 @@ function Unproven({ s, requirement, onIgnore }: UnprovenProps) {
         <p>{text}</p>
         <p className={styles.proof}>
           {evidence.length ? 'evidence: ' : 'no evidence'}
-          <Evidence s={s} keys={evidence} />
+          <Evidence handle={handle} keys={evidence} />
           {!ignored && note && ` · ${note}`}
         </p>
         {ignored && <p className={styles.caption}>Ignored: {ignored.note}</p>}
@@ -101,7 +101,7 @@ function Unproven({ s, requirement, onIgnore }: UnprovenProps) {
             icon={Undo2}
             aria-label={`Stop ignoring ${id}`}
             disabled={disabled}
-            onClick={() => s.stopIgnoring({ kind: 'requirement', id })}
+            onClick={() => handle.stopIgnoring({ kind: 'requirement', id })}
           />
         ) : (
           <Button
@@ -119,14 +119,14 @@ function Unproven({ s, requirement, onIgnore }: UnprovenProps) {
 }
 
 interface EvidenceProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   keys: readonly string[]
   /** In one line, which has room for few. */
   brief?: boolean
 }
 
-function Evidence({ s, keys, brief = false }: EvidenceProps) {
-  const names = s.state.scenarios
+function Evidence({ handle, keys, brief = false }: EvidenceProps) {
+  const names = handle.state.scenarios
     .filter(({ key }) => keys.includes(key))
     .map(each => `${each.key} · ${each.name}`)
   const shown = brief && keys.length > 3 ? keys.slice(0, 2) : keys

@@ -10,16 +10,16 @@ import { hasProblems, wayOn } from '../words'
 /** The questions that have shown themselves already, for as long as the window is open. */
 const presented = new Set<string>()
 
-export function FixBar({ s }: { s: LoadedStage09 }) {
-  const { projectId, autoFix } = s.state
+export function FixBar({ handle }: { handle: LoadedStage09 }) {
+  const { projectId, autoFix } = handle.state
   const { active, trail } = autoFix
   const { product } = useStageAgent()
   const { canRun } = useStageAccess()
   const [answering, setAnswering] = useState(false)
-  const problems = hasProblems(s.state)
+  const problems = hasProblems(handle.state)
   const question = problems && !active ? autoFix.question : null
 
-  const key = question && canRun && !s.remembered ? `${projectId}:${question.at}` : null
+  const key = question && canRun && !handle.remembered ? `${projectId}:${question.at}` : null
   useEffect(() => {
     if (!key || presented.has(key)) return
     presented.add(key)
@@ -27,21 +27,21 @@ export function FixBar({ s }: { s: LoadedStage09 }) {
   }, [key])
 
   if (!problems && !active && !trail.length) return null
-  const way = wayOn(s.state)
+  const way = wayOn(handle.state)
   return (
     <>
       <AutoFixBar
         autoFix={autoFix}
         failed={problems}
-        held={s.held}
+        held={handle.held}
         words={{
           on: `${product} edits the app, deploys it to test and re-runs the validation, up to 3 times.`,
           off: `Turn it on, or fix once with ${product}.`,
         }}
         allow="canRun"
         question={question && { ...question, text: question.text.replaceAll(/\*\*|`/g, '') }}
-        onSwitch={s.setAutoFix}
-        onStop={s.stopAutoFix}
+        onSwitch={handle.setAutoFix}
+        onStop={handle.stopAutoFix}
       >
         {problems && !active && (
           <StageActionsGuard>
@@ -49,7 +49,7 @@ export function FixBar({ s }: { s: LoadedStage09 }) {
               <OnlineButton
                 variant={way === 'answer' ? 'primary' : 'secondary'}
                 icon={Reply}
-                disabled={s.held}
+                disabled={handle.held}
                 onClick={() => setAnswering(true)}
               >
                 Answer
@@ -58,8 +58,8 @@ export function FixBar({ s }: { s: LoadedStage09 }) {
             <OnlineButton
               variant={way === 'fix' ? 'primary' : 'secondary'}
               icon={WandSparkles}
-              disabled={s.held}
-              onClick={s.fix}
+              disabled={handle.held}
+              onClick={handle.fix}
             >
               Fix with {product}
             </OnlineButton>
@@ -67,7 +67,7 @@ export function FixBar({ s }: { s: LoadedStage09 }) {
         )}
       </AutoFixBar>
       {answering && question && canRun && (
-        <AnswerDialog s={s} question={question} onClose={() => setAnswering(false)} />
+        <AnswerDialog handle={handle} question={question} onClose={() => setAnswering(false)} />
       )}
     </>
   )

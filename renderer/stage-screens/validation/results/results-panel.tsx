@@ -11,13 +11,13 @@ import { ScenarioList } from './scenario-list'
 import { ShotDialog, ShotGrid } from './shots'
 
 interface ResultsPanelProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   changeRequest: ChangeRequest | null
   onIgnore: (scenario: ScenarioView) => void
 }
 
-export function ResultsPanel({ s, changeRequest, onIgnore }: ResultsPanelProps) {
-  const { scenarios, run } = s.state
+export function ResultsPanel({ handle, changeRequest, onIgnore }: ResultsPanelProps) {
+  const { scenarios, run } = handle.state
   const [tab, setTab] = useState<'scenarios' | 'screenshots' | 'report'>('scenarios')
   const [viewed, setViewed] = useState<ScenarioView | null>(null)
   const shots = scenarios.filter(hasPicture)
@@ -38,12 +38,14 @@ export function ResultsPanel({ s, changeRequest, onIgnore }: ResultsPanelProps) 
         }
       />
       <PaneBody flush={tab === 'scenarios'}>
-        {tab === 'scenarios' && <ScenarioList key={run?.id} s={s} onView={setViewed} onIgnore={onIgnore} />}
-        {tab === 'screenshots' && <ShotGrid s={s} shots={shots} onView={setViewed} />}
-        {tab === 'report' && <ReportTab state={s.state} changeRequest={changeRequest} />}
+        {tab === 'scenarios' && (
+          <ScenarioList key={run?.id} handle={handle} onView={setViewed} onIgnore={onIgnore} />
+        )}
+        {tab === 'screenshots' && <ShotGrid handle={handle} shots={shots} onView={setViewed} />}
+        {tab === 'report' && <ReportTab state={handle.state} changeRequest={changeRequest} />}
       </PaneBody>
-      <FixBar s={s} />
-      {viewed && <ShotDialog s={s} scenario={viewed} onClose={() => setViewed(null)} />}
+      <FixBar handle={handle} />
+      {viewed && <ShotDialog handle={handle} scenario={viewed} onClose={() => setViewed(null)} />}
     </Pane>
   )
 }

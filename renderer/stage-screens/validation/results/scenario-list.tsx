@@ -6,10 +6,10 @@ import { byFeature, isOpenFailure } from '../words'
 import styles from './results.module.css'
 import { ScenarioRow, type ScenarioRowProps } from './scenario-row'
 
-type ScenarioListProps = Pick<ScenarioRowProps, 's' | 'onView' | 'onIgnore'>
+type ScenarioListProps = Pick<ScenarioRowProps, 'handle' | 'onView' | 'onIgnore'>
 
 export function ScenarioList(props: ScenarioListProps) {
-  const { scenarios, working, featuresDoc } = props.s.state
+  const { scenarios, working, featuresDoc } = props.handle.state
   /** Whether a press has opened or closed a scenario, by its key. */
   const [turned, setTurned] = useState<Readonly<Record<string, boolean>>>({})
   if (!scenarios.length) {

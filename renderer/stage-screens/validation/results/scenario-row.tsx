@@ -14,7 +14,7 @@ const stayInLine = ({ currentTarget }: MouseEvent) =>
   currentTarget.closest('li')?.querySelector('button')?.focus({ preventScroll: true })
 
 export interface ScenarioRowProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   scenario: ScenarioView
   open: boolean
   /** Opens or closes it. */
@@ -23,12 +23,12 @@ export interface ScenarioRowProps {
   onIgnore: (scenario: ScenarioView) => void
 }
 
-export function ScenarioRow({ s, scenario, open, onTurn, onView, onIgnore }: ScenarioRowProps) {
+export function ScenarioRow({ handle, scenario, open, onTurn, onView, onIgnore }: ScenarioRowProps) {
   const { canRun } = useStageAccess()
   const { key, name, status, error, ignored, passedOnRetry, durationMs } = scenario
-  const { phase, autoFix } = s.state
+  const { phase, autoFix } = handle.state
   const canIgnore = canRun && status === 'failed' && phase !== 'running' && phase !== 'approved'
-  const held = s.held || autoFix.active !== null
+  const held = handle.held || autoFix.active !== null
   const failed = isOpenFailure(scenario)
   const opened = open && error !== null
   const note = ignored ? `Ignored: ${ignored.note}` : failed && !opened ? error : null
@@ -78,7 +78,7 @@ export function ScenarioRow({ s, scenario, open, onTurn, onView, onIgnore }: Sce
               disabled={held}
               onClick={event => {
                 stayInLine(event)
-                void s.stopIgnoring({ kind: 'scenario', id: key })
+                void handle.stopIgnoring({ kind: 'scenario', id: key })
               }}
             >
               Undo
@@ -108,7 +108,7 @@ export function ScenarioRow({ s, scenario, open, onTurn, onView, onIgnore }: Sce
       onClick={error === null ? undefined : onTurn}
     >
       {opened && (
-        <Failure s={s} scenario={scenario} onView={() => onView(scenario)}>
+        <Failure handle={handle} scenario={scenario} onView={() => onView(scenario)}>
           {ignore}
         </Failure>
       )}
@@ -117,7 +117,7 @@ export function ScenarioRow({ s, scenario, open, onTurn, onView, onIgnore }: Sce
 }
 
 interface FailureProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   scenario: ScenarioView
   onView: () => void
   /** More buttons. */
@@ -125,14 +125,14 @@ interface FailureProps {
 }
 
 /** What the browser saw, and beside it what was missed there. */
-function Failure({ s, scenario, onView, children }: FailureProps) {
+function Failure({ handle, scenario, onView, children }: FailureProps) {
   const { key, error, screenshot } = scenario
   const seen = hasPicture(scenario)
   return (
     <div className={styles.failure}>
       {seen && (
         <button type="button" aria-label={`Screenshot of ${key}`} className={styles.picture} onClick={onView}>
-          <Shot s={s} scenario={key} />
+          <Shot handle={handle} scenario={key} />
         </button>
       )}
       <div className={styles.words}>

@@ -9,13 +9,13 @@ import type { ScenarioView } from '../words'
 import styles from './results.module.css'
 
 /** The picture’s address; null: it isn’t here; undefined: nobody knows yet. The last one stays until the next has come. */
-function useShot(s: LoadedStage09, scenario: string, wanted = true) {
+function useShot(handle: LoadedStage09, scenario: string, wanted = true) {
   const { data, loading } = useApi(
     'stage09.screenshot',
-    wanted && (() => s.screenshot(scenario)),
+    wanted && (() => handle.screenshot(scenario)),
     [scenario],
     {
-      asOf: s.state.run?.id,
+      asOf: handle.state.run?.id,
       keep: false,
     },
   )
@@ -24,23 +24,31 @@ function useShot(s: LoadedStage09, scenario: string, wanted = true) {
 
 const GONE = `The screenshot isn’t on ${OS.thisDevice}.`
 
-export function Shot({ s, scenario, alt = '' }: { s: LoadedStage09; scenario: string; alt?: string }) {
-  const shot = useShot(s, scenario)
+export function Shot({
+  handle,
+  scenario,
+  alt = '',
+}: {
+  handle: LoadedStage09
+  scenario: string
+  alt?: string
+}) {
+  const shot = useShot(handle, scenario)
   if (shot) return <img src={shot} alt={alt} className={styles.shot} />
   return <span className={styles.noShot}>{shot === null ? GONE : <Loading>Loading…</Loading>}</span>
 }
 
 interface ShotGridProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   shots: readonly ScenarioView[]
   onView: (scenario: ScenarioView) => void
 }
 
-export const ShotGrid = ({ s, shots, onView }: ShotGridProps) =>
+export const ShotGrid = ({ handle, shots, onView }: ShotGridProps) =>
   shots.length ? (
     <div className={styles.shots}>
       {shots.map(scenario => (
-        <ShotTile key={scenario.key} s={s} scenario={scenario} onOpen={() => onView(scenario)} />
+        <ShotTile key={scenario.key} handle={handle} scenario={scenario} onOpen={() => onView(scenario)} />
       ))}
     </div>
   ) : (
@@ -48,14 +56,14 @@ export const ShotGrid = ({ s, shots, onView }: ShotGridProps) =>
   )
 
 interface ShotTileProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   scenario: ScenarioView
   onOpen: () => void
 }
 
-function ShotTile({ s, scenario: { key, name }, onOpen }: ShotTileProps) {
+function ShotTile({ handle, scenario: { key, name }, onOpen }: ShotTileProps) {
   const [tile, seen] = useSeen()
-  const shot = useShot(s, key, seen)
+  const shot = useShot(handle, key, seen)
   return (
     <PictureCard
       ref={tile}
@@ -87,12 +95,12 @@ function useSeen() {
 }
 
 interface ShotDialogProps {
-  s: LoadedStage09
+  handle: LoadedStage09
   scenario: ScenarioView
   onClose: () => void
 }
 
-export const ShotDialog = ({ s, scenario, onClose }: ShotDialogProps) => {
+export const ShotDialog = ({ handle, scenario, onClose }: ShotDialogProps) => {
   const { key, name, feature, screenshot, error } = scenario
   return (
     <Dialog
@@ -102,7 +110,7 @@ export const ShotDialog = ({ s, scenario, onClose }: ShotDialogProps) => {
       onClose={onClose}
     >
       <div className={styles.whole}>
-        <Shot s={s} scenario={key} alt={`Screenshot of ${key}`} />
+        <Shot handle={handle} scenario={key} alt={`Screenshot of ${key}`} />
       </div>
       {error && <p className={styles.error}>{error}</p>}
     </Dialog>
