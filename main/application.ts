@@ -5,14 +5,12 @@ import { setCompareWorker } from '../services'
 import { startAgents } from './agents'
 import {
   exportDocuments,
-  providerPlan,
   reachVault,
   readProxyLogin,
   readTestHost,
   registerConnectors,
   ssh,
   startRelay,
-  turnTarget,
 } from './connectors'
 import { registerDiagnosticsHandlers, stopDiagnostics } from './core/diagnostics'
 import { clearAccountData, setupEcosystemState } from './core/ecosystem'
@@ -102,8 +100,6 @@ function start(window: WindowSetup, build: string, update: Start): void {
   registerIntegrationsHandlers()
   registerConnectors()
   startAgents({
-    providerOrder: () => providerPlan().order,
-    ollamaTarget: turnTarget,
     reachVault: () => reachVault(),
     startRelay,
     ssh,

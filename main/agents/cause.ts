@@ -4,8 +4,8 @@
 import { formatReset } from '../../common/times'
 import { toolName } from '../../common/tools'
 import { NOBODY_ELSE } from '../../common/who-can'
+import { providerPlan } from '../connectors/ollama/turns'
 import { inIntegrations } from '../core/result'
-import { primaryProvider } from './neighbours'
 import { runsOn } from './products'
 import type { AgentTurnResult } from './turn'
 
@@ -16,7 +16,7 @@ export function withCause(result: AgentTurnResult): AgentTurnResult {
   const name = toolName(toolId)
   if (why === 'over_limit') {
     const isCodex = toolId === 'chatgpt' && via === 'same_agent'
-    const other = isCodex ? 'the Plovin Platform' : runsOn(result, primaryProvider())
+    const other = isCodex ? 'the Plovin Platform' : runsOn(result, providerPlan().primary)
     const limit = `${name} is over its usage limit${until ? ` until ${formatReset(until)}` : ''}`
     const way = result.way ?? inIntegrations(toolId)
     return { ...result, error: `${limit}, and ${other} couldn’t take over: ${error}`, way }

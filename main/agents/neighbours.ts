@@ -2,7 +2,7 @@
 // hand it in when the application starts.
 
 import type { HarnessFallback } from '../../common/agent-lines'
-import type { ModelProvider, SshHost } from '../../common/connections'
+import type { SshHost } from '../../common/connections'
 import type { DeploySetup } from '../../common/deploy-setup'
 import type { McpRelay, RelayOptions } from '../connectors/obsidian/relay'
 import type { Vault } from '../connectors/obsidian/vault'
@@ -10,9 +10,6 @@ import type { Env } from '../core/platform'
 import { fail, type Result } from '../core/result'
 
 export interface Neighbours {
-  /** On whose models OpenCode works, in the order in which they are tried. The first is the primary one. */
-  providerOrder(): readonly ModelProvider[]
-  ollamaTarget(): Promise<Result<OllamaTarget>>
   /** The user's notes; the failure's message is a reason without a full stop. */
   reachVault(): Promise<Result<Vault>>
   startRelay(options: RelayOptions): Promise<McpRelay>
@@ -37,26 +34,13 @@ export interface Neighbours {
 
 export type { DeploySetup }
 
-export interface OllamaTarget {
-  /** The address of Ollama's OpenAI-compatible interface. */
-  baseURL: string
-  model: string
-  key: string | null
-  /** The model runs on this machine, and costs nothing. */
-  local: boolean
-}
-
 export interface Teammate {
   id: string
   prompt: string
   skills: readonly { name: string; body: string }[]
 }
 
-const notYet = async () => fail('not_available', 'Plovin is still starting. Try again in a moment.')
-
 const areas: Neighbours = {
-  providerOrder: () => ['plovin_platform'],
-  ollamaTarget: notYet,
   reachVault: async () => fail('not_available', 'it isn’t available yet'),
   startRelay: async () => Promise.reject(new Error('There is no relay yet.')),
   ssh: async () => ({ code: null, stdout: '' }),
@@ -71,6 +55,3 @@ const areas: Neighbours = {
 export const handInToAgents = (parts: Partial<Neighbours>): void => void Object.assign(areas, parts)
 
 export const neighbours = (): Readonly<Neighbours> => areas
-
-/** Whose models OpenCode tries first. */
-export const primaryProvider = (): ModelProvider => areas.providerOrder()[0] ?? 'plovin_platform'

@@ -2,6 +2,7 @@
 
 import { someOf } from '../../common/texts'
 import { isTool } from '../../common/tools'
+import { providerPlan } from '../connectors/ollama/turns'
 import { isOpenCodeSession } from '../core/bridge/agent-labels'
 import { messageOf } from '../core/result'
 import { linksOut } from '../git'
@@ -15,7 +16,7 @@ import { runGeminiTurn } from './gemini/run'
 import { continueOnHarness } from './limits/fallback'
 import { isHarnessLimited, rememberHarnessLimit } from './limits/memory'
 import { noteSignIn } from './limits/signed-out'
-import { neighbours, primaryProvider, type Teammate } from './neighbours'
+import { neighbours, type Teammate } from './neighbours'
 import { notedOnceItRuns } from './notes'
 import { runOpenCodeTurn } from './opencode/run'
 import { AGENT_PRODUCT, type LimitedProduct } from './products'
@@ -55,7 +56,7 @@ export async function runAgentTurn(options: AgentTurnOptions): Promise<AgentTurn
 
 /** As they are called in Integrations: the program, and whose models it ran on. */
 const enginesOf = ({ engine, plovin }: AgentChoice): string[] => {
-  if (engine === 'opencode') return [engine, primaryProvider()]
+  if (engine === 'opencode') return [engine, providerPlan().primary]
   return plovin ? [engine, 'plovin_platform'] : [engine]
 }
 

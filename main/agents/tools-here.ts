@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { type IntegrationStatus, TOOLS } from '../../common/tools'
 import type { AgentEngine, ToolHere, ToolsHere } from '../../common/who-can'
+import { providerPlan, turnTarget } from '../connectors/ollama/turns'
 import type { Env } from '../core/platform'
 import { which } from '../core/process'
 import type { Result } from '../core/result'
@@ -14,7 +15,6 @@ import type { IntegrationRecord } from '../integrations/records'
 import { call, fetchCatalog, IMAGE_MODELS, models } from '../session'
 import { untilMs } from './limits/memory'
 import { isSignedOut, noteAccount } from './limits/signed-out'
-import { neighbours } from './neighbours'
 import type { LimitedProduct } from './products'
 import { vaskCommandFile } from './program/vask-commands'
 
@@ -113,11 +113,9 @@ async function platformModels(): Promise<ToolHere['models']> {
 /** Undefined: nobody knows. */
 async function openCodeChats(platform: ReturnType<typeof platformModels>): Promise<boolean | undefined> {
   const chats = await Promise.all(
-    neighbours()
-      .providerOrder()
-      .map(async provider =>
-        provider === 'ollama' ? (await neighbours().ollamaTarget()).ok : (await platform)?.chat,
-      ),
+    providerPlan().order.map(async provider =>
+      provider === 'ollama' ? (await turnTarget()).ok : (await platform)?.chat,
+    ),
   )
   if (chats.includes(true)) return true
   if (chats.includes(undefined)) return undefined

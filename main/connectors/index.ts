@@ -26,7 +26,6 @@ export { exchange } from './common/web'
 export { ENGINE_IS_OFF, HOST_ENGINE_IS_OFF } from './docker/engine'
 export { startRelay } from './obsidian/relay'
 export { exportDocuments, reachVault } from './obsidian/vault'
-export { providerPlan, turnTarget } from './ollama/turns'
 export { certificateCauses, isLimited, proxyCauses, SEE_ALL } from './proxy-manager/causes'
 export {
   disableProxyHost,

@@ -4,6 +4,7 @@ import type { HarnessFallback } from '../../../common/agent-lines'
 import { formatReset } from '../../../common/times'
 import { toolName } from '../../../common/tools'
 import type { Lack } from '../../../common/who-can'
+import { providerPlan } from '../../connectors/ollama/turns'
 import { push } from '../../core/bridge/handlers'
 import { NotificationsChannels } from '../../core/bridge/notifications'
 import { config } from '../../core/config'
@@ -13,7 +14,7 @@ import { effectiveModel, gatewayKey } from '../../session'
 import { withCause } from '../cause'
 import { runClaudePlovinTurn } from '../claude/platform'
 import { runCodexTurn } from '../codex/run'
-import { neighbours, primaryProvider } from '../neighbours'
+import { neighbours } from '../neighbours'
 import { notedOnceItRuns } from '../notes'
 import { openCodeAvailable, runOpenCodeTurn } from '../opencode/run'
 import type { LimitedProduct } from '../products'
@@ -80,7 +81,7 @@ function announceHarnessFallback({ toolId, until }: Lack, via: Via, model: strin
     product: toolName(toolId),
     via,
     ...(model && { model }),
-    ...(via === 'opencode' && primaryProvider() === 'ollama' && { provider: 'ollama' }),
+    ...(via === 'opencode' && providerPlan().primary === 'ollama' && { provider: 'ollama' }),
     ...(until && { resetsAt: formatReset(until) }),
   }
   if (config().testMode || !neighbours().recordFallback(notice)) return

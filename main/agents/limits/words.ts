@@ -3,8 +3,8 @@
 import { formatReset } from '../../../common/times'
 import { toolName } from '../../../common/tools'
 import type { AgentPick, Lack } from '../../../common/who-can'
+import { providerPlan } from '../../connectors/ollama/turns'
 import { OS } from '../../core/platform'
-import { primaryProvider } from '../neighbours'
 import { runsOn } from '../products'
 import type { AgentChoice } from '../turn'
 
@@ -22,7 +22,7 @@ export function takeOverReason(
     const models = model ? `Plovin Platform model “${model}”` : 'Plovin Platform models'
     return `${why} — continuing on ${name} with ${models} (Plovin credits).`
   }
-  return primaryProvider() === 'ollama'
+  return providerPlan().primary === 'ollama'
     ? `${why} — using OpenCode on Ollama models (no Plovin credits).`
     : `${why} — using OpenCode on Plovin Platform models (Plovin credits).`
 }
@@ -41,4 +41,4 @@ export function whyInstead({ toolId, why, until }: Lack): string {
 export const insteadReason = (choice: AgentPick, lack: Lack, via: Via | undefined): string =>
   lack.why === 'over_limit' && via
     ? takeOverReason(lack, via)
-    : `${whyInstead(lack)} — using ${runsOn(choice, primaryProvider())}.`
+    : `${whyInstead(lack)} — using ${runsOn(choice, providerPlan().primary)}.`

@@ -3,17 +3,17 @@
 
 import type { ModelProvider } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
+import type { OllamaTurnTarget } from '../../connectors/ollama/turns'
 import { OS } from '../../core/platform'
 import type { ModelPricing } from '../../session'
 import { gatewayUrl } from '../../session'
-import type { OllamaTarget } from '../neighbours'
 import { type McpServer, mcpServers } from '../program/mcp-servers'
 import { commandPrefixes, listedTools, parseRules } from '../program/rules'
 import { DEFAULT_TOOLS, type TurnOptions } from '../turn'
 
 export type ModelSpec =
   | { provider: 'plovin_platform'; model: string; pricing: ModelPricing | null }
-  | { provider: 'ollama'; model: string; target: OllamaTarget }
+  | { provider: 'ollama'; model: string; target: OllamaTurnTarget }
 
 const PROVIDER_KEY: Readonly<Record<ModelProvider, string>> = {
   plovin_platform: 'plovin',

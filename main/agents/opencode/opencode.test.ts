@@ -1,15 +1,15 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { CODER, startOllama } from '../../../test/doubles/ollama'
+import { saveSetup } from '../../connectors/ollama/save'
 import { loadConfig, setConfig } from '../../core/config'
-import { ok } from '../../core/result'
 import { testAgents } from '../for-tests'
 import { runAgentTurn } from '../run-turn'
 import type { TurnOptions } from '../turn'
 import { configFor } from './config'
 
 const agent = { engine: 'opencode', reason: null } as const
-const target = { baseURL: 'http://127.0.0.1:11434/v1', model: 'qwen3', key: 'key-of-ollama', local: true }
 
 interface Config {
   tools: object
@@ -149,16 +149,20 @@ test('gets a new key when the old one is refused, and a new conversation when th
 
 test('the next provider takes over, and both are named when it can’t either', async () => {
   const agents = await testAgents(['opencode'])
-  agents.handIn({ providerOrder: () => ['plovin_platform', 'ollama'], ollamaTarget: async () => ok(target) })
+  const ollama = await startOllama(join(agents.folder, 'models.jsonl'))
+  onTestFinished(() => ollama.close())
+  ollama.key = 'key-of-ollama'
+  const { signal } = new AbortController()
+  await saveSetup({ url: ollama.url, key: ollama.key, fallback: true }, signal)
   const down = { fail: 'Overloaded', status: 503 }
   agents.planTurn(/Build/, [down])
   const taken = await runAgentTurn(agents.turn('Build', { agent }))
-  expect(taken).toMatchObject({ ok: true, model: 'OpenCode · ollama/qwen3' })
+  expect(taken).toMatchObject({ ok: true, model: `OpenCode · ollama/${CODER.name}` })
   expect(agents.shown()).toEqual([
     'Plovin Platform couldn’t run this turn (Overloaded) — continuing on Ollama.',
     'Done.',
   ])
-  expect(agents.calls().at(-1)?.env).toMatchObject({ PLOVIN_OLLAMA_API_KEY: target.key })
+  expect(agents.calls().at(-1)?.env).toMatchObject({ PLOVIN_OLLAMA_API_KEY: ollama.key })
 
   agents.planTurn(/Build/, [down])
   agents.planTurn(/Build/, [{ fail: 'fetch failed' }])
@@ -169,7 +173,7 @@ test('the next provider takes over, and both are named when it can’t either', 
   expect((await runAgentTurn(agents.turn('Build', { agent }))).error).toBe('The prompt is too long')
   expect(agents.turns()).toHaveLength(5)
 
-  agents.handIn({ providerOrder: () => ['plovin_platform'] })
+  await saveSetup({ fallback: false }, signal)
   agents.planTurn(/Build/, [{ fail: 'Bad Gateway: {"type":"error","error":{"code":502}}', status: 502 }])
   expect((await runAgentTurn(agents.turn('Build', { agent }))).error).toBe('Bad Gateway (502)')
 })

@@ -5,6 +5,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ModelProvider } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
+import { turnTarget } from '../../connectors/ollama/turns'
 import type { Env } from '../../core/platform'
 import { remember } from '../../core/process'
 import { type Failure, newFailure, ok, type Result } from '../../core/result'
@@ -12,7 +13,6 @@ import { shell } from '../../core/shell'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { ensureOpenCodeCommands } from '../../integrations'
 import { effectiveModel, forgetGatewayKey, gatewayKey, modelPricing } from '../../session'
-import { neighbours } from '../neighbours'
 import { openCodeModel } from '../products'
 import { exitFailure, killedFailure, timedOutFailure, timeLimit } from '../program/endings'
 import { mcpServers } from '../program/mcp-servers'
@@ -52,7 +52,7 @@ export async function runOnProvider(
 
 async function specFor(options: TurnOptions, provider: ModelProvider): Promise<Result<ModelSpec>> {
   if (provider === 'ollama') {
-    const target = await neighbours().ollamaTarget()
+    const target = await turnTarget()
     if (!target.ok) return target
     if (target.data.key) remember(KEY_VARIABLE.ollama, target.data.key)
     return ok({ provider, model: target.data.model, target: target.data })

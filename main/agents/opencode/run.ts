@@ -3,11 +3,11 @@
 
 import type { ModelProvider } from '../../../common/connections'
 import { TOOL_NAMES } from '../../../common/tools'
+import { providerPlan } from '../../connectors/ollama/turns'
 import type { Env } from '../../core/platform'
 import { OS } from '../../core/platform'
 import { which } from '../../core/process'
 import { newFailure } from '../../core/result'
-import { neighbours } from '../neighbours'
 import { showNotes } from '../notes'
 import { notInstalled } from '../program/endings'
 import { refusedInstructions } from '../program/instructions'
@@ -30,7 +30,7 @@ export async function runOpenCodeTurn(options: TurnOptions): Promise<TurnResult>
   }
   const refused = refusedInstructions('OpenCode', options)
   if (refused) return refused
-  const order: readonly ModelProvider[] = options.model ? ['plovin_platform'] : neighbours().providerOrder()
+  const order: readonly ModelProvider[] = options.model ? ['plovin_platform'] : providerPlan().order
   let first: TurnResult | null = null
   for (const [at, provider] of order.entries()) {
     const { providerFailure, ...result }: ProviderResult = await runOnProvider(bin, options, provider)

@@ -18,7 +18,7 @@ export function providerPlan(): { order: ModelProvider[]; primary: ModelProvider
   return { order: fallback ? [primary, other] : [primary], primary, fallback }
 }
 
-interface OllamaTurnTarget {
+export interface OllamaTurnTarget {
   /** Where the server's OpenAI-compatible interface is. */
   baseURL: string
   url: string
