@@ -2,14 +2,14 @@
 
 import { onPushing } from '../../git'
 import { registerStage } from '../../pipeline'
-import { tellingSecrets } from './agent/leaks'
+import { secretsToGuard } from './agent/leaks'
 import { stage06 } from './operations'
 import { stage05 } from './plan/operations'
 
 export type { RunTurn } from './agent/ending'
 export { leakReason, leaksIn } from './agent/leaks'
 export { parseOutcome, replyText } from './agent/outcome'
-export { ALWAYS, NO_GIT } from './agent/sections'
+export { COMMON_RULES, NO_GIT_RULE } from './agent/sections'
 export { GIT_GUARDS, READS_ONLY, REVIEW_TURN } from './agent/tools'
 export {
   createCheck,
@@ -22,13 +22,20 @@ export {
   resolveFinding,
   updateCheck,
 } from './findings/client'
-export { commitFix, commitMended, type FixResult, fixFinding, fixSubject, mend } from './findings/fix'
+export {
+  commitFix,
+  commitMended,
+  type FixResult,
+  fixFinding,
+  fixSubject,
+  mendWithAgent,
+} from './findings/fix'
 export { deployTarget } from './operations/pull-request'
-export { documentsIn, readable } from './turns/documents'
+export { documentsIn, readablePaths } from './turns/documents'
 
 /** Once, at start-up. */
 export function registerBuildStages(): void {
-  onPushing(tellingSecrets)
+  onPushing(secretsToGuard)
   registerStage('phase_breakdown', stage05)
   registerStage('implementation', stage06)
 }

@@ -18,7 +18,11 @@ const saysHowItEnded = (text: string): boolean => Object.values(parseOutcome(tex
 const HOW_IT_ENDED = `Your last message doesn’t say how your work has ended. If something is left that you can do without the user, do it now. Then end with exactly one of the lines that you were asked for: "COMMIT: " when it is finished, "QUESTION: " when you need an answer first, or "BLOCKED: " when you can’t go on.`
 
 /** An agent that doesn't say how it has ended is asked for that, once. */
-export async function toTheEnd(work: { signal: AbortSignal }, ask: RunTurn, askOf: AskOf): Promise<Answer> {
+export async function runToTheEnd(
+  work: { signal: AbortSignal },
+  ask: RunTurn,
+  askOf: AskOf,
+): Promise<Answer> {
   const answer = await ask(askOf)
   const { ok, sessionId, model, text, costUsd } = answer
   if (!ok || !sessionId || isStopped(work) || saysHowItEnded(text)) return answer

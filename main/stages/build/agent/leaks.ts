@@ -20,7 +20,7 @@ const ADDRESS = /^(?:https?:\/\/|[\w.+-]+@)[a-z\d.-]+\.[a-z]{2,}(?::\d+)?(?:\/v\
 const FOR_PAGES = /(?:^|_)(?:(?:PUBLISHABLE|PUBLIC|ANON|SITE)_KEY|CLIENT_ID)$/i
 
 /** Several words may be a pass phrase, when their name says so. */
-const isTelling = (name: string, value: string): boolean =>
+const isRecognizable = (name: string, value: string): boolean =>
   value.length >= SHORTEST &&
   !isPublic(name) &&
   !FOR_PAGES.test(name) &&
@@ -31,14 +31,14 @@ const isTelling = (name: string, value: string): boolean =>
 const longestLine = (value: string): string =>
   value.split(/\r?\n/).reduce((longest, line) => (line.length > longest.length ? line : longest), '')
 
-const tellingOf = (secrets: readonly { name: string; value: string }[]) =>
+const recognizableSecrets = (secrets: readonly { name: string; value: string }[]) =>
   secrets
     .map(({ name, value }) => ({ name, value: longestLine(value).trim() }))
-    .filter(({ name, value }) => isTelling(name, value))
+    .filter(({ name, value }) => isRecognizable(name, value))
 
 /** The vault's values that hold up a push: only sure keys, since the user's own commits are pushed, too. */
-export const tellingSecrets = async () =>
-  tellingOf(await vaultValues()).filter(
+export const secretsToGuard = async () =>
+  recognizableSecrets(await vaultValues()).filter(
     ({ name, value }) => isCredential(name) || /(?:^|_)KEY$/i.test(name) || RANDOM.test(value),
   )
 
@@ -51,7 +51,7 @@ export interface Leak {
   name: string
 }
 
-interface Looked {
+interface LeakSearch {
   /** The files that are to be committed; without them, all that have changed. */
   paths?: readonly string[]
   /** A merge is under way: what it brings is known already. */
@@ -63,9 +63,11 @@ export async function leaksIn(
   tree: Tree,
   { env }: Pick<Drive, 'env'>,
   since: string | null,
-  { paths, merges = false }: Looked = {},
+  { paths, merges = false }: LeakSearch = {},
 ): Promise<Leak[]> {
-  const secrets = tellingOf(Object.entries(secretsGiven(env)).map(([name, value]) => ({ name, value })))
+  const secrets = recognizableSecrets(
+    Object.entries(secretsGiven(env)).map(([name, value]) => ({ name, value })),
+  )
   if (!secrets.length) return []
   // An earlier turn's, which the application's end has cut off.
   const taken = merges ? null : await tree.takeBackSecrets()

@@ -4,17 +4,17 @@ import { fence } from '../../common/text'
 import type { PhaseFeature } from '../phases/records'
 import type { DesignFacts } from '../tasks/records'
 import { designRefsTemplate } from '../tasks/templates'
-import { existingProduct, type Known, ORDERS, points, sections } from './sections'
+import { existingProduct, ORDERS_RULE, type ProductFacts, points, sections } from './sections'
 
 export const PLAN_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and prepare one build phase for implementation with the vask pack.',
   '- Nobody answers questions: never ask. Decide sensibly, and write the assumptions that you make into the FEATURE spec.',
   '- Write only under .vask/features/ and .vask/tasks/. Use Bash only to look around (ls, grep, cat, head, wc, git log, git status), never to change files; to search, use the Grep and Glob tools.',
   '- Write no application code in this step.',
-  `- ${ORDERS}`,
+  `- ${ORDERS_RULE}`,
 ].join('\n')
 
-export interface PlanRequest extends Known {
+export interface PlanRequest extends ProductFacts {
   /** The project's name. */
   project: string
   phase: { number: number; name: string; goal: string | null; exitCriteria: string[]; risks: string[] }

@@ -2,14 +2,14 @@
 
 import type { PhaseConflict } from '../../../git'
 import type { CheckEntry } from '../pull-request/records'
-import { ALWAYS, NO_GIT, NOTHING_LOST, sections } from './sections'
+import { COMMON_RULES, NO_GIT_RULE, REQUIREMENTS_RULE, sections } from './sections'
 
 export const PULL_REQUEST_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and fix a build phase’s pull request so that it can be merged. Nobody answers questions.',
-  `- When there are conflicts, Plovin has already started merging the base branch, or what others have pushed, into the phase’s branch: resolve them in the files. ${NO_GIT} Plovin concludes the merge, commits and pushes.`,
+  `- When there are conflicts, Plovin has already started merging the base branch, or what others have pushed, into the phase’s branch: resolve them in the files. ${NO_GIT_RULE} Plovin concludes the merge, commits and pushes.`,
   '- Don’t edit .vask/specs/, .vask/features/ or .vask/design/.',
-  `- ${NOTHING_LOST}`,
-  ALWAYS,
+  `- ${REQUIREMENTS_RULE}`,
+  COMMON_RULES,
   '- Track your steps in your task list (TaskCreate, or TodoWrite).',
   `- End your final message with exactly one of these lines:
   COMMIT: <a conventional commit subject for the fix, e.g. "fix(engagement): weight whatsapp events as configured">

@@ -4,10 +4,10 @@ import { fence } from '../../common/text'
 import { taskLabel, taskName } from '../tasks/ids'
 import type { TaskFile } from '../tasks/records'
 import { messageBlock, type UserMessage } from './messages'
-import { ALWAYS, NO_GIT, sections } from './sections'
+import { COMMON_RULES, NO_GIT_RULE, sections } from './sections'
 import { TASK_PROTOCOL } from './task-prompt'
 
-const TALK = [
+const TALK_RULES = [
   '- Your reply is shown to the user in a chat: answer first, in a few sentences, without headings.',
   '- When you changed files, end with exactly one line "COMMIT: " and a conventional commit subject for the rework.',
   '- When you can’t go on without the user, end with "QUESTION: " and one question (Plovin resumes this session with the answer), or with "BLOCKED: " and what the user has to do first.',
@@ -19,14 +19,14 @@ const ABOUT =
 
 export const TALK_PROTOCOL = [
   `You are running headless inside Plovin Arbenza. ${ABOUT}`,
-  `- ${NO_GIT} Plovin commits and pushes.`,
+  `- ${NO_GIT_RULE} Plovin commits and pushes.`,
   '- Don’t edit .vask/specs/, .vask/features/ or .vask/design/.',
-  ALWAYS,
-  TALK,
+  COMMON_RULES,
+  TALK_RULES,
 ].join('\n')
 
 /** Who changes a task once more keeps to all that held for it. */
-export const REWORK_PROTOCOL = `${TASK_PROTOCOL}\n\n${ABOUT}\n${TALK}`
+export const REWORK_PROTOCOL = `${TASK_PROTOCOL}\n\n${ABOUT}\n${TALK_RULES}`
 
 interface TalkRequest {
   task: Pick<TaskFile, 'vaskId' | 'title' | 'file'>

@@ -4,13 +4,13 @@ import { taskName } from '../tasks/ids'
 import type { DesignFacts, TaskFile } from '../tasks/records'
 import { MESSAGE_TAG, messageBlock, rulesOf, type UserMessage } from './messages'
 import { designTools } from './plan-prompt'
-import { ALWAYS, existingProduct, type Known, NO_GIT, points, sections } from './sections'
+import { COMMON_RULES, existingProduct, NO_GIT_RULE, type ProductFacts, points, sections } from './sections'
 
 export const TASK_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and implement one vask task in the project checkout, on the build phase’s branch. The user isn’t watching all the time but can answer a question (see QUESTION).',
-  `- ${NO_GIT} Plovin commits your work and pushes it when you finish.`,
+  `- ${NO_GIT_RULE} Plovin commits your work and pushes it when you finish.`,
   '- Don’t edit .vask/specs/, .vask/features/, .vask/design/ or other tasks’ files. Plovin updates this task’s status.',
-  ALWAYS,
+  COMMON_RULES,
   '- Before you end with COMMIT, try each acceptance criterion, or what the user asked you to change: run the command, send the request, start the app and open the screen, also empty, with a failure and as wide as a phone. Mend what doesn’t hold, and say in your summary what you couldn’t try.',
   '- Track your steps in your task list as the prompt says.',
   `- The user may write while you work; such messages start with "${MESSAGE_TAG}". Reply to each briefly in your next message (it is shown to them as your answer), follow it, then go on with the task.`,
@@ -21,7 +21,7 @@ export const TASK_PROTOCOL = [
   QUESTION is for when you can’t go on without the user’s decision or information: a product decision, or an ambiguity that a wrong guess would make expensive. Plovin shows it to the user and resumes this session with the answer; leave your work where it stands. Decide smaller things yourself. BLOCKED is only for when the user must do something outside the code first: credentials, an external approval, a service to set up. A key that only the running product needs is no reason: read it from the environment, use a stand-in in the tests, and name it in your summary. Failing tests or lint that you can fix are a reason for neither.`,
 ].join('\n')
 
-export interface TaskRequest extends Known {
+export interface TaskRequest extends ProductFacts {
   /** The project's name. */
   project: string
   phase: { number: number; name: string }

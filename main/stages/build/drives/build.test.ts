@@ -13,7 +13,7 @@ import { line } from '../../common/log'
 import { newestRun } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { type StagesInput, testStages } from '../../for-tests'
-import { tellingSecrets } from '../agent/leaks'
+import { secretsToGuard } from '../agent/leaks'
 import { stage06 } from '../operations'
 import { stagePhase } from '../phases/progress'
 import type { MessageMode, TaskMessage } from '../phases/records'
@@ -500,7 +500,7 @@ test('what an agent had committed when the application ended isn’t pushed with
   const { record } = t
   const value = 'sk_live_51H8x9Qz'
   must(await create({ scope: 'workspace', projectId: null, stages: [6], name: 'STRIPE_KEY', value }))
-  onPushing(tellingSecrets)
+  onPushing(secretsToGuard)
   onTestFinished(() => onPushing(async () => []))
   t.planTurn(/^Implement VASK task VASK-1 /m, [{ say: 'BLOCKED: No key.' }])
   await t.build()

@@ -24,12 +24,12 @@ import {
 } from '../phases/progress'
 import type { PhaseRow, Recovery, Stage06View } from '../phases/records'
 import { ensureApiTasks } from '../phases/service'
-import { log, settingsNow, store, workOn } from '../phases/store'
+import { log, settingsNow, store, updateWorking } from '../phases/store'
 import { nextTalk, queued, tasksToHear } from '../phases/threads'
 import { ensurePullRequest, noteGitError } from '../pull-request/open'
 import { monitor } from '../pull-request/refresh'
 import { type Handled, handleInbox } from '../turns/inbox'
-import { inPhase } from '../turns/place'
+import { onPhaseBranch } from '../turns/place'
 import { planPhase } from '../turns/plan'
 import { runTask } from '../turns/task'
 import { begin } from './begin'
@@ -39,7 +39,7 @@ const LOOK_AFTER_MS = 2000
 
 export function drive(record: Stage06Memory): Result<Stage06View> {
   record.recovery = null
-  record.isApart = false
+  record.isInConflict = false
   return begin(record, {
     working: { activity: 'Starting…', phase: currentRow(record)?.api.number ?? null },
     async run(drive) {
@@ -47,17 +47,17 @@ export function drive(record: Stage06Memory): Result<Stage06View> {
       if (record.waiting?.reason === 'review') log(record, drive.run, { type: 'checkpoint-end' })
       await ensurePhases(record, drive)
       try {
-        while (!isStopped(drive) && (await step(record, drive)));
+        while (!isStopped(drive) && (await buildNext(record, drive)));
       } catch (error) {
         if (!(error instanceof ApartError) || !currentRow(record)) throw error
-        record.isApart = true
+        record.isInConflict = true
         throw new Error(error.what)
       }
     },
     failed(error) {
       const row = currentRow(record)
       const recovery: Recovery =
-        record.isApart && row ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
+        record.isInConflict && row ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
       record.error = error
       record.recovery = recovery
     },
@@ -69,15 +69,15 @@ export function drive(record: Stage06Memory): Result<Stage06View> {
 }
 
 /** False: there is nothing to do without a person. */
-async function step(record: Stage06Memory, drive: Drive): Promise<boolean> {
+async function buildNext(record: Stage06Memory, drive: Drive): Promise<boolean> {
   const row = currentRow(record)
   if (!row) return false
   if (phaseStatus(record, row) === 'review') return review(record, drive, row)
   const { number: phase } = row.api
-  workOn(record, { phase })
+  updateWorking(record, { phase })
   await markInProgress(record, row)
   if (!row.planned) {
-    return !record.pausing && inPhase(record, drive, row, tree => planPhase(record, drive, tree, row))
+    return !record.pausing && onPhaseBranch(record, drive, row, tree => planPhase(record, drive, tree, row))
   }
   await ensureApiTasks(record, row)
   await ensurePullRequest(record, drive.run, row)
@@ -94,7 +94,7 @@ async function step(record: Stage06Memory, drive: Drive): Promise<boolean> {
     return false
   }
   if (record.pausing) return false
-  const outcome = await inPhase(record, drive, row, tree => runTask(record, drive, tree, row, task))
+  const outcome = await onPhaseBranch(record, drive, row, tree => runTask(record, drive, tree, row, task))
   return outcome === 'done' && !waitingOf(record)
 }
 
@@ -156,7 +156,7 @@ const takenUp = new Set<string>()
  * Messages that nobody was there to hand on: once, and where their author looks, or `before` somebody approves the phase without them.
  * What the user has stopped stays so. Gives whether there were any.
  */
-export async function takeUpTalk(record: Stage06Memory, before?: 'approval'): Promise<boolean> {
+export async function answerWaitingMessages(record: Stage06Memory, before?: 'approval'): Promise<boolean> {
   if (!nextTalk(record) || haltOf(newestRun(record)) === 'stopped') return false
   const me = await ownMemberId()
   const stoppedAt = record.events.findLast(({ type }) => type === 'stop')?.ts ?? ''

@@ -7,7 +7,7 @@ import type { Stage06Memory } from '../phases/memory'
 import { phaseStatus } from '../phases/progress'
 import type { PhaseRow, Stage06View } from '../phases/records'
 import { monitor, refreshReport } from '../pull-request/refresh'
-import { inPhase } from '../turns/place'
+import { onPhaseBranch } from '../turns/place'
 import { fixPullRequest, nameOfWork } from '../turns/pull-request'
 import { begin } from './begin'
 import { afterWork, drive } from './build'
@@ -19,15 +19,15 @@ export function fixDrive(record: Stage06Memory, row: PhaseRow): Result<Stage06Vi
   const { number: phase } = row.api
   const name = nameOfWork(row)
   const stopOn = (error: Failure) => void Object.assign(record, { error, recovery: { kind: 'fix', phase } })
-  const isHeldUp = record.isApart
+  const isHeldUp = record.isInConflict
   record.recovery = null
-  record.isApart = false
+  record.isInConflict = false
   return begin(record, {
     working: { activity: `Preparing to fix ${name}…`, phase, fixing: true },
     async run(job) {
       const report = row.pr ? await readReport(record, row, job) : { ...NO_REPORT, base: record.base }
       const fix = (tree: Tree) => fixPullRequest(record, job, tree, row, report)
-      const problem = await inPhase(record, job, row, fix, { mayConflict: true })
+      const problem = await onPhaseBranch(record, job, row, fix, { mayConflict: true })
       if (problem) stopOn(problem)
     },
     failed: failure => stopOn(about(failure, `Couldn’t fix ${name}: ${failure.message}`)),

@@ -1,5 +1,5 @@
 // All that stage 06 does on its own once it was begun.
 
-export { afterWork, drive, takeUpTalk, talkDrive } from './build'
+export { afterWork, answerWaitingMessages, drive, talkDrive } from './build'
 export { fixDrive } from './fix'
 export { hasFixesToDo, maybeStartReturned, returnDrive } from './return'

@@ -14,7 +14,7 @@ import type { Stage06Memory } from '../phases/memory'
 import { isStuck, stagePhase } from '../phases/progress'
 import type { Recovery, Stage06View } from '../phases/records'
 import { currentReturn, refreshFixes, returnFromOf, returnSource, returnTasks } from '../phases/returns'
-import { log, store, workOn } from '../phases/store'
+import { log, store, updateWorking } from '../phases/store'
 import { findingsOf, fixTask } from '../turns/finding'
 import { joinOthers } from '../turns/stage-merge'
 import { begin } from './begin'
@@ -23,9 +23,9 @@ import { begin } from './begin'
 export function returnDrive(record: Stage06Memory, isAsked = true): Result<Stage06View> {
   const from = pad2(returnSource(record))
   let isClaimed = false
-  const isApart = record.isApart
+  const isApart = record.isInConflict
   record.recovery = null
-  record.isApart = false
+  record.isInConflict = false
   record.focus = null
   record.focusLines = []
   record.returnTried = true
@@ -38,7 +38,7 @@ export function returnDrive(record: Stage06Memory, isAsked = true): Result<Stage
       }
     },
     failed(error) {
-      const recovery: Recovery = record.isApart
+      const recovery: Recovery = record.isInConflict
         ? { kind: 'fix', phase: record.fixes?.number ?? 0 }
         : { kind: 'retry' }
       if (isAsked || isClaimed) {
@@ -98,7 +98,7 @@ async function mendFindings(record: Stage06Memory, drive: Drive, isApart: boolea
 const mergeFixes = (record: Stage06Memory, drive: Drive, isApart: boolean): Promise<void> =>
   inCheckout(store, record, drive, async tree => {
     const { run, env } = drive
-    workOn(record, { activity: `Merging the fixes into ${tree.base}…` })
+    updateWorking(record, { activity: `Merging the fixes into ${tree.base}…` })
     await drive.check()
     const subject = `fix(stage-${pad2(record.stage.number)}): what was mended by hand`
     await commitStage(targetOf(record), { subject, run }, { env })
@@ -107,7 +107,7 @@ const mergeFixes = (record: Stage06Memory, drive: Drive, isApart: boolean): Prom
       (error: Error) => error,
     )
     if (!problem) return
-    record.isApart = problem instanceof GitError && problem.isConflict
+    record.isInConflict = problem instanceof GitError && problem.isConflict
     const why = problem instanceof ApartError ? problem.what : problem.message
     // Testing would look at a base branch that lacks them.
     throw new Error(`Couldn’t merge the fixes into ${tree.base}: ${why}`)

@@ -5,19 +5,19 @@ import type { Drive } from '../../common/drive'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow } from '../phases/records'
 import { patchCost } from '../phases/service'
-import { log, ofPhase, workOn } from '../phases/store'
+import { log, ofPhase, updateWorking } from '../phases/store'
 import { ensurePullRequest, noteGitError, pushAll, updatePrBody } from '../pull-request/open'
 import { refreshReport } from '../pull-request/refresh'
-import { inPhase } from '../turns/place'
+import { onPhaseBranch } from '../turns/place'
 
 export async function finishPhase(record: Stage06Memory, drive: Drive, row: PhaseRow): Promise<void> {
   const { run } = drive
   const activity = 'Getting the pull request ready for review…'
-  workOn(record, { task: null, talking: false, liveInput: false, activity })
+  updateWorking(record, { task: null, talking: false, liveInput: false, activity })
   await ensurePullRequest(record, run, row)
   const isHeldUp = row.commits.some(({ pushed }) => !pushed) && (await pushAll(record, run, row)) !== null
   // Stops here when it is for a conflict with what others have pushed.
-  if (isHeldUp) await inPhase(record, drive, row, async () => {})
+  if (isHeldUp) await onPhaseBranch(record, drive, row, async () => {})
   const { pr } = row
   if (pr?.state === 'open' && pr.draft && pr.nodeId) {
     const marked = await github.markReadyForReview(pr.nodeId)

@@ -17,7 +17,7 @@ import type { FindingRecord } from '../../common/records'
 import type { Answer } from '../../common/turn'
 import { isStopped } from '../../common/work'
 import { writtenSince } from '../../common/written-since'
-import { type Ending, endingOf, type RunTurn, toTheEnd } from '../agent/ending'
+import { type Ending, endingOf, type RunTurn, runToTheEnd } from '../agent/ending'
 import { leakReason, leaksIn } from '../agent/leaks'
 import { subjectOr, uncapitalized } from '../agent/subjects'
 import { FIX_TURN } from '../agent/tools'
@@ -60,10 +60,10 @@ export const fixFinding = (
   tree: Tree,
   { taskId, protocol = FIX_PROTOCOL, left, ...finding }: FixRequest,
   ask: RunTurn,
-): Promise<FixResult> => mend(job, tree, { taskId, protocol, left, prompt: fixPrompt(finding) }, ask)
+): Promise<FixResult> => mendWithAgent(job, tree, { taskId, protocol, left, prompt: fixPrompt(finding) }, ask)
 
 /** Whatever the agent does is a result. */
-export async function mend(
+export async function mendWithAgent(
   { signal, env }: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
   { prompt, protocol, taskId, left = [] }: Mending,
@@ -73,7 +73,7 @@ export async function mend(
   const before = await tree.changed()
   const others = before.filter(path => !left.includes(path))
   const since = Date.now()
-  const answer = await toTheEnd({ signal }, ask, () => ({
+  const answer = await runToTheEnd({ signal }, ask, () => ({
     ...FIX_TURN,
     purpose: 'fix',
     taskId,

@@ -4,16 +4,16 @@ import { CHECKS, type CheckKey } from '../../../../common/checks'
 import { placeOf } from '../../common/findings'
 import type { FindingRecord } from '../../common/records'
 import { codeBlock } from '../../common/text'
-import { ALWAYS, NO_GIT, NOTHING_LOST } from '../agent/sections'
+import { COMMON_RULES, NO_GIT_RULE, REQUIREMENTS_RULE } from '../agent/sections'
 
 export const FIX_PROTOCOL = [
   'You are running headless inside Plovin Arbenza and fix one finding of stage 07 (Testing) in the project checkout, on the stage’s branch. Nobody answers questions.',
-  `- ${NO_GIT} Plovin commits your change and runs the check again.`,
+  `- ${NO_GIT_RULE} Plovin commits your change and runs the check again.`,
   '- Don’t edit .vask/ (specs, tasks, reports).',
   '- Fix the cause. Don’t silence the tool (eslint-disable, nosemgrep, NOSONAR, @ts-ignore, skipped tests), unless the finding is a genuine false positive: then explain why in BLOCKED instead.',
   '- Keep the change small and in the project’s style, and keep the existing tests passing.',
-  `- ${NOTHING_LOST}`,
-  ALWAYS,
+  `- ${REQUIREMENTS_RULE}`,
+  COMMON_RULES,
   `- End your final message with exactly one of these lines:
   COMMIT: <a conventional commit subject for the change, e.g. "fix(auth): validate the redirect target">
   BLOCKED: <one sentence: why it can’t be fixed here, and what the user has to decide>`,

@@ -12,7 +12,7 @@ import { resolve } from '../../../session/workspace/access'
 import { targetOf } from '../../common/record'
 import { isIdle } from '../../common/work'
 import { testPhases } from '../for-tests'
-import { mergesIn, phaseStatus } from '../phases/progress'
+import { mergedPhases, phaseStatus } from '../phases/progress'
 import type { PhaseRow } from '../phases/records'
 import { log, ofPhase, store } from '../phases/store'
 import { ensurePullRequest, updatePrBody } from '../pull-request/open'
@@ -198,7 +198,7 @@ test('a phase that was merged on GitHub isn’t missed where only its one commit
   const path = join(t.folder, 'colleague')
   execFileSync('git', ['clone', '--quiet', `file://${repository.path}`, path])
   const theirs = { ...targetOf(t.record), checkout: { path, display: path } }
-  expect(await notHere(theirs, mergesIn(t.record))).toBeNull()
+  expect(await notHere(theirs, mergedPhases(t.record))).toBeNull()
 })
 
 test('in another repository, the number of a pull request belongs to somebody else’s', async () => {

@@ -14,13 +14,13 @@ import { mustBeShown } from '../../common/approval'
 import { line } from '../../common/log'
 import { isBusy, newestRun } from '../../common/record'
 import { exclusive, no, refusedNow } from '../../common/work'
-import { afterWork, drive, takeUpTalk } from '../drives'
+import { afterWork, answerWaitingMessages, drive } from '../drives'
 import { finishStage } from '../phases/finish'
 import type { Stage06Memory } from '../phases/memory'
 import { askingTask, currentRow, phaseStatus, phaseTitle } from '../phases/progress'
 import type { LoggedEvent, PhaseApproval, PhaseRow, Stage06View, Stage06Working } from '../phases/records'
 import { syncTask } from '../phases/service'
-import { log, ofPhase, settingsNow, store, whenLoaded } from '../phases/store'
+import { log, ofPhase, onLoaded, settingsNow, store } from '../phases/store'
 import { nextTalk } from '../phases/threads'
 import { type Merged, mergePhase } from '../pull-request/merge'
 import { phaseTarget } from '../pull-request/open'
@@ -48,7 +48,7 @@ export const approvePhase = (
     if (!run) return fail('invalid_state', 'This stage has no run.')
     const talk = nextTalk(record)
     // Whoever has asked for a change doesn't want the phase merged without it, nor half of it in the next one.
-    if (talk && ((await takeUpTalk(record, 'approval')) || isBusy(record))) {
+    if (talk && ((await answerWaitingMessages(record, 'approval')) || isBusy(record))) {
       return no(
         `${taskLabel(talk.task)} has a message that its agent hasn’t answered yet. It does so now: look at that, then approve again.`,
       )
@@ -200,4 +200,4 @@ function tryAgain(record: Stage06Memory): void {
   ).unref()
 }
 
-whenLoaded(record => void takeUpApproval(record))
+onLoaded(record => void takeUpApproval(record))

@@ -10,7 +10,14 @@ import { isBusy, newestRun, pad2 } from '../../common/record'
 import { put } from '../../common/runs'
 import { oneLine } from '../../common/text'
 import { no } from '../../common/work'
-import { drive, fixDrive, hasFixesToDo, maybeStartReturned, returnDrive, takeUpTalk } from '../drives'
+import {
+  answerWaitingMessages,
+  drive,
+  fixDrive,
+  hasFixesToDo,
+  maybeStartReturned,
+  returnDrive,
+} from '../drives'
 import type { Stage06Memory } from '../phases/memory'
 import { saveOptions } from '../phases/options'
 import { askingTask, currentRow, isStuck, isUpForReview, stagePhase, waitingOf } from '../phases/progress'
@@ -18,19 +25,19 @@ import type { Stage06View } from '../phases/records'
 import { currentReturn, refreshFixes, returnFromOf, returnTasks } from '../phases/returns'
 import { noteFixTask, syncTask } from '../phases/service'
 import { log, ofPhase, store } from '../phases/store'
-import { fixKey, fixTaskKey, keyOf, readTermKey, termKey } from '../phases/terminal'
+import { fixKey, fixTaskKey, focusKey, readTermKey, termKey } from '../phases/terminal'
 import { unplannedIteration, unplannedMessage } from '../phases/unplanned'
 import { normalizeId, taskLabel } from '../tasks/ids'
 
-export type Answer = Promise<Result<Stage06View>>
+export type StageAnswer = Promise<Result<Stage06View>>
 
-export const state = (projectId: string, reload = false): Answer =>
+export const state = (projectId: string, reload = false): StageAnswer =>
   store.use(
     projectId,
     async record => {
       if (currentReturn(record) && !isBusy(record)) await refreshFixes(record)
       maybeStartReturned(record)
-      await takeUpTalk(record)
+      await answerWaitingMessages(record)
       return store.reply(record)
     },
     reload,
@@ -41,8 +48,8 @@ export const state = (projectId: string, reload = false): Answer =>
 /** Somebody clicks, or the pipeline goes on by itself. Then only a person can say that what has no fix tasks is mended. */
 const begins =
   (isAsked: boolean) =>
-  async (projectId: string): Answer => {
-    const can = await agentHere(projectId)
+  async (projectId: string): StageAnswer => {
+    const can = await checkAgentHere(projectId)
     if (!can.ok) return can
     return store.change(
       projectId,
@@ -59,7 +66,7 @@ const begins =
   }
 
 /** A run may be a colleague's: where this computer couldn't take it further, it stays as it is. */
-const agentHere = (projectId: string): Promise<Result<unknown>> =>
+const checkAgentHere = (projectId: string): Promise<Result<unknown>> =>
   store.use(projectId, async record => {
     const phase = stagePhase(record)
     const isForAgent =
@@ -85,8 +92,8 @@ function refuse(record: Stage06Memory): Result<never> | null {
   return no(`${row ? `Phase ${row.api.number}` : record.stage.name} is waiting for your approval.`)
 }
 
-export async function retry(projectId: string): Answer {
-  const can = await agentHere(projectId)
+export async function retry(projectId: string): StageAnswer {
+  const can = await checkAgentHere(projectId)
   if (!can.ok) return can
   return store.change(projectId, record => {
     const row = currentRow(record)
@@ -98,7 +105,7 @@ export async function retry(projectId: string): Answer {
     const run = newestRun(record)
     for (const phase of record.phases) {
       for (const task of phase.tasks.filter(isStuck)) {
-        intervene(record, task.apiId, 'retry', `Retried ${taskLabel(task)} (${task.status})`)
+        noteIntervention(record, task.apiId, 'retry', `Retried ${taskLabel(task)} (${task.status})`)
         if (run) log(record, run, { type: 'retry', task: task.vaskId, ...ofPhase(phase) })
         syncTask(record, task)
       }
@@ -111,7 +118,7 @@ function retryFindings(record: Stage06Memory): Result<Stage06View> {
   const run = newestRun(record)
   const returned = (run && returnFromOf(run)) ?? currentReturn(record)?.from
   for (const task of returnTasks(record, returned?.findingIds ?? []).filter(isStuck)) {
-    intervene(record, task.id, 'retry', `Retried ${nameOf(task)} (${task.status})`)
+    noteIntervention(record, task.id, 'retry', `Retried ${nameOf(task)} (${task.status})`)
     noteFixTask(record, task.id, { status: 'pending', reason: null })
   }
   return returnDrive(record)
@@ -124,7 +131,12 @@ export const nameOf = ({ name }: PhaseTask): string => oneLine(name, LONGEST_NAM
 
 type Kind = Parameters<typeof recordIntervention>[1]['kind']
 
-export const intervene = (record: Stage06Memory, taskId: string | null, kind: Kind, note: string): void =>
+export const noteIntervention = (
+  record: Stage06Memory,
+  taskId: string | null,
+  kind: Kind,
+  note: string,
+): void =>
   recordIntervention(record.project.id, {
     stageNumber: record.stage.number,
     runId: newestRun(record)?.id ?? null,
@@ -136,7 +148,7 @@ export const intervene = (record: Stage06Memory, taskId: string | null, kind: Ki
 // ── Ending ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 /** The task under way is finished first. */
-export const pause = (projectId: string): Answer =>
+export const pause = (projectId: string): StageAnswer =>
   store.use(projectId, record => {
     const run = newestRun(record)
     if (record.controller) {
@@ -158,7 +170,7 @@ async function pauseIn(record: Stage06Memory, run: Run | null, mode: PauseMode):
   if (paused?.ok) put(record, paused.data)
 }
 
-export const stop = (projectId: string): Answer =>
+export const stop = (projectId: string): StageAnswer =>
   store.use(projectId, record => {
     const run = newestRun(record)
     if (run && record.controller) log(record, run, { type: 'stop' })
@@ -169,7 +181,7 @@ export const stop = (projectId: string): Answer =>
 
 // ── Looking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const setOptions = (projectId: string, raw: unknown): Answer =>
+export const setOptions = (projectId: string, raw: unknown): StageAnswer =>
   store.use(projectId, record => {
     try {
       record.options = saveOptions(projectId, raw)
@@ -198,7 +210,7 @@ export const taskLog = (
         ? fixKey(Number(phase), fix)
         : termKey(Number(phase), normalizeId(task))
     const shown =
-      record.focus && keyOf(record.focus) === key ? (record.tracker?.lines ?? record.focusLines) : []
+      record.focus && focusKey(record.focus) === key ? (record.tracker?.lines ?? record.focusLines) : []
     if (shown.length) return ok(shown)
     return readTermKey(record, key, isFinding ? null : Number(phase)).then(ok, error =>
       fail('read_failed', messageOf(error)),

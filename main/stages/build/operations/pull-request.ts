@@ -13,27 +13,27 @@ import type { PhaseRow } from '../phases/records'
 import { log, ofPhase, settingsNow, store } from '../phases/store'
 import { pullRequestOf } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
-import { checksOf, monitor, tryReport } from '../pull-request/refresh'
+import { checksOf, monitor, tryRefreshReport } from '../pull-request/refresh'
 import { hasFailed, problemsOf } from '../pull-request/report'
-import type { Answer } from './control'
+import type { StageAnswer } from './control'
 
 const AFTER_RERUN_MS = 8000
 
 /** Refuses nothing: what can't be read is told in the view. */
-export const refreshChecks = (projectId: string): Answer =>
+export const refreshChecks = (projectId: string): StageAnswer =>
   store.use(projectId, async record => {
     // The user may have just changed the settings that a merge needs.
     record.settings = settingsNow()
     const row = currentRow(record)
     if (row?.pr && !isBusy(record)) {
-      await tryReport(record, row)
+      await tryRefreshReport(record, row)
       if (!isBusy(record)) monitor(record)
     }
     store.emit(record)
     return store.reply(record)
   })
 
-export const rerunChecks = (projectId: string): Answer =>
+export const rerunChecks = (projectId: string): StageAnswer =>
   store.use(projectId, async record => {
     const row = currentRow(record)
     const { github: repository } = record
@@ -88,7 +88,7 @@ function runningAgain(report: PullRequestReport): PullRequestReport {
   }
 }
 
-export const fixPullRequest = (projectId: string): Answer =>
+export const fixPullRequest = (projectId: string): StageAnswer =>
   store.change(projectId, record => {
     const row = currentRow(record)
     if (!row?.pr || phaseStatus(record, row) !== 'review') {

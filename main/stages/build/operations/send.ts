@@ -20,7 +20,7 @@ import {
 import { logNow, ofPhase, store } from '../phases/store'
 import { answerable, nextTalk, queued } from '../phases/threads'
 import { normalizeId, taskLabel } from '../tasks/ids'
-import { type Answer, intervene } from './control'
+import { noteIntervention, type StageAnswer } from './control'
 
 const MAX_MESSAGE = 8000
 
@@ -32,7 +32,7 @@ const NOTE = {
   comment: 'Commented on',
 } as const
 
-export async function send(projectId: string, input: Partial<TaskMessageInput> | undefined): Answer {
+export async function send(projectId: string, input: Partial<TaskMessageInput> | undefined): StageAnswer {
   const invalid = (message: string) => fail('invalid_input', message)
   const text = typeof input?.text === 'string' ? input.text.trim() : ''
   const mode = MODES.find(each => each === input?.mode)
@@ -60,7 +60,7 @@ export async function send(projectId: string, input: Partial<TaskMessageInput> |
       ...ofPhase(row),
     })
     if (!said.ok) return fail('log_failed', `Couldn’t save to the run log: ${said.error.message}`)
-    intervene(record, task.apiId, KIND[mode], `${NOTE[mode]} ${taskLabel(task)}`)
+    noteIntervention(record, task.apiId, KIND[mode], `${NOTE[mode]} ${taskLabel(task)}`)
     deliver(record, row, task, message.id)
     store.emit(record)
     return store.reply(record)

@@ -11,19 +11,19 @@ import type { Stage06Memory } from '../phases/memory'
 import { closed, stagePhase } from '../phases/progress'
 import type { PhaseRow, TaskRow } from '../phases/records'
 import { syncTask } from '../phases/service'
-import { log, ofPhase, store, workOn } from '../phases/store'
+import { log, ofPhase, store, updateWorking } from '../phases/store'
 import { phaseTarget, updatePrBody } from '../pull-request/open'
 import { normalizeId, taskLabel } from '../tasks/ids'
 import { writeTaskStatus } from '../tasks/status'
 import { recordCommit } from '../turns/commit'
 import { wasCutOff } from '../turns/finding'
-import { type Answer, intervene, nameOf } from './control'
+import { nameOf, noteIntervention, type StageAnswer } from './control'
 
 const BUSY = 'The coding agent is working on this stage. Stop it first.'
 const CLOSED = 'That task is already closed.'
 const LONGEST_SUBJECT = 100
 
-export const skip = (projectId: string, phase: number, id: string): Answer =>
+export const skip = (projectId: string, phase: number, id: string): StageAnswer =>
   store.use(projectId, async record => {
     const refused = refusedNow(record, BUSY)
     if (refused) return refused
@@ -58,7 +58,7 @@ async function skipTask(record: Stage06Memory, row: PhaseRow, task: TaskRow): Pr
     }
   }
   const kept = stashed && `Its unfinished work is in git stash: “${stashed}”.`
-  intervene(record, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
+  noteIntervention(record, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
   log(record, run, {
     type: 'task-end',
     ...ofPhase(row),
@@ -90,7 +90,7 @@ async function markSkipped(
   const run = newestRun(record)
   const label = taskLabel(task)
   const env = await getShellEnv()
-  const say = (activity: string) => workOn(record, { activity })
+  const say = (activity: string) => updateWorking(record, { activity })
   return hold(target, { env, signal, say, runId: run?.id }, async tree => {
     // Without a beginning, what lies there is the user's own.
     const stashed =
@@ -106,7 +106,7 @@ async function markSkipped(
   })
 }
 
-async function skipFinding(record: Stage06Memory, id: string): Answer {
+async function skipFinding(record: Stage06Memory, id: string): StageAnswer {
   const task = record.fixes?.tasks.find(task => task.id === id)
   if (!task) return fail('not_found', 'That fix task isn’t in the Fixes phase.')
   if (closed(task.status)) return no(CLOSED)
@@ -120,7 +120,7 @@ async function skipFinding(record: Stage06Memory, id: string): Answer {
     if (!told.ok) return told
     task.status = 'canceled'
     task.reason = reason
-    intervene(record, id, 'override', `Skipped ${nameOf(task)}`)
+    noteIntervention(record, id, 'override', `Skipped ${nameOf(task)}`)
     const run = newestRun(record)
     if (run) {
       log(record, run, {

@@ -55,7 +55,7 @@ export interface Stage06Memory extends StageRecord {
   gitTrouble: GitTrouble | null
   recovery: Recovery | null
   /** The build has stopped since what others have pushed conflicts with it. */
-  isApart: boolean
+  isInConflict: boolean
   waiting: Waiting | null
   /** A review that is put aside while a question is open. */
   reviewAfterAnswer: Waiting | null
@@ -84,7 +84,7 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
   gitError: null,
   gitTrouble: null,
   recovery: null,
-  isApart: false,
+  isInConflict: false,
   waiting: null,
   reviewAfterAnswer: null,
   live: null,

@@ -3,7 +3,7 @@
 import { fieldsOf, listOf, textOf } from '../../../../common/json'
 import type { PlannedPhase as SentPhase } from '../../../session'
 import { idOf, parseJson } from '../../common/text'
-import { toBuild } from '../plan/curate'
+import { phasesToBuild } from '../plan/curate'
 import type { PhaseFeature } from './records'
 
 export interface PlannedPhase
@@ -30,7 +30,7 @@ export function plannedPhases(text: string | null): PlannedPhase[] {
         weeks: typeof weeks === 'number' ? weeks : null,
       }
     })
-  return toBuild(phases)
+  return phasesToBuild(phases)
 }
 
 function featureOf(value: unknown): PhaseFeature[] {

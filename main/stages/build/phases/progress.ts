@@ -16,7 +16,7 @@ export const currentRow = ({ phases }: Pick<Stage06Memory, 'phases'>): PhaseRow 
 
 export const phaseTitle = ({ api }: Pick<PhaseRow, 'api'>): string => `Phase ${api.number} · ${api.name}`
 
-export const mergesIn = ({ phases }: Pick<Stage06Memory, 'phases'>): MergedPhase[] =>
+export const mergedPhases = ({ phases }: Pick<Stage06Memory, 'phases'>): MergedPhase[] =>
   phases.flatMap(({ api: { number, name, status }, mergeSha, commits, pr }) => {
     const commit = mergeSha ?? commits.at(-1)?.sha
     return status === 'merged' && commit ? { number, name, commit, isPublished: pr?.state === 'merged' } : []
@@ -63,7 +63,7 @@ export const isStuck = ({ status }: { status: TaskStatus }): boolean =>
 export const stuckTask = ({ tasks }: PhaseRow): TaskRow | null => tasks.find(isStuck) ?? null
 
 /** Why the build stands still. A task that is stuck tells it after a restart too, and on every computer. */
-export function stopOf(record: Stage06Memory): Pick<Stage06Memory, 'error' | 'recovery'> {
+export function stopReasonOf(record: Stage06Memory): Pick<Stage06Memory, 'error' | 'recovery'> {
   const { error, recovery } = record
   const row = currentRow(record)
   const task = row && stuckTask(row)

@@ -15,7 +15,15 @@ import { fold, rebuild } from './fold'
 import { blank, place, type Stage06Memory } from './memory'
 import { getOptions } from './options'
 import { plannedPhases } from './plan-file'
-import { currentRow, isUpForReview, mergesIn, phaseTitle, stagePhase, stuckTask, waitingOf } from './progress'
+import {
+  currentRow,
+  isUpForReview,
+  mergedPhases,
+  phaseTitle,
+  stagePhase,
+  stuckTask,
+  waitingOf,
+} from './progress'
 import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings, Stage06Working } from './records'
 import { readFocus } from './terminal'
 import { view } from './view'
@@ -48,14 +56,14 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     waits,
     approves,
     phase: record => currentRow(record)?.api ?? null,
-    merges: mergesIn,
+    merges: mergedPhases,
   },
 )
 
 const beginnings: ((record: Stage06Memory) => void)[] = []
 
 /** What goes on by itself once the record is known, and belongs to a folder that comes later. */
-export const whenLoaded = (begin: (record: Stage06Memory) => void): void => void beginnings.push(begin)
+export const onLoaded = (begin: (record: Stage06Memory) => void): void => void beginnings.push(begin)
 
 async function load(record: Stage06Memory): Promise<Result<unknown>> {
   const { project, checkout } = record
@@ -155,7 +163,7 @@ const NAMES = [
 ]
 
 /** What is being worked on now. */
-export function workOn(record: Stage06Memory, change: Partial<Stage06Working>): void {
+export function updateWorking(record: Stage06Memory, change: Partial<Stage06Working>): void {
   if (record.working) record.working = { ...record.working, ...change }
   store.emit(record)
 }
@@ -179,12 +187,12 @@ function waits(record: Stage06Memory): string | null {
 }
 
 /** The commit that the user sees, and that alone may be merged. */
-export const headOf = ({ report, commits }: PhaseRow): string | null =>
+export const shownCommit = ({ report, commits }: PhaseRow): string | null =>
   report?.headSha ?? commits.at(-1)?.sha ?? null
 
 function approves(record: Stage06Memory): { what: string; pieces: unknown } | null {
   if (stagePhase(record) !== 'review') return null
   const row = currentRow(record)
   if (!row) return { what: record.stage.name, pieces: record.phases.map(({ api }) => api.id) }
-  return { what: phaseTitle(row), pieces: [row.api.id, headOf(row), row.commits.length] }
+  return { what: phaseTitle(row), pieces: [row.api.id, shownCommit(row), row.commits.length] }
 }

@@ -14,7 +14,7 @@ export const termKey = (phase: number, task: string | null): string =>
 export const fixKey = (phase: number, fix: number): string => `fix:${phase}:${fix}`
 export const fixTaskKey = (id: string): string => `fixtask:${id}`
 
-export const keyOf = ({ phase, task, fix }: Focus): string =>
+export const focusKey = ({ phase, task, fix }: Focus): string =>
   fix === undefined ? termKey(phase, task) : fixKey(phase, fix)
 
 /**
@@ -49,7 +49,7 @@ export async function taskLines(record: Stage06Memory, phase: number, task: stri
 /** What the stage has worked on last, when nothing is under way. */
 export async function readFocus(record: Stage06Memory): Promise<void> {
   const fixTask = record.events.findLast(event => event.type === 'fix-task-start')
-  const key = record.focus ? keyOf(record.focus) : fixTask ? fixTaskKey(fixTask.taskId) : null
+  const key = record.focus ? focusKey(record.focus) : fixTask ? fixTaskKey(fixTask.taskId) : null
   if (!key) return
   const lines = await readTermKey(record, key, record.focus?.phase).catch(() => [])
   if (!record.tracker) record.focusLines = lines

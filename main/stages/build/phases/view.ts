@@ -10,7 +10,7 @@ import { interruptionOf } from '../../common/runs'
 import type { OwnView } from '../../common/store-types'
 import { taskLabel } from '../tasks/ids'
 import type { Stage06Memory } from './memory'
-import { currentRow, phaseStatus, stagePhase, stopOf, waitingOf } from './progress'
+import { currentRow, phaseStatus, stagePhase, stopReasonOf, waitingOf } from './progress'
 import type {
   LoopReturnView,
   PhaseRow,
@@ -75,7 +75,7 @@ const commitUrl = (record: Stage06Memory, sha: string): string | null =>
   record.github && `${webAddress(record)}/commit/${sha}`
 
 function viewStop(record: Stage06Memory): Pick<Stage06View, 'error' | 'way' | 'recovery'> {
-  const { error, recovery } = stopOf(record)
+  const { error, recovery } = stopReasonOf(record)
   return { error: error?.message ?? null, way: wayOf(error), recovery }
 }
 

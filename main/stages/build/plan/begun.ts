@@ -2,7 +2,7 @@
 
 import type { Phase } from '../../../session/records'
 import { idOf, uniqueId } from '../../common/text'
-import { changeOf } from './parse'
+import { openChangeOf } from './parse'
 import type { BasePlan, BegunPhase, CuratedPlan, PlanDecision, PlanPhase, ScopeFeature } from './records'
 
 export const begunOf = (phases: readonly Phase[]): BegunPhase[] =>
@@ -66,7 +66,7 @@ export function keepBegun(
     .map(planned => ({ ...planned, before: planned.features.length }))
     .map(planned => ({
       ...planned,
-      features: planned.features.flatMap(id => (held.has(id) ? (changeOf(id, scope, placed) ?? []) : id)),
+      features: planned.features.flatMap(id => (held.has(id) ? (openChangeOf(id, scope, placed) ?? []) : id)),
     }))
     .filter(({ features, before, name }) =>
       features.length ? true : !before && !begun.some(phase => phase.name === name),
@@ -82,7 +82,7 @@ export function keepBegun(
 }
 
 /** Why the plan can't be approved as it is: what it asks of such a phase would never be built, or built twice. */
-export const lateOf = (
+export const problemsWithBegun = (
   { phases }: Pick<CuratedPlan, 'phases'>,
   begun: readonly BegunPhase[],
   known: readonly ScopeFeature[],
@@ -100,7 +100,7 @@ export const lateOf = (
   })
 
 /** Why such an edit is refused; null: it touches nothing that is begun. */
-export function lockedBy(
+export function whyLocked(
   decision: PlanDecision,
   { phases }: Pick<CuratedPlan, 'phases'>,
   begun: readonly BegunPhase[],

@@ -10,7 +10,7 @@ import { LONGEST } from './fields'
 import type { Assumption, BasePlan, BegunPhase, Change, ScopeFeature } from './records'
 
 /** The plan whose phases the next stage builds. */
-export interface HandedOn {
+export interface HandedOnPlan {
   /** The version of the features document. */
   productVersion: number | null
   designVersion: number | null
@@ -18,14 +18,14 @@ export interface HandedOn {
 }
 
 /** By the features' names. */
-type Texts = ReadonlyMap<string, string>
+type FeatureTexts = ReadonlyMap<string, string>
 
 /**
  * One for each built feature: also where its text is the same, the design or the user may ask for something else. `known`:
  * features of the plan before that aren't in scope, with the changes that it had work for.
  */
 export function changesOf(
-  { before, now }: { before: Texts; now: Texts },
+  { before, now }: { before: FeatureTexts; now: FeatureTexts },
   scope: readonly ScopeFeature[],
   begun: readonly BegunPhase[],
   known: readonly ScopeFeature[],
@@ -67,7 +67,7 @@ export async function textsAt(
   { id, fileName, currentVersion }: Artifact,
   version: number,
   now: string,
-): Promise<Texts> {
+): Promise<FeatureTexts> {
   if (version >= currentVersion) return parseFeatureTexts(now)
   const diff = await getArtifactDiff(id, version, currentVersion)
   if (!diff.ok) throw new Error(`Couldn’t read ${fileName} v${version}: ${diff.error.message}`)
@@ -87,14 +87,14 @@ export function textBefore(now: string, text: string): string {
   return lines.flatMap(line => (/^[ -]/.test(line) ? line.slice(1) : [])).join('\n')
 }
 
-const GRANTED = {
+const GRANTED_IDS = {
   changed: 'changes-need-no-work',
   dropped: 'dropped-features-stay',
   design: 'design-needs-no-work',
 }
 
 /** An assumption that decides what isn't built, so that only a person can make it. */
-export const isGranted = ({ id }: Assumption): boolean => Object.values(GRANTED).includes(id)
+export const isGranted = ({ id }: Assumption): boolean => Object.values(GRANTED_IDS).includes(id)
 
 /** For what the plan has no work, it takes for granted that none is needed: the user confirms it, or asks for another plan. */
 export function withChanges(plan: BasePlan, changes: readonly Change[], isRedesigned = false): BasePlan {
@@ -112,11 +112,11 @@ export function withChanges(plan: BasePlan, changes: readonly Change[], isRedesi
   const isBuiltAnew = changes.some(({ id }) => planned.has(id))
   const granted: Assumption[] = [
     {
-      id: GRANTED.design,
+      id: GRANTED_IDS.design,
       text: isRedesigned && !isBuiltAnew ? 'What was changed in the design needs no more work.' : '',
     },
-    { id: GRANTED.changed, text: changed && `What was changed in ${changed} needs no more work.` },
-    { id: GRANTED.dropped, text: dropped && `What is built of ${dropped} stays in the product.` },
+    { id: GRANTED_IDS.changed, text: changed && `What was changed in ${changed} needs no more work.` },
+    { id: GRANTED_IDS.dropped, text: dropped && `What is built of ${dropped} stays in the product.` },
   ]
   return {
     ...plan,

@@ -11,7 +11,7 @@ export function applyDecisions(
 ): CuratedPlan {
   const { summary, team, checkpoints, stack, estimates } = base
   const yes = confirmedAfter(decisions, confirmed)
-  const phases = inWeeks(decisions.reduce(decided, base.phases.map(asPlanned)))
+  const phases = inWeeks(decisions.reduce(applyDecision, base.phases.map(asPlanned)))
   const planned = new Set(phases.flatMap(({ features }) => features))
   return {
     summary,
@@ -45,7 +45,7 @@ const asPlanned = (phase: BasePlan['phases'][number]): CuratedPhase => ({
   edited: false,
 })
 
-function decided(phases: CuratedPhase[], decision: PlanDecision): CuratedPhase[] {
+function applyDecision(phases: CuratedPhase[], decision: PlanDecision): CuratedPhase[] {
   if (decision.kind === 'assumption') return phases
   const isMeant = ({ number }: CuratedPhase) => number === decision.phase
   if (decision.kind === 'phase') {
@@ -72,7 +72,7 @@ function inWeeks(phases: readonly CuratedPhase[]): CuratedPhase[] {
 }
 
 /** A phase without features has nothing to build: its agent would find no task, and hold up those behind it. */
-export function toBuild<P extends { features: readonly unknown[] }>(phases: readonly P[]): P[] {
+export function phasesToBuild<P extends { features: readonly unknown[] }>(phases: readonly P[]): P[] {
   const filled = phases.filter(({ features }) => features.length)
   return filled.length ? filled : [...phases]
 }

@@ -34,7 +34,7 @@ import {
   featuresDoc,
   featuresOf,
   fold,
-  isFromNewest,
+  isOfNewestFeatures,
   phaseOf,
   place,
   planOf,
@@ -43,7 +43,7 @@ import {
   waits,
 } from './memory'
 import { parsePlan } from './parse'
-import { begunPhases, handOn, tooLate } from './phases'
+import { begunPhases, handOnPlan, whyNotApprovable } from './phases'
 import { PLAN_FILE, renderPlanJson } from './plan-file'
 import { generatePrompt, type Planning, planIteration, planProtocol } from './prompts'
 import type { BegunPhase, Change, CuratedPlan } from './records'
@@ -75,14 +75,14 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   loaded(record) {
     resume(record)
     if (phaseOf(record) === 'review') record.error ??= stoppedBeforeReview(record)
-    void handOnLate(record)
+    void handOnIfMissing(record)
   },
   view,
   waits,
   approves,
   approvedFiles: async record => [
     ...(record.buildPlan ? [await fileOf(DOCUMENT_PATH, record.buildPlan)] : []),
-    ...(isFromNewest(record) ? planFiles(record).filter(({ path }) => path === PLAN_FILE) : []),
+    ...(isOfNewestFeatures(record) ? planFiles(record).filter(({ path }) => path === PLAN_FILE) : []),
   ],
 })
 
@@ -92,20 +92,20 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   async work(record, drive, tree) {
     const { run, say, signal } = drive
     await settle(record)
-    if (record.isDue) await generate(record, drive, tree)
+    if (record.isPlanDue) await generate(record, drive, tree)
     say(`Saving ${DOCUMENT}…`)
     await savePlan(record, run, `Run #${run.number}`)
     say('Committing…')
     // The stage's branch tells of a commit that fails, and the next one takes it along.
     const wording = { ...generationMessage(record), run }
     await commitFiles(targetOf(record), wording, planFiles(record), { isMade: true }).catch(() => {})
-    const holdReasons = [...holdReasonsOf(record), ...(await tooLate(record))]
+    const holdReasons = [...holdReasonsOf(record), ...(await whyNotApprovable(record))]
     await store.seeOwnCommits(record)
     const isHeld = holdReasons.length > 0 || record.ownCommits.length > 0
     if (record.stage.gateMode !== 'approval' && !isHeld && !signal.aborted) {
       // The next stage begins as soon as the gate opens.
       say('Creating the build phases…')
-      store.log(record, run, (await handOn(record, run)).lines)
+      store.log(record, run, (await handOnPlan(record, run)).lines)
     }
     const outputs = ownVersions(record.stage.number, [record.buildPlan])
     await finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs, holdReasons })
@@ -117,28 +117,28 @@ async function readBegun(record: Stage05Memory): Promise<void> {
   record.begun = await begunPhases(record.project.id).catch(() => record.begun)
 }
 
-const late = new WeakMap<Stage05Memory, Promise<void>>()
+const handingOn = new WeakMap<Stage05Memory, Promise<void>>()
 
 /**
  * The application ended right behind the approval, or the service was away: without its phases the next stage can't begin.
  * Nobody has asked for it, so a failure says nothing, and the next to look at the stage tries again.
  */
-export function handOnLate(record: Stage05Memory): Promise<void> {
+export function handOnIfMissing(record: Stage05Memory): Promise<void> {
   const run = newestRun(record)
   const isWanted =
     record.base &&
-    !record.phasesTaken &&
+    !record.isHandedOn &&
     isStageDone(record.stage) &&
     !record.stage.carried &&
     !elsewhereOf(record)
   if (!run || !isWanted) return Promise.resolve()
   const sending = async () => {
-    const { taken, lines } = await handOn(record, run)
+    const { taken, lines } = await handOnPlan(record, run)
     if (taken) store.log(record, run, lines)
-    late.delete(record)
+    handingOn.delete(record)
   }
-  const sent = late.get(record) ?? inWorkspace(record.workspaceId, () => inDrive(null, sending))
-  late.set(record, sent)
+  const sent = handingOn.get(record) ?? inWorkspace(record.workspaceId, () => inDrive(null, sending))
+  handingOn.set(record, sent)
   return sent
 }
 
@@ -159,7 +159,7 @@ async function generate(record: Stage05Memory, drive: Drive, tree: Tree): Promis
   const begun = await begunPhases(record.project.id)
   const basis = await basisOf(record.project)
   const changes = product ? await changesSince(record, product, begun) : []
-  const builtFrom = record.handedOn?.designVersion
+  const builtFrom = record.handedOnPlan?.designVersion
   const isRedesigned = Boolean(changes.length && design && builtFrom && design.version > builtFrom)
   const scope = [...record.scope, ...changes]
   await orOnceMore(
@@ -178,7 +178,11 @@ async function generate(record: Stage05Memory, drive: Drive, tree: Tree): Promis
       if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
       const read = parsePlan(text, scope, begun.length)
       if (!read) throw unreadable(PLAN_FILE, text, 'a build plan')
-      const plan = withChanges(keepBegun(read, begun, scope, record.handedOn?.extra), changes, isRedesigned)
+      const plan = withChanges(
+        keepBegun(read, begun, scope, record.handedOnPlan?.extra),
+        changes,
+        isRedesigned,
+      )
       store.log(record, drive.run, [line.event({ type: 'plan', plan })])
       // What the agent has written there is nobody's edit of the plan.
       for (const { path, content } of planFiles(record)) {
@@ -190,7 +194,7 @@ async function generate(record: Stage05Memory, drive: Drive, tree: Tree): Promis
 
 /** The next stage builds what it was handed on: what has another text since, and is begun, isn't built as it reads now. */
 async function changesSince(
-  { product, scope, handedOn }: Stage05Memory,
+  { product, scope, handedOnPlan: handedOn }: Stage05Memory,
   { content, version }: DocumentText,
   begun: readonly BegunPhase[],
 ): Promise<Change[]> {
@@ -225,7 +229,7 @@ function askForPlan(
     ...known,
     features: record.scope,
     current: planOf(record),
-    feedback: record.asked?.feedback ?? null,
+    feedback: record.newestRequest?.feedback ?? null,
     files: readable.filter(path => existsSync(join(tree.path, path))),
     stages: record.project.stages,
     premise: record.project.premise || record.project.description,
@@ -265,14 +269,14 @@ export function unplannedOf(record: Stage05Memory): string[] {
   )
 }
 
-export const sizeOf = ({ phases, weeks }: CuratedPlan): string => `${phases.length} phases, ${weeks} weeks`
+export const planSize = ({ phases, weeks }: CuratedPlan): string => `${phases.length} phases, ${weeks} weeks`
 
 function generationMessage(record: Stage05Memory): { subject: string; body: string | null } {
   const plan = planOf(record)
-  const verb = record.plans > 1 ? 'regenerate' : 'plan'
+  const verb = record.planCount > 1 ? 'regenerate' : 'plan'
   return {
-    subject: `docs(stage-${pad2(record.stage.number)}): ${verb} the build phases (${plan ? sizeOf(plan) : ''})`,
-    body: record.asked?.feedback ?? null,
+    subject: `docs(stage-${pad2(record.stage.number)}): ${verb} the build phases (${plan ? planSize(plan) : ''})`,
+    body: record.newestRequest?.feedback ?? null,
   }
 }
 

@@ -17,7 +17,7 @@ import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { isBusy, ownFile, type StageRecord } from '../../common/record'
 import type { OwnView } from '../../common/store-types'
 import { featuresDocTitle, featuresDocument } from '../../definition'
-import type { HandedOn } from './changes'
+import type { HandedOnPlan } from './changes'
 import { applyDecisions, confirmedAfter } from './curate'
 import { renderBuildPlan } from './document'
 import type {
@@ -53,18 +53,18 @@ export interface Stage05Memory extends WithActivity {
   /** The note on the approval. */
   note: string | null
   /** What the newest plan was asked for with, and whether that plan is still to come. */
-  asked: Asked | null
-  isDue: boolean
+  newestRequest: PlanInputs | null
+  isPlanDue: boolean
   /** What the plan was made from, and by which model. */
-  origin: { inputs: Asked | null; model: string | null }
-  plans: number
+  origin: { inputs: PlanInputs | null; model: string | null }
+  planCount: number
   /** The service has the phases of the plan as it stands. */
-  phasesTaken: boolean
+  isHandedOn: boolean
   /** The newest plan that the service has got. */
-  handedOn: HandedOn | null
+  handedOnPlan: HandedOnPlan | null
 }
 
-interface Asked {
+interface PlanInputs {
   feedback: string | null
   productVersion: number | null
   designVersion: number | null
@@ -87,12 +87,12 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
   decisions: [],
   savedDecisions: 0,
   note: null,
-  asked: null,
-  isDue: false,
+  newestRequest: null,
+  isPlanDue: false,
   origin: { inputs: null, model: null },
-  plans: 0,
-  phasesTaken: false,
-  handedOn: null,
+  planCount: 0,
+  isHandedOn: false,
+  handedOnPlan: null,
 })
 
 export const DOCUMENT = 'Build-plan.md'
@@ -122,8 +122,8 @@ export function fold(record: Stage05Memory, line: LogLine): void {
 
 const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> = {
   inputs(record, { type, ...asked }) {
-    record.asked = asked as unknown as Asked
-    record.isDue = true
+    record.newestRequest = asked as unknown as PlanInputs
+    record.isPlanDue = true
   },
   plan(record, { plan }) {
     const base = plan as BasePlan
@@ -133,17 +133,17 @@ const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> =
       confirmed.has(id) && before.get(id) === text
     record.carried = new Set(base.assumptions.filter(isSame).map(({ id }) => id))
     record.base = base
-    record.origin = { inputs: record.asked, model: record.model }
+    record.origin = { inputs: record.newestRequest, model: record.model }
     record.decisions = []
     record.savedDecisions = 0
     record.note = null
-    record.isDue = false
-    record.plans++
-    record.phasesTaken = false
+    record.isPlanDue = false
+    record.planCount++
+    record.isHandedOn = false
   },
   decision(record, { decision }) {
     record.decisions.push(decision as PlanDecision)
-    record.phasesTaken = false
+    record.isHandedOn = false
   },
   artifact(record) {
     record.savedDecisions = record.decisions.length
@@ -152,10 +152,10 @@ const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> =
     record.note = typeof note === 'string' ? note : null
   },
   phases(record, { created }) {
-    record.phasesTaken = Number(created) > 0
-    if (!record.phasesTaken) return
+    record.isHandedOn = Number(created) > 0
+    if (!record.isHandedOn) return
     const { productVersion = null, designVersion = null } = record.origin.inputs ?? {}
-    record.handedOn = { productVersion, designVersion, extra: record.base?.extra ?? [] }
+    record.handedOnPlan = { productVersion, designVersion, extra: record.base?.extra ?? [] }
   },
 }
 
@@ -174,7 +174,7 @@ export const featuresDoc = (record: Stage05Memory): string =>
   featuresDocTitle(record.product, record.featuresStage ?? { artifactName: '' })
 
 /** What must stand in a phase. */
-const toPlan = ({ scope, base }: Stage05Memory): ScopeFeature[] =>
+const mustBePlanned = ({ scope, base }: Stage05Memory): ScopeFeature[] =>
   scope.length ? scope : (base?.extra ?? [])
 
 export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
@@ -185,7 +185,8 @@ export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
 export function planOf(record: Stage05Memory): CuratedPlan | null {
   const { base, decisions, carried, buildPlan } = record
   if (!base) return null
-  const after = (count: number) => applyDecisions(base, decisions.slice(0, count), carried, toPlan(record))
+  const after = (count: number) =>
+    applyDecisions(base, decisions.slice(0, count), carried, mustBePlanned(record))
   const newest = after(decisions.length)
   if (!isStageDone(record.stage)) return newest
   const known = approvedPlans.get(record)
@@ -221,7 +222,7 @@ function asApproved(
   return newest
 }
 
-export const versionsOf = ({ product, design, spec }: Stage05Memory): Omit<Asked, 'feedback'> => ({
+export const versionsOf = ({ product, design, spec }: Stage05Memory): Omit<PlanInputs, 'feedback'> => ({
   productVersion: product?.currentVersion ?? null,
   designVersion: design?.currentVersion ?? null,
   specVersion: product ? null : (spec?.currentVersion ?? null),
@@ -239,7 +240,7 @@ function inputsOf(record: Stage05Memory): string[] {
 }
 
 /** Since then, the features to plan may have changed. */
-export const isFromNewest = (record: Stage05Memory): boolean =>
+export const isOfNewestFeatures = (record: Stage05Memory): boolean =>
   record.origin.inputs?.productVersion === versionsOf(record).productVersion
 
 /** The document as the plan stands now. */

@@ -16,21 +16,21 @@ import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { plural } from '../../common/text'
 import { refusedNow } from '../../common/work'
-import { lockedBy } from './begun'
+import { whyLocked } from './begun'
 import { describe } from './curate'
-import { driver, handOnLate, planFiles, savePlan, sizeOf, store, unplannedOf } from './driver'
+import { driver, handOnIfMissing, planFiles, planSize, savePlan, store, unplannedOf } from './driver'
 import { cleanDecision } from './fields'
 import {
   DOCUMENT,
   featuresDoc,
   featuresOf,
-  isFromNewest,
+  isOfNewestFeatures,
   phaseOf,
   planOf,
   type Stage05Memory,
   versionsOf,
 } from './memory'
-import { handOn, tooLate } from './phases'
+import { handOnPlan, whyNotApprovable } from './phases'
 import type { CuratedPlan, PlanDecision, Stage05View } from './records'
 
 type Answer = Promise<Result<Stage05View>>
@@ -120,11 +120,11 @@ function workOf(record: Stage05Memory, feedback: string | null) {
 
 const retry = (projectId: string): Answer =>
   store.change(projectId, record => {
-    const feedback = record.asked?.feedback ?? null
+    const feedback = record.newestRequest?.feedback ?? null
     if (record.step) return takeStep(driver, record, record.step, workOf(record, feedback))
     const stopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
     // Only the end is missing, and no agent is needed for that.
-    if (stopped && !record.isDue && isFromNewest(record)) {
+    if (stopped && !record.isPlanDue && isOfNewestFeatures(record)) {
       return takeStep(
         driver,
         record,
@@ -154,7 +154,7 @@ async function decide(projectId: string, raw: unknown): Answer {
     if (phaseOf(record) !== 'review') return fail('invalid_state', 'The plan can’t be changed at this point.')
     const plan = planOf(record)
     if (!newestRun(record) || !plan) return NO_PLAN
-    const locked = lockedBy(decision, plan, record.begun, featuresOf(record))
+    const locked = whyLocked(decision, plan, record.begun, featuresOf(record))
     if (locked) return fail('invalid_state', locked)
     return refuseMissing(record, plan, decision) ?? curate(store, record, decision, curation)
   })
@@ -212,7 +212,7 @@ const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =
     }
     return approve(store, record, mark, {
       body: () => approvalOf(record, run, plan, textOf(note)),
-      approved: async () => store.log(record, run, (await handOn(record, run)).lines),
+      approved: async () => store.log(record, run, (await handOnPlan(record, run)).lines),
     })
   })
 
@@ -222,14 +222,14 @@ async function approvalOf(
   plan: CuratedPlan,
   note: string | null,
 ): Promise<Result<Approval>> {
-  const [late] = await tooLate(record)
+  const [late] = await whyNotApprovable(record)
   if (late) return fail('unplanned', late)
   await settle(record)
   if (note !== record.note) store.log(record, run, [line.event({ type: 'note', note })])
   const open = textsOf(plan, false)
   await savePlan(record, run, open.length ? 'As approved, with unconfirmed assumptions' : 'As approved')
   if (record.checkout) {
-    const what = `${DOCUMENT} v${record.buildPlan?.currentVersion ?? 1} for approval (${sizeOf(plan)})`
+    const what = `${DOCUMENT} v${record.buildPlan?.currentVersion ?? 1} for approval (${planSize(plan)})`
     const subject = `docs(stage-${pad2(record.stage.number)}): ${what}`
     const body = [open.length && `${plural(open.length, 'unconfirmed assumption')}.`, note]
     await commitFiles(
@@ -267,7 +267,7 @@ async function beginPlan(projectId: string): Answer {
 /** Before a later stage begins. */
 async function settlePlan(projectId: string): Promise<string | null> {
   const missing = await store.driver.settle?.(projectId)
-  await store.use(projectId, async record => ok(await handOnLate(record)))
+  await store.use(projectId, async record => ok(await handOnIfMissing(record)))
   return missing ?? null
 }
 

@@ -15,7 +15,7 @@ const LABEL = /^(?:phase|fase)\s*\d+\s*[·:.\-–—]\s*/i
 export function parsePlan(text: string, scope: readonly ScopeFeature[], begun = 0): BasePlan | null {
   const file = parseJson(text)
   if (!isObject(file) || !Array.isArray(file.phases)) return null
-  const { place, extra } = places(scope)
+  const { place, extra } = featurePlacer(scope)
   const phases = file.phases.slice(0, begun + MAX_PHASES).flatMap((raw): Omit<PlanPhase, 'number'>[] => {
     if (!isObject(raw)) return []
     const fields = cleanFields({
@@ -42,7 +42,7 @@ export function parsePlan(text: string, scope: readonly ScopeFeature[], begun = 
 }
 
 /** `place` gives the id of a feature the first time that the plan names it. */
-function places(scope: readonly ScopeFeature[]) {
+function featurePlacer(scope: readonly ScopeFeature[]) {
   const extra: ScopeFeature[] = []
   const placed = new Set<string>()
   function resolve(raw: unknown): string | null {
@@ -67,7 +67,7 @@ function places(scope: readonly ScopeFeature[]) {
   }
   const place = (raw: unknown): string[] => {
     const named = resolve(raw)
-    const id = named && placed.has(named) ? changeOf(named, scope, placed) : named
+    const id = named && placed.has(named) ? openChangeOf(named, scope, placed) : named
     if (!id) return []
     placed.add(id)
     return [id]
@@ -76,7 +76,7 @@ function places(scope: readonly ScopeFeature[]) {
 }
 
 /** A built feature that reads otherwise now, and stands in a later phase as well, is meant as it reads now. */
-export const changeOf = (
+export const openChangeOf = (
   id: string,
   scope: readonly ScopeFeature[],
   placed: ReadonlySet<string>,

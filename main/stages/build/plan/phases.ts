@@ -7,19 +7,19 @@ import { createPhases, listPhases, type PlannedPhase, replacePhases } from '../.
 import type { Phase, Run } from '../../../session/records'
 import { line } from '../../common/log'
 import { plural } from '../../common/text'
-import { begunOf, lateOf } from './begun'
-import { nameOf, toBuild } from './curate'
+import { begunOf, problemsWithBegun } from './begun'
+import { nameOf, phasesToBuild } from './curate'
 import { featuresOf, planOf, type Stage05Memory } from './memory'
 import type { BegunPhase, CuratedPlan } from './records'
 
-interface Taken {
+interface SentPhases {
   /** How many phases the service has now. */
   created: number
   note: string | null
 }
 
 /** Never fails: the lines for the log tell how it went. */
-export async function handOn(
+export async function handOnPlan(
   record: Stage05Memory,
   run: Run,
 ): Promise<{ taken: boolean; lines: ReturnType<typeof line.event>[] }> {
@@ -36,7 +36,7 @@ export async function handOn(
   }
 }
 
-async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Taken> {
+async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<SentPhases> {
   const failed = (what: string, { message }: { message: string }) => ({
     created: 0,
     note: `Couldn’t ${what} phases: ${message}`,
@@ -45,18 +45,20 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Tak
   if (!listed.ok) return failed('read the project’s', listed.error)
   const before = listed.data.filter(({ kind }) => kind === null)
   const features = featuresOf(record)
-  const phases = toBuild(plan.phases).map(({ number, name, weeks, features: ids, exitCriteria, risks }) => ({
-    number,
-    name,
-    weeks,
-    features: ids.map(id => nameOf(id, features)),
-    exitCriteria,
-    risks,
-  }))
+  const phases = phasesToBuild(plan.phases).map(
+    ({ number, name, weeks, features: ids, exitCriteria, risks }) => ({
+      number,
+      name,
+      weeks,
+      features: ids.map(id => nameOf(id, features)),
+      exitCriteria,
+      risks,
+    }),
+  )
   // The phases may have arrived before the application could note it. Sent anew, they would be others, and lose their
   // tasks. When all are built, the service has to hear that there is nothing more to build.
   const isBuilt = before.every(({ status }) => status === 'merged')
-  if (!isBuilt && isDeepStrictEqual(toBuild(before).map(asPlanned), phases)) {
+  if (!isBuilt && isDeepStrictEqual(phasesToBuild(before).map(asPlanned), phases)) {
     return { created: phases.length, note: null }
   }
   const sent = await (before.length ? replacePhases : createPhases)(record.project.id, { phases })
@@ -77,14 +79,14 @@ export async function begunPhases(projectId: string): Promise<BegunPhase[]> {
 }
 
 /** Why the plan can't be approved as it is. */
-export async function tooLate(record: Stage05Memory): Promise<string[]> {
+export async function whyNotApprovable(record: Stage05Memory): Promise<string[]> {
   try {
     record.begun = await begunPhases(record.project.id)
   } catch (error) {
     return [messageOf(error)]
   }
   const plan = planOf(record)
-  return plan ? lateOf(plan, record.begun, featuresOf(record)) : []
+  return plan ? problemsWithBegun(plan, record.begun, featuresOf(record)) : []
 }
 
 const asPlanned = ({ number, name, weeks, features, exitCriteria, risks }: Phase): PlannedPhase => ({

@@ -30,7 +30,7 @@ const oneOf = (patterns: readonly RegExp[]) => (line: string) => patterns.some(p
 const isFailure = oneOf(FAILURES)
 const isSummary = oneOf(SUMMARIES)
 
-export function cut(text: string): string {
+export function excerptLine(text: string): string {
   const clean = redact(text)
   return shortened(clean, LONGEST_LINE)
 }
@@ -60,9 +60,9 @@ export function failureExcerpt(log: string): TrackerLine[] | null {
   const summary = end < 0 ? lines.slice(start + BODY_LINES).findLast(isSummary) : body[end]
   const [first = '', ...rest] = end < 0 ? body : body.slice(0, end)
   return [
-    { kind: 'err', text: cut(first.trim()) },
-    ...rest.map((line): TrackerLine => ({ kind: 'tool', text: cut(line.replace(/^\s{0,2}/, '  ')) })),
-    ...(summary ? [{ kind: 'text', text: cut(`  ${summary.trim()}`) } as const] : []),
+    { kind: 'err', text: excerptLine(first.trim()) },
+    ...rest.map((line): TrackerLine => ({ kind: 'tool', text: excerptLine(line.replace(/^\s{0,2}/, '  ')) })),
+    ...(summary ? [{ kind: 'text', text: excerptLine(`  ${summary.trim()}`) } as const] : []),
   ]
 }
 
@@ -82,8 +82,8 @@ export function outputExcerpt({ title, summary, text }: github.CheckRun['output'
   const [first, ...rest] = lines.slice(0, BODY_LINES)
   if (!first) return null
   return [
-    { kind: 'err', text: cut(first) },
-    ...rest.map((line): TrackerLine => ({ kind: 'tool', text: cut(`  ${line}`) })),
+    { kind: 'err', text: excerptLine(first) },
+    ...rest.map((line): TrackerLine => ({ kind: 'tool', text: excerptLine(`  ${line}`) })),
   ]
 }
 

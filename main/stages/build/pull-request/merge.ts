@@ -19,7 +19,7 @@ import { used } from '../../../integrations'
 import type { Run } from '../../../session/records'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, Stage06Event } from '../phases/records'
-import { log, ofPhase, store, workOn } from '../phases/store'
+import { log, ofPhase, store, updateWorking } from '../phases/store'
 import { ensurePullRequest, phaseTarget, pushAll } from './open'
 import type { PullRequestReport } from './records'
 import { refreshReport } from './refresh'
@@ -89,7 +89,7 @@ async function mergeOnGitHub(
   const report = await refreshReport(record, row)
   if (!report || !row.pr) return refuse('This phase has no pull request.')
   const { number, state, headSha } = report
-  workOn(record, { activity: `Merging PR #${number}…` })
+  updateWorking(record, { activity: `Merging PR #${number}…` })
   const refused = refusalOf(record, row, report)
   if (refused) return refused
   const shown = seen()
@@ -188,7 +188,7 @@ async function mergeNow(
 /** The phase is merged, whatever becomes of it. */
 async function settleCheckout(record: Stage06Memory, row: PhaseRow): Promise<void> {
   if (!record.checkout) return
-  workOn(record, { activity: `Updating ${record.base} in ${record.checkout.display}…` })
+  updateWorking(record, { activity: `Updating ${record.base} in ${record.checkout.display}…` })
   const gitError = await settleMergedPhase(phaseTarget(record, row)).catch(messageOf)
   record.gitError = gitError
   record.gitTrouble = null
@@ -208,7 +208,7 @@ async function mergeHere(
       `This phase has no pull request and ${OS.thisDevice} has no checkout of the project to merge it from.`,
     )
   }
-  workOn(record, { activity: `Merging ${row.branch}…` })
+  updateWorking(record, { activity: `Merging ${row.branch}…` })
   await noteOthers(record, record.checkout, run, row)
   await store.seeOwnCommits(record, false)
   const shown = seen()

@@ -43,7 +43,7 @@ export async function pullRequestOf(
   row: PhaseRow,
 ): Promise<PhaseRow['pr']> {
   const { pr, branch } = row
-  if (!pr || !repository || comparison(repository, pr)) return pr
+  if (!pr || !repository || isInRepository(repository, pr)) return pr
   const pull = await github.getPullRequest(repository, pr.number)
   if (!pull.ok && pull.error.code !== 'not_found') throw new Error(pull.error.message)
   if (pull.ok && pull.data.headRef === branch) return pr
@@ -55,7 +55,7 @@ export async function pullRequestOf(
   return null
 }
 
-const comparison = (repository: string, { url }: NonNullable<PhaseRow['pr']>): boolean =>
+const isInRepository = (repository: string, { url }: NonNullable<PhaseRow['pr']>): boolean =>
   url.toLowerCase().startsWith(`https://${GITHUB_HOST}/${repository}/`.toLowerCase())
 
 /** Never fails, and never holds up the build: what went wrong stands in `gitError`, and the next call tries again. */

@@ -8,7 +8,7 @@ import { plural } from '../../common/text'
 import type { Stage06Memory } from '../phases/memory'
 import { currentRow, phaseStatus, waitingOf } from '../phases/progress'
 import type { ChecksSummary, PhaseRow } from '../phases/records'
-import { headOf, store, whenLoaded } from '../phases/store'
+import { onLoaded, shownCommit, store } from '../phases/store'
 import { forgetGitError, noteGitError, phaseTarget, pullRequestOf } from './open'
 import type { CiSummary, PullRequestReport } from './records'
 import { buildReport } from './report'
@@ -25,7 +25,7 @@ export async function refreshReport(record: Stage06Memory, row: PhaseRow): Promi
     conflicts: async () => (record.checkout && row.branch ? phaseConflicts(phaseTarget(record, row)) : null),
   })
   const { draft, state, ci, checkedAt, headSha } = report
-  const isNew = headSha !== headOf(row)
+  const isNew = headSha !== shownCommit(row)
   row.report = report
   row.checks = checksOf(ci, checkedAt)
   row.pr.draft = draft
@@ -37,7 +37,7 @@ export async function refreshReport(record: Stage06Memory, row: PhaseRow): Promi
 }
 
 /** The same, where a failure is only shown. */
-export async function tryReport(record: Stage06Memory, row: PhaseRow): Promise<void> {
+export async function tryRefreshReport(record: Stage06Memory, row: PhaseRow): Promise<void> {
   await refreshReport(record, row).catch(error => {
     noteGitError(record, `${NOT_READ} #${row.pr?.number}: ${messageOf(error)}`, 'read')
   })
@@ -71,7 +71,7 @@ const WATCH_IDLE_MS = 120_000
 const AFTER_LOAD_MS = 500
 
 /** Looks at the current phase's pull request after so long, and then again and again. There is one such plan at most. */
-export function monitor(record: Stage06Memory, delayMs = paceOf(record)): void {
+export function monitor(record: Stage06Memory, delayMs = watchIntervalOf(record)): void {
   clearTimeout(record.monitor ?? undefined)
   record.monitor = null
   if (!isWatched(record)) return
@@ -81,7 +81,7 @@ export function monitor(record: Stage06Memory, delayMs = paceOf(record)): void {
     const row = currentRow(record)
     // Work plans the next look when it ends.
     if (!row || isBusy(record)) return
-    await tryReport(record, row)
+    await tryRefreshReport(record, row)
     // Somebody else has planned one meanwhile, or the record isn't needed any more.
     if (record.monitor !== timer) return
     store.emit(record)
@@ -97,7 +97,7 @@ function isWatched(record: Stage06Memory): boolean {
   return row.finishedAt !== null || !waitingOf(record)
 }
 
-function paceOf(record: Stage06Memory): number {
+function watchIntervalOf(record: Stage06Memory): number {
   const report = currentRow(record)?.report
   if (report?.ci.ending) return WATCH_ENDING_MS
   const isSettled =
@@ -105,4 +105,4 @@ function paceOf(record: Stage06Memory): number {
   return isSettled ? WATCH_IDLE_MS : WATCH_BUSY_MS
 }
 
-whenLoaded(record => monitor(record, AFTER_LOAD_MS))
+onLoaded(record => monitor(record, AFTER_LOAD_MS))

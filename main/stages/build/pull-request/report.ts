@@ -4,7 +4,7 @@
 import { mayPass } from '../../../core/may-pass'
 import { github, type PhaseConflicts } from '../../../git'
 import { plural } from '../../common/text'
-import { cut, excerptFor } from './excerpt'
+import { excerptFor, excerptLine } from './excerpt'
 import type { CheckEntry, CheckState, CiSummary, PullRequestReport } from './records'
 
 interface ReportInput {
@@ -149,7 +149,7 @@ function statusOf({ context, state: word, description, url }: github.CommitStatu
     state,
     durationMs: null,
     url,
-    excerpt: state === 'failed' && description ? [{ kind: 'err', text: cut(description) }] : null,
+    excerpt: state === 'failed' && description ? [{ kind: 'err', text: excerptLine(description) }] : null,
     actions: false,
   }
 }
@@ -166,7 +166,7 @@ const brokenRun = ({ id, name, htmlUrl, path }: github.WorkflowRunInfo): CheckEn
   state: 'failed',
   durationMs: null,
   url: htmlUrl,
-  excerpt: [{ kind: 'err', text: cut(`GitHub couldn’t start the workflow ${path ?? name}.`) }],
+  excerpt: [{ kind: 'err', text: excerptLine(`GitHub couldn’t start the workflow ${path ?? name}.`) }],
   actions: false,
 })
 

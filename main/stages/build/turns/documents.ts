@@ -4,7 +4,7 @@ import { stageOfKind } from '../../../../common/stage-kinds'
 import type { IntegrationKit } from '../../../agents'
 import { featuresDocPaths, readInside } from '../../../git'
 import type { Project } from '../../../session/records'
-import type { Known } from '../agent/sections'
+import type { ProductFacts } from '../agent/sections'
 import { planIteration } from '../plan/prompts'
 import type { DesignFacts } from '../tasks/records'
 
@@ -24,27 +24,27 @@ interface Documents {
 }
 
 /** Those of the paths that an agent can read. */
-export async function readable(checkout: string, paths: readonly string[]): Promise<string[]> {
+export async function readablePaths(checkout: string, paths: readonly string[]): Promise<string[]> {
   const texts = await Promise.all(paths.map(path => readInside(checkout, path).catch(() => null)))
   return paths.filter((_, at) => texts[at] !== null)
 }
 
 export async function documentsIn(checkout: string, { stages }: Pick<Project, 'stages'>): Promise<Documents> {
   const places = featuresDocPaths(stageOfKind(stages, 'features') ?? { artifactName: '' })
-  const features = (await readable(checkout, places))[0] ?? places[0]!
+  const features = (await readablePaths(checkout, places))[0] ?? places[0]!
   const documents = [
     `${SPECS}/SPEC.md`,
     features,
     ...['DESIGN.md', 'architecture.md', 'Build-plan.md'].map(name => `${SPECS}/${name}`),
     SCREENS,
   ]
-  const files = await readable(checkout, documents)
-  const [logo] = await readable(checkout, [LOGO])
+  const files = await readablePaths(checkout, documents)
+  const [logo] = await readablePaths(checkout, [LOGO])
   return { files, features, screens: files.includes(SCREENS), brand: logo !== undefined }
 }
 
 /** What whoever plans or builds has to respect. */
-export const knownOf = ({ brand }: Documents, project: Project): Known => ({
+export const productFactsOf = ({ brand }: Documents, project: Project): ProductFacts => ({
   brand,
   isLive: planIteration(project) !== null,
 })

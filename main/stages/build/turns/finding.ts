@@ -14,7 +14,7 @@ import type { Stage06Memory } from '../phases/memory'
 import type { FixOutcome } from '../phases/records'
 import { returnSource } from '../phases/returns'
 import { noteFixTask, patchCost } from '../phases/service'
-import { log, workOn } from '../phases/store'
+import { log, updateWorking } from '../phases/store'
 import { fixTaskKey } from '../phases/terminal'
 import { documentsIn } from './documents'
 import { inTerminal, withTerminal } from './frame'
@@ -51,7 +51,7 @@ export async function fixTask(
   const made = since && (await fixSince(targetOf(record), taskId, since, env))
   const scene = { key: fixTaskKey(taskId), focus: null }
   return withTerminal(record, drive, tree, scene, async tracker => {
-    workOn(record, { task: null, planning: false, fixing: true, activity: `Reading “${label}”…` })
+    updateWorking(record, { task: null, planning: false, fixing: true, activity: `Reading “${label}”…` })
     noteFixTask(record, taskId, { status: 'in_progress', reason: null })
     log(record, run, { type: 'fix-task-start', taskId, findingId, name })
     let costUsd = 0
@@ -116,7 +116,7 @@ export async function fixTask(
       return end(outcome, reason)
     }
     const { subject, changed } = result
-    workOn(record, { activity: `${label} · Committing the fix…` })
+    updateWorking(record, { activity: `${label} · Committing the fix…` })
     const sha = await commitFix(drive, tree, targetOf(record), {
       finding,
       checkName: check.name,

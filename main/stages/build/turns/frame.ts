@@ -8,12 +8,12 @@ import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { type Answer, askAgent, type Conversation } from '../../common/turn'
 import { isLost, isStopped } from '../../common/work'
-import { type AskOf, type RunTurn, toTheEnd } from '../agent/ending'
+import { type AskOf, type RunTurn, runToTheEnd } from '../agent/ending'
 import type { Stage06Memory } from '../phases/memory'
 import type { Focus } from '../phases/records'
 import { store } from '../phases/store'
 import { noteGitError } from '../pull-request/open'
-import { outsideWords, writtenOutside } from './outside'
+import { describeOutside, writtenOutside } from './outside'
 
 const WRITTEN_MS = 2500
 
@@ -48,7 +48,7 @@ export async function withTerminal<T>(
   const started = Date.now()
   try {
     const done = await work(tracker)
-    const outside = outsideWords(await writtenOutside(tree, tracker, started))
+    const outside = describeOutside(await writtenOutside(tree, tracker, started))
     if (outside) tracker.info(`! ${outside}`)
     return done
   } finally {
@@ -59,7 +59,7 @@ export async function withTerminal<T>(
   }
 }
 
-interface Shown {
+interface TurnDisplay {
   /** Before everything that the agent does: "VASK-7" */
   label?: string
   /** The agent has changed its list of steps. */
@@ -76,7 +76,7 @@ export async function askInTerminal(
   tree: Tree,
   tracker: TurnTracker,
   askOf: AskOf,
-  { label, onSteps, conversation = null, brief }: Shown = {},
+  { label, onSteps, conversation = null, brief }: TurnDisplay = {},
 ): Promise<Answer> {
   const lastTool = () => tracker.lines.findLast(({ kind }) => kind === 'tool')
   let doing = lastTool()
@@ -109,7 +109,7 @@ export async function askInTerminal(
   isStopped(drive)
   record.model = answer.model ?? tracker.model ?? record.model
   // The user may as well have changed the folder.
-  if (answer.stashed) keptInStash(record, 'what changed in the folder while the agent worked', answer.stashed)
+  if (answer.stashed) noteStash(record, 'what changed in the folder while the agent worked', answer.stashed)
   return answer
 }
 
@@ -120,11 +120,11 @@ export const askToTheEnd = (
   tree: Tree,
   tracker: TurnTracker,
   askOf: AskOf,
-  shown: Shown = {},
-): Promise<Answer> => toTheEnd(drive, inTerminal(record, drive, tree, tracker, shown), askOf)
+  shown: TurnDisplay = {},
+): Promise<Answer> => runToTheEnd(drive, inTerminal(record, drive, tree, tracker, shown), askOf)
 
 export const inTerminal =
-  (record: Stage06Memory, drive: Drive, tree: Tree, tracker: TurnTracker, shown: Shown = {}): RunTurn =>
+  (record: Stage06Memory, drive: Drive, tree: Tree, tracker: TurnTracker, shown: TurnDisplay = {}): RunTurn =>
   (askOf, conversation) => {
     if (conversation) tracker.info('● It didn’t say how its work has ended: asking for that')
     return askInTerminal(record, drive, tree, tracker, askOf, {
@@ -134,7 +134,7 @@ export const inTerminal =
   }
 
 /** Where the user looks, whichever task is on show. */
-export function keptInStash(record: Stage06Memory, what: string, name: string): void {
+export function noteStash(record: Stage06Memory, what: string, name: string): void {
   noteGitError(record, `Kept in git stash: ${what} (“${name}”).`, 'stash')
   record.tracker?.info(`  · ${what} is in git stash: ${name}`)
 }

@@ -7,7 +7,7 @@ import type { Stage06Memory } from '../phases/memory'
 import { waitingOf } from '../phases/progress'
 import { store } from '../phases/store'
 import { nextTalk, queued } from '../phases/threads'
-import { inPhase } from './place'
+import { onPhaseBranch } from './place'
 import { talkTurn } from './talk'
 import { runTask } from './task'
 
@@ -31,7 +31,7 @@ export async function handleInbox(record: Stage06Memory, drive: Drive): Promise<
     if (task.status === 'done' || !isRework(messages)) {
       for (const message of messages) message.status = 'sent'
       try {
-        await inPhase(record, drive, row, tree => talkTurn(record, drive, tree, row, task, messages))
+        await onPhaseBranch(record, drive, row, tree => talkTurn(record, drive, tree, row, task, messages))
       } finally {
         // Nobody has answered: they are for the next agent.
         for (const message of messages) {
@@ -44,7 +44,7 @@ export async function handleInbox(record: Stage06Memory, drive: Drive): Promise<
       record.error = null
       record.recovery = null
     }
-    const outcome = await inPhase(record, drive, row, tree =>
+    const outcome = await onPhaseBranch(record, drive, row, tree =>
       runTask(record, drive, tree, row, task, messages),
     )
     if (outcome !== 'done') break

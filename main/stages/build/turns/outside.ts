@@ -29,5 +29,5 @@ export async function writtenOutside(
   return [...new Set(written.flat())]
 }
 
-export const outsideWords = (files: readonly string[]): string =>
+export const describeOutside = (files: readonly string[]): string =>
   files.length ? `Written outside the checkout: ${files.join(', ')}` : ''

@@ -3,7 +3,7 @@ import { commitPhase, findPhaseCommit } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { testPhases } from '../for-tests'
 import { phaseTarget } from '../pull-request/open'
-import { inPhase } from './place'
+import { onPhaseBranch } from './place'
 
 test('a phase begins without the code of an earlier one with its name, and goes on with its own', async () => {
   const t = await testPhases({ phases: ['Cart'], github: false })
@@ -20,7 +20,7 @@ test('a phase begins without the code of an earlier one with its name, and goes 
 
   const { signal } = new AbortController()
   const drive = { run, env: process.env, signal, say: () => {} } as unknown as Drive
-  const files = () => inPhase(record, drive, row, async () => checkout.git('ls-files').split('\n'))
+  const files = () => onPhaseBranch(record, drive, row, async () => checkout.git('ls-files').split('\n'))
   expect(await files()).not.toContain('old.ts')
   expect(row).toMatchObject({ branch, startedAt: expect.any(String) })
   // Nor does what an earlier task had done count for one with the same id.

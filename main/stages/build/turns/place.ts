@@ -5,14 +5,14 @@ import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
 import { isTakenOver } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
-import { mergesIn, phaseTitle } from '../phases/progress'
+import { mergedPhases, phaseTitle } from '../phases/progress'
 import type { PhaseRow } from '../phases/records'
 import { log, ofPhase, store } from '../phases/store'
 import { forgetGitError, noteGitError, phaseTarget } from '../pull-request/open'
-import { keptInStash } from './frame'
+import { noteStash } from './frame'
 import { giveUpFix } from './pull-request'
 
-export const inPhase = <T>(
+export const onPhaseBranch = <T>(
   record: Stage06Memory,
   drive: Drive,
   row: PhaseRow,
@@ -40,7 +40,7 @@ export const inPhase = <T>(
       })
     },
     // Until it has begun, its branch may be that of an earlier phase with the same name.
-    { ...row.api, isNew: !row.startedAt, mayConflict, known: newestOf(record), after: mergesIn(record) },
+    { ...row.api, isNew: !row.startedAt, mayConflict, known: newestOf(record), after: mergedPhases(record) },
   )
 
 const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
@@ -54,5 +54,5 @@ const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
 async function keepApart(record: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {
   const name = `${phaseTitle(row)}, begun before another computer went on with it`
   const stash = await stashPhaseWork(phaseTarget(record, row), name, { env }).catch(() => null)
-  if (stash) keptInStash(record, 'what was begun on this computer', stash)
+  if (stash) noteStash(record, 'what was begun on this computer', stash)
 }

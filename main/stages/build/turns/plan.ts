@@ -17,7 +17,7 @@ import { plannedPhases } from '../phases/plan-file'
 import { phaseTitle } from '../phases/progress'
 import type { PhaseRow } from '../phases/records'
 import { ensureApiTasks, patchCost } from '../phases/service'
-import { log, ofPhase, workOn } from '../phases/store'
+import { log, ofPhase, updateWorking } from '../phases/store'
 import { termKey } from '../phases/terminal'
 import { PLAN_FILE } from '../plan/plan-file'
 import { ensurePullRequest } from '../pull-request/open'
@@ -28,7 +28,7 @@ import type { TaskFile } from '../tasks/records'
 import { isClosedWord } from '../tasks/status'
 import { featureTemplate } from '../tasks/templates'
 import { commitWork } from './commit'
-import { designOf, documentsIn, knownOf } from './documents'
+import { designOf, documentsIn, productFactsOf } from './documents'
 import { askInTerminal, withTerminal } from './frame'
 import { ignoreBuilt } from './ignored'
 
@@ -44,7 +44,7 @@ export async function planPhase(
   const { number: phase } = row.api
   await readPlan(tree, row)
   const firstTask = (await maxTaskId(tree.path)) + 1
-  workOn(record, { phase, task: null, planning: true })
+  updateWorking(record, { phase, task: null, planning: true })
   const scene = { key: termKey(phase, null), focus: { phase, task: null } }
   return withTerminal(record, drive, tree, scene, async tracker => {
     const head = await tree.head()
@@ -111,7 +111,7 @@ async function askForTasks(
     existing: left.map(({ file }) => file),
     problem: planProblem(left) ?? (await leakIn(tree, drive, null)),
     specFiles: documents.files,
-    ...knownOf(documents, record.project),
+    ...productFactsOf(documents, record.project),
     featuresDoc: posix.basename(documents.features),
   }
   return askInTerminal(record, drive, tree, tracker, async ({ engine }) => {
@@ -161,7 +161,7 @@ async function commitTasks(
 ): Promise<void> {
   const { api, tasks } = row
   await drive.check()
-  workOn(record, { planning: false, activity: 'Committing the VASK tasks…' })
+  updateWorking(record, { planning: false, activity: 'Committing the VASK tasks…' })
   await commitWork(record, drive, tree, row, tracker, {
     subject: `docs(stage-${pad2(record.stage.number)}): VASK tasks for phase ${api.number} · ${api.name} (${plural(tasks.length, 'task')})`,
     body: tasks.map(task => `- ${taskLabel(task)} ${task.title}`).join('\n'),

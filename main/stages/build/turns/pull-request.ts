@@ -22,13 +22,13 @@ import type { Stage06Memory } from '../phases/memory'
 import { phaseStatus, phaseTitle } from '../phases/progress'
 import type { FixOutcome, PhaseRow, PrFixRow } from '../phases/records'
 import { patchCost } from '../phases/service'
-import { log, ofPhase, store, workOn } from '../phases/store'
+import { log, ofPhase, store, updateWorking } from '../phases/store'
 import { fixKey } from '../phases/terminal'
 import { stepsOf } from '../phases/threads'
 import { phaseTarget, updatePrBody } from '../pull-request/open'
 import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { commitWork, outdateReport } from './commit'
-import { askToTheEnd, keptInStash, withTerminal } from './frame'
+import { askToTheEnd, noteStash, withTerminal } from './frame'
 
 const NAMED_FILES = 3
 const LONGEST_SUBJECT = 100
@@ -78,7 +78,7 @@ export async function fixPullRequest(
   // A task that stands still has left it: the merge's commit would take it along.
   if (phaseStatus(record, row) !== 'review') {
     const stash = await stashPhaseWork(target, `${phaseTitle(row)}, begun before a merge`, { env })
-    if (stash) keptInStash(record, 'what a task had begun', stash)
+    if (stash) noteStash(record, 'what a task had begun', stash)
   }
   // What lies in the folder goes along, also where no agent is needed.
   const leak = leakReason(await leaksIn(tree, drive, head))
@@ -141,7 +141,7 @@ export async function fixPullRequest(
       }
       tracker.completeSteps()
       fix.steps = stepsOf(tracker, 'active')
-      workOn(record, { activity: `Pushing the fix to ${nameOfWork(row)}…` })
+      updateWorking(record, { activity: `Pushing the fix to ${nameOfWork(row)}…` })
       const made = await commitWork(record, drive, tree, row, tracker, {
         ...(merge ? mergeMessage(attempt, proposed) : fixMessage(attempt, proposed)),
         since: head,

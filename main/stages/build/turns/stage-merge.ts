@@ -18,7 +18,7 @@ import { PULL_REQUEST_PROTOCOL, pullRequestPrompt } from '../agent/pull-request-
 import { TASK_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
 import { patchCost } from '../phases/service'
-import { log, workOn } from '../phases/store'
+import { log, updateWorking } from '../phases/store'
 import { fixTaskKey } from '../phases/terminal'
 import { askToTheEnd, withTerminal } from './frame'
 
@@ -63,7 +63,7 @@ async function resolve(
 ): Promise<void> {
   const scene = { key: fixTaskKey(LABEL), focus: null }
   await withTerminal(record, drive, tree, scene, async tracker => {
-    workOn(record, { task: null, planning: false, fixing: true, activity: `Merging ${from}…` })
+    updateWorking(record, { task: null, planning: false, fixing: true, activity: `Merging ${from}…` })
     log(record, drive.run, { type: 'fix-task-start', taskId: LABEL, findingId: null, name: `Merge ${from}` })
     const answer = await askToTheEnd(
       record,

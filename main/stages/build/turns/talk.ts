@@ -16,7 +16,7 @@ import type { Stage06Memory } from '../phases/memory'
 import { closed } from '../phases/progress'
 import type { PhaseRow, TaskMessage, TaskRow } from '../phases/records'
 import { patchCost, syncTask } from '../phases/service'
-import { log, ofPhase, workOn } from '../phases/store'
+import { log, ofPhase, updateWorking } from '../phases/store'
 import { taskLines, termKey } from '../phases/terminal'
 import { asInput, commitInfo, replyKind } from '../phases/threads'
 import { phaseTarget } from '../pull-request/open'
@@ -24,9 +24,9 @@ import { taskLabel } from '../tasks/ids'
 import { commitWork, outdateReport } from './commit'
 import { askInTerminal, askToTheEnd, withTerminal } from './frame'
 import { ignoreMasses } from './ignored'
-import { outsideWords, writtenOutside } from './outside'
+import { describeOutside, writtenOutside } from './outside'
 import { logReply, type NewReply, replyCollector } from './reply'
-import { isUntouched, withoutMeta } from './task-end'
+import { filesOfProduct, isUntouched } from './task-end'
 
 const LONGEST_QUOTE = 200
 
@@ -68,7 +68,7 @@ export async function talkTurn(
     focus: { phase, task: vaskId },
     earlier: await taskLines(record, phase, vaskId),
   }
-  workOn(record, { phase, task: vaskId, planning: false, talking: true, liveInput: false })
+  updateWorking(record, { phase, task: vaskId, planning: false, talking: true, liveInput: false })
   await withTerminal(record, drive, tree, scene, async tracker => {
     const about = messages.length === 1 ? 'your message' : `your ${messages.length} messages`
     tracker.info(`● ${reworks ? 'Rework' : 'Reply'} — ${about}`)
@@ -96,7 +96,7 @@ export async function talkTurn(
     const talk: Talk = {
       ...turn,
       own,
-      words: more => [said.reply(), more, outsideWords(outside)].filter(Boolean).join('\n\n'),
+      words: more => [said.reply(), more, describeOutside(outside)].filter(Boolean).join('\n\n'),
       reply(given) {
         const { tokens } = tracker
         tracker.tokens = 0
@@ -195,7 +195,7 @@ async function conclude(talk: Talk, subject: string | null): Promise<void> {
   tracker.info(
     `✓ ${label} reworked · ${plural(made.files.length, 'file')} · +${made.additions} −${made.deletions}`,
   )
-  const files = [...new Set([...task.files, ...withoutMeta(made.files)])]
+  const files = [...new Set([...task.files, ...filesOfProduct(made.files)])]
   reply({ kind, text: words(), commit: kind === 'changed' ? commitInfo(made) : null, files })
   syncTask(record, task, { filesChanged: files })
   outdateReport(row)

@@ -11,10 +11,10 @@ import type { LiveTurn } from '../phases/memory'
 import { closed } from '../phases/progress'
 import type { TaskMessage } from '../phases/records'
 import { syncTask } from '../phases/service'
-import { log, ofPhase, store, workOn } from '../phases/store'
+import { log, ofPhase, store, updateWorking } from '../phases/store'
 import { asInput, phaseNotes, queued } from '../phases/threads'
 import { taskName } from '../tasks/ids'
-import { designOf, documentsIn, knownOf } from './documents'
+import { designOf, documentsIn, productFactsOf } from './documents'
 import { askToTheEnd } from './frame'
 import type { TaskTurn, Work } from './task-end'
 
@@ -28,7 +28,7 @@ export async function askForTask(
   asked: readonly TaskMessage[],
   heard: Map<string, TaskMessage>,
 ): Promise<Work> {
-  const { record, drive, tree, row, task, tracker, label, said, handled } = turn
+  const { record, drive, tree, row, task, tracker, label, replies: said, heardMessages: handled } = turn
   const promptOf = await taskPrompts(turn, task.startedAt ? { reason: task.reason } : undefined)
   let messages = asked.length ? asked : queued(task)
   const { others } = turn
@@ -56,11 +56,17 @@ export async function askForTask(
         take(message)
         return true
       })
-    workOn(record, { liveInput: say !== null })
+    updateWorking(record, { liveInput: say !== null })
   }
 
   record.live = live
-  workOn(record, { phase: live.phase, task: live.task, planning: false, talking: false, liveInput: false })
+  updateWorking(record, {
+    phase: live.phase,
+    task: live.task,
+    planning: false,
+    talking: false,
+    liveInput: false,
+  })
   let conversation = resumed
   let costUsd = 0
   const texts: string[] = []
@@ -137,7 +143,7 @@ async function taskPrompts({ record, tree, row, task }: TaskTurn, stopped: TaskR
       .slice(0, NEXT_TASKS)
       .map(taskName),
     notes: phaseNotes(row, task),
-    ...knownOf(documents, record.project),
+    ...productFactsOf(documents, record.project),
   }
   return (
     written: readonly TaskMessage[],

@@ -13,7 +13,7 @@ import { commitSubject } from '../agent/subjects'
 import type { Stage06Memory } from '../phases/memory'
 import type { PhaseRow, StepChip, TaskMessage, TaskOutcome, TaskRow } from '../phases/records'
 import { patchCost, syncTask } from '../phases/service'
-import { log, ofPhase, workOn } from '../phases/store'
+import { log, ofPhase, updateWorking } from '../phases/store'
 import { commitInfo, isMeta, replyKind } from '../phases/threads'
 import { updatePrBody } from '../pull-request/open'
 import { writeTaskStatus } from '../tasks/status'
@@ -21,7 +21,7 @@ import { commitWork } from './commit'
 import { logReply, type replyCollector } from './reply'
 
 /** What an agent has written outside the checkout is told apart from the task's files. */
-export const withoutMeta = (files: Iterable<string>): string[] =>
+export const filesOfProduct = (files: Iterable<string>): string[] =>
   [...files].filter(path => !isMeta(path) && !isAbsolute(path))
 
 /** What every step of a task's turn needs. */
@@ -38,9 +38,9 @@ export interface TaskTurn {
   /** What was changed in the folder before its first attempt. */
   others: readonly string[]
   /** In the agent's words. */
-  said: ReturnType<typeof replyCollector>
+  replies: ReturnType<typeof replyCollector>
   /** The messages that the agent has got. */
-  handled: Set<TaskMessage>
+  heardMessages: Set<TaskMessage>
   showSteps(committing: StepChip['status']): void
 }
 
@@ -51,7 +51,7 @@ export interface Work {
   text: string
 }
 
-type Result = Work & Ending & Required<Pick<Ended, 'outside' | 'durationMs'>>
+type Result = Work & Ending & Required<Pick<TaskEnd, 'outside' | 'durationMs'>>
 
 /** `others` are files that were changed before it began. */
 export async function isUntouched(
@@ -72,7 +72,7 @@ export async function isUntouched(
 const FAILED_WITH: Partial<Record<TaskOutcome, string>> = { blocked: 'is blocked', failed: 'failed' }
 
 export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcome {
-  const { record, drive, row, task, tracker, label, said, handled } = turn
+  const { record, drive, row, task, tracker, label, replies: said, heardMessages: handled } = turn
   const { outcome, reason } = end
   const to = [...handled]
   const { sessionId } = answer
@@ -82,7 +82,7 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcom
   logEnd(record, drive, row, task, {
     ...answer,
     ...end,
-    files: withoutMeta(tracker.files),
+    files: filesOfProduct(tracker.files),
     tracker,
   })
   if (outcome === 'stopped') {
@@ -105,10 +105,10 @@ export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcom
 }
 
 export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOutcome> {
-  const { record, drive, tree, row, task, tracker, label, head, said, handled } = turn
+  const { record, drive, tree, row, task, tracker, label, head, replies: said, heardMessages: handled } = turn
   tracker.completeSteps()
   turn.showSteps('active')
-  workOn(record, { activity: `${label} · Committing…` })
+  updateWorking(record, { activity: `${label} · Committing…` })
   await writeTaskStatus(tree.path, task, 'done').catch(() => {})
   const made = await commitWork(record, drive, tree, row, tracker, {
     subject: commitSubject(task, result.subject),
@@ -124,7 +124,7 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
     return 'failed'
   }
 
-  const files = withoutMeta(made ? await committedSince(tree, head) : tracker.files)
+  const files = filesOfProduct(made ? await committedSince(tree, head) : tracker.files)
   const isReviewed = record.options.stopAfterTask || record.pausing
   const facts = [
     `✓ ${label} done`,
@@ -173,7 +173,7 @@ async function committedSince(tree: Tree, head: string | null): Promise<string[]
   return (await tree.changed(head)).filter(path => !left.has(path))
 }
 
-interface Ended {
+interface TaskEnd {
   outcome: TaskOutcome
   reason?: string | null
   way?: WayOn | null
@@ -204,7 +204,7 @@ export function logEnd(
     commit = null,
     tracker,
     ...rest
-  }: Ended,
+  }: TaskEnd,
 ): void {
   const { model = null, sessionId = null } = rest
   const end = {

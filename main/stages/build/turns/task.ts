@@ -22,7 +22,7 @@ import { ignoreBuilt, ignoreMasses } from './ignored'
 import { writtenOutside } from './outside'
 import { replyCollector } from './reply'
 import { askForTask } from './task-agent'
-import { commitTask, isUntouched, logEnd, stopTask, type TaskTurn, withoutMeta } from './task-end'
+import { commitTask, filesOfProduct, isUntouched, logEnd, stopTask, type TaskTurn } from './task-end'
 
 /** `asked` are messages that the agent goes on with, where it has stopped. */
 export async function runTask(
@@ -61,8 +61,8 @@ export async function runTask(
       head,
       others,
       label: taskLabel(task),
-      said: replyCollector(heard),
-      handled: new Set(),
+      replies: replyCollector(heard),
+      heardMessages: new Set(),
       showSteps(committing) {
         const earlier = conversation && !tracker.steps.length ? before.filter(isOwnStep) : []
         const done = earlier.map(step =>
@@ -97,7 +97,7 @@ export async function runTask(
       const result = { ...work, ...end, outside, durationMs: Date.now() - started }
       return end.outcome === 'done' ? await commitTask(turn, result) : stopTask(turn, result)
     } catch (error) {
-      for (const message of turn.handled) {
+      for (const message of turn.heardMessages) {
         if (message.status === 'sent') message.status = 'queued'
       }
       throw error
@@ -133,7 +133,7 @@ async function isCommitted(
     const commit = { ...found, pushed: !pushError }
     recordCommit(record, run, row, { commit, pushError }, { task: task.vaskId })
   }
-  logEnd(record, drive, row, task, { outcome: 'done', files: withoutMeta(found.files), commit: found.sha })
+  logEnd(record, drive, row, task, { outcome: 'done', files: filesOfProduct(found.files), commit: found.sha })
   return true
 }
 
@@ -144,6 +144,6 @@ function tellSteps(record: Stage06Memory, task: TaskRow) {
     const now = JSON.stringify(task.steps)
     if (now === told) return
     told = now
-    syncTask(record, task, { filesChanged: withoutMeta(files) })
+    syncTask(record, task, { filesChanged: filesOfProduct(files) })
   }
 }

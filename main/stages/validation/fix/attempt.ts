@@ -4,7 +4,7 @@
 import { AGENT_PRODUCT } from '../../../agents'
 import { messageOf } from '../../../core/result'
 import { type Checkout, landCommitOnBase, lockedGit, plumbing, type Tree } from '../../../git'
-import { commitMended, type FixResult, fixSubject, mend, parseOutcome, replyText } from '../../build'
+import { commitMended, type FixResult, fixSubject, mendWithAgent, parseOutcome, replyText } from '../../build'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { tellMended } from '../../common/mended'
@@ -211,26 +211,30 @@ async function takeTurn(
     featuresDoc: product?.replace(/ v\d+$/, '') ?? featuresDoc,
     guidance: guidanceOf(project.id),
   })
-  const result = await mend(drive, tree, { prompt, protocol: FIX_PROTOCOL, left }, (askOf, conversation) =>
-    askAgent(
-      record,
-      drive,
-      tree,
-      async agent => {
-        record.agent = agent.engine
-        return {
-          ...(await askOf(agent)),
-          activity({ engine }) {
-            record.agent = engine
-            return `${AGENT_PRODUCT[engine]} is fixing the app…`
-          },
-          onBlock(block) {
-            if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[record.agent]} · ${block.summary}`)
-          },
-        }
-      },
-      conversation,
-    ),
+  const result = await mendWithAgent(
+    drive,
+    tree,
+    { prompt, protocol: FIX_PROTOCOL, left },
+    (askOf, conversation) =>
+      askAgent(
+        record,
+        drive,
+        tree,
+        async agent => {
+          record.agent = agent.engine
+          return {
+            ...(await askOf(agent)),
+            activity({ engine }) {
+              record.agent = engine
+              return `${AGENT_PRODUCT[engine]} is fixing the app…`
+            },
+            onBlock(block) {
+              if (block.kind === 'tool') drive.say(`${AGENT_PRODUCT[record.agent]} · ${block.summary}`)
+            },
+          }
+        },
+        conversation,
+      ),
   )
   record.model = result.model ?? record.model
   record.costUsd += result.costUsd

@@ -7,7 +7,7 @@ import { stageCalled, stageOfKind } from '../../../../../common/stage-kinds'
 import { capitalized } from '../../../../../common/texts'
 import type { Env } from '../../../../core/platform'
 import { readInside } from '../../../../git'
-import { readable } from '../../../build'
+import { readablePaths } from '../../../build'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { configOf } from '../../outcome'
 import type { CheckOutcome } from '../../records'
@@ -83,7 +83,7 @@ const mayDownload = ({ PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: skip }: Env): boolean =
 
 async function noPlaywright(context: CheckContext): Promise<CheckOutcome> {
   const { repo, featuresDocs, project } = context
-  const features = (await readable(repo.root, featuresDocs))[0] ?? featuresDocs[0] ?? 'PRODUCT.md'
+  const features = (await readablePaths(repo.root, featuresDocs))[0] ?? featuresDocs[0] ?? 'PRODUCT.md'
   const screens = stageOfKind(project.stages, 'screen_flow')
     ? 'the screens in .vask/design/screens.json and '
     : ''

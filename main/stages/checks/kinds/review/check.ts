@@ -6,7 +6,7 @@ import { basename, join } from 'node:path'
 import { CHECKS } from '../../../../../common/checks'
 import { replaceFile } from '../../../../../common/node/replace-file'
 import { AGENT_PRODUCT, resolveAgent, TurnTracker } from '../../../../agents'
-import { REVIEW_TURN, readable } from '../../../build'
+import { REVIEW_TURN, readablePaths } from '../../../build'
 import { plural } from '../../../common/text'
 import type { Answer } from '../../../common/turn'
 import type { CheckContext, CheckDefinition } from '../../definition'
@@ -57,8 +57,8 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
   const file = join(reports, REPORT)
   await rm(file, { force: true })
   const round = await roundOf(context, llm)
-  const [features = null] = await readable(repo.root, context.featuresDocs)
-  const specs = [...(features ? [features] : []), ...(await readable(repo.root, SPECS))]
+  const [features = null] = await readablePaths(repo.root, context.featuresDocs)
+  const specs = [...(features ? [features] : []), ...(await readablePaths(repo.root, SPECS))]
   const { engine } = await resolveAgent(shellEnv, stageTools)
   const config = configOf(context, AGENT_PRODUCT[engine], {
     command: commandOf(engine),
