@@ -9,7 +9,7 @@ export const exists = (path: string): Promise<boolean> =>
   )
 
 /** Those of the paths below a folder that are there. */
-export async function existing(folder: string, paths: readonly string[]): Promise<string[]> {
-  const found = await Promise.all(paths.map(path => exists(join(folder, path))))
-  return paths.filter((_, at) => found[at])
+export async function existingPaths(folder: string, paths: readonly string[]): Promise<string[]> {
+  const arePresent = await Promise.all(paths.map(path => exists(join(folder, path))))
+  return paths.filter((_, at) => arePresent[at])
 }

@@ -21,11 +21,11 @@ export function loginSettings(address: string, login: string): Record<string, st
 
 /** Settings that the environment already carries stay. */
 export function withSettings(env: Env, settings: Record<string, string>): Env {
-  const first = Number(env.GIT_CONFIG_COUNT) || 0
+  const firstIndex = Number(env.GIT_CONFIG_COUNT) || 0
   const entries = Object.entries(settings)
   const variables = entries.flatMap(([key, value], at) => [
-    [`GIT_CONFIG_KEY_${first + at}`, key],
-    [`GIT_CONFIG_VALUE_${first + at}`, value],
+    [`GIT_CONFIG_KEY_${firstIndex + at}`, key],
+    [`GIT_CONFIG_VALUE_${firstIndex + at}`, value],
   ])
-  return { ...env, ...Object.fromEntries(variables), GIT_CONFIG_COUNT: String(first + entries.length) }
+  return { ...env, ...Object.fromEntries(variables), GIT_CONFIG_COUNT: String(firstIndex + entries.length) }
 }

@@ -5,9 +5,9 @@ import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { flushFiles } from '../../../common/node/flush.mjs'
 import { replaceFile } from '../../../common/node/replace-file'
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { sha } from '../commands/sha'
-import { storable } from '../commands/stash'
+import { makeEntry } from '../commands/stash'
 import { keep } from './move-to-stash'
 import { type Files, filesIn, treeOfFolder } from './own-index'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
@@ -26,8 +26,8 @@ const LABEL = 'unfinished work as it was before an agent or a check'
 /** `files`: everything in the folder, as a tree. False when it is looked after already. */
 export async function rememberFolder(handle: CheckoutHandle, files: string): Promise<boolean> {
   if (begun.has(handle.gitDir)) return false
-  const entry = await storable(handle, LABEL, files, 'HEAD^{tree}')
-  await must(handle, ['update-ref', HELD, entry])
+  const entry = await makeEntry(handle, LABEL, files, 'HEAD^{tree}')
+  await gitOrThrow(handle, ['update-ref', HELD, entry])
   await copyUnversioned(handle)
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), entry)

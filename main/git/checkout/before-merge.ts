@@ -1,11 +1,11 @@
-import { upwards } from '../commands/add-ignored'
+import { selfAndParents } from '../commands/add-ignored'
 import { changedFiles } from '../commands/changed-files'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { someOf } from '../commands/some-of'
 import { tryMerge } from '../commands/try-merge'
-import { existing } from '../exists'
+import { existingPaths } from '../exists'
 import { mustFit } from './must-fit'
 
 /**
@@ -16,7 +16,7 @@ export async function beforeMerge(handle: CheckoutHandle, revision: string): Pro
   await mustFit(handle, revision)
   const args = ['diff', '--name-only', '-z', '--no-renames', '--diff-filter=A', `HEAD...${revision}`]
   const added = (await git(handle, args)).stdout.split('\0').filter(Boolean)
-  const there = await existing(handle.dir, added)
+  const there = await existingPaths(handle.dir, added)
   if (!there.length) return
   const ignored = await git(handle, ['check-ignore', '-z', '--stdin'], { input: there.join('\0') })
   const files = ignored.stdout.split('\0').filter(Boolean)
@@ -34,12 +34,12 @@ export async function beforeMerge(handle: CheckoutHandle, revision: string): Pro
 export async function mustLeaveChanges(handle: CheckoutHandle, revision: string): Promise<void> {
   const merged = await writtenBy(handle, revision)
   const files = new Set(merged)
-  const places = new Set(merged.flatMap(upwards))
+  const places = new Set(merged.flatMap(selfAndParents))
   // A submodule's folder stays as it is in every merge.
   const changed = await changedFiles(handle, [], ['--ignore-submodules=all'])
   const touched = changed
     .map(({ path }) => path)
-    .filter(path => places.has(path) || upwards(path).some(at => files.has(at)))
+    .filter(path => places.has(path) || selfAndParents(path).some(at => files.has(at)))
   const inTheWay = [...new Set([...(await names(handle, '--cached')), ...touched])]
   if (inTheWay.length) {
     throw new GitError(
@@ -49,7 +49,9 @@ export async function mustLeaveChanges(handle: CheckoutHandle, revision: string)
 }
 
 const names = async (handle: CheckoutHandle, ...what: string[]): Promise<string[]> =>
-  (await must(handle, ['diff', '--name-only', '-z', '--no-renames', ...what])).split('\0').filter(Boolean)
+  (await gitOrThrow(handle, ['diff', '--name-only', '-z', '--no-renames', ...what]))
+    .split('\0')
+    .filter(Boolean)
 
 /** The files that a merge writes: a change to one that was renamed here arrives under its new name. */
 async function writtenBy(handle: CheckoutHandle, revision: string): Promise<string[]> {

@@ -6,7 +6,7 @@ import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { NOT_WHOLE, nameUntilWhole } from '../../../common/node/replace-file'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
-import { asInput, FROM_INPUT } from '../commands/pathspec'
+import { asInput, PATHS_FROM_INPUT } from '../commands/pathspec'
 
 /** Checkouts that were looked at: after a power cut, this process is a new one. */
 const seen = new Set<string>()
@@ -28,7 +28,7 @@ export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
     if (written && found?.mtimeNs === written.at && found.size < written.size) emptied.push(path)
   }
   if (!emptied.length) return
-  await git(handle, ['restore', '--worktree', ...FROM_INPUT], {
+  await git(handle, ['restore', '--worktree', ...PATHS_FROM_INPUT], {
     input: asInput(emptied),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })

@@ -5,13 +5,13 @@ import type { Env } from '../../core/platform'
 import { secretsGiven } from '../../session'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
 import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { entries, keepEntries } from '../commands/stash'
+import { restoreLostEntries, stashEntries } from '../commands/stash'
 import { keptSince } from '../stage-branches/leave'
 import type { StageTarget } from '../stage-branches/records'
 import { forgetFolder, keepChanged, rememberFolder } from './as-before'
@@ -46,12 +46,12 @@ export async function guard<T>(
   const { isOutermost, ...before } = await inFolder(async handle => {
     const head = await headOf(handle)
     const files = await treeOfFolder(handle)
-    const stashed = await entries(handle)
+    const stashed = await stashEntries(handle)
     return { head, files, stashed, isOutermost: !!head && (await rememberFolder(handle, files)) }
   })
   const [done] = await Promise.allSettled([work()])
   const cleanUp = inFolder(async handle => {
-    await keepEntries(handle, before.stashed)
+    await restoreLostEntries(handle, before.stashed)
     const now = await currentBranch(handle)
     if (now !== branch) {
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
@@ -104,7 +104,7 @@ async function stashOthers(
   const committed = now.head === before.head ? [] : await differing(handle, before.head, now.head)
   if (committed.some(path => others.includes(path))) {
     await keepCommits(handle, 'HEAD', branch)
-    await must(handle, ['reset', '--soft', before.head])
+    await gitOrThrow(handle, ['reset', '--soft', before.head])
   }
   return moveToStash(handle, label, others, before.files)
 }

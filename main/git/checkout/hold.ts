@@ -7,11 +7,11 @@ import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
 import { differing } from '../commands/differing'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
-import { heldBack } from '../commands/held-back'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { secretToHoldBack } from '../commands/held-back'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
-import { type Mass, masses } from '../commands/masses'
+import { type GeneratedFolder, generatedFolders } from '../commands/masses'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { showCommit } from '../commands/show-commit'
@@ -77,7 +77,7 @@ export interface Tree {
   /** Whether all that wasn't committed among these files is still as it was. */
   has(files: string): Promise<boolean>
   /** The folders with thousands of new files that were installed or built. */
-  masses(): Promise<Mass[]>
+  masses(): Promise<GeneratedFolder[]>
 }
 
 export interface TakenBack {
@@ -144,7 +144,7 @@ export async function hold<T>(
       takeBackSecrets: () =>
         inFolder(async handle => {
           // What has come with the base branch is there anyway, and the user's to mend.
-          const before = (await heldBack(handle, localRef(branch), localRef(entered.base)))?.before
+          const before = (await secretToHoldBack(handle, localRef(branch), localRef(entered.base)))?.lastClean
           const files = before ? await differing(handle, before, localRef(branch)) : []
           if (before) await uncommit(handle, branch, before)
           return before ? { before, files } : null
@@ -159,7 +159,7 @@ export async function hold<T>(
           const unfinished = await differing(handle, 'HEAD', files)
           return !unfinished.some(path => since.includes(path))
         }),
-      masses: () => inFolder(masses),
+      masses: () => inFolder(generatedFolders),
     })
   } finally {
     letGo(checkout)
@@ -173,11 +173,11 @@ async function uncommit(handle: CheckoutHandle, branch: string, commit: string):
   if (!isOurs || !(await isAncestor(handle, commit, 'HEAD'))) return
   // What the user has committed among it gets another name. Nobody may publish a secret's value by that one.
   const own = await ownCommits(handle, [`${commit}..HEAD`])
-  const held = own.length ? await heldBack(handle, 'HEAD', commit) : null
-  const tip = held ? held.before : 'HEAD'
+  const held = own.length ? await secretToHoldBack(handle, 'HEAD', commit) : null
+  const tip = held ? held.lastClean : 'HEAD'
   if (own.length && tip && !(await isAncestor(handle, tip, commit))) await keepCommits(handle, tip, branch)
   noteWritten(handle, await differing(handle, commit, 'HEAD'), await filesIn(handle, 'HEAD'))
-  await must(handle, ['reset', '--soft', commit])
+  await gitOrThrow(handle, ['reset', '--soft', commit])
 }
 
 async function changedSince(handle: CheckoutHandle, commit?: string | null): Promise<string[]> {

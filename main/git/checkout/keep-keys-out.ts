@@ -2,11 +2,11 @@
 
 import { redact } from '../../core/process'
 import { isUnwanted } from '../commands/add'
-import { type CheckoutHandle, must } from '../commands/git'
-import { holds } from '../commands/held-back'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { hasAnyLine } from '../commands/held-back'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
-import { forget } from '../commands/unstage'
+import { removeFromIndex } from '../commands/unstage'
 import { hasAgentsCommits, MARKS_AGENT, ownCommits } from '../commands/whose-commits'
 
 /**
@@ -19,7 +19,8 @@ export async function keepKeysOut(
   secrets: readonly string[] = [],
 ): Promise<void> {
   if (!since || (await sha(handle, 'HEAD')) === since) return
-  const log = (...args: string[]) => must(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
+  const log = (...args: string[]) =>
+    gitOrThrow(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
   const keys = [...new Set(added.split('\0'))].filter(isUnwanted)
   const lines = secrets.flatMap(value => value.split(/\r?\n/)).filter(line => line.trim().length >= SHORTEST)
@@ -35,22 +36,22 @@ export async function keepKeysOut(
   }
   // Others have published theirs already.
   const known = await Promise.all(
-    merged.map(commit => must(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
+    merged.map(commit => gitOrThrow(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
   )
   const own = keys.filter(path => !known.some(files => files.split('\0').includes(path)))
   if (!own.length && !isTold) return
 
   const words = redact(await log('--reverse', '--format=%B'))
-  await must(handle, ['reset', '--quiet'])
-  await forget(handle, own)
-  const tree = (await must(handle, ['write-tree'])).trim()
+  await gitOrThrow(handle, ['reset', '--quiet'])
+  await removeFromIndex(handle, own)
+  const tree = (await gitOrThrow(handle, ['write-tree'])).trim()
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
   // With somebody's own work in it, it isn't the agent's: an approval has to name it, and nobody may take it back for them.
   const isAgents = (await hasAgentsCommits(handle, since)) && !(await ownCommits(handle, [range])).length
   const env = isAgents ? MARKS_AGENT : {}
-  const commit = (await must(handle, args, { input: words, env })).trim()
-  await must(handle, ['reset', '--soft', commit])
+  const commit = (await gitOrThrow(handle, args, { input: words, env })).trim()
+  await gitOrThrow(handle, ['reset', '--soft', commit])
 }
 
 const SHORTEST = 8
@@ -66,15 +67,15 @@ async function unknownIn(
 ): Promise<string[]> {
   const unknown: string[] = []
   for (const line of new Set(lines)) {
-    if (!(await holds(handle, [commit], [line]))) unknown.push(line)
+    if (!(await hasAnyLine(handle, [commit], [line]))) unknown.push(line)
   }
   return unknown
 }
 
 async function holdsAny(handle: CheckoutHandle, range: string, lines: readonly string[]): Promise<boolean> {
   if (!lines.length) return false
-  const log = await must(handle, ['log', '--format=%H%x00%B%x00', range, '--not', '--remotes', '--'])
+  const log = await gitOrThrow(handle, ['log', '--format=%H%x00%B%x00', range, '--not', '--remotes', '--'])
   if (lines.some(line => log.includes(line))) return true
   const commits = log.split('\0').flatMap((text, at) => (at % 2 ? [] : text.trim() || []))
-  return commits.length > 0 && holds(handle, commits, lines)
+  return commits.length > 0 && hasAnyLine(handle, commits, lines)
 }

@@ -1,11 +1,11 @@
 import { currentBranch } from '../commands/current-branch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { heldBack } from '../commands/held-back'
+import { secretToHoldBack } from '../commands/held-back'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { why } from '../commands/why'
+import { whyFailed } from '../commands/why'
 import { mergeHere } from './merge-here'
 import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
 import { goTo } from './switch-to'
@@ -27,7 +27,7 @@ export async function mergeBranch(
   { branch, base, paragraphs, again }: BranchMerge,
 ): Promise<string | null> {
   // What the base branch has already doesn't get there by this: its next push says what the user can do about it.
-  const held = await heldBack(handle, localRef(branch), localRef(base))
+  const held = await secretToHoldBack(handle, localRef(branch), localRef(base))
   if (held) throw new GitError(`${held.what}. ${branch} isn’t merged until its commits are without it.`)
   const merge = async (place: CheckoutHandle) => {
     await goTo(place, base)
@@ -44,7 +44,7 @@ export async function mergeBranch(
   throw new GitError(
     conflicts.length
       ? `${branch} conflicts with ${base} in ${someOf(conflicts)}. Resolve it in ${handle.display}, then ${again}.`
-      : `Couldn’t merge ${branch} into ${base}: ${why(merged)}`,
+      : `Couldn’t merge ${branch} into ${base}: ${whyFailed(merged)}`,
     conflicts.length > 0,
   )
 }

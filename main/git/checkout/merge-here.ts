@@ -4,7 +4,7 @@
 
 import type { ChildRunResult } from '../../core/process'
 import { currentBranch } from '../commands/current-branch'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
@@ -93,7 +93,7 @@ async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]
   }
   const conflicts = command === 'merge' ? await mixedDesigns(handle, before) : []
   if (!conflicts.length) return { ...result, conflicts }
-  await must(handle, ['reset', '--keep', '--quiet', before])
+  await gitOrThrow(handle, ['reset', '--keep', '--quiet', before])
   return { ...result, code: 1, conflicts }
 }
 
@@ -105,7 +105,7 @@ async function mixedDesigns(handle: CheckoutHandle, before: string): Promise<str
   const after = await sha(handle, 'HEAD')
   if (!after || after === before) return []
   const args = ['diff-tree', '-r', '-c', '--no-commit-id', '--name-only', '-z', after]
-  return (await must(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
+  return (await gitOrThrow(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
 }
 
 /** Whether a program that the user has set merges any of the files: it may need others of the repository, or be one of them. */

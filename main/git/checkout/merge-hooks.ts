@@ -4,7 +4,7 @@
 import { access, constants, mkdir, symlink, writeFile } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
 import { shellQuoted } from '../../core/process'
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
 
@@ -17,7 +17,7 @@ const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'hooks')
 const excludesOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'excludes')
 
 export async function lendMergeHooks(folder: CheckoutHandle, place: CheckoutHandle): Promise<void> {
-  const from = resolve(folder.dir, (await must(folder, ['rev-parse', '--git-path', 'hooks'])).trim())
+  const from = resolve(folder.dir, (await gitOrThrow(folder, ['rev-parse', '--git-path', 'hooks'])).trim())
   for (const name of HOOKS) {
     const hook = join(from, name)
     if (!(await isProgram(hook))) continue

@@ -1,7 +1,7 @@
 // Which branches a pull request brings, in its own words: GitHub may make one new commit of all of them, which has no other
 // trace of where they ended.
 
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { identity } from '../commands/identity'
 import { localRef, remoteRef } from '../commands/refs'
 
@@ -20,7 +20,7 @@ export const mergedTips = (text: string): string[] =>
 export async function recordMerged(handle: CheckoutHandle, base: string): Promise<string> {
   const ours = localRef(base)
   const range = `${remoteRef(base)}..${ours}`
-  const log = (...args: string[]) => must(handle, ['log', '--reverse', ...args, range])
+  const log = (...args: string[]) => gitOrThrow(handle, ['log', '--reverse', ...args, range])
   const known = mergedTips(await log('--fixed-strings', `--grep=${MERGED}`, '--format=%B'))
   const merges = await log(
     '-z',
@@ -41,8 +41,8 @@ export async function recordMerged(handle: CheckoutHandle, base: string): Promis
   if (isNew.length) {
     const text = `${RECORD}\n\n${words(isNew)}`
     const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, '-p', ours, '-m', text]
-    const commit = (await must(handle, args)).trim()
-    await must(handle, ['update-ref', '-m', `commit: ${RECORD}`, ours, commit, `${ours}^0`])
+    const commit = (await gitOrThrow(handle, args)).trim()
+    await gitOrThrow(handle, ['update-ref', '-m', `commit: ${RECORD}`, ours, commit, `${ours}^0`])
   }
   return words(named)
 }

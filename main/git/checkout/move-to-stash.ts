@@ -2,10 +2,10 @@
 
 import { basename } from 'node:path'
 import { addUnfinished } from '../commands/add'
-import { addIgnored, upwards } from '../commands/add-ignored'
+import { addIgnored, selfAndParents } from '../commands/add-ignored'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, git, must } from '../commands/git'
-import { drop, storable, store } from '../commands/stash'
+import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
+import { dropEntry, makeEntry, storeEntry } from '../commands/stash'
 import { unstage } from '../commands/unstage'
 import { writeMissing } from '../commands/write-missing'
 import { looksOf, takeOut, withoutLinked } from './out-of-the-way'
@@ -25,7 +25,7 @@ export async function moveToStash(
     const others = new Set(ignored)
     const moved = files.filter(path => !others.has(path))
     await keep(handle, label, moved, now)
-    await drop(handle, entry)
+    await dropEntry(handle, entry)
   }
   const unfinished = new Set(saved.length ? await differing(handle, 'HEAD', before) : [])
   const missed = saved.filter(path => unfinished.has(path))
@@ -56,14 +56,14 @@ export async function keep(
   const there = await filesIn(handle, now)
   const lines = files.map(path => `${there.get(path) ?? `0 ${'0'.repeat(now.length)}`}\t${path}`)
   const tree = await inOwnIndex(handle, async own => {
-    await must(own, ['read-tree', 'HEAD'])
+    await gitOrThrow(own, ['read-tree', 'HEAD'])
     // First what is gone: a folder may have taken the place of a file.
     const input = `${lines.toSorted().join('\0')}\0`
-    await must(own, ['update-index', '-z', '--index-info'], { input })
+    await gitOrThrow(own, ['update-index', '-z', '--index-info'], { input })
     return writeTree(own)
   })
-  const entry = await storable(handle, label, tree, 'HEAD^{tree}')
-  await store(handle, label, entry)
+  const entry = await makeEntry(handle, label, tree, 'HEAD^{tree}')
+  await storeEntry(handle, label, entry)
   return entry
 }
 
@@ -80,17 +80,17 @@ export async function restore(
   const known = await filesIn(handle, before)
   const looks = await looksOf(handle, files)
   const newer = new Set(await differing(handle, now, (await lookAt(handle, files)).now))
-  const above = new Set([...newer].flatMap(upwards))
+  const above = new Set([...newer].flatMap(selfAndParents))
   const paths = (await withoutLinked(handle, files)).filter(
-    path => !above.has(path) && !upwards(path).some(at => newer.has(at)),
+    path => !above.has(path) && !selfAndParents(path).some(at => newer.has(at)),
   )
   // Many a disk takes "README.md" for "Readme.md": whoever deletes the one has to write the other.
   const names = new Map([...known.keys()].map(path => [path.toLowerCase(), path]))
   const twins = paths.flatMap(path => (known.has(path) ? path : (names.get(path.toLowerCase()) ?? [])))
   const back = [...new Set(twins)].filter(path => !newer.has(path))
-  const places = new Set(back.flatMap(upwards))
+  const places = new Set(back.flatMap(selfAndParents))
   const isInTheWay = (path: string) =>
-    places.has(path) || upwards(path).some(at => names.has(at.toLowerCase()))
+    places.has(path) || selfAndParents(path).some(at => names.has(at.toLowerCase()))
   const justNow = await takeOut(handle, paths.filter(isInTheWay), looks)
   const isBack = await writeBack(handle, before, back)
   const others = paths.filter(path => !isInTheWay(path))
@@ -107,7 +107,7 @@ export async function restore(
 async function writeBack(handle: CheckoutHandle, tree: string, paths: string[]): Promise<boolean> {
   if (!paths.length) return true
   return inOwnIndex(handle, async own => {
-    await must(own, ['read-tree', '--no-sparse-checkout', tree])
+    await gitOrThrow(own, ['read-tree', '--no-sparse-checkout', tree])
     return writeMissing(own, paths)
   })
 }

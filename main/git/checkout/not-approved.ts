@@ -3,7 +3,7 @@
 
 import type { OwnCommit } from '../../../common/repositories'
 import { tipsOf } from '../commands/branch-tips'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
@@ -44,11 +44,11 @@ export async function notApproved(
   if (!own.length) return []
   // Whoever approves a stage is shown what its branch brings, and not what stood on the base branch before.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']
-  const merged = (await must(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split('\n')
+  const merged = (await gitOrThrow(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split('\n')
   const lists = merged
     .filter(Boolean)
     .map(parents => parents.split(' '))
-    .map(([before = '', ...branches]) => must(handle, ['rev-list', ...branches, '--not', before, '--']))
+    .map(([before = '', ...branches]) => gitOrThrow(handle, ['rev-list', ...branches, '--not', before, '--']))
   const shown = new Set((await Promise.all(lists)).join('\n').split('\n'))
   return own.filter(({ sha }) => !shown.has(sha))
 }
@@ -85,7 +85,7 @@ async function areAll(
   range: readonly string[],
 ): Promise<boolean> {
   const known = new Set(commits.map(({ sha }) => sha))
-  const all = (await must(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
+  const all = (await gitOrThrow(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
   return all.every(commit => !commit || known.has(commit))
 }
 
@@ -108,7 +108,7 @@ async function lastIn(
   commits: readonly OwnCommit[],
   range: readonly string[],
 ): Promise<string | null> {
-  const list = await must(handle, ['rev-list', '--topo-order', '--parents', ...range, '--'])
+  const list = await gitOrThrow(handle, ['rev-list', '--topo-order', '--parents', ...range, '--'])
   const parentsOf = new Map(
     list.split('\n').map(line => {
       const [commit = '', ...parents] = line.split(' ')

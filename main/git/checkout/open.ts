@@ -78,7 +78,7 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
     gitDir,
     commonDir,
     settings,
-    told: [],
+    notices: [],
     sparse: await exists(join(gitDir, 'info', 'sparse-checkout')),
     env: await repositories().remoteEnv(origin ?? '', wide),
     remote: await repositories().remoteSettings(origin ?? ''),

@@ -4,11 +4,11 @@
 import { cp, lstat, lutimes, mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { move as rename } from '../../../common/node/move.mjs'
-import { upwards } from '../commands/add-ignored'
+import { selfAndParents } from '../commands/add-ignored'
 import { type ChangedFile, changedFiles } from '../commands/changed-files'
-import { type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
-import { asInput, FROM_INPUT } from '../commands/pathspec'
+import { asInput, PATHS_FROM_INPUT } from '../commands/pathspec'
 import { someOf } from '../commands/some-of'
 import { removeEmpty, writeMissing } from '../commands/write-missing'
 import { exists } from '../exists'
@@ -60,7 +60,7 @@ export async function moveOutOfTheWay(handle: CheckoutHandle, files: ChangedFile
 async function restoreCommitted(handle: CheckoutHandle, paths: string[]): Promise<void> {
   if (!paths.length) return
   const long = { input: asInput(paths), timeoutMs: WORK_TREE_TIMEOUT_MS }
-  await must(handle, ['restore', '--source=HEAD', '--staged', ...FROM_INPUT], long)
+  await gitOrThrow(handle, ['restore', '--source=HEAD', '--staged', ...PATHS_FROM_INPUT], long)
   await writeMissing(handle, paths)
 }
 
@@ -118,14 +118,14 @@ export async function versionsNextTo({ dir }: CheckoutHandle, path: string): Pro
 export async function withoutLinked(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
   const asked = new Set(paths)
   const links = new Set<string>()
-  const folders = new Set(paths.flatMap(path => upwards(path).slice(1)))
+  const folders = new Set(paths.flatMap(path => selfAndParents(path).slice(1)))
   const look = async (folder: string) => {
     const found = await lstat(join(handle.dir, folder)).catch(() => null)
     if (found?.isSymbolicLink()) links.add(folder)
   }
   await Promise.all([...folders].map(look))
   return paths.filter(path => {
-    const first = upwards(path)
+    const first = selfAndParents(path)
       .slice(1)
       .findLast(at => links.has(at))
     return !first || asked.has(first)
@@ -167,7 +167,7 @@ export async function takeOut(
     else newer.add(path)
   }
   // What has taken the place of a folder goes first: through a link there, the others would be somebody's files elsewhere.
-  const folders = new Set(paths.flatMap(path => upwards(path).slice(1)))
+  const folders = new Set(paths.flatMap(path => selfAndParents(path).slice(1)))
   for (const path of paths.filter(path => folders.has(path)).toSorted()) await takeOne(path)
   // One by one, the files of a "node_modules" would take minutes.
   const others = paths.filter(path => !folders.has(path))

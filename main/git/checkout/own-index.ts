@@ -2,8 +2,8 @@
 
 import { cp, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { addUnfinished, isUnwanted, LINK, leaveOut, stage } from '../commands/add'
-import { type CheckoutHandle, must } from '../commands/git'
+import { addUnfinished, isUnwanted, leaveOut, SUBMODULE_MODE, stageChanges } from '../commands/add'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 
 export async function inOwnIndex<T>(
   handle: CheckoutHandle,
@@ -29,7 +29,7 @@ export const treeOfFolder = (handle: CheckoutHandle): Promise<string> =>
   })
 
 export const writeTree = async (handle: CheckoutHandle): Promise<string> =>
-  (await must(handle, ['write-tree'])).trim()
+  (await gitOrThrow(handle, ['write-tree'])).trim()
 
 /** By path: the mode and the content's name. */
 export type Files = ReadonlyMap<string, string>
@@ -45,10 +45,12 @@ export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
     await writeFile(join(objects, 'info', 'alternates'), `${join(handle.commonDir, 'objects')}\n`)
     const apart = { ...own, env: { ...own.env, GIT_OBJECT_DIRECTORY: objects } }
     try {
-      const list = async () => listed(await must(apart, ['ls-files', '--stage', '-z']))
-      await stage(apart)
+      const list = async () => listed(await gitOrThrow(apart, ['ls-files', '--stage', '-z']))
+      await stageChanges(apart)
       const files = await list()
-      if (![...files].some(([path, what]) => isUnwanted(path) || what.startsWith(LINK))) return files
+      if (![...files].some(([path, what]) => isUnwanted(path) || what.startsWith(SUBMODULE_MODE))) {
+        return files
+      }
       await leaveOut(apart)
       return await list()
     } finally {
@@ -57,7 +59,7 @@ export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
   })
 
 export const filesIn = async (handle: CheckoutHandle, commit: string): Promise<Files> =>
-  listed(await must(handle, ['ls-tree', '-r', '-z', commit]))
+  listed(await gitOrThrow(handle, ['ls-tree', '-r', '-z', commit]))
 
 /** "100644 blob 1a2b…\tREADME.md", or "100644 1a2b… 0\tREADME.md" */
 function listed(entries: string): Files {

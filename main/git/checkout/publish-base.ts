@@ -4,7 +4,7 @@
 import { redact } from '../../core/process'
 import { aheadBehind } from '../commands/ahead-behind'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { isAncestor } from '../commands/is-ancestor'
 import { isWorkBranch } from '../commands/is-work-branch'
@@ -63,7 +63,7 @@ export async function pushBase(
 /** Whoever has deleted the branch there would find it again. A remote with nothing but stages' branches was made anew, and gets it. */
 async function isMissing(handle: CheckoutHandle, base: string): Promise<boolean> {
   const look = ['for-each-ref', '--format=%(upstream:track)%(refname)', localRef(base), remoteRef('')]
-  const [own, ...others] = (await must(handle, look)).trim().split('\n')
+  const [own, ...others] = (await gitOrThrow(handle, look)).trim().split('\n')
   if (!own?.startsWith('[gone]')) return false
   for (const other of others) {
     if (other !== remoteRef('HEAD') && !(await isWorkBranch(other.slice(remoteRef('').length)))) return true
@@ -80,7 +80,7 @@ export async function pushUpTo(
   const refused = await tryPush(handle, base, { tip: approved })
   if (!refused || !remoteMoved(refused.reason) || (await fetch(handle))) return refused
   const join = async (place: CheckoutHandle) => {
-    await must(place, ['switch', '--quiet', '--detach', approved])
+    await gitOrThrow(place, ['switch', '--quiet', '--detach', approved])
     const theirs = `origin/${base}`
     const subject = `Merge remote-tracking branch '${theirs}'`
     const { code } = await mergeHere(place, remoteRef(base), theirs, [subject])
@@ -106,7 +106,7 @@ export async function publicationOf(handle: CheckoutHandle, base: string): Promi
   const theirs = remoteRef(base)
   const proposals = remoteRef(proposalOf(base))
   const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]
-  const refs = (await must(handle, args)).split('\n').map(line => line.split(' '))
+  const refs = (await gitOrThrow(handle, args)).split('\n').map(line => line.split(' '))
   const tree = refs.find(([, ref]) => ref === ours)?.[0]
   const same = refs.flatMap(([its, ref = '']) => (tree && its === tree && ref !== ours ? ref : []))
   const isThere = same.includes(theirs)
@@ -172,7 +172,7 @@ const JOINING = /^Merge (?:remote-tracking )?branch /
 /** Names in the branch, too, what was merged there. */
 async function wordingOf(handle: CheckoutHandle, base: string): Promise<{ title: string; body: string }> {
   const log = ['log', '--first-parent', '--reverse', '--format=%s', `${remoteRef(base)}..${localRef(base)}`]
-  const subjects = (await must(handle, log))
+  const subjects = (await gitOrThrow(handle, log))
     .split('\n')
     .filter(line => line && line !== RECORD && !JOINING.test(line))
   const [only, ...others] = subjects

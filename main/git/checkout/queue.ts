@@ -7,8 +7,8 @@ import { pad2 } from '../../../common/texts'
 import type { Env } from '../../core/platform'
 import { getShellEnv } from '../../core/process'
 import { type Checkout, repositories } from '../checkout-types'
-import { wasSuspect } from '../commands/damage'
-import { ask, type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { takeDamageNote } from '../commands/damage'
+import { askGit, type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import type { PhaseTarget } from '../phase-branches/records'
 import type { StageTarget } from '../stage-branches/records'
@@ -52,7 +52,7 @@ export const lockedGit = <T>(
   { env, by, inFolder, take }: JobOptions = {},
 ): Promise<T> =>
   serialized(checkout.path, async () => {
-    if (!holders.has(checkout.path) && wasSuspect(join(checkout.path, '.git'))) {
+    if (!holders.has(checkout.path) && takeDamageNote(join(checkout.path, '.git'))) {
       await repositories().cloneAnew(checkout, env ?? (await getShellEnv()))
     }
     const handle = await open(checkout, env)
@@ -63,7 +63,7 @@ export const lockedGit = <T>(
     if (free && take && by) holders.set(checkout.path, by)
     const done = await (free ? job(handle) : inSpareWorkTree(handle, job))
     // Who doesn't pass it on themselves hears of it like this.
-    if (handle.told.length) throw new GitError(handle.told.join(' '))
+    if (handle.notices.length) throw new GitError(handle.notices.join(' '))
     return done
   })
 
@@ -97,8 +97,8 @@ async function showDocuments(handle: CheckoutHandle): Promise<void> {
   const shown = handle.sparse && (await readFile(join(handle.gitDir, 'info', 'sparse-checkout'), 'utf8'))
   if (!shown || shown.includes(`/${DOCUMENTS}/`)) return
   const isOn = async (setting: string) =>
-    (await ask(handle, ['config', '--type=bool', setting]))?.trim() === 'true'
+    (await askGit(handle, ['config', '--type=bool', setting]))?.trim() === 'true'
   if (!(await isOn('core.sparseCheckout'))) return
   const folder = (await isOn('core.sparseCheckoutCone')) ? DOCUMENTS : `/${DOCUMENTS}/`
-  await must(handle, ['sparse-checkout', 'add', folder], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await gitOrThrow(handle, ['sparse-checkout', 'add', folder], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }

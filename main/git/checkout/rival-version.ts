@@ -2,10 +2,10 @@
 
 import { changedFiles } from '../commands/changed-files'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { PRODUCT } from '../commands/identity'
 import { keepCommits } from '../commands/keep-commits'
-import { only } from '../commands/pathspec'
+import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { landed } from '../stage-branches/landed'
@@ -38,7 +38,7 @@ export async function rivalVersion(
 }
 
 async function lastAuthor(handle: CheckoutHandle, range: string, path: string): Promise<string | null> {
-  const found = await must(handle, ['log', '-1', '--format=%an', range, ...only([path])])
+  const found = await gitOrThrow(handle, ['log', '-1', '--format=%an', range, ...literalPaths([path])])
   return found.trim() || null
 }
 
@@ -47,5 +47,7 @@ export async function takeRemote(handle: CheckoutHandle, branch: string): Promis
   await keepCommits(handle, 'HEAD', branch)
   // A file that was just put back looks changed until git has read it again.
   await git(handle, ['update-index', '-q', '--refresh'])
-  await must(handle, ['reset', '--quiet', '--keep', remoteRef(branch)], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await gitOrThrow(handle, ['reset', '--quiet', '--keep', remoteRef(branch)], {
+    timeoutMs: WORK_TREE_TIMEOUT_MS,
+  })
 }

@@ -3,7 +3,7 @@
 
 import { mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve, sep } from 'node:path'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
 import { lendMergeHooks } from './merge-hooks'
@@ -42,7 +42,7 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
   if (origin && isRelative(origin)) settings[`url.${resolve(handle.dir, origin)}.insteadOf`] = origin
   const env = withSettings(handle.env, settings)
   const aside = { ...handle, env }
-  await must(aside, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, 'HEAD'])
+  await gitOrThrow(aside, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, 'HEAD'])
   const gitDir = resolve(dir, (await readFile(join(dir, '.git'), 'utf8')).replace(/^gitdir: /, '').trim())
   await mkdir(join(gitDir, 'info'), { recursive: true })
   await lendSubmodules(join(handle.gitDir, 'modules'), join(gitDir, 'modules'))
@@ -56,7 +56,7 @@ const ATTRIBUTES = '.gitattributes'
 
 async function show(place: CheckoutHandle, files: string): Promise<void> {
   await writeFile(join(place.gitDir, 'info', 'sparse-checkout'), `${files}\n`)
-  await must(place, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await gitOrThrow(place, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }
 
 /** For a merge whose programs or hooks read the repository's other files. */

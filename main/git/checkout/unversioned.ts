@@ -4,8 +4,8 @@
 import { constants, copyFile, cp, lstat, readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isSecret } from '../commands/add'
-import { type CheckoutHandle, must } from '../commands/git'
-import { BUILT } from '../commands/masses'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { IN_GENERATED_FOLDER } from '../commands/masses'
 import { exists } from '../exists'
 import { filesBelow, placeNextTo, versionsNextTo } from './out-of-the-way'
 import { placeInside } from './place-inside'
@@ -32,11 +32,13 @@ const copiesOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'unversi
 
 export async function copyUnversioned(handle: CheckoutHandle): Promise<void> {
   const list = async (...which: string[]) =>
-    (await must(handle, ['ls-files', '--others', '--exclude-standard', '-z', ...which])).split('\0')
+    (await gitOrThrow(handle, ['ls-files', '--others', '--exclude-standard', '-z', ...which])).split('\0')
   // A folder that is ignored as a whole stands for all in it.
   const ignored = (await list('--ignored', '--directory')).filter(Boolean)
   const keys = [...(await list()), ...ignored].filter(isSecret)
-  const others = ignored.filter(path => !isSecret(path) && !BUILT.test(path) && !PASSING.test(path))
+  const others = ignored.filter(
+    path => !isSecret(path) && !IN_GENERATED_FOLDER.test(path) && !PASSING.test(path),
+  )
   await rm(copiesOf(handle), { recursive: true, force: true })
   const copy = (path: string) =>
     cp(join(handle.dir, path), join(copiesOf(handle), path), {
@@ -61,7 +63,9 @@ async function filesIn({ dir }: CheckoutHandle, path: string): Promise<string[]>
   for (const folder of folders) {
     for (const entry of await readdir(join(dir, folder), { withFileTypes: true }).catch(() => [])) {
       const place = `${folder}${entry.name}${entry.isDirectory() ? '/' : ''}`
-      if (!BUILT.test(place) && !PASSING.test(place)) (entry.isDirectory() ? folders : files).push(place)
+      if (!IN_GENERATED_FOLDER.test(place) && !PASSING.test(place)) {
+        ;(entry.isDirectory() ? folders : files).push(place)
+      }
     }
     if (folders.length + files.length > MOST_FILES) return []
   }

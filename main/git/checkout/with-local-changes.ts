@@ -7,15 +7,15 @@ import { replaceFile } from '../../../common/node/replace-file'
 import type { ChildRunResult } from '../../core/process'
 import { changedFiles } from '../commands/changed-files'
 import { differing } from '../commands/differing'
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { drop, entryName, stash, store, unstageNew, unstash } from '../commands/stash'
+import { dropEntry, entryName, stash, storeEntry, unstageNew, unstash } from '../commands/stash'
 import { tryMerge } from '../commands/try-merge'
 import { unmergedPaths } from '../commands/unmerged-paths'
-import { why } from '../commands/why'
+import { whyFailed } from '../commands/why'
 import { placeNextTo } from './out-of-the-way'
 import { filesIn, inOwnIndex, writeTree } from './own-index'
 
@@ -45,9 +45,9 @@ export async function withLocalChanges<T extends ChildRunResult>(
   const back = await unstash(handle, entry)
   const beside = back ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
   await mark(handle, null)
-  const how = second.code === 0 ? done : `Git failed at ${doing} (${why(second)})`
+  const how = second.code === 0 ? done : `Git failed at ${doing} (${whyFailed(second)})`
   if (beside?.length) {
-    handle.told.push(
+    handle.notices.push(
       `${how}. ${someOf(beside)} has changed there, too: yours is beside it in ${handle.display}, with “.recovered” in its name.`,
     )
   }
@@ -68,7 +68,7 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
   const author = await identity(handle)
   const record = async (tree: string, ...parents: string[]) =>
     (
-      await must(handle, [
+      await gitOrThrow(handle, [
         ...author,
         'commit-tree',
         tree,
@@ -88,30 +88,32 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
   const before = await filesIn(handle, base)
   const now = await filesIn(handle, entry)
   const fits = await inOwnIndex(handle, async index => {
-    await must(index, ['read-tree', entry])
+    await gitOrThrow(index, ['read-tree', entry])
     const lines = apart.map(path => `${before.get(path) ?? `0 ${'0'.repeat(entry.length)}`}\t${path}`)
-    await must(index, ['update-index', '-z', '--index-info'], { input: `${lines.join('\0')}\0` })
+    await gitOrThrow(index, ['update-index', '-z', '--index-info'], { input: `${lines.join('\0')}\0` })
     return writeTree(index)
   })
   if (apart.length < own.length) {
     const part = await record(fits, base, await record(`${base}^{tree}`, base))
-    await store(handle, 'what fits', part)
+    await storeEntry(handle, 'what fits', part)
     if (!(await unstash(handle, part))) {
-      await drop(handle, part)
+      await dropEntry(handle, part)
       return null
     }
   }
   const there = apart.filter(path => now.has(path))
   const copies = join(handle.gitDir, 'plovin', 'beside-changed')
   await inOwnIndex(handle, async index => {
-    await must(index, ['read-tree', entry])
-    await must(index, ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin'], { input: there.join('\0') })
+    await gitOrThrow(index, ['read-tree', entry])
+    await gitOrThrow(index, ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin'], {
+      input: there.join('\0'),
+    })
   })
   for (const path of there) {
     if (!(await placeNextTo(handle, join(copies, path), path))) return null
   }
   await rm(copies, { recursive: true, force: true })
-  await drop(handle, entry)
+  await dropEntry(handle, entry)
   return there
 }
 
@@ -143,9 +145,9 @@ async function clearHalfway(handle: CheckoutHandle, entry: string): Promise<bool
   const changed = (await changedFiles(handle)).filter(file => !file.untracked)
   if (!changed.length) return true
   if ((await unmergedPaths(handle)).length) return false
-  const list = await must(handle, ['diff', '--name-only', '--no-renames', '-z', entry])
+  const list = await gitOrThrow(handle, ['diff', '--name-only', '--no-renames', '-z', entry])
   const others = new Set(list.split('\0'))
   if (changed.some(file => others.has(file.path))) return false
-  await must(handle, ['add', '--update'])
+  await gitOrThrow(handle, ['add', '--update'])
   return (await git(handle, ['reset', '--merge', '--quiet'])).code === 0
 }

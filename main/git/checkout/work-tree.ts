@@ -3,7 +3,7 @@
 import { mkdir, readdir, readlink, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import type { Checkout } from '../checkout-types'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { bringLargeFiles } from '../commands/remote'
 import { sha } from '../commands/sha'
@@ -47,9 +47,13 @@ async function make(handle: CheckoutHandle, commit: string, place: string): Prom
   const long = { timeoutMs: WORK_TREE_TIMEOUT_MS }
   // A checkout may have only some files, and the copy would have as few.
   const whole = ['-c', 'core.sparseCheckout=false']
-  await must(handle, [...whole, 'worktree', 'add', '--quiet', '--detach', place, found], long)
+  await gitOrThrow(handle, [...whole, 'worktree', 'add', '--quiet', '--detach', place, found], long)
   if (await exists(join(place, '.gitmodules'))) {
-    await must({ ...handle, dir: place }, ['submodule', 'update', '--quiet', '--init', '--recursive'], long)
+    await gitOrThrow(
+      { ...handle, dir: place },
+      ['submodule', 'update', '--quiet', '--init', '--recursive'],
+      long,
+    )
   }
   // A link that leads out of the copy would take what it finds there along. It stays as the text that git keeps of it.
   for (const path of await linksOut(place, handle.env)) {

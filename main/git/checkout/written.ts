@@ -3,7 +3,7 @@
 
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
-import { dirty } from '../commands/dirty'
+import { isDirty } from '../commands/dirty'
 import { open } from './open'
 import { readBytesInside } from './read-inside'
 
@@ -23,7 +23,7 @@ export async function isUnfinished(checkout: string, path: string): Promise<bool
   const content = await readBytesInside(checkout, path)
   if (!content || writtenIn(join(checkout, '.git')).get(path) === nameOf(content)) return false
   const handle = open({ path: checkout, display: checkout })
-  return handle.then(found => dirty(found, [path])).catch(() => false)
+  return handle.then(found => isDirty(found, [path])).catch(() => false)
 }
 
 /** Mode and blob id, as `git ls-tree` lists a file: "100644 1a2b…" */

@@ -2,23 +2,23 @@
 
 import { join } from 'node:path'
 import { NOT_WHOLE } from '../../../common/node/replace-file'
-import { existing, exists } from '../exists'
-import { upwards } from './add-ignored'
-import { type CheckoutHandle, git, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { existingPaths, exists } from '../exists'
+import { selfAndParents } from './add-ignored'
+import { type CheckoutHandle, git, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
-import { asInput, FROM_INPUT, onlyFew } from './pathspec'
+import { asInput, literalPathsIfFew, PATHS_FROM_INPUT } from './pathspec'
 import { someOf } from './some-of'
 import { unstage } from './unstage'
-import { why } from './why'
+import { whyFailed } from './why'
 
 /** Git doesn't take a repository without commits, and stops there. */
 const EMPTY_REPOSITORY = /'(.+)\/' does not have a commit checked out/
 
 /** The user may have every name ignored that begins with a dot; what is asked for by name is a stage's own. */
-const IGNORED = /^The following paths are ignored by one of your \.gitignore files/m
+const REFUSED_AS_IGNORED = /^The following paths are ignored by one of your \.gitignore files/m
 
 /** Other programs at work in the folder may delete a file between git's first look at it and its second. */
-const GONE = /unable to stat '(.+)': No such file or directory/
+const VANISHED_FILE = /unable to stat '(.+)': No such file or directory/
 
 /** Keys and passwords live there. Files that show how to write one are for everybody. */
 const ENV_FILE = /(?:^|\/)\.env(?:rc)?(?:\..+)?$/i
@@ -57,10 +57,10 @@ export async function add(handle: CheckoutHandle, paths?: readonly string[]): Pr
 export async function addPossible(
   handle: CheckoutHandle,
   paths?: readonly string[],
-  isOut = isUnwanted,
+  isExcluded = isUnwanted,
 ): Promise<{ staged: string[]; repositories: string[] }> {
-  const repositories = await stage(handle, paths)
-  const { staged, embedded } = await leaveOut(handle, isOut)
+  const repositories = await stageChanges(handle, paths)
+  const { staged, embedded } = await leaveOut(handle, isExcluded)
   return { staged, repositories: [...repositories, ...embedded] }
 }
 
@@ -68,63 +68,67 @@ export async function addPossible(
 export const addUnfinished = (handle: CheckoutHandle) => addPossible(handle, undefined, isLeftOut)
 
 /** A link to a commit of another repository. */
-export const LINK = '160000'
+export const SUBMODULE_MODE = '160000'
 
 /** Takes out of the next commit what is new in it and nobody wants there. */
 export async function leaveOut(
   handle: CheckoutHandle,
-  isOut = isUnwanted,
+  isExcluded = isUnwanted,
 ): Promise<{ staged: string[]; embedded: string[] }> {
   const staged = await stagedFiles(handle)
   const links = staged.filter(file => file.isNewLink).map(file => file.path)
   const submodules = links.length ? await submodulePaths(handle) : []
   // Their files would be in no commit, and on no other machine.
   const embedded = links.filter(path => !submodules.includes(path))
-  const unwanted = staged.filter(({ path, isNew }) => isNew && isOut(path)).map(file => file.path)
-  const out = [...embedded, ...unwanted]
-  await unstage(handle, out)
-  return { staged: staged.map(file => file.path).filter(path => !out.includes(path)), embedded }
+  const unwanted = staged.filter(({ path, isNew }) => isNew && isExcluded(path)).map(file => file.path)
+  const removed = [...embedded, ...unwanted]
+  await unstage(handle, removed)
+  return { staged: staged.map(file => file.path).filter(path => !removed.includes(path)), embedded }
 }
 
 /** Gives the repositories without commits, which git can't take. */
-export async function stage(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
-  const wanted = paths ? await presentOrTracked(handle, paths) : ['.']
-  const left = await staleSubmodules(handle)
+export async function stageChanges(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
+  const pathsToAdd = paths ? await presentOrTracked(handle, paths) : ['.']
+  const skippedPaths = await staleSubmodules(handle)
   const repositories: string[] = []
   const options = ['--all', ...(handle.sparse ? ['--sparse'] : [])]
-  while (wanted.length) {
-    const input = asInput(wanted, left)
-    const args = ['add', ...options, ...FROM_INPUT]
+  while (pathsToAdd.length) {
+    const input = asInput(pathsToAdd, skippedPaths)
+    const args = ['add', ...options, ...PATHS_FROM_INPUT]
     const result = await git(handle, args, { input, timeoutMs: WORK_TREE_TIMEOUT_MS })
     if (result.code === 0) break
-    const empty = EMPTY_REPOSITORY.exec(result.stderr)?.[1]
-    const inTheWay = empty ?? GONE.exec(result.stderr)?.[1]
-    if (empty) repositories.push(empty)
-    if (inTheWay && !left.includes(inTheWay)) left.push(inTheWay)
-    else if (paths && IGNORED.test(result.stderr) && !options.includes('--force')) options.push('--force')
-    else throw new GitError(why(result))
+    const emptyRepository = EMPTY_REPOSITORY.exec(result.stderr)?.[1]
+    const inTheWay = emptyRepository ?? VANISHED_FILE.exec(result.stderr)?.[1]
+    if (emptyRepository) repositories.push(emptyRepository)
+    if (inTheWay && !skippedPaths.includes(inTheWay)) {
+      skippedPaths.push(inTheWay)
+    } else if (paths && REFUSED_AS_IGNORED.test(result.stderr) && !options.includes('--force')) {
+      options.push('--force')
+    } else {
+      throw new GitError(whyFailed(result))
+    }
   }
   return repositories
 }
 
 /** Git refuses all paths when one is neither there nor tracked. */
 async function presentOrTracked(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
-  const found = await existing(handle.dir, paths)
-  const missing = paths.filter(path => !found.includes(path))
+  const present = await existingPaths(handle.dir, paths)
+  const missing = paths.filter(path => !present.includes(path))
   if (!missing.length) return [...paths]
-  const files = (await must(handle, ['ls-files', '-z', ...onlyFew(missing)])).split('\0')
-  const tracked = new Set(files.flatMap(upwards))
-  return [...found, ...missing.filter(path => tracked.has(path))]
+  const files = (await gitOrThrow(handle, ['ls-files', '-z', ...literalPathsIfFew(missing)])).split('\0')
+  const tracked = new Set(files.flatMap(selfAndParents))
+  return [...present, ...missing.filter(path => tracked.has(path))]
 }
 
 async function stagedFiles(handle: CheckoutHandle) {
-  const raw = await must(handle, ['diff', '--cached', '--raw', '--no-renames', '-z'])
+  const raw = await gitOrThrow(handle, ['diff', '--cached', '--raw', '--no-renames', '-z'])
   const entries = [...raw.matchAll(/:(\d+) (\d+) \S+ \S+ (\w)\0([^\0]+)\0/g)]
   return entries.map(([, before, mode, change, path = '']) => ({
     path,
     isNew: change === 'A',
     /** Also in the place of a file. */
-    isNewLink: mode === LINK && before !== LINK,
+    isNewLink: mode === SUBMODULE_MODE && before !== SUBMODULE_MODE,
   }))
 }
 
@@ -141,11 +145,11 @@ async function submodulePaths(handle: CheckoutHandle): Promise<string[]> {
 async function staleSubmodules(handle: CheckoutHandle): Promise<string[]> {
   if (!(await exists(join(handle.dir, '.gitmodules')))) return []
   const { stdout } = await git(handle, ['diff-files', '-z', '--no-abbrev', '--ignore-submodules=dirty'])
-  const moved = [...stdout.matchAll(/:160000 160000 (\S+) \S+ M\0([^\0]+)/g)]
+  const movedSubmodules = [...stdout.matchAll(/:160000 160000 (\S+) \S+ M\0([^\0]+)/g)]
   const stale = await Promise.all(
-    moved.map(async ([, recorded = '', path = '']) => {
-      const own = { ...handle, dir: join(handle.dir, path) }
-      const ahead = await git(own, ['merge-base', '--is-ancestor', recorded, 'HEAD'])
+    movedSubmodules.map(async ([, recorded = '', path = '']) => {
+      const submodule = { ...handle, dir: join(handle.dir, path) }
+      const ahead = await git(submodule, ['merge-base', '--is-ancestor', recorded, 'HEAD'])
       return ahead.code === 0 ? [] : [path]
     }),
   )

@@ -1,17 +1,20 @@
-import { ask, type CheckoutHandle } from './git'
+import { askGit, type CheckoutHandle } from './git'
 import { tipInFile } from './tip-in-file'
 
 /** How many commits each side has that the other lacks; null when a side is missing. */
 export async function aheadBehind(
   handle: CheckoutHandle,
   ref: string,
-  other: string,
+  otherRef: string,
 ): Promise<{ ahead: number; behind: number } | null> {
-  const [ours = ref, theirs = other] = await Promise.all([tipInFile(handle, ref), tipInFile(handle, other)])
+  const [ours = ref, theirs = otherRef] = await Promise.all([
+    tipInFile(handle, ref),
+    tipInFile(handle, otherRef),
+  ])
   if (!ours || !theirs) return null
   if (ours === theirs) return { ahead: 0, behind: 0 }
   const args = ['rev-list', '--left-right', '--count', `${ours}...${theirs}`]
-  const counts = await ask(handle, args, /unknown revision|bad revision/)
+  const counts = await askGit(handle, args, /unknown revision|bad revision/)
   const [ahead = 0, behind = 0] = (counts ?? '').split('\t').map(Number)
   return counts === null ? null : { ahead, behind }
 }

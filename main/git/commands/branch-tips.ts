@@ -1,5 +1,5 @@
 import { currentBranch } from './current-branch'
-import { type CheckoutHandle, must } from './git'
+import { type CheckoutHandle, gitOrThrow } from './git'
 import { localRef, remoteRef } from './refs'
 import { tipInFile } from './tip-in-file'
 
@@ -28,7 +28,7 @@ async function tipsOfRefs(
 ): Promise<Map<string | undefined, string | null | undefined>> {
   const tips = await Promise.all(refs.map(ref => tipInFile(handle, ref)))
   if (!tips.includes(undefined)) return new Map(refs.map((ref, at) => [ref, tips[at]]))
-  const list = await must(handle, ['for-each-ref', '--format=%(refname) %(objectname)', ...refs])
+  const list = await gitOrThrow(handle, ['for-each-ref', '--format=%(refname) %(objectname)', ...refs])
   return new Map(list.split('\n').map(line => [line.split(' ')[0], line.split(' ')[1]]))
 }
 

@@ -1,6 +1,6 @@
-import { upwards } from './add-ignored'
-import { type CheckoutHandle, must } from './git'
-import { onlyFew } from './pathspec'
+import { selfAndParents } from './add-ignored'
+import { type CheckoutHandle, gitOrThrow } from './git'
+import { literalPathsIfFew } from './pathspec'
 
 export interface ChangedFile {
   path: string
@@ -14,13 +14,21 @@ export async function changedFiles(
   paths: readonly string[] = [],
   options: readonly string[] = [],
 ): Promise<ChangedFile[]> {
-  const asked = onlyFew(paths)
-  const args = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all', ...options, ...asked]
+  const pathArgs = literalPathsIfFew(paths)
+  const args = [
+    'status',
+    '--porcelain',
+    '-z',
+    '--no-renames',
+    '--untracked-files=all',
+    ...options,
+    ...pathArgs,
+  ]
   // Without a lock: the user may be at work in the same repository.
-  const list = await must(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
+  const list = await gitOrThrow(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
   const entries = list.split('\0').filter(Boolean)
   const files = entries.map(entry => ({ path: entry.slice(3), untracked: entry.startsWith('??') }))
-  if (asked.length || !paths.length) return files
-  const wanted = new Set(paths)
-  return files.filter(({ path }) => upwards(path).some(at => wanted.has(at)))
+  if (pathArgs.length || !paths.length) return files
+  const wantedPaths = new Set(paths)
+  return files.filter(({ path }) => selfAndParents(path).some(at => wantedPaths.has(at)))
 }

@@ -4,24 +4,24 @@ import { type CheckoutHandle, git } from './git'
 export async function commitStats(handle: CheckoutHandle, revision: string) {
   const args = ['show', '--numstat', '-z', '--diff-merges=first-parent', '--format=%cI', revision]
   const { stdout } = await git(handle, args)
-  const [at = '', ...fields] = stdout.split('\0')
+  const [date = '', ...fields] = stdout.split('\0')
   const stats = {
-    at: at.trim() || new Date().toISOString(),
+    at: date.trim() || new Date().toISOString(),
     additions: 0,
     deletions: 0,
     files: [] as string[],
   }
   // Taken out one by one, those of many thousand files would hold up everything else.
-  for (let next = 0; next < fields.length; next++) {
-    const [added, deleted, ...path] = (fields[next] ?? '').trimStart().split('\t')
+  for (let index = 0; index < fields.length; index++) {
+    const [added, deleted, ...path] = (fields[index] ?? '').trimStart().split('\t')
     if (!path.length) continue
     // Files without lines have "-" for a number.
     stats.additions += Number(added) || 0
     stats.deletions += Number(deleted) || 0
     // A renamed file has its two names behind it, each in a field of its own.
-    const own = path.join('\t')
-    if (!own) next += 2
-    const name = own || fields[next]
+    const unrenamedPath = path.join('\t')
+    if (!unrenamedPath) index += 2
+    const name = unrenamedPath || fields[index]
     if (name) stats.files.push(name)
   }
   return stats

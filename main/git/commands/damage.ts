@@ -7,13 +7,13 @@ const DAMAGED =
 export const DAMAGE =
   'the checkout’s history is damaged, as a power cut does it. Try again: Plovin then clones the repository anew and keeps the old folder beside it'
 
-const suspects = new Set<string>()
+const damagedRepositories = new Set<string>()
 
 /** What the other end says is about its own repository. */
-export const tellsDamage = (said: string): boolean => DAMAGED.test(said.replace(/^remote: .*$/gm, ''))
+export const tellsDamage = (output: string): boolean => DAMAGED.test(output.replace(/^remote: .*$/gm, ''))
 
 /** `repository` is git's own folder. */
-export const suspect = (repository: string): unknown => suspects.add(repository)
+export const noteDamage = (repository: string): unknown => damagedRepositories.add(repository)
 
 /** Asks once: whoever does looks into it. */
-export const wasSuspect = (repository: string): boolean => suspects.delete(repository)
+export const takeDamageNote = (repository: string): boolean => damagedRepositories.delete(repository)

@@ -1,5 +1,5 @@
 import { changedFiles } from './changed-files'
 import type { CheckoutHandle } from './git'
 
-export const dirty = async (handle: CheckoutHandle, paths?: readonly string[]): Promise<boolean> =>
+export const isDirty = async (handle: CheckoutHandle, paths?: readonly string[]): Promise<boolean> =>
   (await changedFiles(handle, paths)).length > 0

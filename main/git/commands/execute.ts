@@ -5,7 +5,7 @@ import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Env } from '../../core/platform'
 import { type ChildRunResult, isAlive, listProcesses, run } from '../../core/process'
-import { suspect, tellsDamage } from './damage'
+import { noteDamage, tellsDamage } from './damage'
 import type { Settings } from './settings'
 import { lockIn } from './why'
 
@@ -28,7 +28,7 @@ export interface CheckoutHandle {
   /** Git's settings, as they apply to this repository at the moment of the call. */
   settings: () => Promise<Settings>
   /** What the user has to hear of the job, though it goes well. */
-  told: string[]
+  notices: string[]
   /** Only some of the repository's files are in the work tree. */
   sparse?: boolean
 }
@@ -52,7 +52,7 @@ export async function execute(
   options: GitOptions = {},
 ): Promise<ChildRunResult> {
   const { onLine } = options
-  const heard = onLine && {
+  const outputOptions = onLine && {
     onLine: (stream: string, text: string) => {
       if (stream === 'stdout') onLine(text)
     },
@@ -64,7 +64,7 @@ export async function execute(
       input: options.input,
       timeoutMs: options.timeoutMs ?? TIMEOUT_MS,
       windowsHide: true,
-      ...heard,
+      ...outputOptions,
     })
   let result = await attempt()
   for (const ms of LOCK_WAITS_MS) {
@@ -72,7 +72,7 @@ export async function execute(
     await wait(ms)
     result = await attempt()
   }
-  if (result.code !== 0 && tellsDamage(result.stderr)) suspect(commonDir)
+  if (result.code !== 0 && tellsDamage(result.stderr)) noteDamage(commonDir)
   const lock = result.code === 0 ? null : lockIn(result.stderr)
   return lock && (await removeDeadLock(resolve(dir, lock))) ? attempt() : result
 }
@@ -80,25 +80,25 @@ export async function execute(
 // A git that is killed leaves its lock behind, which keeps everybody out for good.
 
 /** Programs that hold a lock without being called "git" do it for moments only. */
-const YOUNGEST_MS = 3000
+const YOUNGEST_DEAD_LOCK_MS = 3000
 
 /** A process tells its age in whole seconds. */
-const TOLERANCE_MS = 2000
+const START_TOLERANCE_MS = 2000
 
-const GIT = /(?:^|[\\/])git(?:\.exe)?"?(?:\s(?!.*--?daemon)|$)/
+const GIT_COMMAND = /(?:^|[\\/])git(?:\.exe)?"?(?:\s(?!.*--?daemon)|$)/
 
 /** Removes a lock that no living process can have made. False when one may still have it. */
 async function removeDeadLock(lock: string): Promise<boolean> {
-  const made = (await stat(lock).catch(() => null))?.mtimeMs
-  if (made === undefined) return true
+  const madeAt = (await stat(lock).catch(() => null))?.mtimeMs
+  if (madeAt === undefined) return true
   const repository = lock.replace(/[\\/]\.git[\\/].*$/, '')
   const processes = await listProcesses()
-  if (Date.now() - made < YOUNGEST_MS || !processes.length) return false
+  if (Date.now() - madeAt < YOUNGEST_DEAD_LOCK_MS || !processes.length) return false
   for (const { pid, startedAt, command } of processes) {
-    if (!GIT.test(command) || startedAt > made + TOLERANCE_MS) continue
+    if (!GIT_COMMAND.test(command) || startedAt > madeAt + START_TOLERANCE_MS) continue
     // Only some systems say where it is at work, and it may have ended just now.
-    const place = await readlink(`/proc/${pid}/cwd`).catch(() => null)
-    if (place === null ? isAlive(pid) : `${place}/`.startsWith(`${repository}/`)) return false
+    const workingFolder = await readlink(`/proc/${pid}/cwd`).catch(() => null)
+    if (workingFolder === null ? isAlive(pid) : `${workingFolder}/`.startsWith(`${repository}/`)) return false
   }
   await rm(lock, { force: true })
   return true

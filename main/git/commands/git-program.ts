@@ -4,16 +4,16 @@ import { run, which } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 
 /** Programs that were found to be new enough. Another one is asked again: the user may have updated it. */
-const fitting = new Set<string>()
+const newEnoughPrograms = new Set<string>()
 
 /** The git of this computer, if it can do what is asked of it here. */
 export async function gitProgram(env: Env): Promise<Result<string>> {
   const bin = await which('git', env)
   if (!bin) return fail('git_failed', `git isn’t installed on ${OS.thisDevice}.`)
-  if (fitting.has(bin)) return ok(bin)
+  if (newEnoughPrograms.has(bin)) return ok(bin)
   const { stdout } = await run(bin, ['--version'], { env, windowsHide: true })
   const problem = gitTooOld(stdout)
   if (problem) return fail('git_failed', `${problem} Update it, then try again.`)
-  fitting.add(bin)
+  newEnoughPrograms.add(bin)
   return ok(bin)
 }

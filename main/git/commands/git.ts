@@ -4,7 +4,7 @@ import type { ChildRunResult } from '../../core/process'
 import { type CheckoutHandle, execute, type GitOptions } from './execute'
 import { GitError } from './git-error'
 import { executeWithRemote, talksToRemote } from './remote'
-import { why } from './why'
+import { whyFailed } from './why'
 
 export type { CheckoutHandle } from './execute'
 
@@ -18,7 +18,7 @@ export const git = (handle: CheckoutHandle, args: string[], options?: GitOptions
  * For a question: null is git's "no". A git that fails doesn't say no, and who takes it for one overwrites what is there.
  * `no` is what else git says to a question after something that doesn't exist.
  */
-export async function ask(
+export async function askGit(
   handle: CheckoutHandle,
   args: string[],
   no?: RegExp,
@@ -27,12 +27,16 @@ export async function ask(
   const result = await git(handle, args, options)
   if (result.code === 0) return result.stdout
   if (result.code === 1 || no?.test(result.stderr)) return null
-  throw new GitError(why(result))
+  throw new GitError(whyFailed(result))
 }
 
 /** For a command that has to succeed. */
-export async function must(handle: CheckoutHandle, args: string[], options?: GitOptions): Promise<string> {
+export async function gitOrThrow(
+  handle: CheckoutHandle,
+  args: string[],
+  options?: GitOptions,
+): Promise<string> {
   const result = await git(handle, args, options)
-  if (result.code !== 0) throw new GitError(why(result))
+  if (result.code !== 0) throw new GitError(whyFailed(result))
   return result.stdout
 }

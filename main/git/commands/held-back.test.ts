@@ -6,7 +6,7 @@ import { mergeBranch } from '../checkout/merge-branch'
 import { lockedGit } from '../checkout/queue'
 import { gitProject } from '../for-tests'
 import { GitError } from './git-error'
-import { heldBack, onPushing } from './held-back'
+import { onPushing, secretToHoldBack } from './held-back'
 import { localRef } from './refs'
 
 test('what git can’t look through isn’t taken for free of secrets', async () => {
@@ -14,7 +14,7 @@ test('what git can’t look through isn’t taken for free of secrets', async ()
   onTestFinished(() => onPushing(async () => []))
   const shop = gitProject()
   shop.commit('pay.js', 'const key = "sk-live-0123456789"\n')
-  const look = () => lockedGit(shop.checkout, handle => heldBack(handle, localRef('main')))
+  const look = () => lockedGit(shop.checkout, handle => secretToHoldBack(handle, localRef('main')))
   expect(await look()).toMatchObject({ what: 'pay.js has the value of STRIPE_KEY' })
   const blob = shop.git('rev-parse', 'HEAD:pay.js')
   rmSync(join(shop.path, '.git/objects', blob.slice(0, 2), blob.slice(2)))
@@ -77,7 +77,7 @@ test.each([
   onTestFinished(() => onPushing(async () => []))
   const shop = gitProject()
   shop.commit('notes.txt', `${text.replace('%', secret)}\n`)
-  expect(await lockedGit(shop.checkout, handle => heldBack(handle, 'main'))).toMatchObject({
+  expect(await lockedGit(shop.checkout, handle => secretToHoldBack(handle, 'main'))).toMatchObject({
     what: 'notes.txt has the value of KEY',
   })
 })
@@ -89,7 +89,7 @@ test('a secret is found in a file whose differences git isn’t to show', async 
   const shop = gitProject()
   shop.commit('.gitattributes', 'dist/** -diff\n')
   shop.commit('dist/app.js', `pay("${secret}")\n`)
-  expect(await lockedGit(shop.checkout, handle => heldBack(handle, 'main'))).toMatchObject({
+  expect(await lockedGit(shop.checkout, handle => secretToHoldBack(handle, 'main'))).toMatchObject({
     what: 'dist/app.js has the value of KEY',
   })
 })

@@ -1,9 +1,9 @@
 // What was pushed once can't be called back, so every push looks first at what the remote doesn't have yet: an agent may have
 // committed a secret's value, and the application may have ended before it could look.
 
-import { ask, type CheckoutHandle, must, WORK_TREE_TIMEOUT_MS } from './git'
+import { askGit, type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
 import { isAncestor } from './is-ancestor'
-import { only } from './pathspec'
+import { literalPaths } from './pathspec'
 import { sha } from './sha'
 
 interface Secret {
@@ -11,27 +11,27 @@ interface Secret {
   value: string
 }
 
-let secretsNow: () => Promise<readonly Secret[]> = async () => []
+let loadSecrets: () => Promise<readonly Secret[]> = async () => []
 
 /** Who knows the values that may be in no commit. Set once, at start-up. */
-export function onPushing(secrets: typeof secretsNow): void {
-  secretsNow = secrets
+export function onPushing(secrets: typeof loadSecrets): void {
+  loadSecrets = secrets
 }
 
-interface HeldBack {
+interface SecretInCommit {
   /** "pay.js has the value of STRIPE_KEY" */
   what: string
   /** The branch's last commit that doesn't have it. */
-  before: string | null
+  lastClean: string | null
 }
 
 /** The first of a branch's own commits that brings such a value. Null: there is none. What `beside` has isn't its own. */
-export async function heldBack(
+export async function secretToHoldBack(
   handle: CheckoutHandle,
   revision: string,
   beside?: string,
-): Promise<HeldBack | null> {
-  const secrets = await secretsNow()
+): Promise<SecretInCommit | null> {
+  const secrets = await loadSecrets()
   if (!secrets.length || !(await sha(handle, revision))) return null
   const other = beside && (await sha(handle, beside))
   const own = [revision, '--not', '--remotes=origin', ...(other ? [other] : []), '--']
@@ -60,20 +60,23 @@ export async function heldBack(
   const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
   // Names with accents, too, are what is looked for on other branches.
   const log = ['-c', 'core.quotePath=false', 'log']
-  await must(handle, [...log, ...all, ...plain, ...own], { onLine: read, timeoutMs: WORK_TREE_TIMEOUT_MS })
+  await gitOrThrow(handle, [...log, ...all, ...plain, ...own], {
+    onLine: read,
+    timeoutMs: WORK_TREE_TIMEOUT_MS,
+  })
   if (!found.length) return null
-  const edge = await must(handle, ['rev-list', '--boundary', ...own])
+  const edge = await gitOrThrow(handle, ['rev-list', '--boundary', ...own])
   const theirs = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
   const newest = ['--sort=-committerdate', `--count=${MOST_BRANCHES}`, '--format=%(objectname)']
-  const tips = await must(handle, ['for-each-ref', ...newest, 'refs/remotes/origin'])
+  const tips = await gitOrThrow(handle, ['for-each-ref', ...newest, 'refs/remotes/origin'])
   const branches = tips.split('\n').filter(Boolean)
   for (const { name, value, commit: first, path: place } of found) {
     // Moved, or written once more: everybody can read it already.
-    if (theirs.length && (await holds(handle, theirs, [value]))) continue
+    if (theirs.length && (await hasAnyLine(handle, theirs, [value]))) continue
     // The same on another branch: its merge was taken back with what stood below it.
-    if (place && branches.length && (await holds(handle, branches, [value], [place]))) continue
+    if (place && branches.length && (await hasAnyLine(handle, branches, [value], [place]))) continue
     const what = `${place || `The message of commit ${first.slice(0, 7)}`} has the value of ${name}`
-    return { what, before: await lastWithout(handle, own, first) }
+    return { what, lastClean: await lastWithout(handle, own, first) }
   }
   return null
 }
@@ -84,7 +87,7 @@ async function lastWithout(
   own: readonly string[],
   commit: string,
 ): Promise<string | null> {
-  const line = await must(handle, ['rev-list', '--first-parent', '--reverse', ...own])
+  const line = await gitOrThrow(handle, ['rev-list', '--first-parent', '--reverse', ...own])
   for (const each of line.split('\n').filter(Boolean)) {
     if (await isAncestor(handle, commit, each)) return sha(handle, `${each}^`)
   }
@@ -95,7 +98,7 @@ const COMMIT = /^[\da-f]{40,64}$/
 const MOST_BRANCHES = 100
 
 /** Whether one of these lines stands in any file of the commits, or in one of those at `paths`. */
-export async function holds(
+export async function hasAnyLine(
   handle: CheckoutHandle,
   commits: readonly string[],
   lines: readonly string[],
@@ -103,6 +106,6 @@ export async function holds(
 ): Promise<boolean> {
   // Not among the arguments, which all users of the computer can read.
   const wanted = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits]
-  const args = paths.length ? [...wanted, ...only(paths)] : [...wanted, '--']
-  return (await ask(handle, args, undefined, { input: lines.join('\n') })) !== null
+  const args = paths.length ? [...wanted, ...literalPaths(paths)] : [...wanted, '--']
+  return (await askGit(handle, args, undefined, { input: lines.join('\n') })) !== null
 }

@@ -88,7 +88,7 @@ test('a setting of the repository counts at once, and of files that it includes 
   const included = join(shop.path, '.git/more')
   for (const email of ['a@example.com', 'b@example.com']) {
     writeFileSync(included, `[user]\n\temail = ${email}\n`)
-    const { values, own } = await handle.settings()
+    const { values, ownNames: own } = await handle.settings()
     expect([values.get('user.email'), own.includes('user.email')]).toEqual([[email], true])
   }
 })

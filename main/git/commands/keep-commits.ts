@@ -1,4 +1,4 @@
-import { type CheckoutHandle, must } from './git'
+import { type CheckoutHandle, gitOrThrow } from './git'
 import { sha } from './sha'
 
 /**
@@ -10,13 +10,13 @@ export async function keepCommits(
   revision: string,
   losing?: string,
 ): Promise<string | null> {
-  const but = losing ? [`--exclude=${losing}`] : []
-  const elsewhere = ['--not', ...but, '--branches', '--remotes', '--tags']
-  const lost = await must(handle, ['rev-list', '--max-count=1', revision, ...elsewhere])
+  const exclusion = losing ? [`--exclude=${losing}`] : []
+  const elsewhere = ['--not', ...exclusion, '--branches', '--remotes', '--tags']
+  const lost = await gitOrThrow(handle, ['rev-list', '--max-count=1', revision, ...elsewhere])
   const tip = lost.trim() ? await sha(handle, revision) : null
   if (!tip) return null
   const branch = keptBranch(tip)
-  await must(handle, ['branch', '--force', branch, tip])
+  await gitOrThrow(handle, ['branch', '--force', branch, tip])
   return branch
 }
 

@@ -1,8 +1,8 @@
 import { type CheckoutHandle, git } from './git'
-import { heldBack } from './held-back'
+import { secretToHoldBack } from './held-back'
 import { localRef } from './refs'
 import { isProtected } from './refusals'
-import { why } from './why'
+import { whyFailed } from './why'
 
 export const PUSH_TIMEOUT_MS = 180_000
 
@@ -26,17 +26,17 @@ export async function tryPush(
     tip?: string
   } = {},
 ): Promise<RefusedPush | null> {
-  const held = await heldBack(handle, tip)
-  if (held) {
+  const secret = await secretToHoldBack(handle, tip)
+  if (secret) {
     return {
-      reason: `${held.what}. Take it out of the commits, or push them yourself if everybody may read it.`,
+      reason: `${secret.what}. Take it out of the commits, or push them yourself if everybody may read it.`,
       isProtected: false,
     }
   }
   const args = ['push', ...(name ? [] : ['--set-upstream'])]
   const refs = `${tip}:${localRef(name ?? branch)}`
   const result = await git(handle, [...args, 'origin', refs], { timeoutMs: PUSH_TIMEOUT_MS })
-  if (result.code !== 0) return { reason: why(result), isProtected: isProtected(result.stderr) }
+  if (result.code !== 0) return { reason: whyFailed(result), isProtected: isProtected(result.stderr) }
   const reason = takenElsewhere(result.stderr, name ?? branch)
   return reason === null ? null : { reason, isProtected: false }
 }

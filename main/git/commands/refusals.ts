@@ -2,12 +2,12 @@
 
 import { someOf } from './some-of'
 
-const all = (pattern: RegExp, text: string): string[] => [
+const uniqueMatches = (pattern: RegExp, text: string): string[] => [
   ...new Set([...text.matchAll(pattern)].map(([, first = '']) => first.trim())),
 ]
 
 /** What the server says, without git's mark before each line, and without the lines that only frame it. */
-const linesOf = (output: string): string[] => all(/^remote:[ \t]*(?:error: )?(.*\w.*)$/gm, output)
+const linesOf = (output: string): string[] => uniqueMatches(/^remote:[ \t]*(?:error: )?(.*\w.*)$/gm, output)
 
 /** A rule of the repository is in the way, which a pull request may satisfy. */
 export const isProtected = (output: string): boolean => /\bGH0(?:06|13): /.test(output) && !hasSecrets(output)
@@ -15,11 +15,11 @@ export const isProtected = (output: string): boolean => /\bGH0(?:06|13): /.test(
 const hasSecrets = (output: string): boolean => output.includes('Push cannot contain secrets')
 
 const SIZE = /File (.+?) is [\d.]+ .B; this exceeds GitHub's file size limit/g
-const WORKFLOW = /refusing to allow an? (.+?) to create or update workflow [`'](.+?)[`'] without/
+const WORKFLOW_REFUSED = /refusing to allow an? (.+?) to create or update workflow [`'](.+?)[`'] without/
 
 /** A sentence; null when it is none of these. */
 export function refusalIn(output: string): string | null {
-  const [, who, workflow] = WORKFLOW.exec(output) ?? []
+  const [, who, workflow] = WORKFLOW_REFUSED.exec(output) ?? []
   if (workflow) {
     const way =
       who === 'OAuth App'
@@ -27,14 +27,14 @@ export function refusalIn(output: string): string | null {
         : 'Give the app or token that you use the permission for workflows on GitHub'
     return `GitHub doesn’t take ${workflow} over this connection. ${way}, then retry.`
   }
-  const files = all(SIZE, output)
+  const files = uniqueMatches(SIZE, output)
   if (files.length) {
     const [, limit] = /file size limit of (.+ .B)/.exec(output) ?? []
     return `GitHub takes no files over ${limit?.replace('.00', '')}: ${someOf(files)}. Take it out of the commits, or keep it with Git LFS, then retry.`
   }
   if (hasSecrets(output)) {
-    const places = all(/^remote:\s+path: (.+)$/gm, output)
-    const [allow] = all(/(https:\/\/\S+\/unblock-secret\/\S+)/g, output)
+    const places = uniqueMatches(/^remote:\s+path: (.+)$/gm, output)
+    const [allow] = uniqueMatches(/(https:\/\/\S+\/unblock-secret\/\S+)/g, output)
     return `GitHub found a secret in ${someOf(places)}. Take it out of the commits${allow ? `, or allow it at ${allow}` : ''}, then retry.`
   }
   const [, branch] = /\bGH0(?:06|13): .* for refs\/heads\/(\S+?)\.\s*$/m.exec(output) ?? []
@@ -44,6 +44,8 @@ export function refusalIn(output: string): string | null {
   }
   // The company's sign-in, an archived repository, a missing right, a rule of the server's own: git itself names only the
   // number, or that there is a rule.
-  const said = /The requested URL returned error: 403|hook declined\)/.test(output) ? linesOf(output) : []
-  return said.join(' ') || null
+  const serverLines = /The requested URL returned error: 403|hook declined\)/.test(output)
+    ? linesOf(output)
+    : []
+  return serverLines.join(' ') || null
 }

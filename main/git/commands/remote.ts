@@ -5,14 +5,14 @@ import type { ChildRunResult } from '../../core/process'
 import { withSettings } from '../token-env'
 import { type CheckoutHandle, execute, type GitOptions } from './execute'
 
-const WITH_REMOTE = new Set(['fetch', 'push', 'ls-remote', 'lfs', 'submodule'])
+const REMOTE_COMMANDS = new Set(['fetch', 'push', 'ls-remote', 'lfs', 'submodule'])
 
 /** "." stands for the repository itself. */
 export const talksToRemote = (args: readonly string[]): boolean =>
-  WITH_REMOTE.has(args[0] ?? '') && !args.includes('.')
+  REMOTE_COMMANDS.has(args[0] ?? '') && !args.includes('.')
 
 /** Each in place of the repository's own setting, which names a program. */
-export const ALONE: Record<string, string> = {
+export const WITHOUT_PROGRAMS: Record<string, string> = {
   'core.hooksPath': '/dev/null',
   'core.fsmonitor': 'false',
   'core.alternateRefsCommand': ':',
@@ -22,32 +22,34 @@ export const ALONE: Record<string, string> = {
 }
 
 /** With one of these, a server in between could pass for GitHub, or a program for git-lfs. None can be outweighed. */
-const TELLING = /^(?:http\..*ssl(?:verify|cainfo|capath)|lfs\..*standalonetransferagent|alias\.lfs)$/i
+const UNSAFE_SETTING = /^(?:http\..*ssl(?:verify|cainfo|capath)|lfs\..*standalonetransferagent|alias\.lfs)$/i
 
 export async function executeWithRemote(
   handle: CheckoutHandle,
   args: string[],
   options?: GitOptions,
 ): Promise<ChildRunResult> {
-  const telling = Object.keys(handle.remote).length ? await tellingSetting(handle) : null
-  if (telling) {
+  const unsafeSetting = Object.keys(handle.remote).length ? await findUnsafeSetting(handle) : null
+  if (unsafeSetting) {
     return {
       code: null,
       stdout: '',
       timedOut: false,
       aborted: false,
-      stderr: `fatal: ${telling} in the repository’s own git settings could give your access to the remote away. Remove it from ${handle.display}/.git/config, then retry.`,
+      stderr: `fatal: ${unsafeSetting} in the repository’s own git settings could give your access to the remote away. Remove it from ${handle.display}/.git/config, then retry.`,
     }
   }
-  const env = withSettings(handle.env, { ...ALONE, ...handle.remote })
-  const alone = { ...handle, env }
-  const sent = args[0] === 'push' ? await sendLargeFiles(alone, args) : null
-  return sent && sent.code !== 0 ? sent : execute(alone, args, options)
+  const env = withSettings(handle.env, { ...WITHOUT_PROGRAMS, ...handle.remote })
+  const handleWithRemote = { ...handle, env }
+  const largeFilesPush = args[0] === 'push' ? await sendLargeFiles(handleWithRemote, args) : null
+  return largeFilesPush && largeFilesPush.code !== 0
+    ? largeFilesPush
+    : execute(handleWithRemote, args, options)
 }
 
-async function tellingSetting(handle: CheckoutHandle): Promise<string | null> {
-  const { own } = await handle.settings()
-  return own.find(name => TELLING.test(name)) ?? null
+async function findUnsafeSetting(handle: CheckoutHandle): Promise<string | null> {
+  const { ownNames: own } = await handle.settings()
+  return own.find(name => UNSAFE_SETTING.test(name)) ?? null
 }
 
 // ── Large files ──────────────────────────────────────────────────────────────────────────────────────────────────
@@ -67,8 +69,12 @@ async function sendLargeFiles(handle: CheckoutHandle, args: string[]): Promise<C
   const revisions = args.flatMap(arg => /^\+?([^-:][^:]*):/.exec(arg)?.[1] ?? [])
   for (const revision of revisions) {
     if (!(await hasLargeFiles(handle, revision))) continue
-    const sent = await execute(handle, ['lfs', 'push', 'origin', revision], { timeoutMs: LARGE_TIMEOUT_MS })
-    if (sent.code !== 0 && !/is not a git command/.test(sent.stderr)) return sent
+    const largeFilesPush = await execute(handle, ['lfs', 'push', 'origin', revision], {
+      timeoutMs: LARGE_TIMEOUT_MS,
+    })
+    if (largeFilesPush.code !== 0 && !/is not a git command/.test(largeFilesPush.stderr)) {
+      return largeFilesPush
+    }
   }
   return null
 }

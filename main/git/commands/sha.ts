@@ -1,9 +1,9 @@
-import { ask, type CheckoutHandle } from './git'
+import { askGit, type CheckoutHandle } from './git'
 import { tipInFile } from './tip-in-file'
 
 /** The commit that a revision stands for; null when there is none. */
 export async function sha(handle: CheckoutHandle, revision: string): Promise<string | null> {
   const tip = await tipInFile(handle, revision)
   if (tip !== undefined) return tip
-  return (await ask(handle, ['rev-parse', '--verify', '--quiet', `${revision}^{commit}`]))?.trim() || null
+  return (await askGit(handle, ['rev-parse', '--verify', '--quiet', `${revision}^{commit}`]))?.trim() || null
 }

@@ -11,7 +11,7 @@ const BRANCH_OR_HEAD = /^(?:\w+_)?HEAD$|^refs\/(?:heads|remotes)\//
 const COMMIT = /^(?:[\da-f]{40}|[\da-f]{64})$/
 /** Git takes none of these for a part of a name, but some for an expression. */
 const NO_NAME = /[\s~^:?*[\\]|\.\.|@\{/
-const NOT_THERE = ['ENOENT', 'ENOTDIR', 'EISDIR']
+const NOT_FOUND_CODES = ['ENOENT', 'ENOTDIR', 'EISDIR']
 const MOST_HOPS = 5
 
 /** Null: it stands nowhere. Undefined: git itself has to be asked. */
@@ -21,16 +21,16 @@ export async function tipInFile(
   hops = MOST_HOPS,
 ): Promise<string | null | undefined> {
   if (!BRANCH_OR_HEAD.test(ref) || NO_NAME.test(ref)) return undefined
-  const place = join(ref.startsWith('refs/') ? handle.commonDir : handle.gitDir, ref)
+  const file = join(ref.startsWith('refs/') ? handle.commonDir : handle.gitDir, ref)
   try {
-    const text = (await readFile(place, 'utf8')).trim()
+    const text = (await readFile(file, 'utf8')).trim()
     // Some systems find a file also under a name that differs in its capitals.
-    if (!(await realpath(place)).endsWith(normalize(ref))) return undefined
+    if (!(await realpath(file)).endsWith(normalize(ref))) return undefined
     if (COMMIT.test(text)) return text
     const [, target] = /^ref: (refs\/.+)$/.exec(text) ?? []
     return target && hops ? tipInFile(handle, target, hops - 1) : undefined
   } catch (error) {
-    return NOT_THERE.includes((error as NodeJS.ErrnoException).code ?? '')
+    return NOT_FOUND_CODES.includes((error as NodeJS.ErrnoException).code ?? '')
       ? packedTip(handle.commonDir, ref)
       : undefined
   }

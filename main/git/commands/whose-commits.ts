@@ -2,18 +2,20 @@
 // every computer. All others are somebody's own.
 
 import type { OwnCommit } from '../../../common/repositories'
-import { type CheckoutHandle, must } from './git'
+import { type CheckoutHandle, gitOrThrow } from './git'
 import { PRODUCT } from './identity'
 import { APPROVED } from './refs'
 
-const AGENT = 'agent@plovin.invalid'
+const AGENT_EMAIL = 'agent@plovin.invalid'
 
 /** For the programs of agents. */
-export const MARKS_AGENT = { GIT_COMMITTER_NAME: PRODUCT, GIT_COMMITTER_EMAIL: AGENT }
+export const MARKS_AGENT = { GIT_COMMITTER_NAME: PRODUCT, GIT_COMMITTER_EMAIL: AGENT_EMAIL }
 
 /** Whether an agent has committed since then. The user may do so as well, meanwhile. */
 export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): Promise<boolean> =>
-  (await must(handle, ['log', '--format=%ce', `${since}..HEAD`, '--'])).split('\n').includes(AGENT)
+  (await gitOrThrow(handle, ['log', '--format=%ce', `${since}..HEAD`, '--']))
+    .split('\n')
+    .includes(AGENT_EMAIL)
 
 /**
  * Those that neither the application nor an agent has made, the newest first. Whoever adds something to one of the application's
@@ -25,26 +27,26 @@ export async function ownCommits(
   { onBase = false, isDraft = () => false }: OwnOptions = {},
 ): Promise<OwnCommit[]> {
   const [commits, merges] = await Promise.all([commitsIn(handle, range), amendedMerges(handle, range)])
-  const own = commits.filter(commit => !commit.isOurs || isDraft(commit))
-  const anew = own.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
-  const copies = anew.length ? await copiesOfOurs(handle, anew, onBase) : []
-  const named = own
+  const ownOrDrafts = commits.filter(commit => !commit.isOurs || isDraft(commit))
+  const rewritten = ownOrDrafts.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
+  const copies = rewritten.length ? await copiesOfOurs(handle, rewritten, onBase) : []
+  const unexplained = ownOrDrafts
     .filter(({ sha }) => !copies.includes(sha))
     .map(({ sha, subject, isOurs }) => ({ sha, subject, ...(isOurs && { isDraft: true }) }))
-  return [...merges, ...named]
+  return [...merges, ...unexplained]
 }
 
 /** An approval leaves its merge checked out, and whoever amends "their last commit" then amends that. */
 async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): Promise<OwnCommit[]> {
-  const log = await must(handle, ['log', '--merges', '--format=%H %at %ct %ce %s', ...range, '--'])
+  const log = await gitOrThrow(handle, ['log', '--merges', '--format=%H %at %ct %ce %s', ...range, '--'])
   const merges = log.split('\n').flatMap(line => {
     const [sha = '', written, committed, committer, ...subject] = line.split(' ')
-    return written === committed || committer === AGENT ? [] : { sha, subject: subject.join(' ') }
+    return written === committed || committer === AGENT_EMAIL ? [] : { sha, subject: subject.join(' ') }
   })
   if (!merges.length) return []
   // A rebase makes merges anew, too. What was added to one, none of its parents has.
   const input = merges.map(({ sha }) => `${sha}\n`).join('')
-  const changes = await must(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
+  const changes = await gitOrThrow(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
   return merges.filter(({ sha }) => changes.includes(`${sha}\ndiff --cc `))
 }
 
@@ -60,7 +62,7 @@ export interface Commit extends OwnCommit {
   project: string
   stage: number
   /** Whoever copies a commit leaves its author's address and time as they are. */
-  written: string
+  authorAndTime: string
   writtenAt: number
   committedAt: number
 }
@@ -68,14 +70,14 @@ export interface Commit extends OwnCommit {
 async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Promise<Commit[]> {
   const format =
     '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)%x00%(trailers:key=Plovin-Stage,valueonly,separator=%x20)'
-  const log = await must(handle, ['log', '--no-merges', format, ...range, '--'])
+  const log = await gitOrThrow(handle, ['log', '--no-merges', format, ...range, '--'])
   return log.split('\n').flatMap(line => {
     const [sha = '', subject = '', committer, author, at = '', committed, project = '', stage = ''] =
       line.split('\0')
-    const isOurs = committer === AGENT || (!!project && at === committed)
-    const of = { project, stage: committer === AGENT ? 0 : Number.parseInt(stage, 10) }
+    const isOurs = committer === AGENT_EMAIL || (!!project && at === committed)
+    const of = { project, stage: committer === AGENT_EMAIL ? 0 : Number.parseInt(stage, 10) }
     const times = { writtenAt: Number(at), committedAt: Number(committed) }
-    return sha ? { sha, subject, isOurs, written: `${author} ${at}`, ...of, ...times } : []
+    return sha ? { sha, subject, isOurs, authorAndTime: `${author} ${at}`, ...of, ...times } : []
   })
 }
 
@@ -98,21 +100,25 @@ async function copiesOfOurs(
     '--grep=^Merge (stage|phase) .+ into ',
     '--format=%H',
   ]
-  const approved = onBase ? (await must(handle, [...merges, ...all, '--'])).split('\n').filter(Boolean) : all
-  const known = approved.length ? await commitsIn(handle, [...approved, `--since=${since}`]) : []
+  const approved = onBase
+    ? (await gitOrThrow(handle, [...merges, ...all, '--'])).split('\n').filter(Boolean)
+    : all
+  const earlier = approved.length ? await commitsIn(handle, [...approved, `--since=${since}`]) : []
   // What an approval has named stays approved, too.
-  const named = await commitsIn(handle, [`--glob=${APPROVED}*`, `--since=${since}`])
+  const namedByApprovals = await commitsIn(handle, [`--glob=${APPROVED}*`, `--since=${since}`])
   // The application copies commits, too, and the user's stay theirs.
-  const originals = [...known.filter(({ isOurs }) => isOurs), ...named]
+  const originals = [...earlier.filter(({ isOurs }) => isOurs), ...namedByApprovals]
   const pairs = commits.flatMap(copy =>
     originals
-      .filter(each => each.written === copy.written && each.committedAt < copy.committedAt)
+      .filter(each => each.authorAndTime === copy.authorAndTime && each.committedAt < copy.committedAt)
       .map(original => ({ copy: copy.sha, original: original.sha })),
   )
   if (!pairs.length) return []
   const input = pairs.map(({ copy, original }) => `${copy}\n${original}\n`).join('')
   const changes = ['diff-tree', '--stdin', '--root', '--patch', '--binary', '--no-ext-diff', '--no-textconv']
-  const ids = await must(handle, ['patch-id', '--stable'], { input: await must(handle, changes, { input }) })
+  const ids = await gitOrThrow(handle, ['patch-id', '--stable'], {
+    input: await gitOrThrow(handle, changes, { input }),
+  })
   const changeOf = new Map(ids.split('\n').map(line => [line.split(' ')[1], line.split(' ')[0]]))
   return pairs.flatMap(({ copy, original }) =>
     changeOf.has(copy) && changeOf.get(copy) === changeOf.get(original) ? copy : [],

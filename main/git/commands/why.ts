@@ -11,31 +11,32 @@ const FAILURE = /^(?:fatal(?!: Could not read from remote)|error|remote: error|!
 const HINT = /denied|rejected|conflict|protected/i
 
 /** Another git may be at work; when it crashed, this file is what keeps everyone out. */
-const LOCKED = /Unable to create '(.+\.lock)': File exists|could not lock config file (.+): File exists/
+const LOCK_FAILURE = /Unable to create '(.+\.lock)': File exists|could not lock config file (.+): File exists/
 
 export function lockIn(output: string): string | null {
-  const [, lock, config] = LOCKED.exec(output) ?? []
+  const [, lock, config] = LOCK_FAILURE.exec(output) ?? []
   return lock ?? (config ? `${config}.lock` : null)
 }
 
 /** A branch can be at work in one place alone, and the user may have made another work tree for it. */
-const ELSEWHERE = /'(?:refs\/heads\/)?([^']+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/
+const CHECKED_OUT_ELSEWHERE =
+  /'(?:refs\/heads\/)?([^']+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/
 
 /** Branches are files in folders: "dev" leaves no place for "dev/stage-01". */
-const BELOW = /'refs\/heads\/([^']+)' exists; cannot create 'refs\/heads\/([^']+)'/
+const NAME_IS_FOLDER = /'refs\/heads\/([^']+)' exists; cannot create 'refs\/heads\/([^']+)'/
 
 /** What git itself proposes for a folder whose settings somebody else could have written. */
-const OWNED = /^\s*(git config --global --add safe\.directory .+)$/m
+const TRUST_COMMAND = /^\s*(git config --global --add safe\.directory .+)$/m
 
 /** GitHub asks who is there when it doesn't take the token, and when there is none. */
-export const NOT_LET_IN = /could not read Username for 'https:\/\/github\.com/
+export const GITHUB_LOGIN_MISSING = /could not read Username for 'https:\/\/github\.com/
 
 /** The address may be wrong, or the password in it old. */
-const AT_ADDRESS =
+const ADDRESS_FAILURE =
   /Authentication failed|could not read (?:Username|Password)|Permission denied|not appear to be a git repo|repository .*(?:not found|does not exist)/i
-export const isAboutAddress = (reason: string): boolean => AT_ADDRESS.test(reason)
+export const isAboutAddress = (reason: string): boolean => ADDRESS_FAILURE.test(reason)
 
-export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
+export function whyFailed({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (timedOut) return 'git timed out.'
   const output = redact(`${stderr}\n${stdout}`)
   const lock = lockIn(output)
@@ -43,27 +44,29 @@ export function why({ timedOut, stdout, stderr }: ChildRunResult): string {
     return `another git process is at work here, or one crashed and left ${lock} behind`.slice(0, LONGEST)
   }
   if (tellsDamage(output)) return DAMAGE
-  if (NOT_LET_IN.test(output)) return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
-  const [, branch, place] = ELSEWHERE.exec(output) ?? []
+  if (GITHUB_LOGIN_MISSING.test(output)) {
+    return 'GitHub doesn’t accept the stored token. Connect GitHub again.'
+  }
+  const [, branch, place] = CHECKED_OUT_ELSEWHERE.exec(output) ?? []
   if (place) {
     return `${branch} is checked out in ${tildify(place)}. Switch to another branch there, then retry.`
   }
-  const [, taken, wanted] = BELOW.exec(output) ?? []
-  if (wanted) {
-    return `git makes no branch ${wanted} where one is called ${taken}. Choose another pattern for branches in Settings → Repository providers, then retry.`
+  const [, existingBranch, newBranch] = NAME_IS_FOLDER.exec(output) ?? []
+  if (newBranch) {
+    return `git makes no branch ${newBranch} where one is called ${existingBranch}. Choose another pattern for branches in Settings → Repository providers, then retry.`
   }
-  const [, allow] = OWNED.exec(output) ?? []
+  const [, allow] = TRUST_COMMAND.exec(output) ?? []
   if (allow) {
     return `it belongs to another user, or is on a disk that knows no owners. If you trust what is in it, run “${allow}”, then retry.`
   }
   const refusal = refusalIn(output)
   if (refusal) return refusal.slice(0, LONGEST)
   const lines = output.split('\n').filter(line => line.trim())
-  const told = [FAILURE, HINT, /./].map(rule => lines.findIndex(line => rule.test(line.trim())))
-  const at = told.find(index => index >= 0)
-  if (at === undefined) return 'git failed.'
-  const reason = (lines[at] ?? '').trim().replace(/^(?:fatal|error):\s*/i, '')
-  return (reason.endsWith(':') ? `${reason} ${someOf(namesBelow(lines, at))}` : reason)
+  const firstMatches = [FAILURE, HINT, /./].map(rule => lines.findIndex(line => rule.test(line.trim())))
+  const lineIndex = firstMatches.find(index => index >= 0)
+  if (lineIndex === undefined) return 'git failed.'
+  const reason = (lines[lineIndex] ?? '').trim().replace(/^(?:fatal|error):\s*/i, '')
+  return (reason.endsWith(':') ? `${reason} ${someOf(namesBelow(lines, lineIndex))}` : reason)
     .slice(0, LONGEST)
     .trimEnd()
 }

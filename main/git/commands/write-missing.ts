@@ -2,7 +2,7 @@ import { lstat, readdir, rmdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from './git'
 import { GitError } from './git-error'
-import { why } from './why'
+import { whyFailed } from './why'
 
 /**
  * Writes files as they are in the index, but never over anything: "git restore" would take what is being saved there. False when
@@ -11,13 +11,13 @@ import { why } from './why'
 export async function writeMissing(handle: CheckoutHandle, paths: readonly string[]): Promise<boolean> {
   if (!paths.length) return true
   for (const path of paths) await removeEmpty(join(handle.dir, path))
-  const written = await git(handle, ['checkout-index', '--index', '--quiet', '-z', '--stdin'], {
+  const result = await git(handle, ['checkout-index', '--index', '--quiet', '-z', '--stdin'], {
     input: paths.join('\0'),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
   // Git fails without a word for what is there, or isn't in the index.
-  if (written.code !== 0 && (written.timedOut || written.stderr.trim())) throw new GitError(why(written))
-  return written.code === 0
+  if (result.code !== 0 && (result.timedOut || result.stderr.trim())) throw new GitError(whyFailed(result))
+  return result.code === 0
 }
 
 /** A folder in the place of a file, once what was in it is out. Git's own folder of a submodule has empty ones that it needs. */

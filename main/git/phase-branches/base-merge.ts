@@ -17,7 +17,7 @@ import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
 import { add } from '../commands/add'
 import { commit } from '../commands/commit'
-import { dirty } from '../commands/dirty'
+import { isDirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
@@ -27,7 +27,7 @@ import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
-import { why } from '../commands/why'
+import { whyFailed } from '../commands/why'
 import { joinRemote } from '../stage-branches/join-remote'
 import { message, oneLine, trailers } from '../stage-branches/names'
 import type { CommitMessage, StageTarget } from '../stage-branches/records'
@@ -87,7 +87,7 @@ async function merge(
   if (merged.code !== 0 && !conflicts.length) {
     await git(handle, ['merge', '--abort'])
     await endOwnMerge(handle)
-    throw new GitError(`Couldn’t merge ${from} into ${branch}: ${why(merged)}`)
+    throw new GitError(`Couldn’t merge ${from} into ${branch}: ${whyFailed(merged)}`)
   }
   begun.conflicts = conflicts
   return { base: from, conflicts }
@@ -107,7 +107,7 @@ export const stashPhaseWork = (
     async handle => {
       const merge = await ownMerge(handle)
       if (!merge) await mustBeIdle(handle)
-      const entry = merge || (await dirty(handle)) ? await stash(handle, label) : null
+      const entry = merge || (await isDirty(handle)) ? await stash(handle, label) : null
       await endOwnMerge(handle)
       return entry && `plovin: ${label}`
     },

@@ -12,7 +12,7 @@ import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { record } from '../run-log'
+import { logGitAction } from '../run-log'
 import { commitTree } from '../stage-branches/commit-tree'
 import { oneLine } from '../stage-branches/names'
 import { scopeOf } from '../stage-branches/paths'
@@ -45,7 +45,7 @@ export const commitPhase = (
       const error = await pushBranch(handle, target, branch)
       const subject = oneLine(wording.subject)
       const pushed = !error
-      await record(
+      await logGitAction(
         wording.run?.id,
         made
           ? { action: 'commit', branch, sha: made, subject, pushed, error }

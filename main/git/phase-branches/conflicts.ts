@@ -7,7 +7,7 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git } from '../commands/git'
 import { hasRef } from '../commands/has-ref'
-import { only } from '../commands/pathspec'
+import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { tryMerge } from '../commands/try-merge'
 import { phaseBranchOf } from './names'
@@ -60,7 +60,7 @@ async function describeConflict(
   }
   const [merged, log] = await Promise.all([
     git(handle, ['cat-file', '-p', `${tree}:${path}`]),
-    git(handle, ['log', '-1', '--format=%s', since, ...only([path])]),
+    git(handle, ['log', '-1', '--format=%s', since, ...literalPaths([path])]),
   ])
   const hunks = merged.stdout.match(/^<{7}(?: |$)/gm)?.length ?? null
   const subject = redact(log.stdout.trim())

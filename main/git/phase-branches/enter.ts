@@ -8,7 +8,7 @@ import { switchTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
-import { dirty } from '../commands/dirty'
+import { isDirty } from '../commands/dirty'
 import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
@@ -18,7 +18,7 @@ import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
-import { record } from '../run-log'
+import { logGitAction } from '../run-log'
 import { asItIsNow } from '../stage-branches/as-it-is-now'
 import { isSomebodys } from '../stage-branches/enter'
 import { followOn, joinRemote } from '../stage-branches/join-remote'
@@ -76,14 +76,14 @@ export const enterPhase = (
       }
 
       if (current && (await isSomebodys(target, current))) onLeaving?.(current)
-      await record(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
+      await logGitAction(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
       return {
         branch,
         base,
         warning:
           missing ??
           left ??
-          handle.told.splice(0)[0] ??
+          handle.notices.splice(0)[0] ??
           warning ??
           (offline && `Working offline: ${offline}`),
       }
@@ -105,7 +105,7 @@ async function catchUpWith(handle: CheckoutHandle, branch: string, newest: strin
   await mustBeIdle(handle)
   await fetch(handle)
   const label = `begun before another computer went on with ${branch}`
-  const entry = (await dirty(handle)) ? await stash(handle, label) : null
+  const entry = (await isDirty(handle)) ? await stash(handle, label) : null
   return entry && `Kept in git stash: what was begun on this computer (“plovin: ${label}”).`
 }
 

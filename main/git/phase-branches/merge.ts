@@ -17,7 +17,7 @@ import { isAncestor } from '../commands/is-ancestor'
 import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { record } from '../run-log'
+import { logGitAction } from '../run-log'
 import { joinRemote } from '../stage-branches/join-remote'
 import { takenBack } from '../stage-branches/landed'
 import { stageLabel, trailers } from '../stage-branches/names'
@@ -67,10 +67,10 @@ export const mergePhaseLocally = (
     } else {
       const paragraphs = mergeMessage(target, branch, base)
       const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
-      await record(runId, { action: 'merge', branch, base, sha: merged })
+      await logGitAction(runId, { action: 'merge', branch, base, sha: merged })
     }
     const pushed = await pushBase(handle, base, target.project)
-    if (pushed) await record(runId, { action: 'push', branch: pushed })
+    if (pushed) await logGitAction(runId, { action: 'push', branch: pushed })
     await tidyUp(handle, branch, base)
     return (await sha(handle, 'HEAD')) ?? ''
   })

@@ -8,7 +8,7 @@ import { isDraftOf, notApproved } from '../checkout/not-approved'
 import { open } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
-import { must } from '../commands/git'
+import { gitOrThrow } from '../commands/git'
 import { APPROVED } from '../commands/refs'
 import { ownCommits } from '../commands/whose-commits'
 import type { StageTarget } from '../stage-branches/records'
@@ -63,7 +63,7 @@ export async function noteApproved(
   const named = [...commits.map(({ sha }) => sha), ...tips]
   if (!named.length) return tips
   const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
-  const all = await must(handle, list, { input: named.map(sha => `${sha}\n`).join('') })
+  const all = await gitOrThrow(handle, list, { input: named.map(sha => `${sha}\n`).join('') })
   const lines = all
     .trim()
     .split('\n')
@@ -72,6 +72,6 @@ export async function noteApproved(
   const below = new Set(lines.flatMap(([, ...parents]) => parents))
   const change = areApproved ? 'update' : 'delete'
   const input = lines.flatMap(([sha = '']) => (below.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`))
-  await must(handle, ['update-ref', '--stdin'], { input: input.join('') })
+  await gitOrThrow(handle, ['update-ref', '--stdin'], { input: input.join('') })
   return tips
 }

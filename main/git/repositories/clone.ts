@@ -11,8 +11,8 @@ import { open, safeEnv } from '../checkout/open'
 import type { EnsureCheckoutOptions, EnsuredCheckout } from '../checkout-types'
 import { currentBranch } from '../commands/current-branch'
 import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
-import { ALONE } from '../commands/remote'
-import { NOT_LET_IN, why } from '../commands/why'
+import { WITHOUT_PROGRAMS } from '../commands/remote'
+import { GITHUB_LOGIN_MISSING, whyFailed } from '../commands/why'
 import { renew } from '../github/token-store'
 import { withSettings } from '../token-env'
 import { markAsOwn } from './checkouts'
@@ -47,7 +47,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
     await discard()
     return run(bin, ['clone', '--progress', '--origin=origin', '--', url, unfinished], {
       env: withSettings(await remoteEnv(url, safeEnv(request.env, unfinished)), {
-        ...ALONE,
+        ...WITHOUT_PROGRAMS,
         ...(await remoteSettings(url)),
       }),
       timeoutMs: CLONE_TIMEOUT_MS,
@@ -59,7 +59,11 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
   const token = await gitToken()
   let result = await attempt()
   // A token ends when it is renewed, also while git is still using it.
-  if (token && NOT_LET_IN.test(result.stderr) && (await renew('github', token))?.accessToken !== token) {
+  if (
+    token &&
+    GITHUB_LOGIN_MISSING.test(result.stderr) &&
+    (await renew('github', token))?.accessToken !== token
+  ) {
     result = await attempt()
   }
   if (result.code !== 0 || result.aborted) {
@@ -76,7 +80,7 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
 /** Not any "not found": a repository may also ask for a program that isn't installed. */
 const MISSING = /repository (?:'.*' )?(?:not found|does not exist)/i
 
-function explain(result: Parameters<typeof why>[0], { github, url }: CloneRequest): Failure {
+function explain(result: Parameters<typeof whyFailed>[0], { github, url }: CloneRequest): Failure {
   const output = result.stderr + result.stdout
   if (github && MISSING.test(output)) {
     return {
@@ -87,7 +91,7 @@ function explain(result: Parameters<typeof why>[0], { github, url }: CloneReques
   const stderr = result.stderr.replace(/^Cloning into .*\n/, '')
   return {
     way: { open: 'address' },
-    ...failed(`Couldn’t clone ${github ?? url}: ${why({ ...result, stderr })}`),
+    ...failed(`Couldn’t clone ${github ?? url}: ${whyFailed({ ...result, stderr })}`),
   }
 }
 

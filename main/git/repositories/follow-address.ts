@@ -5,9 +5,9 @@ import { type Env, OS } from '../../core/platform'
 import { lockedGit } from '../checkout/queue'
 import type { Checkout } from '../checkout-types'
 import { FETCH_TIMEOUT_MS, fetch } from '../commands/fetch'
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { GitError } from '../commands/git-error'
-import { why } from '../commands/why'
+import { whyFailed } from '../commands/why'
 import { sameRemote } from './addresses'
 import { isShared, rememberAddress } from './checkouts'
 import { remoteEnv, remoteSettings } from './remote-env'
@@ -39,7 +39,7 @@ export async function followAddress(moved: Moved): Promise<boolean> {
       const { origin } = await handle.settings()
       const isElsewhere = !origin || !sameRemote(origin, url)
       if (isElsewhere && isShared(projectId, checkout)) return false
-      await must(handle, ['remote', origin ? 'set-url' : 'add', 'origin', url])
+      await gitOrThrow(handle, ['remote', origin ? 'set-url' : 'add', 'origin', url])
       // What only the old place has would count as pushed.
       const reason = await fetch(there, timeoutMs)
       if (reason) throw unreachable(reason)
@@ -60,7 +60,7 @@ async function hasSameHistory(there: CheckoutHandle, url: string, timeoutMs: num
   const fetched = await git(there, args, { timeoutMs })
   if (fetched.code !== 0) {
     if (/couldn't find remote ref HEAD/i.test(fetched.stderr)) return true
-    throw unreachable(why(fetched))
+    throw unreachable(whyFailed(fetched))
   }
   return (await git(there, ['merge-base', 'HEAD', 'FETCH_HEAD'])).code === 0
 }

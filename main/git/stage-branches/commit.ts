@@ -16,7 +16,7 @@ import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
-import { record } from '../run-log'
+import { logGitAction } from '../run-log'
 import { approved, isReadOnly } from './approved'
 import { commitTree, type TreeOptions } from './commit-tree'
 import { enterLocked } from './enter'
@@ -157,9 +157,9 @@ async function publish(
   const error = held ? null : await pushBranch(handle, target, branch, made)
   if (sha) {
     const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
-    await record(run?.id, { ...commit, pushed: !held && !error, error })
+    await logGitAction(run?.id, { ...commit, pushed: !held && !error, error })
   } else if (!held) {
-    await record(run?.id, { action: 'push', branch, error })
+    await logGitAction(run?.id, { action: 'push', branch, error })
   }
   note(target, { busy: null, error: error && `Couldn’t push ${branch}: ${error}` })
 }

@@ -13,7 +13,7 @@ import { messageOf } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { record } from '../run-log'
+import { logGitAction } from '../run-log'
 import { approved } from './approved'
 import { asItIsNow } from './as-it-is-now'
 import { joinRemote } from './join-remote'
@@ -50,7 +50,7 @@ export async function enterStage(
       if (before && before !== entered && (await isSomebodys(target, before))) onLeaving?.(before)
       if (runId && before !== entered) {
         const base = target.project.facts.branch
-        await record(runId, { action: 'branch', branch: entered, base, sha: await sha(handle, 'HEAD') })
+        await logGitAction(runId, { action: 'branch', branch: entered, base, sha: await sha(handle, 'HEAD') })
       }
       return entered
     },

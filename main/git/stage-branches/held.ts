@@ -1,5 +1,5 @@
 import { lockedGit } from '../checkout/queue'
-import { heldBack } from '../commands/held-back'
+import { secretToHoldBack } from '../commands/held-back'
 import { localRef } from '../commands/refs'
 import { branchOf } from './names'
 import type { StageTarget } from './records'
@@ -8,6 +8,6 @@ import type { StageTarget } from './records'
 export const holdsSecret = (target: StageTarget): Promise<boolean> =>
   lockedGit(
     target.checkout,
-    async handle => (await heldBack(handle, localRef(await branchOf(handle, target)))) !== null,
+    async handle => (await secretToHoldBack(handle, localRef(await branchOf(handle, target)))) !== null,
     { by: target },
   )

@@ -2,13 +2,13 @@ import { fastForward, resolveBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
 import { goTo } from '../checkout/switch-to'
 import { aheadBehind } from '../commands/ahead-behind'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { ApartError, GitError } from '../commands/git-error'
 import { identity } from '../commands/identity'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
-import { why } from '../commands/why'
+import { whyFailed } from '../commands/why'
 import type { PhaseTarget } from '../phase-branches/records'
 import { isSettled, landedThere } from './landed'
 import { conflictRef } from './names'
@@ -56,7 +56,7 @@ export async function joinRemote(
   if (merged.code === 0) return true
   const { conflicts } = merged
   if (!conflicts.length) {
-    throw new GitError(`Couldn’t merge what others have pushed to ${branch}: ${why(merged)}`)
+    throw new GitError(`Couldn’t merge what others have pushed to ${branch}: ${whyFailed(merged)}`)
   }
   throw new ApartError(
     `What others have pushed to ${branch} conflicts with the work here in ${someOf(conflicts)}.`,
@@ -73,6 +73,6 @@ export async function followOn(handle: CheckoutHandle, branch: string): Promise<
   const theirs = remoteRef(branch)
   const parents = ['-p', ours, '-p', theirs]
   const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, ...parents, '-m', message]
-  const commit = (await must(handle, args)).trim()
-  await must(handle, ['update-ref', '-m', message, ours, commit, `${ours}^0`])
+  const commit = (await gitOrThrow(handle, args)).trim()
+  await gitOrThrow(handle, ['update-ref', '-m', message, ours, commit, `${ours}^0`])
 }

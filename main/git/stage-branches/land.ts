@@ -11,7 +11,7 @@ import { inSpareWorkTree, isSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
@@ -19,8 +19,8 @@ import { type RefusedPush, tryPush } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
-import { why } from '../commands/why'
-import { record } from '../run-log'
+import { whyFailed } from '../commands/why'
+import { logGitAction } from '../run-log'
 import { note } from './notes'
 import type { GitProject, RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
@@ -67,8 +67,8 @@ async function landThere(
   const own = await notApproved(handle, base, project)
   if (own.length && (await hasRef(handle, remoteRef(base)))) {
     const tip = await landWithout(handle, own, fix, base, project)
-    await record(run?.id, { action: 'push', branch: base })
-    await record(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
+    await logGitAction(run?.id, { action: 'push', branch: base })
+    await logGitAction(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
     // What doesn't go together with theirs is theirs to merge: the fix has landed.
     await syncBase(handle, base).catch(() => {})
     return tip
@@ -82,11 +82,13 @@ async function landThere(
   }
   // Also what an earlier attempt has copied and couldn't push.
   const pushed = await pushBase(handle, base, project)
-  if (pushed) await record(run?.id, { action: 'push', branch: pushed })
+  if (pushed) await logGitAction(run?.id, { action: 'push', branch: pushed })
   if ((await publicationOf(handle, base)).waitsOn) {
     onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
   }
-  if (copied) await record(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
+  if (copied) {
+    await logGitAction(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
+  }
   return headOfBase()
 }
 
@@ -109,7 +111,7 @@ async function landWithout(
     await mustBePushed(await pushUpTo(handle, base, approved))
   }
   const land = async (place: CheckoutHandle) => {
-    await must(place, ['switch', '--quiet', '--detach', remoteRef(base)])
+    await gitOrThrow(place, ['switch', '--quiet', '--detach', remoteRef(base)])
     if (!(await isAncestor(place, fix, 'HEAD'))) await copyToBase(place, fix, base)
     const tip = (await sha(place, 'HEAD')) ?? fix
     await mustBePushed(await tryPush(place, base, { tip }))
@@ -128,5 +130,5 @@ async function copyToBase(handle: CheckoutHandle, fix: string, base: string): Pr
   const { conflicts } = copied
   if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`, true)
   if (/now empty|nothing to commit/i.test(copied.stderr + copied.stdout)) return false
-  throw new GitError(`Couldn’t land the fix on ${base}: ${why(copied)}`)
+  throw new GitError(`Couldn’t land the fix on ${base}: ${whyFailed(copied)}`)
 }

@@ -1,7 +1,7 @@
 import { mergedTips } from '../checkout/merged-tips'
 import { isOwnAlone } from '../checkout/not-approved'
 import type { BranchTips } from '../commands/branch-tips'
-import { ask, type CheckoutHandle, git, must } from '../commands/git'
+import { askGit, type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
 import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
@@ -56,7 +56,7 @@ async function goesOn(
   target: string,
 ): Promise<boolean> {
   if (await isAncestor(handle, commit, target)) return false
-  const common = await ask(handle, ['merge-base', commit, merged])
+  const common = await askGit(handle, ['merge-base', commit, merged])
   return common !== null && !(await isAncestor(handle, common.trim(), before))
 }
 
@@ -123,7 +123,7 @@ export async function takenBack(
   const target = localRef(base)
   const before = approved(of.stage) && of.stage.gate.approvedAt
   const search = ['log', '-z', '--grep=^This reverts commit ', ...(before ? [`--before=${before}`] : [])]
-  const log = await must(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
+  const log = await gitOrThrow(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
   const matches = log.matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm)
   const reverts = new Map([...matches].map(([, revert = '', reverted = '']) => [revert, reverted]))
   const again = new Set(reverts.values())
@@ -137,11 +137,11 @@ export async function takenBack(
     // After a rebase or a squash, what it names may be nowhere.
     if (!(await sha(handle, reverted))) continue
     // They may have merged it by way of a branch of their own.
-    const common = await ask(handle, ['merge-base', reverted, tip])
+    const common = await askGit(handle, ['merge-base', reverted, tip])
     if (!common || (await isAncestor(handle, common.trim(), `${reverted}^`))) continue
     // A landed fix is the application's copy, and comes to the stage's branch with the base branch.
     const copies = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
-    if (await must(handle, [...copies, reverted, '--'])) continue
+    if (await gitOrThrow(handle, [...copies, reverted, '--'])) continue
     const isWork = (await marked(handle, of, `${reverted}^..${reverted}`)).length > 0
     if (isWork && !(await marked(handle, of, `${reverted}^..${target}`)).some(isApproval)) found.push(revert)
   }

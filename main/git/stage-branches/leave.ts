@@ -2,7 +2,7 @@ import { pad2 } from '../../../common/texts'
 import { mustBeResolved } from '../checkout/must-be-idle'
 import { changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, git } from '../commands/git'
-import { only } from '../commands/pathspec'
+import { literalPaths } from '../commands/pathspec'
 import { approved } from './approved'
 import { commitTree } from './commit-tree'
 import { mustWait } from './listeners'
@@ -47,7 +47,7 @@ export async function keptSince(
 ): Promise<string[]> {
   const kept: string[] = []
   for (const path of files) {
-    const last = await git(handle, ['log', '-1', '--format=%s', `${commit}..HEAD`, ...only([path])])
+    const last = await git(handle, ['log', '-1', '--format=%s', `${commit}..HEAD`, ...literalPaths([path])])
     if (last.code === 0 && last.stdout.trim().endsWith(KEPT)) kept.push(path)
   }
   return kept

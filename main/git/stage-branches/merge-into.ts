@@ -7,15 +7,15 @@ import { repositories } from '../checkout-types'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { deleteMerged } from '../commands/delete-merged'
-import { ask, type CheckoutHandle, git, must } from '../commands/git'
+import { askGit, type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { isAncestor } from '../commands/is-ancestor'
 import { keepCommits } from '../commands/keep-commits'
-import { only } from '../commands/pathspec'
+import { literalPaths } from '../commands/pathspec'
 import { APPROVED, localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { record } from '../run-log'
+import { logGitAction } from '../run-log'
 import { landed } from './landed'
 import { conflictRef, stageLabel, trailers } from './names'
 import { pathsOf } from './paths'
@@ -57,7 +57,11 @@ export async function leaveOwnWork(
   const without = async (tip: string | null, approved: string | undefined, before: string | null) =>
     approved && tip && !(await isAncestor(handle, approved, tip)) ? approved : (before ?? localRef(base))
   if (theirs?.own.length) {
-    await must(handle, ['update-ref', remoteRef(branch), await without(remote, seenThere, theirs.before)])
+    await gitOrThrow(handle, [
+      'update-ref',
+      remoteRef(branch),
+      await without(remote, seenThere, theirs.before),
+    ])
   }
   const ours = local ? await addedSince(handle, local, seen, base) : null
   const [newest] = [...(ours?.own ?? []), ...(theirs?.own ?? [])]
@@ -66,7 +70,7 @@ export async function leaveOwnWork(
   if (ours?.own.length) {
     const kept = await keepCommits(handle, localRef(branch), branch)
     if ((await currentBranch(handle)) === branch) await goTo(handle, kept ?? base)
-    await must(handle, ['branch', '--force', branch, await without(local, seenHere, ours.before)])
+    await gitOrThrow(handle, ['branch', '--force', branch, await without(local, seenHere, ours.before)])
     if (kept) place = `It’s on ${kept} in ${handle.display} now`
   }
   return `“${newest.subject}” on ${branch} wasn’t approved. ${place}.`
@@ -74,7 +78,12 @@ export async function leaveOwnWork(
 
 /** An older server forgets what an approval has seen, but not the computer where it was given. */
 const isNoted = async (handle: CheckoutHandle, tip: string, base: string) =>
-  (await must(handle, ['for-each-ref', `--merged=${tip}`, `--no-merged=${localRef(base)}`, APPROVED])) !== ''
+  (await gitOrThrow(handle, [
+    'for-each-ref',
+    `--merged=${tip}`,
+    `--no-merged=${localRef(base)}`,
+    APPROVED,
+  ])) !== ''
 
 /** Somebody may have resolved it on the base branch itself, here or for everybody. */
 async function isUnresolved(handle: CheckoutHandle, target: StageTarget, branch: string, base: string) {
@@ -105,16 +114,16 @@ export async function mergeInto(
     const conflict = conflictRef(target, branch)
     const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' }).catch(async error => {
       if (error instanceof GitError && error.isConflict) {
-        await must(handle, ['update-ref', conflict, localRef(branch)])
+        await gitOrThrow(handle, ['update-ref', conflict, localRef(branch)])
       }
       throw error
     })
     await git(handle, ['update-ref', '-d', conflict])
-    await record(runId, { action: 'merge', branch, base, sha })
+    await logGitAction(runId, { action: 'merge', branch, base, sha })
   }
   if (local) return
   const pushed = await pushBase(handle, base, target.project)
-  if (pushed) await record(runId, { action: 'push', branch: pushed })
+  if (pushed) await logGitAction(runId, { action: 'push', branch: pushed })
   if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge) {
     await deleteMerged(handle, branch, base)
   }
@@ -127,8 +136,8 @@ async function hasOtherDocuments(
   base: string,
 ): Promise<boolean> {
   const paths = await pathsOf(handle, stage)
-  const args = ['diff', '--quiet', localRef(base), localRef(branch), ...only(paths)]
-  return paths.length > 0 && (await ask(handle, args)) === null
+  const args = ['diff', '--quiet', localRef(base), localRef(branch), ...literalPaths(paths)]
+  return paths.length > 0 && (await askGit(handle, args)) === null
 }
 
 function mergeMessage({ project, stage }: StageTarget, branch: string, base: string): string[] {

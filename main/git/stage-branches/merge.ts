@@ -9,7 +9,7 @@ import { goTo } from '../checkout/switch-to'
 import { tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
@@ -61,7 +61,7 @@ export async function mergeStage(
     await mustBeIdle(handle)
     const apart = await leaveOwnWork(handle, target, branch, base)
     if (apart) {
-      handle.told.push(apart)
+      handle.notices.push(apart)
       return work(handle, offline)
     }
     if (files.length && (await hasFiles(handle, base, files))) {
@@ -71,7 +71,7 @@ export async function mergeStage(
     }
     if (!tips.local) {
       const start = late ? ['--no-track', branch, localRef(base)] : ['--track', branch, remoteRef(branch)]
-      await must(handle, ['branch', '--quiet', ...start])
+      await gitOrThrow(handle, ['branch', '--quiet', ...start])
     }
     const text = (how: string) =>
       message(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))

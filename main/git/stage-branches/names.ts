@@ -7,7 +7,7 @@ import { resolveBase } from '../checkout/base-branch'
 import { repositories } from '../checkout-types'
 import { type BranchTips, branchTips, tipsOf } from '../commands/branch-tips'
 import { commitInFile } from '../commands/commit-in-file'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { CONTACT_EMAIL } from '../commands/identity'
 import { validBranch } from '../commands/valid-branch'
 import type { GitProject, StageTarget } from './records'
@@ -107,7 +107,7 @@ async function ownBranch(
   if ((await commitInFile(handle, tip))?.includes(`${KEY}: ${id}`)) return name
   const merged = base?.length ? base : await tipsOfBase(handle, facts.branch)
   const last = ['log', '-1', `--grep=^${KEY}: `, `--format=%(trailers:key=${KEY},valueonly)`]
-  const newest = (await must(handle, [...last, tip, '--not', ...merged])).trim().split('\n').at(-1)
+  const newest = (await gitOrThrow(handle, [...last, tip, '--not', ...merged])).trim().split('\n').at(-1)
   return newest && newest !== id ? own : name
 }
 

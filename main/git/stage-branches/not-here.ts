@@ -3,7 +3,7 @@
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { sha } from '../commands/sha'
 import { newestRef } from '../phase-branches/conflicts'
 import { phaseLabel } from '../phase-branches/names'
@@ -50,7 +50,7 @@ export async function notArrived(
   for (const { what, commit, became } of works) {
     if (await sha(handle, commit)) continue
     const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks, ...became]
-    if (!(await must(handle, [...search, await newestRef(handle, base), '--']))) {
+    if (!(await gitOrThrow(handle, [...search, await newestRef(handle, base), '--']))) {
       return `${what} isn’t on ${base} yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.`
     }
   }

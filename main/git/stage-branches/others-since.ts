@@ -1,4 +1,4 @@
-import { type CheckoutHandle, git, must } from '../commands/git'
+import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
@@ -29,6 +29,13 @@ export async function othersSince(
   // What later stages have committed themselves was looked at there.
   const others = ['--no-merges', '--fixed-strings', '--invert-grep', `--grep=Plovin-Project: ${project.id}`]
   const range = `${own}..${commit}`
-  const log = await must(handle, ['log', ...others, '--format=%an: %s', range, '--', ':(top,exclude).vask'])
+  const log = await gitOrThrow(handle, [
+    'log',
+    ...others,
+    '--format=%an: %s',
+    range,
+    '--',
+    ':(top,exclude).vask',
+  ])
   return log.split('\n').filter(Boolean)
 }

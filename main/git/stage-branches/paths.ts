@@ -3,7 +3,7 @@
 import { type KindsThatMake, kindOf } from '../../../common/stage-kinds'
 import type { Stage, StageKind } from '../../session/records'
 import type { CheckoutHandle } from '../commands/git'
-import { existing } from '../exists'
+import { existingPaths } from '../exists'
 import type { StageTarget } from './records'
 
 const SPECS = '.vask/specs'
@@ -26,7 +26,7 @@ export async function pathsOf(
   const kind = kindOf(stage)
   const paths = [...((kind && STAGE_PATHS[kind]) ?? [])]
   if (kind !== 'features') return paths
-  return [...paths, ...(await existing(dir, featuresDocPaths(stage)))]
+  return [...paths, ...(await existingPaths(dir, featuresDocPaths(stage)))]
 }
 
 /** What a stage commits: one that writes documents these alone, any other one everything but documents. */

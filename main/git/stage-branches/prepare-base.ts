@@ -9,7 +9,7 @@ import { goTo, switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
 import { changedFiles } from '../commands/changed-files'
 import { currentBranch } from '../commands/current-branch'
-import { type CheckoutHandle, must } from '../commands/git'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { identity } from '../commands/identity'
@@ -19,7 +19,7 @@ import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { validBranch } from '../commands/valid-branch'
-import { why } from '../commands/why'
+import { whyFailed } from '../commands/why'
 import { approved, isReadOnly } from './approved'
 import { asItIsNow } from './as-it-is-now'
 import { commitTree, isBelow } from './commit-tree'
@@ -79,7 +79,7 @@ async function followName(
   now: string,
 ): Promise<string | null> {
   const search = ['log', '--walk-reflogs', '--branches', '--max-count=1', '--fixed-strings', '--format=%gd']
-  const moved = await must(handle, [...search, `--grep-reflog=renamed ${localRef(before)} to `, '--'])
+  const moved = await gitOrThrow(handle, [...search, `--grep-reflog=renamed ${localRef(before)} to `, '--'])
   const [, here] = /^(.+)@/.exec(moved) ?? []
   if (!here) return null
   await updateProject(projectId, { branch: now })
@@ -90,11 +90,11 @@ async function followName(
 /** A repository that was just made has no branches, and none can be made without a commit. */
 async function beginBase(handle: CheckoutHandle, base: string, projectId: string): Promise<void> {
   if (await sha(handle, 'HEAD')) throw new GitError(`${base} has no commits yet.`)
-  const tree = (await must(handle, ['mktree'], { input: '' })).trim()
+  const tree = (await gitOrThrow(handle, ['mktree'], { input: '' })).trim()
   const text = message('chore: begin', `Plovin-Project: ${projectId}`)
   const args = [...(await identity(handle)), 'commit-tree', tree, '-m', text]
-  const commit = (await must(handle, args)).trim()
-  await must(handle, ['update-ref', localRef(base), commit, ''])
+  const commit = (await gitOrThrow(handle, args)).trim()
+  await gitOrThrow(handle, ['update-ref', localRef(base), commit, ''])
 }
 
 /** Those whose work isn't on the base branch yet. */
@@ -133,7 +133,9 @@ async function settle(
 ): Promise<string | null> {
   const reason = found === 'uncommitted' ? await commitLate(handle, target, branch, base) : null
   const left = await leaveOwnWork(handle, target, branch, base)
-  if (found === 'remote') await must(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
+  if (found === 'remote') {
+    await gitOrThrow(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
+  }
   note(target, { busy: `Merging into ${base}…` })
   try {
     await joinRemote(handle, target, branch)
@@ -184,7 +186,7 @@ export async function joinBase(handle: CheckoutHandle, base: string, branch: str
   throw new GitError(
     conflicts.length
       ? `What has reached ${base} since conflicts with the work on ${branch} in ${someOf(conflicts)}. Merge ${base} into it in ${handle.display}, then retry.`
-      : `Couldn’t merge ${base} into ${branch}: ${why(merged)}`,
+      : `Couldn’t merge ${base} into ${branch}: ${whyFailed(merged)}`,
     conflicts.length > 0,
   )
 }

@@ -5,8 +5,8 @@ import { readInside } from '../checkout/read-inside'
 import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
-import { type CheckoutHandle, must } from '../commands/git'
-import { only } from '../commands/pathspec'
+import { type CheckoutHandle, gitOrThrow } from '../commands/git'
+import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { branchOf } from './names'
 import type { StageTarget } from './records'
@@ -48,9 +48,9 @@ export const readBaseFile = (target: StageTarget, path: string): Promise<string 
   )
 
 export async function fileIn(handle: CheckoutHandle, tip: string, path: string): Promise<string | null> {
-  const entry = await must(handle, ['ls-tree', '-z', tip, ...only([path])])
+  const entry = await gitOrThrow(handle, ['ls-tree', '-z', tip, ...literalPaths([path])])
   const blob = /^100\d+ blob (\w+)/.exec(entry)?.[1]
-  return blob ? must(handle, ['cat-file', 'blob', blob]) : null
+  return blob ? gitOrThrow(handle, ['cat-file', 'blob', blob]) : null
 }
 
 /**
@@ -71,7 +71,13 @@ export const copyStageFiles = (target: StageTarget, path: string, into: string):
       const tip = newest ?? local ?? localRef(await resolveBase(handle, target.project.facts.branch))
       await mkdir(into, { recursive: true })
       const plain = ['-c', 'core.symlinks=false', '-c', 'core.sparseCheckout=false', `--work-tree=${into}`]
-      await must(handle, [...plain, 'restore', `--source=${tip}`, '--worktree', ...only([path])])
+      await gitOrThrow(handle, [
+        ...plain,
+        'restore',
+        `--source=${tip}`,
+        '--worktree',
+        ...literalPaths([path]),
+      ])
     },
     { by: target },
   )

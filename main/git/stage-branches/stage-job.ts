@@ -23,7 +23,7 @@ export function stageJob<T>(
   const job = (handle: CheckoutHandle) =>
     work(handle)
       .then(done => {
-        const told = handle.told.splice(0)
+        const told = handle.notices.splice(0)
         if (told.length) note(target, { error: told.join(' ') })
         return done
       })

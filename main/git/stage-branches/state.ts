@@ -12,7 +12,7 @@ import { aheadBehind } from '../commands/ahead-behind'
 import { tipsOf } from '../commands/branch-tips'
 import { type CheckoutHandle, git } from '../commands/git'
 import { messageOf } from '../commands/git-error'
-import { only } from '../commands/pathspec'
+import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { isAboutAddress } from '../commands/why'
 import { approved, isReadOnly } from './approved'
@@ -102,7 +102,7 @@ async function lacksDocuments(handle: CheckoutHandle, stage: GitStage, base: str
     '--format=%H',
     '--ignore-missing',
     ...refs,
-    ...only(paths),
+    ...literalPaths(paths),
   ])
   return !stdout
 }

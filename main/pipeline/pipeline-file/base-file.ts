@@ -20,7 +20,7 @@ import type { Project } from '../../session/records'
 import { blobAt } from './blob-at'
 import { findProposal, type Proposal, propose } from './proposal'
 
-const { aheadBehind, git, localRef, must, remoteRef, tipsOf } = plumbing
+const { aheadBehind, git, localRef, gitOrThrow, remoteRef, tipsOf } = plumbing
 
 const LARGEST = 2 ** 20
 const MAX_PUSHES = 2
@@ -112,7 +112,7 @@ export const writeBaseFile = (
 
 const blobOf = async (handle: CheckoutHandle, content: string): Promise<string> => {
   const hash = ['hash-object', '-w', '--stdin', `--path=${PIPELINE_FILE_PATH}`]
-  return (await must(handle, hash, { input: content })).trim()
+  return (await gitOrThrow(handle, hash, { input: content })).trim()
 }
 
 /** Where this content waits for somebody to merge it, as far as that is known here. */
@@ -167,7 +167,7 @@ async function placeToCommit(handle: CheckoutHandle, base: string, project: GitP
 /** Also by a file that git ignores: the new version would not go past it into the work tree. */
 async function isEdited(handle: CheckoutHandle): Promise<boolean> {
   const args = ['status', '--porcelain', '--ignored', '--untracked-files=all', '--', PIPELINE_FILE_PATH]
-  return (await must(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })) !== ''
+  return (await gitOrThrow(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })) !== ''
 }
 
 /** Built in an index of its own: the user's work tree, and what they have staged, are no part of it. */
@@ -175,12 +175,12 @@ async function commitOn(handle: CheckoutHandle, parent: string, blob: string, te
   const index = join(handle.gitDir, `plovin-pipeline-file-${process.pid}-${Date.now()}.index`)
   const env = { GIT_INDEX_FILE: index }
   try {
-    await must(handle, ['read-tree', parent], { env })
+    await gitOrThrow(handle, ['read-tree', parent], { env })
     const entry = `100644,${blob},${PIPELINE_FILE_PATH}`
-    await must(handle, ['update-index', '--add', '--cacheinfo', entry], { env })
-    const tree = (await must(handle, ['write-tree'], { env })).trim()
+    await gitOrThrow(handle, ['update-index', '--add', '--cacheinfo', entry], { env })
+    const tree = (await gitOrThrow(handle, ['write-tree'], { env })).trim()
     const args = [...(await plumbing.identity(handle)), 'commit-tree', tree, '-p', parent, '-F', '-']
-    return (await must(handle, args, { input: text })).trim()
+    return (await gitOrThrow(handle, args, { input: text })).trim()
   } finally {
     await rm(index, { force: true })
   }
@@ -205,16 +205,16 @@ async function publish(
   if (handle.github && plumbing.isProtected(pushed.stderr)) return 'protected'
   const offline = await plumbing.fetch(handle)
   if (offline || (await tipsOf(handle, base)).remote === remote) {
-    throw new GitError(`Couldn’t push ${base}: ${plumbing.why(pushed)}`)
+    throw new GitError(`Couldn’t push ${base}: ${plumbing.whyFailed(pushed)}`)
   }
   return 'late'
 }
 
 async function contentOf(handle: CheckoutHandle, blob: string): Promise<string> {
   try {
-    const size = Number(await must(handle, ['cat-file', '-s', blob]))
+    const size = Number(await gitOrThrow(handle, ['cat-file', '-s', blob]))
     if (size > LARGEST) throw new Error('it is larger than 1 MB.')
-    return await must(handle, ['cat-file', 'blob', blob])
+    return await gitOrThrow(handle, ['cat-file', 'blob', blob])
   } catch (error) {
     throw new GitError(`Couldn’t read ${PIPELINE_FILE_PATH}: ${(error as Error).message}`)
   }

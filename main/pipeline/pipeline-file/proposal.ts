@@ -6,7 +6,7 @@ import type { Result } from '../../core/result'
 import { type CheckoutHandle, GitError, github, plumbing } from '../../git'
 import { blobAt } from './blob-at'
 
-const { git, localRef, must, remoteRef, sha } = plumbing
+const { git, localRef, gitOrThrow, remoteRef, sha } = plumbing
 
 const MAX_PUSHES = 3
 
@@ -27,7 +27,7 @@ const firstBranch = (base: string) => `${plumbing.PROPOSALS}${base}-pipeline`
 async function placesOf(handle: CheckoutHandle, base: string): Promise<Place[]> {
   const first = remoteRef(firstBranch(base))
   const args = ['for-each-ref', '--format=%(objectname) %(refname)', first, `${first}-*`]
-  const refs = (await must(handle, args)).split('\n').filter(Boolean)
+  const refs = (await gitOrThrow(handle, args)).split('\n').filter(Boolean)
   return refs.map(line => {
     const [tip = '', ref = ''] = line.split(' ')
     return { tip, branch: ref.slice(remoteRef('').length) }
@@ -79,7 +79,7 @@ export async function propose(
     const args = ['push', '--quiet', 'origin', `${commit}:${localRef(branch)}`]
     const pushed = await git(handle, args, { timeoutMs: plumbing.PUSH_TIMEOUT_MS })
     if (pushed.code !== 0) {
-      const reason = plumbing.why(pushed)
+      const reason = plumbing.whyFailed(pushed)
       const isLate = plumbing.remoteMoved(reason) && pushes < MAX_PUSHES && !(await plumbing.fetch(handle))
       if (isLate) continue
       throw new GitError(`Couldn’t push ${branch}: ${reason}`)

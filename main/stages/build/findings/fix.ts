@@ -182,7 +182,9 @@ export const fixSince = (
       // Git counts in whole seconds.
       const time = `--since=${Math.floor(Date.parse(since) / 1000)}`
       const which = ['-1', time, '--fixed-strings', `--grep=${ofTask(taskId)}`]
-      return (await plumbing.must(handle, ['log', '--format=%H', ...which, 'HEAD', '--'])).trim() || null
+      return (
+        (await plumbing.gitOrThrow(handle, ['log', '--format=%H', ...which, 'HEAD', '--'])).trim() || null
+      )
     },
     { env, by: target, inFolder: true },
   )

@@ -18,7 +18,7 @@ import type { Stage08Memory } from '../memory'
 import type { AgentCommit } from '../records'
 import { store } from '../store'
 
-const { git, must } = plumbing
+const { git, gitOrThrow } = plumbing
 
 /** A copy of one commit, in which an agent works. */
 export interface Copy {
@@ -34,7 +34,7 @@ export interface Copy {
 
 export const openCopy = (checkout: Checkout, path: string, from: string, branch: string): Promise<Copy> =>
   lockedGit(checkout, async handle => {
-    const gitDir = await must({ ...handle, dir: path }, ['rev-parse', '--absolute-git-dir'])
+    const gitDir = await gitOrThrow({ ...handle, dir: path }, ['rev-parse', '--absolute-git-dir'])
     return { checkout, path, from, gitDir: gitDir.trim(), base: await plumbing.resolveBase(handle, branch) }
   })
 
@@ -74,7 +74,7 @@ export const commitChanges = (
     const own = inCopy(copy, handle)
     // Agents aren't to commit by themselves. Those that have done so get one commit all the same.
     if ((await plumbing.sha(own, 'HEAD')) !== copy.from) {
-      await must(own, ['reset', '--quiet', '--soft', copy.from])
+      await gitOrThrow(own, ['reset', '--quiet', '--soft', copy.from])
     }
     if (!(await plumbing.addPossible(own)).staged.length) return null
     const text = plumbing.message(
@@ -85,11 +85,11 @@ export const commitChanges = (
     )
     const args = [...(await plumbing.identity(own)), 'commit', '--quiet', '--no-verify', '--file', '-']
     const made = await git(own, args, { input: text })
-    if (made.code !== 0) throw new Error(`Couldn’t commit the agent’s changes: ${plumbing.why(made)}`)
-    const sha = (await must(own, ['rev-parse', 'HEAD'])).trim()
+    if (made.code !== 0) throw new Error(`Couldn’t commit the agent’s changes: ${plumbing.whyFailed(made)}`)
+    const sha = (await gitOrThrow(own, ['rev-parse', 'HEAD'])).trim()
     const keptOn = await freeBranch(handle)
-    await must(handle, ['branch', keptOn, sha])
-    const counts = (await must(own, ['diff', '--numstat', copy.from, sha]))
+    await gitOrThrow(handle, ['branch', keptOn, sha])
+    const counts = (await gitOrThrow(own, ['diff', '--numstat', copy.from, sha]))
       .split('\n')
       .filter(Boolean)
       .map(line => line.split('\t').map(Number))

@@ -177,7 +177,7 @@ const notLive = (record: Stage09Memory, { env }: Drive): Promise<string | null> 
       const live = record.target.version && (await plumbing.sha(handle, record.target.version))
       const fixesIn = async (...range: string[]) => {
         const which = ['--no-merges', '--fixed-strings', `--grep=${FIXED}`]
-        const log = await plumbing.must(handle, ['log', '--format=%H %at %s', ...which, ...range, '--'])
+        const log = await plumbing.gitOrThrow(handle, ['log', '--format=%H %at %s', ...which, ...range, '--'])
         return log.split('\n').filter(Boolean)
       }
       // A fix's copy on the base branch is another commit, of the same moment and with the same words.
@@ -248,7 +248,7 @@ const joinCommits = (record: Stage09Memory, { env }: Drive, tree: Tree, head: st
     async handle => {
       if ((await plumbing.currentBranch(handle)) !== tree.branch) return
       if ((await plumbing.sha(handle, 'HEAD')) === head) return
-      await plumbing.must(handle, ['reset', '--quiet', '--soft', head])
+      await plumbing.gitOrThrow(handle, ['reset', '--quiet', '--soft', head])
     },
     { env, by: targetOf(record), inFolder: true },
   )
