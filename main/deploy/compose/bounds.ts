@@ -6,67 +6,87 @@ import { readFile } from 'node:fs/promises'
 import { dirname, join, posix, relative, resolve } from 'node:path'
 import { parseAllDocuments } from 'yaml'
 import { ComposeError, type ServiceDefinition } from './model'
-import { committed } from './repository-files'
+import { realPathInside } from './repository-files'
 
 /** Where the application keeps the files of all projects on a host, their variables among them. */
 export const isKeptForProjects = (path: string): boolean => /\/\.plovin(?:\/|$)/.test(posix.normalize(path))
 
-const OTHERS = /^container:/
+/** How a compose file names a container that isn't one of its services: "container:other-shop" */
+const OTHER_CONTAINER = /^container:/
 
-/** The service without other projects' containers. `refuse` is told of each in the words of a compose file. */
-export function withinBounds(service: ServiceDefinition, refuse: (what: string) => void): ServiceDefinition {
-  const kept = { ...service }
+/** The service without other projects' containers. `onRefused` gets each entry that was taken out: "pid: container:other-shop" */
+export function withinBounds(
+  service: ServiceDefinition,
+  onRefused: (entry: string) => void,
+): ServiceDefinition {
+  const allowed = { ...service }
   const drop = (key: string) => {
-    delete kept[key]
-    refuse(`${key}: ${service[key]}`)
+    delete allowed[key]
+    onRefused(`${key}: ${service[key]}`)
   }
   for (const key of ['network_mode', 'pid', 'ipc']) {
-    if (OTHERS.test(String(service[key]))) drop(key)
+    if (OTHER_CONTAINER.test(String(service[key]))) drop(key)
   }
   if ((service.external_links as string[] | undefined)?.length) drop('external_links')
-  const from = service.volumes_from
-  if (Array.isArray(from) && from.some(entry => OTHERS.test(entry))) {
-    kept.volumes_from = from.filter(entry => !OTHERS.test(entry))
-    refuse(`volumes_from: ${from.filter(entry => OTHERS.test(entry)).join(', ')}`)
+  const volumesFrom = service.volumes_from
+  if (Array.isArray(volumesFrom) && volumesFrom.some(entry => OTHER_CONTAINER.test(entry))) {
+    allowed.volumes_from = volumesFrom.filter(entry => !OTHER_CONTAINER.test(entry))
+    onRefused(`volumes_from: ${volumesFrom.filter(entry => OTHER_CONTAINER.test(entry)).join(', ')}`)
   }
-  return kept
+  return allowed
 }
 
-/** Compose would take in other compose files, and files of variables, from anywhere on this computer, and from the web. */
+/**
+ * Throws when the compose file takes in a file that isn't in the repository. Compose would read other compose files, and files of
+ * variables, from anywhere on this computer, and from the web.
+ */
 export async function checkIncluded(repo: string, file: string): Promise<void> {
-  const seen = new Set<string>()
-  /** `base`: where the paths in the file begin. */
+  const checked = new Set<string>()
+
+  /** `base` is the folder from which the paths in the file are meant. */
   async function check(path: string, base: string): Promise<void> {
-    if (seen.has(`${base}\n${path}`)) return
-    seen.add(`${base}\n${path}`)
-    const place = (name: string): string => {
-      const found = resolve(base, name)
-      if (!name.includes('$') && committed(repo, found) !== null) return found
+    const key = `${base}\n${path}`
+    if (checked.has(key)) return
+    checked.add(key)
+
+    /** The whole path of a file that is named in this one. */
+    const resolveInside = (name: string): string => {
+      const resolved = resolve(base, name)
+      if (!name.includes('$') && realPathInside(repo, resolved) !== null) return resolved
       throw new ComposeError(`${relative(repo, path)} takes in ${name}, which isn’t in the repository.`, [
         'Only what is committed can be deployed: point it to a file inside the repository.',
       ])
     }
+
     const text = await readFile(path, 'utf8')
     for (const document of parseAllDocuments(text, { logLevel: 'silent', merge: true })) {
       const { include, services } = document.toJS() ?? {}
       for (const entry of [include ?? []].flat()) {
-        const {
-          path: own,
-          env_file,
-          project_directory,
-        } = typeof entry === 'string' ? { path: entry } : (entry ?? {})
-        const files = texts(own).map(place)
-        const [folder = dirname(files[0] ?? path)] = texts(project_directory).map(place)
-        for (const name of texts(env_file)) place(name)
-        if (existsSync(join(folder, '.env'))) place(relative(base, join(folder, '.env')))
+        const included: IncludeEntry = typeof entry === 'string' ? { path: entry } : (entry ?? {})
+        const files = texts(included.path).map(resolveInside)
+        const [folder = dirname(files[0] ?? path)] = texts(included.project_directory).map(resolveInside)
+        for (const name of texts(included.env_file)) resolveInside(name)
+        // Compose reads this one without being asked to.
+        const variables = join(folder, '.env')
+        if (existsSync(variables)) resolveInside(relative(base, variables))
         for (const file of files) await check(file, folder)
       }
       for (const service of Object.values<{ extends?: { file?: unknown } } | null>(services ?? {})) {
-        for (const file of texts(service?.extends?.file).map(place)) await check(file, dirname(file))
+        const files = texts(service?.extends?.file).map(resolveInside)
+        for (const file of files) await check(file, dirname(file))
       }
     }
   }
+
   await check(join(repo, file), dirname(join(repo, file)))
 }
 
+/** What a compose file takes in: each field is a path, or a list of paths. */
+interface IncludeEntry {
+  path?: unknown
+  env_file?: unknown
+  project_directory?: unknown
+}
+
+/** One text or a list of them, as a list. Whatever else a file has there is for Compose to refuse. */
 const texts = (value: unknown): string[] => [value].flat().filter(entry => typeof entry === 'string')

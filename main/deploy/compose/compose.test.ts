@@ -8,11 +8,12 @@ import { storedIn } from '../host/stored-paths'
 import { checkIncluded } from './bounds'
 import { buildSources } from './build-sources'
 import { composeFacts } from './facts'
-import { forHost, type HostTarget, hostPaths } from './for-host'
+import { forHost } from './for-host'
+import { type HostTarget, hostPaths } from './host-records'
 import { type ComposeModel, resolveCompose } from './model'
 import { packFiles } from './pack-files'
 import { parsePs } from './ps'
-import { ownVariables, touchMissingEnvFiles } from './repository-files'
+import { defaultEnvFile, touchMissingEnvFiles } from './repository-files'
 
 let repo: string
 const write = (path: string, text = '') => {
@@ -207,6 +208,13 @@ describe('on a host', () => {
     })
   })
 
+  test('every service finds the hosts of the setup, also those beside the application', () => {
+    const services = { web: { image: 'nginx' }, worker: { image: 'worker', extra_hosts: ['mail:10.0.0.6'] } }
+    const { stack, web } = forHost({ services }, repo, target({ setup: { extraHosts: ['db:10.0.0.5'] } }))
+    expect(web.services.web?.extra_hosts).toEqual({ db: '10.0.0.5' })
+    expect(stack?.services.worker?.extra_hosts).toEqual({ mail: '10.0.0.6', db: '10.0.0.5' })
+  })
+
   test.runIf(process.platform === 'linux')('a secret comes from the repository, or not from here', () => {
     write('key')
     const services = { web: { image: 'nginx' } }
@@ -300,8 +308,8 @@ describe('on a host', () => {
       buildSources({ services: { web: { build: { context: join(repo, folder) } } } }, repo, '.').builds
     expect(build('app')).toEqual({ web: { context: 'app' } })
     expect(() => build('way-out')).toThrow('way-out, which isn’t in the repository.')
-    expect(ownVariables(repo, 'app/compose.yaml')).toBe('app/.env')
-    expect(ownVariables(repo, 'way-out/compose.yaml')).toBe(null)
+    expect(defaultEnvFile(repo, 'app/compose.yaml')).toBe('app/.env')
+    expect(defaultEnvFile(repo, 'way-out/compose.yaml')).toBe(null)
   })
 
   test('files that are too large are not sent', async () => {

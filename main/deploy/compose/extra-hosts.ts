@@ -6,17 +6,19 @@ import { isObject } from '../../../common/texts'
 import { SetupError } from './ports'
 
 const LONGEST_NAME = 253
+/** One part of a host name, between two dots. */
 const LABEL = '[a-z\\d](?:[a-z\\d-]{0,61}[a-z\\d])?'
-const NAME = new RegExp(`^${LABEL}(?:\\.${LABEL})*$`)
+const HOST_NAME = new RegExp(`^${LABEL}(?:\\.${LABEL})*$`)
 
-const shown = (text: string): string => text.slice(0, 40) || '(blank)'
+const inMessage = (text: string): string => text.slice(0, 40) || '(blank)'
 
-/** An IPv6 address has colons of its own. */
-function halves(entry: string): [name: string, address: string] | null {
+/** Splits at the first colon: an IPv6 address has more of them. Null: there is no name. */
+function splitEntry(entry: string): [name: string, address: string] | null {
   const colon = entry.indexOf(':')
   return colon > 0 ? [entry.slice(0, colon), entry.slice(colon + 1)] : null
 }
 
+/** What people type or agents suggest, as "database:10.0.0.5". Null: a row that was left blank. */
 function parseExtraHost(item: unknown): string | null {
   let pair: [string, string] | null
   if (isObject(item)) {
@@ -26,30 +28,32 @@ function parseExtraHost(item: unknown): string | null {
   } else {
     const text = String(item ?? '').trim()
     if (!text) return null
-    pair = halves(text)
+    pair = splitEntry(text)
     if (!pair) {
-      throw new SetupError(`Extra hosts: “${shown(text)}” looks like hostname:ip (or hostname:host-gateway).`)
+      throw new SetupError(
+        `Extra hosts: “${inMessage(text)}” looks like hostname:ip (or hostname:host-gateway).`,
+      )
     }
   }
   const name = pair[0].trim().toLowerCase().replace(/\.$/, '')
   const address = pair[1].trim().toLowerCase()
-  if (name.length > LONGEST_NAME || !NAME.test(name)) {
-    throw new SetupError(`Extra hosts: “${shown(name)}” isn’t a host name.`)
+  if (name.length > LONGEST_NAME || !HOST_NAME.test(name)) {
+    throw new SetupError(`Extra hosts: “${inMessage(name)}” isn’t a host name.`)
   }
   if (address !== 'host-gateway' && !isIP(address)) {
-    throw new SetupError(`Extra hosts: “${shown(address)}” isn’t an IP address or host-gateway.`)
+    throw new SetupError(`Extra hosts: “${inMessage(address)}” isn’t an IP address or host-gateway.`)
   }
   return `${name}:${address}`
 }
 
-/** `stored` is what stays when nothing was given at all. */
+/** `stored` are the hosts that stay when `raw` is undefined: whoever saves the setup hasn't touched them. */
 export function parseExtraHosts(raw: unknown, stored: readonly string[] = []): readonly string[] {
   if (raw === undefined) return stored
   const hosts = new Map<string, string>()
   for (const item of itemsOf(raw)) {
     const entry = parseExtraHost(item)
     if (!entry) continue
-    const [name = ''] = halves(entry) ?? []
+    const [name = ''] = splitEntry(entry) ?? []
     if (hosts.has(name)) throw new SetupError(`Extra hosts: “${name}” is listed twice.`)
     hosts.set(name, entry)
     if (hosts.size > MAX_EXTRA_HOSTS) throw new SetupError(`Extra hosts: up to ${MAX_EXTRA_HOSTS} entries.`)
@@ -64,15 +68,20 @@ function itemsOf(raw: unknown): unknown[] {
   throw new SetupError(`Extra hosts: enter a list of hostname:ip entries.`)
 }
 
-/** A service's own, in either form of a compose file, and those of the setup, which win. */
+/** The hosts of a service in a compose file, and those of the setup, which win. Undefined: there are none. */
 export function mergeExtraHosts(
   existing: unknown,
   added: readonly string[],
 ): Record<string, string> | undefined {
-  const own = Array.isArray(existing)
-    ? // Newer versions of Compose write "name=address".
-      existing.map(entry => halves(String(entry).replace(/^([^:=]+)=/, '$1:')))
-    : Object.entries(existing ?? {}).filter(([, address]) => typeof address === 'string' && address)
-  const all = [...own, ...added.map(halves)].filter(pair => pair !== null)
-  return all.length ? Object.fromEntries(all) : undefined
+  const pairs = [...hostsOfService(existing), ...added.map(splitEntry)].filter(pair => pair !== null)
+  return pairs.length ? Object.fromEntries(pairs) : undefined
+}
+
+/** A compose file has them as a list or as a record. */
+function hostsOfService(existing: unknown): ([name: string, address: string] | null)[] {
+  if (Array.isArray(existing)) {
+    // Newer versions of Compose write "name=address".
+    return existing.map(entry => splitEntry(String(entry).replace(/^([^:=]+)=/, '$1:')))
+  }
+  return Object.entries(existing ?? {}).filter(([, address]) => typeof address === 'string' && address)
 }

@@ -6,11 +6,10 @@ import type { Env } from '../../core/platform'
 import { listeningPorts } from './listening-ports'
 import { LAST_PORT, portOf, SetupError } from './ports'
 
-/** Null: the application chooses. */
+/** What people type, as "8080 8081". A single port gets the next one beside it. Null: the application chooses. */
 export function parseHostPorts(raw: unknown): [number, number] | null {
-  const pieces = (Array.isArray(raw) ? raw.map(String) : String(raw ?? '').split(/[\s,;/–-]+/)).filter(
-    piece => piece.trim(),
-  )
+  const texts = Array.isArray(raw) ? raw.map(String) : String(raw ?? '').split(/[\s,;/–-]+/)
+  const pieces = texts.filter(text => text.trim())
   if (!pieces.length) return null
   if (pieces.length > 2) throw new SetupError('Host ports: two ports at most, like 8080 8081.')
   const [first, second] = pieces.map(portOf)
@@ -35,7 +34,7 @@ interface PreflightRow {
 
 const CHECK_MS = 30_000
 
-/** What has a port: a container that publishes it, or whatever else listens there. */
+/** Who has a port: a container that publishes it, or another program that listens there. */
 interface PortUser {
   container?: string
   /** The id of the container's project. */
@@ -49,9 +48,10 @@ export const LIST_PORTS = `docker ps --format '{{.Names}}|{{.Label "plovin.proje
 echo '#'
 cat /proc/net/tcp /proc/net/tcp6 2>/dev/null || true`
 
-export function portsInUse(listed: string): Map<number, PortUser> {
-  const [published = '', sockets = ''] = listed.split('#\n')
-  const all = new Map<number, PortUser>(
+/** Reads what `LIST_PORTS` prints. */
+export function portsInUse(output: string): Map<number, PortUser> {
+  const [published = '', sockets = ''] = output.split('#\n')
+  const users = new Map<number, PortUser>(
     listeningPorts(sockets).map(({ port, loopback }) => [
       port,
       { listener: `${loopback ? '127.0.0.1' : '*'}:${port}` },
@@ -59,14 +59,18 @@ export function portsInUse(listed: string): Map<number, PortUser> {
   )
   for (const line of published.split('\n')) {
     const [container = '', project = '', ports = ''] = line.split('|')
+    // "0.0.0.0:8080-8082->3000-3002/tcp"
     for (const [, first, last = first] of ports.matchAll(/:(\d+)(?:-(\d+))?->[\d-]+\/tcp/g)) {
-      for (let port = Number(first); port <= Number(last); port++) all.set(port, { container, project })
+      for (let port = Number(first); port <= Number(last); port++) users.set(port, { container, project })
     }
   }
-  return all
+  return users
 }
 
-/** `configured`: the ports are the user's own choice. Never throws. */
+/**
+ * The row of the checks before a deployment that tells whether the ports are free. `configured`: they are the user's own choice.
+ * Never throws.
+ */
 export async function hostPortsCheck(
   host: SshHost,
   ports: readonly number[],
@@ -81,21 +85,22 @@ export async function hostPortsCheck(
     status,
     detail,
   })
-  const which = `${ports.join(' / ')} (${configured ? 'set in the environment setup' : 'automatic'})`
+  const portsText = `${ports.join(' / ')} (${configured ? 'set in the environment setup' : 'automatic'})`
   const { code, stdout } = await ssh(host, LIST_PORTS, env, { signal, timeoutMs: CHECK_MS })
-  if (code !== 0) return row('warn', `${which} · couldn’t check them on the host`)
-  const used = portsInUse(stdout)
-  const taken = ports.flatMap(port => {
-    const { container, project, listener } = used.get(port) ?? {}
+  if (code !== 0) return row('warn', `${portsText} · couldn’t check them on the host`)
+
+  const users = portsInUse(stdout)
+  const takenPorts = ports.flatMap(port => {
+    const { container, project, listener } = users.get(port) ?? {}
     if (container) return project === projectId ? [] : [`${port} (container ${container})`]
     return listener ? [`${port} (${listener}, outside Docker)`] : []
   })
-  if (!taken.length) return row('ok', which)
-  const inUse = `In use on the host: ${taken.join(', ')}.`
-  if (!configured) return row('ok', `${which}. ${inUse} The new version takes the next free port.`)
-  const [them, those] = taken.length > 1 ? ['them', 'those'] : ['it', 'that one']
+  if (!takenPorts.length) return row('ok', portsText)
+  const inUse = `In use on the host: ${takenPorts.join(', ')}.`
+  if (!configured) return row('ok', `${portsText}. ${inUse} The new version takes the next free port.`)
+  const isOne = takenPorts.length === 1
   return row(
     'fail',
-    `${inUse} The new version can’t publish ${them}. Pick free host ports in the environment setup (Ports), or free ${those}.`,
+    `${inUse} The new version can’t publish ${isOne ? 'it' : 'them'}. Pick free host ports in the environment setup (Ports), or free ${isOne ? 'that one' : 'those'}.`,
   )
 }

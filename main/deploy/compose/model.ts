@@ -4,7 +4,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { objectIn } from '../../../common/json'
 import { type Env, OS } from '../../core/platform'
-import { run, shellQuoted } from '../../core/process'
+import { type ChildRunResult, run, shellQuoted } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import { tail } from '../steps/text'
@@ -29,7 +29,7 @@ export interface BuildDefinition {
 export interface ServiceDefinition {
   image?: string
   build?: BuildDefinition
-  /** Those with variables in them stay texts. */
+  /** A port with a variable in it is still a text: "${PORT:-80}:3000" */
   ports?: (string | { target?: number | string })[]
   expose?: (string | number)[]
   profiles?: string[]
@@ -66,6 +66,7 @@ export interface ComposeModel {
 }
 
 const READ_MS = 30_000
+/** What Docker says when it has no Compose, or one that is too old. */
 const NO_COMPOSE =
   /is not a docker command|unknown command:? "?(?:docker )?compose|unknown (?:shorthand )?flag: (?:--env-file|'f')/i
 
@@ -77,64 +78,56 @@ const readingEnv = (env: Env): Env =>
     ),
   )
 
-/** Files that Compose reads beside the repository's own. */
-interface Given {
+/** Paths of the files that Compose reads beside the compose file itself. The later ones win. */
+interface ComposeInputs {
   variables: readonly string[]
   overrides: readonly string[]
 }
 
-/** Only the services that run by themselves. No variable has its value in it, unless there are some given. */
+/**
+ * Reads a compose file with Docker's own program. The answer has only the services that start without a profile being asked for.
+ * Variables stay as they are written ("${PORT}") unless `inputs` are given.
+ */
 export async function resolveCompose(
   docker: string,
   dir: string,
   file: string,
   env: Env,
   signal?: AbortSignal,
-  given?: Given,
+  inputs?: ComposeInputs,
 ): Promise<ComposeModel> {
   const result = await inTemporaryFolder('compose', async folder => {
-    // The file of variables beside the compose file isn't the host's.
-    const none = join(folder, 'none.env')
-    await writeFile(none, '')
+    // Otherwise Compose would read the .env beside the compose file, and that isn't the host's.
+    const noVariables = join(folder, 'none.env')
+    await writeFile(noVariables, '')
+    const variableFiles = inputs?.variables ?? [noVariables]
+    const composeFiles = [join(dir, file), ...(inputs?.overrides ?? [])]
+    const args = [
+      'compose',
+      ...variableFiles.flatMap(path => ['--env-file', path]),
+      '-p',
+      'plovin',
+      ...composeFiles.flatMap(path => ['-f', path]),
+      'config',
+      '--format',
+      'json',
+      ...(inputs ? [] : ['--no-interpolate']),
+    ]
     const read = (...flags: string[]) =>
-      run(
-        docker,
-        [
-          'compose',
-          ...(given?.variables ?? [none]).flatMap(path => ['--env-file', path]),
-          '-p',
-          'plovin',
-          ...[join(dir, file), ...(given?.overrides ?? [])].flatMap(path => ['-f', path]),
-          'config',
-          '--format',
-          'json',
-          ...(given ? [] : ['--no-interpolate']),
-          ...flags,
-        ],
-        { cwd: dir, env: readingEnv(env), timeoutMs: READ_MS, signal, windowsHide: true },
-      )
+      run(docker, [...args, ...flags], {
+        cwd: dir,
+        env: readingEnv(env),
+        timeoutMs: READ_MS,
+        signal,
+        windowsHide: true,
+      })
     const first = await read('--no-env-resolution')
     // Older versions leave the files of variables alone by themselves.
     return /unknown flag: --no-env-resolution/i.test(first.stderr) ? read() : first
   })
   if (signal) throwIfCanceled(signal)
-  if (result.code !== 0) {
-    const said = `${result.stderr}\n${result.stdout}\n${result.spawnError ?? ''}`
-    if (NO_COMPOSE.test(said)) {
-      const included =
-        OS.family === 'mac' ? 'Docker Desktop and OrbStack include it' : 'Docker Desktop includes it'
-      throw new ComposeError(
-        `Docker Compose isn’t installed on ${OS.thisDevice}.`,
-        [`${included}; a bare docker CLI needs the compose plugin.`],
-        { code: 'no_local_docker' },
-      )
-    }
-    const why = result.timedOut ? 'docker compose didn’t answer' : tail(said, 1) || `exit ${result.code}`
-    throw new ComposeError(`${file} doesn’t load: ${why}`, [
-      ...(/required variable/i.test(why) ? ['Set it in the environment setup (Variables).'] : []),
-      `\`docker compose -f ${shellQuoted(file)} config\` in the repository shows the problem.`,
-    ])
-  }
+  if (result.code !== 0) throw readFailure(file, result)
+
   const model = objectIn(result.stdout) as ComposeModel | null
   if (!model) throw new ComposeError(`Couldn’t read what docker compose made of ${file}.`)
   if (!Object.keys(model.services ?? {}).length) throw new ComposeError(`${file} has no services.`)
@@ -143,9 +136,28 @@ export async function resolveCompose(
   return { ...model, services }
 }
 
+function readFailure(file: string, result: ChildRunResult): ComposeError {
+  const output = `${result.stderr}\n${result.stdout}\n${result.spawnError ?? ''}`
+  if (NO_COMPOSE.test(output)) {
+    const included =
+      OS.family === 'mac' ? 'Docker Desktop and OrbStack include it' : 'Docker Desktop includes it'
+    return new ComposeError(
+      `Docker Compose isn’t installed on ${OS.thisDevice}.`,
+      [`${included}; a bare docker CLI needs the compose plugin.`],
+      { code: 'no_local_docker' },
+    )
+  }
+  const why = result.timedOut ? 'docker compose didn’t answer' : tail(output, 1) || `exit ${result.code}`
+  return new ComposeError(`${file} doesn’t load: ${why}`, [
+    ...(/required variable/i.test(why) ? ['Set it in the environment setup (Variables).'] : []),
+    `\`docker compose -f ${shellQuoted(file)} config\` in the repository shows the problem.`,
+  ])
+}
+
 /**
- * The same with the values of the variables in it, so that it is known where every path leads. What containers find in
- * their environment is left to the host, which has their files. `defaults` is the repository's own file of variables.
+ * Reads the compose file once more, with the values of the variables in it, so that it is known where every path leads. What
+ * containers find in their environment is left to the host, which has their files. `plain` is what `resolveCompose` has read
+ * before, `variables` the text of the setup's own, and `defaults` the path of the repository's file of variables.
  */
 export async function withValues(
   plain: ComposeModel,
@@ -158,17 +170,17 @@ export async function withValues(
 ): Promise<ComposeModel> {
   if (!JSON.stringify(plain).includes('$')) return plain
   const model = await inTemporaryFolder('compose', async folder => {
-    const place = async (name: string, text: string) => {
-      await writeFile(join(folder, name), text, { mode: 0o600 })
-      return join(folder, name)
-    }
-    // They may be missing here.
-    const names = Object.keys(plain.services).map(
+    const variablesFile = join(folder, 'variables.env')
+    await writeFile(variablesFile, variables, { mode: 0o600 })
+    // The files of variables that services name may be missing here.
+    const withoutFiles = Object.keys(plain.services).map(
       name => `  ${JSON.stringify(name)}: { env_file: !reset [] }\n`,
     )
+    const override = join(folder, 'no-files.yaml')
+    await writeFile(override, `services:\n${withoutFiles.join('')}`, { mode: 0o600 })
     return resolveCompose(docker, dir, file, env, signal, {
-      variables: [...(defaults ? [defaults] : []), await place('variables.env', variables)],
-      overrides: [await place('no-files.yaml', `services:\n${names.join('')}`)],
+      variables: defaults ? [defaults, variablesFile] : [variablesFile],
+      overrides: [override],
     })
   })
   const services = Object.entries(model.services).map(([name, service]) => {
@@ -180,12 +192,12 @@ export async function withValues(
 
 /** The services without a profile, and those that they need. */
 function defaultProfile(services: ComposeModel['services']): ComposeModel['services'] {
-  const kept = new Set(Object.keys(services).filter(name => !services[name]?.profiles?.length))
-  // A set is also walked through what is added on the way.
-  for (const name of kept) {
+  const started = new Set(Object.keys(services).filter(name => !services[name]?.profiles?.length))
+  // The loop also comes to the names that it adds, and so to what those services need.
+  for (const name of started) {
     for (const needed of Object.keys(services[name]?.depends_on ?? {})) {
-      if (services[needed]) kept.add(needed)
+      if (services[needed]) started.add(needed)
     }
   }
-  return Object.fromEntries(Object.entries(services).filter(([name]) => kept.has(name)))
+  return Object.fromEntries(Object.entries(services).filter(([name]) => started.has(name)))
 }

@@ -17,7 +17,7 @@ interface PackedFiles {
   bytes: number
 }
 
-/** An empty path stands for the whole repository. */
+/** `paths` are in the repository; an empty one stands for all of it. */
 export const packFiles = (repo: string, paths: Iterable<string>, env: Env): Promise<PackedFiles> =>
   inTemporaryFolder('files', async folder => {
     const archive = join(folder, 'files.tgz')
@@ -30,6 +30,7 @@ export const packFiles = (repo: string, paths: Iterable<string>, env: Env): Prom
       timeoutMs: PACK_MS,
       windowsHide: true,
     })
+
     if (packed.code !== 0) {
       const why = tail(packed.stderr, 1) || packed.spawnError || `exit ${packed.code}`
       throw new ComposeError(`Couldn’t pack the repository files the services mount: ${why}`)

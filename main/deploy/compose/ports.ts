@@ -6,10 +6,10 @@ import { isObject } from '../../../common/texts'
 
 export const LAST_PORT = 65_535
 
-/** What a setup can't have. The message is for the dialog. */
+/** Somebody has entered what a setup can't have. The dialog shows the message. */
 export class SetupError extends Error {}
 
-/** Undefined: none is given. Null: it isn't a port. */
+/** Undefined: the field is blank. Null: what is in it isn't a port. */
 export function portOf(value: unknown): number | null | undefined {
   const text = String(value ?? '').trim()
   if (!text) return undefined
@@ -19,7 +19,7 @@ export function portOf(value: unknown): number | null | undefined {
 
 const SEPARATOR = /\s*(?:→|->|:)\s*/g
 
-/** "3000→8080", or an object with both. */
+/** A text like "3000→8080", or an object with both ports, by any name that people and agents give them. Null: the row is blank. */
 function parsePort(item: unknown): HostPort | null {
   let pair: unknown[]
   if (isObject(item)) {
@@ -40,7 +40,7 @@ function parsePort(item: unknown): HostPort | null {
   return { container, host }
 }
 
-/** `stored` is what stays when nothing was given at all. */
+/** `stored` are the ports that stay when `raw` is undefined: whoever saves the setup hasn't touched them. */
 export function parsePorts(raw: unknown, stored: readonly HostPort[] = []): readonly HostPort[] {
   if (raw === undefined) return stored
   const ports: HostPort[] = []
@@ -74,22 +74,24 @@ export type Ports = Required<Pick<DeploySetup, 'containerPort' | 'ports'>>
 const FIRST_ROW = 'Ports: the first row is the port the app listens on inside the container'
 
 /**
- * The first row's host port may be missing: then the application chooses it, and no other row can be published, which `hostToo` says.
+ * Reads the rows of the dialog. The first is for the port that the application listens on. Its host port may be missing: then one is
+ * chosen for it, and no other row can be published. `hostPortMissing` is the message for whoever has filled in more rows all the same.
  * Null: no row has anything in it.
  */
-export function rowsOf(ports: unknown, hostToo: string): Ports | null {
+export function rowsOf(ports: unknown, hostPortMissing: string): Ports | null {
   const rows = portRows(ports).filter(row => !isBlank(row))
   const [first] = rows
   if (!rows.length) return null
   const [container, host] = sidesOf(first)
   const containerPort = portOf(container)
   if (!containerPort) throw new SetupError(`${FIRST_ROW}, a number from 1 to ${LAST_PORT}.`)
-  const isAlone = typeof first === 'object' ? portOf(host) === undefined : host === undefined
-  if (!isAlone) return { containerPort, ports: parsePorts(rows) }
-  if (rows.length > 1) throw new SetupError(hostToo)
+  const hasHostPort = typeof first === 'object' ? portOf(host) !== undefined : host !== undefined
+  if (hasHostPort) return { containerPort, ports: parsePorts(rows) }
+  if (rows.length > 1) throw new SetupError(hostPortMissing)
   return { containerPort, ports: [] }
 }
 
+/** The container's port and the host's, as they were entered. */
 function sidesOf(row: unknown): unknown[] {
   if (typeof row !== 'object' || row === null) return String(row).split(/\s*(?:→|->|:)\s*/)
   const { container, host } = row as Record<string, unknown>

@@ -1,15 +1,18 @@
-// How the services of a stack stand.
+// Reads in which state Docker Compose lists the services of a stack.
 
 export interface ComposeRow {
   service: string
   /** "running", "exited" */
   state: string
-  /** Empty: nothing checks it. */
+  /** "healthy", "unhealthy", "starting"; empty when the service has no health check. */
   health: string
   exitCode: number
 }
 
-/** Reads `docker compose ps --format json`: older versions print one list, newer ones a line for each. */
+/**
+ * The output of `docker compose ps --format json`: older versions print one list, newer ones a line for each service. Empty also when
+ * it can't be read.
+ */
 export function parsePs(text: string): ComposeRow[] {
   try {
     const rows = text.trimStart().startsWith('[')

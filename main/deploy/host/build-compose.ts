@@ -6,7 +6,7 @@ import type { Env } from '../../core/platform'
 import { run, shellQuoted } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
 import { buildEnv, buildSources } from '../compose/build-sources'
-import { ownVariables, touchMissingEnvFiles } from '../compose/repository-files'
+import { defaultEnvFile, touchMissingEnvFiles } from '../compose/repository-files'
 import { composeEnvText } from '../compose/variables'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import { imageName, slugOf } from '../steps/names'
@@ -72,7 +72,7 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
       variables,
       override: JSON.stringify({ services: override, secrets }, null, 2),
       env: buildEnv(env, model),
-      defaults: ownVariables(folder, compose.file),
+      defaults: defaultEnvFile(folder, compose.file),
     }
     return buildsOnHost(context) ? buildThere(context, build) : buildHere(context, build)
   })

@@ -3,7 +3,7 @@
 import { join } from 'node:path'
 import { checkIncluded } from '../compose/bounds'
 import { type ComposeModel, resolveCompose, withValues } from '../compose/model'
-import { committed, ownVariables } from '../compose/repository-files'
+import { defaultEnvFile, realPathInside } from '../compose/repository-files'
 import { composeEnvText } from '../compose/variables'
 import { StepError } from '../steps/errors'
 import type { ComposePlan, StepContext } from '../steps/records'
@@ -16,7 +16,7 @@ export async function composeModel(
 ): Promise<ComposeModel> {
   const { plan, setup, env, signal, add } = context
   const docker = await dockerProgram(context)
-  if (committed(folder, join(folder, file)) === null) {
+  if (realPathInside(folder, join(folder, file)) === null) {
     throw new StepError(`There’s no ${file} in ${plan.version}.`, [
       'Set the compose file in the environment setup, or deploy with the Dockerfile.',
     ])
@@ -24,7 +24,7 @@ export async function composeModel(
   add(`docker compose -f ${file} config --no-interpolate`, 'cmd')
   await checkIncluded(folder, file)
   const plain = await resolveCompose(docker, folder, file, env, signal)
-  const defaults = ownVariables(folder, file)
+  const defaults = defaultEnvFile(folder, file)
   const given = {
     defaults: defaults && join(folder, defaults),
     variables: composeEnvText(setup?.env ?? {}),

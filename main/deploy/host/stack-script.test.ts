@@ -5,7 +5,7 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { NO_POLICY } from '../compose/for-host'
+import { NO_POLICY } from '../compose/rewrite-service'
 import { OVERTAKEN } from './compose-up'
 import SCRIPT from './stack.sh?raw'
 

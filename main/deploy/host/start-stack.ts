@@ -5,16 +5,11 @@ import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { shellQuoted } from '../../core/process'
 import { digestsOf, isAtOrBelow } from '../compose/digests'
-import {
-  type ComposeDocument,
-  forHost,
-  type HostCompose,
-  type HostPaths,
-  hostPaths,
-} from '../compose/for-host'
+import { forHost } from '../compose/for-host'
+import { type ComposeDocument, type HostCompose, type HostPaths, hostPaths } from '../compose/host-records'
 import type { VolumeDefinition } from '../compose/model'
 import { packFiles } from '../compose/pack-files'
-import { ownVariables } from '../compose/repository-files'
+import { defaultEnvFile } from '../compose/repository-files'
 import { composeEnvText } from '../compose/variables'
 import { StepError } from '../steps/errors'
 import { containerLabels, imageName, shortHash, stackLabels, stackName } from '../steps/names'
@@ -159,7 +154,7 @@ async function upCompose(
       if (place !== shared) await send(context, folder, place, files)
       else await send(context, folder, `${stack}/repo`, files, `rm -rf ${shellQuoted(`${stack}/repo`)} &&`)
     }
-    const own = ownVariables(folder, compose.file)
+    const own = defaultEnvFile(folder, compose.file)
     const defaults = own ? await readFile(join(folder, own), 'utf8') : ''
     const variables = composeEnvText(setup?.env ?? {})
     const services = {

@@ -2,7 +2,7 @@
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { shellQuoted } from '../../core/process'
-import type { HostCompose } from '../compose/for-host'
+import type { HostCompose } from '../compose/host-records'
 import { type ComposeRow, parsePs } from '../compose/ps'
 import { Canceled, StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'

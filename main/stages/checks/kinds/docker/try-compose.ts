@@ -14,7 +14,7 @@ import {
   resolveCompose,
   type ServiceDefinition,
 } from '../../../../deploy/compose/model'
-import { committed, pathInside } from '../../../../deploy/compose/repository-files'
+import { pathInside, realPathInside } from '../../../../deploy/compose/repository-files'
 import type { CheckContext } from '../../definition'
 import { tail } from '../../findings/words'
 import { ciSlug, type Docker } from './engine'
@@ -66,7 +66,7 @@ function powerOf(service: ServiceDefinition, folder: string): string | null {
     if (value && !(Array.isArray(value) && !value.length) && value !== 'none') return key
   }
   const outside = bindsOf(service).find(({ source = '' }) =>
-    existsSync(source) ? committed(folder, source) === null : pathInside(folder, source) === null,
+    existsSync(source) ? realPathInside(folder, source) === null : pathInside(folder, source) === null,
   )
   return outside ? `${outside.source}, which isn’t in the repository` : null
 }
