@@ -8,9 +8,13 @@ const grouped = new Intl.NumberFormat('en-US')
 /** 12,345 */
 export const formatCount = (count: Amount) => (count == null ? '—' : grouped.format(Math.round(count)))
 
-/** "1 run", "2 runs" */
+/** On screens: "1 run", "12,345 runs" */
 export const counted = (count: number, one: string, many = `${one}s`) =>
   `${formatCount(count)} ${count === 1 ? one : many}`
+
+/** In documents, logs and what agents read, where others may search for the number: "1 run", "12345 runs" */
+export const plural = (count: number, one: string, many = `${one}s`): string =>
+  `${count} ${count === 1 ? one : many}`
 
 /** One decimal, or none where it would be zero. */
 const short = (number: number) => String(Math.round(number * 10) / 10)

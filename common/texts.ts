@@ -16,8 +16,8 @@ export const dashed = (text: string): string =>
     .toLowerCase()
     .replace(/[^a-z0-9]+/g, '-')
 
-/** "Café Ñandú!" is "cafe-nandu". */
-export const slug = (name: string, fallback: string, longest = 48): string =>
+/** The part of a file's, a branch's or an anchor's name that comes from a text: "Café Ñandú!" is "cafe-nandu". */
+export const nameSlug = (name: string, fallback: string, longest = 48): string =>
   dashed(name).replace(/^-|-$/g, '').slice(0, longest) || fallback
 
 /** What stands in an address, without its codes: "a b" for "a%20b". As it is where that can't be read. */

@@ -2,6 +2,7 @@
 
 import { writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { plural } from '../../../common/amounts'
 import type { Env } from '../../core/platform'
 import { run, shellQuoted } from '../../core/process'
 import { inTemporaryFolder } from '../../core/temporary-folder'
@@ -35,9 +36,6 @@ interface ComposeBuild {
   /** For a build on this computer. */
   env: Env
 }
-
-const counted = (images: readonly string[]): string =>
-  `${images.length} image${images.length === 1 ? '' : 's'}`
 
 export function buildCompose(context: StepContext, compose: ComposePlan): Promise<StepResult> {
   const { plan, project, setup, env, add } = context
@@ -86,7 +84,7 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
   if ((await onHostAlready(context, names)) !== null) {
     plan.builtOn = 'host'
     add(`${names.join(', ')} already built on ${plan.host}.`, 'ok')
-    return { detail: `${counted(names)} · already built on ${short}`, used: true }
+    return { detail: `${plural(names.length, 'image')} · already built on ${short}`, used: true }
   }
   // Beside the commit: inside, an image that takes in the whole folder would have the variables in it.
   const beside = `"$HOME"/.plovin/${shellQuoted(`build-${plan.deploymentId}`)}`
@@ -121,7 +119,7 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
       await context.savePlan()
       const size = sizeText(built.bytes)
       add(`Built ${names.join(', ')} on ${plan.host} (${size}).`, 'ok')
-      return { detail: `${counted(names)} · built on ${short} · ${size}`, used: true }
+      return { detail: `${plural(names.length, 'image')} · built on ${short} · ${size}`, used: true }
     }
     if (!built.fallback) {
       throw new StepError(`docker compose build failed on ${plan.host}: ${built.error}`, BUILD_CAUSES)
@@ -144,7 +142,7 @@ async function buildHere(context: StepContext, build: ComposeBuild): Promise<Ste
   const there = await hereAlready(context, docker, names)
   if (there !== null) {
     add(`${names.join(', ')} already built for ${plan.platform} (${sizeText(there)}).`, 'ok')
-    return { detail: `${counted(names)} · ${sizeText(there)} · already built`, used: true }
+    return { detail: `${plural(names.length, 'image')} · ${sizeText(there)} · already built`, used: true }
   }
   for (const path of build.made) {
     add(
@@ -189,5 +187,5 @@ async function buildHere(context: StepContext, build: ComposeBuild): Promise<Ste
   if (result.code !== 0) throw buildFailure('docker compose build', result, plan.platform)
   const size = sizeText((await hereAlready(context, docker, names)) ?? 0)
   add(`Built ${names.join(', ')} (${size}).`, 'ok')
-  return { detail: `${counted(names)} · ${size}`, used: true }
+  return { detail: `${plural(names.length, 'image')} · ${size}`, used: true }
 }

@@ -1,6 +1,6 @@
 // Reading the addresses of repositories.
 
-import { slug } from '../../../common/texts'
+import { nameSlug } from '../../../common/texts'
 import { splitLogin } from '../../core/address-login'
 import { GITHUB_HOST } from '../checkout-types'
 
@@ -48,7 +48,8 @@ export function repoFolderName(repository: string): string {
 const LONGEST_SLUG = 30
 
 /** What is proposed where only small letters, digits and dashes go: the name of a repository or a host. */
-export const repoSlug = (repository: string): string => slug(repoFolderName(repository), 'app', LONGEST_SLUG)
+export const repoSlug = (repository: string): string =>
+  nameSlug(repoFolderName(repository), 'app', LONGEST_SLUG)
 
 function decoded(part: string): string {
   try {

@@ -1,7 +1,7 @@
 // How stage branches are named, and how commits say which stage they belong to. Stored repositories are read by these
 // words: they never change.
 
-import { pad2, slug } from '../../../common/texts'
+import { nameSlug, pad2 } from '../../../common/texts'
 import type { Project, Stage } from '../../session/records'
 import { resolveBase } from '../checkout/base-branch'
 import { repositories } from '../checkout-types'
@@ -18,7 +18,7 @@ const LONGEST_SLUG = 40
 
 type NamedStage = Pick<Stage, 'number' | 'name'>
 
-export const slugOf = (name: string): string => slug(name, 'stage', LONGEST_SLUG)
+export const slugOf = (name: string): string => nameSlug(name, 'stage', LONGEST_SLUG)
 
 export const branchName = (pattern: string, { number, name }: NamedStage): string =>
   pattern.replaceAll('{stage}', pad2(number)).replaceAll('{slug}', slugOf(name))

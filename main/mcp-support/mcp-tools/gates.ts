@@ -2,13 +2,13 @@
 // person's click approves that and nothing newer.
 
 import { z } from 'zod'
+import { plural } from '../../../common/amounts'
 import { CONFIRM_WORD } from '../../../common/deployments'
 import { traitsOf } from '../../../common/stage-kinds'
 import { fail, ok, type Result } from '../../core/result'
 import { driverOf } from '../../pipeline'
 import { getProject } from '../../session'
 import { pad2 } from '../../stages/common/record'
-import { plural } from '../../stages/common/text'
 import { approvalQuestion, clip, type StageAt, stageIn, type UpForApproval, upForApproval } from '../../team'
 import { getPrefs } from '../mcp-server/prefs'
 import { confirmDestructive } from './confirm'

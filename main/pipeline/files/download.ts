@@ -2,7 +2,7 @@
 
 import { mkdir, rm } from 'node:fs/promises'
 import { join, parse } from 'node:path'
-import { pad2, slug } from '../../../common/texts'
+import { nameSlug, pad2 } from '../../../common/texts'
 import { newFolder } from '../../core/new-folder'
 import { tildify } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
@@ -82,7 +82,7 @@ export async function downloadAll(over: ShellWindow, projectId: string): Promise
     const question = { title: 'Save every artifact', button: 'Save here' }
     const chosen = await shell().dialogs.chooseFolder(question, over)
     if (!chosen) return ok(null)
-    target = await newFolder(chosen, `${slug(project.data.name, 'project')}-artifacts`)
+    target = await newFolder(chosen, `${nameSlug(project.data.name, 'project')}-artifacts`)
   } catch (error) {
     return fail('save_failed', `Couldn’t save the artifacts: ${(error as Error).message}`)
   }
@@ -109,7 +109,7 @@ export async function downloadAll(over: ShellWindow, projectId: string): Promise
 }
 
 const stageFolder = (number: number, stage: Stage | undefined) =>
-  `${pad2(number)}-${slug(stage?.name ?? '', 'stage')}`
+  `${pad2(number)}-${nameSlug(stage?.name ?? '', 'stage')}`
 
 /** Answers what went wrong. Two artifacts of one name get a file each. */
 async function saveInto(folder: string, artifact: Artifact, taken: Set<string>): Promise<string | null> {

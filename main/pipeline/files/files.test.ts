@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { slug } from '../../../common/texts'
+import { nameSlug } from '../../../common/texts'
 import type { WorkItem } from '../../core/work-guard'
 import { openPullRequest } from '../../git/github'
 import { testGitHub } from '../../git/github/for-tests'
@@ -350,9 +350,9 @@ test('the changes of a pull request are saved, of nothing but a pull request on 
 })
 
 test('names of files and folders', () => {
-  expect(slug('Café Ñandú!', 'project')).toBe('cafe-nandu')
-  expect(slug('★★', 'project')).toBe('project')
-  expect(slug(`${'a'.repeat(47)} b`, 'project')).toBe(`${'a'.repeat(47)}-`)
+  expect(nameSlug('Café Ñandú!', 'project')).toBe('cafe-nandu')
+  expect(nameSlug('★★', 'project')).toBe('project')
+  expect(nameSlug(`${'a'.repeat(47)} b`, 'project')).toBe(`${'a'.repeat(47)}-`)
 })
 
 test.each([

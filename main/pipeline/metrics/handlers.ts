@@ -1,6 +1,6 @@
 // A project's metrics and reports, as the pipeline service works them out, for the screen and for files.
 
-import { slug } from '../../../common/texts'
+import { nameSlug } from '../../../common/texts'
 import { handle, listen } from '../../core/bridge/handlers'
 import { MetricsChannels } from '../../core/bridge/metrics'
 import { fail, ok, type Result } from '../../core/result'
@@ -78,7 +78,7 @@ export function reportFileName({
   from,
   format,
 }: Pick<MetricsReport, 'title' | 'from' | 'format'> & { fileName?: string | null }): string {
-  return safeName(fileName ?? '', `${slug(title, 'project')}-${from.slice(0, 10)}.${format}`)
+  return safeName(fileName ?? '', `${nameSlug(title, 'project')}-${from.slice(0, 10)}.${format}`)
 }
 
 async function exportCsv(over: ShellWindow, id: string, query: MetricsQuery) {
@@ -86,7 +86,7 @@ async function exportCsv(over: ShellWindow, id: string, query: MetricsQuery) {
   if (!metrics.ok) return metrics
   const projectName = project.ok ? project.data.name : 'project'
   const today = new Date().toISOString().slice(0, 10)
-  const name = `${slug(projectName, 'project')}-agent-metrics-${query.period}-${today}.csv`
+  const name = `${nameSlug(projectName, 'project')}-agent-metrics-${query.period}-${today}.csv`
   return saveAs(over, { title: 'Export diviz uzaduza', name }, async () =>
     ok(metricsCsv(metrics.data, projectName)),
   )

@@ -1,6 +1,6 @@
 // The workspace's templates: the pipelines that new projects are made from. The pipeline service keeps them.
 
-import { slug } from '../../../common/texts'
+import { nameSlug } from '../../../common/texts'
 import { handle } from '../../core/bridge/handlers'
 import { TemplatesChannels } from '../../core/bridge/templates'
 import { fail, ok, type Result } from '../../core/result'
@@ -85,7 +85,7 @@ function rememberWithModes(template: PipelineTemplate): PipelineTemplate {
 function exportYaml(over: ShellWindow, id: string, name: string): Promise<Result<string | null>> {
   const question = {
     title: 'Export template as YAML',
-    name: `${slug(name, 'template', LONGEST_FILE_NAME).replace(/-$/, '')}.pipeline.yaml`,
+    name: `${nameSlug(name, 'template', LONGEST_FILE_NAME).replace(/-$/, '')}.pipeline.yaml`,
     button: 'Export',
     filters: [{ name: 'YAML', extensions: ['yaml', 'yml'] }],
   }

@@ -1,4 +1,4 @@
-import { formatPartCost } from '../../../common/amounts'
+import { formatPartCost, plural } from '../../../common/amounts'
 import { pad2 } from '../../../common/texts'
 import { shortened } from '../../core/process'
 
@@ -53,7 +53,7 @@ export function turnLog({ purpose, runId, agent, timeoutMs, out }: TurnLogOption
   let ended = false
   let warned = false
   const passed = () => `+${clock(Date.now() - started)}`
-  const counts = () => `${counted(tools, 'tool call', 'tool calls')}, ${counted(replies, 'reply', 'replies')}`
+  const counts = () => `${plural(tools, 'tool call')}, ${plural(replies, 'reply', 'replies')}`
 
   const beat = setInterval(() => {
     const running = Date.now() - started
@@ -96,8 +96,6 @@ export function turnLog({ purpose, runId, agent, timeoutMs, out }: TurnLogOption
     },
   }
 }
-
-const counted = (count: number, one: string, many: string) => `${count} ${count === 1 ? one : many}`
 
 function oneLine(text: string): string {
   const line = text.replace(/\s+/g, ' ').trim()

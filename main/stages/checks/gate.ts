@@ -2,13 +2,13 @@
 // it found is open.
 
 import { isDeepStrictEqual } from 'node:util'
+import { plural } from '../../../common/amounts'
 import { isSettled } from '../../../common/finding-rules'
 import { someOf } from '../../../common/texts'
 import type { CodeState } from '../../git'
 import { isStageDone } from '../../pipeline'
 import { elsewhereOf, newestRun, pad2 } from '../common/record'
 import { interruptionOf, isOpen } from '../common/runs'
-import { plural } from '../common/text'
 import type { CheckState } from './definition'
 import type { Stage07Memory } from './memory'
 import type { FindingRecord, Stage07Phase } from './records'

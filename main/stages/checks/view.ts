@@ -1,13 +1,13 @@
 // What the screen of the testing stage is shown. It is made anew at every push, several times a second, so nothing here waits or
 // copies what it needn't.
 
+import { plural } from '../../../common/amounts'
 import { isAgentFixable, isSettled, isSetup, isUnchecked, MORE_RULE } from '../../../common/finding-rules'
 import { inIntegrations, wayOf } from '../../core/result'
 import { GITHUB_HOST } from '../../git'
 import { failureInWords } from '../../pipeline'
 import { elsewhereOf, ownFile } from '../common/record'
 import type { OwnView } from '../common/store-types'
-import { plural } from '../common/text'
 import type { CheckState } from './definition'
 import { rankOf } from './findings/words'
 import { gateReasons, isOpenFinding, stagePhase } from './gate'

@@ -1,6 +1,7 @@
 // Small things that stages do with texts, above all with what agents write.
 
 import { createHash } from 'node:crypto'
+import { plural } from '../../../common/amounts'
 import type { Effort } from '../../../common/features'
 import { jsonIn } from '../../../common/json'
 import type { OwnCommit } from '../../../common/repositories'
@@ -22,7 +23,7 @@ export const visible = (text: string): string =>
   text.replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]|[^\P{Cc}\t\n\r]/gu, '')
 
 /** "Größe & Preis" is "grosse-preis". The fallback is for texts without a Latin letter or a digit. */
-export const slug = (text: string, longest: number, fallback: string): string =>
+export const slug = (text: string, fallback: string, longest: number): string =>
   dashed(text.replaceAll('ß', 'ss')).slice(0, longest).replace(/^-|-$/g, '') || fallback
 
 const LONGEST_ID = 48
@@ -32,7 +33,7 @@ const LONGEST_ID = 48
  * counted would change when others come and go.
  */
 export const idOf = (name: string, kind = 'feature'): string =>
-  slug(name, LONGEST_ID, '') || `${kind}-${createHash('sha256').update(name).digest('hex').slice(0, 6)}`
+  slug(name, '', LONGEST_ID) || `${kind}-${createHash('sha256').update(name).digest('hex').slice(0, 6)}`
 
 export function uniqueId(base: string, taken: ReadonlySet<string>): string {
   let id = base
@@ -40,9 +41,11 @@ export function uniqueId(base: string, taken: ReadonlySet<string>): string {
   return id
 }
 
-/** "1 feature", "2 features" */
-export const plural = (count: number, one: string, many = `${one}s`): string =>
-  `${count} ${count === 1 ? one : many}`
+/**
+ * "14:03:59", for the lines of a terminal. Programs may print a hundred thousand of them, and the functions that word times for
+ * people are too slow for that.
+ */
+export const clock = (time = new Date()): string => time.toTimeString().slice(0, 8)
 
 /** Nothing, or a sentence for whoever is about to approve what these go along with. */
 export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {

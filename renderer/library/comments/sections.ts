@@ -1,5 +1,5 @@
 /** A Markdown document cut at its larger headings, so that comments can stand beside what they are about. */
-import { slug } from '../../../common/texts'
+import { nameSlug } from '../../../common/texts'
 
 export interface Section {
   /** Unique within the document; null for the text before the first heading. */
@@ -49,7 +49,7 @@ function headingOf(line: string) {
 
 /** "Résumé (v2)" → "resume-v2" */
 const sectionSlug = (title: string) =>
-  slug(title.replace(/[`*_~[\]()]/g, ''), 'section', Number.POSITIVE_INFINITY)
+  nameSlug(title.replace(/[`*_~[\]()]/g, ''), 'section', Number.POSITIVE_INFINITY)
 
 function unique(slug: string, taken: Set<string>) {
   let name = slug

@@ -3,7 +3,7 @@
 import type { Selectable } from 'kysely'
 import { z } from 'zod'
 import { METRICS_PERIODS, REPORT_FORMATS, REPORT_KINDS, USUAL_PERIOD } from '../../../common/metrics'
-import { slug } from '../../../common/texts'
+import { nameSlug } from '../../../common/texts'
 import type { MetricsReport } from '../../../main/pipeline/records'
 import { type House, newId } from '../../house'
 import { answer } from '../../http/answers'
@@ -74,7 +74,7 @@ export function metricsRoutes(app: App, house: House): void {
         title: TITLES[kind],
         from_at: figures.from,
         to_at: figures.to,
-        file_name: `${slug(of.name, 'project')}-${kind.replaceAll('_', '-')}-${at.slice(0, 10)}.${format}`,
+        file_name: `${nameSlug(of.name, 'project')}-${kind.replaceAll('_', '-')}-${at.slice(0, 10)}.${format}`,
         content: await FORMATS[format].write(contentOf(kind, of.name, figures)),
         created_at: at,
       })

@@ -1,12 +1,12 @@
 // A later stage has sent its findings back: each is mended in a turn of its own, then all is merged and the stage is
 // finished once more.
 
+import { plural } from '../../../../common/amounts'
 import { newFailure, type Result } from '../../../core/result'
 import { ApartError, commitStage, GitError, mergeStage, type Tree } from '../../../git'
 import type { PhaseTask } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { newestRun, pad2, targetOf } from '../../common/record'
-import { plural } from '../../common/text'
 import { inCheckout } from '../../common/turn'
 import { isStopped } from '../../common/work'
 import { finishStage } from '../phases/finish'

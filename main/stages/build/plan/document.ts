@@ -1,9 +1,9 @@
 // Writes Build-plan.md, the build plan for people.
 
+import { plural } from '../../../../common/amounts'
 import { PRIORITY_LABELS } from '../../../../common/features'
 import { pad2 } from '../../../../common/texts'
 import { cell, table } from '../../common/markdown'
-import { plural } from '../../common/text'
 import { nameOf } from './curate'
 import type { CuratedPhase, CuratedPlan, ScopeFeature, StageEstimate } from './records'
 

@@ -1,5 +1,6 @@
 // What the user, or somebody for them, can ask of stage 05.
 
+import { plural } from '../../../../common/amounts'
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { fail, ok, type Result } from '../../../core/result'
@@ -14,7 +15,6 @@ import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
-import { plural } from '../../common/text'
 import { refusedNow } from '../../common/work'
 import { whyLocked } from './begun'
 import { describe } from './curate'

@@ -52,7 +52,7 @@ function featurePlacer(scope: readonly ScopeFeature[]) {
     if (!id && !name) return null
     if (scope.length) return (featureCalled(scope, id) ?? featureCalled(scope, name))?.id ?? null
     const own = id || name
-    const short = slug(own, LONGEST.id, '')
+    const short = slug(own, '', LONGEST.id)
     const before = extra.find(feature => (short ? feature.id === short : feature.name === own))
     if (before) return before.id
     const feature: ScopeFeature = {
@@ -87,10 +87,10 @@ export const openChangeOf = (
 
 /** Names without a Latin letter have no slug to be known by. */
 function featureCalled(scope: readonly ScopeFeature[], text: string): ScopeFeature | undefined {
-  const short = slug(text, LONGEST.id, '')
+  const short = slug(text, '', LONGEST.id)
   return (
     scope.find(({ id, name }) => text === id || text === name) ??
-    scope.find(({ id, name }) => short && (short === id || short === slug(name, LONGEST.id, '')))
+    scope.find(({ id, name }) => short && (short === id || short === slug(name, '', LONGEST.id)))
   )
 }
 

@@ -1,12 +1,12 @@
 // Hands the plan on to the pipeline service: its phases, which the next stage builds, and the hours that people would need.
 
 import { isDeepStrictEqual } from 'node:util'
+import { plural } from '../../../../common/amounts'
 import { messageOf } from '../../../core/result'
 import { putEstimates } from '../../../pipeline'
 import { createPhases, listPhases, type PlannedPhase, replacePhases } from '../../../session'
 import type { Phase, Run } from '../../../session/records'
 import { line } from '../../common/log'
-import { plural } from '../../common/text'
 import { begunOf, problemsWithBegun } from './begun'
 import { nameOf, phasesToBuild } from './curate'
 import { featuresOf, planOf, type Stage05Memory } from './memory'

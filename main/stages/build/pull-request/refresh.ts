@@ -1,10 +1,10 @@
 // Reads how a phase's pull request stands into the record, and goes on doing so while the phase waits for its approval.
 
+import { plural } from '../../../../common/amounts'
 import { messageOf } from '../../../core/result'
 import { phaseConflicts } from '../../../git'
 import { inWorkspace } from '../../../session'
 import { isBusy } from '../../common/record'
-import { plural } from '../../common/text'
 import type { Stage06Memory } from '../phases/memory'
 import { currentRow, phaseStatus, waitingOf } from '../phases/progress'
 import type { ChecksSummary, PhaseRow } from '../phases/records'

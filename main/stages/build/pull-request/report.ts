@@ -1,9 +1,9 @@
 // How a phase's pull request stands on GitHub: what its checks and reviewers say, whether it can be merged, and what
 // stands in its way.
 
+import { plural } from '../../../../common/amounts'
 import { mayPass } from '../../../core/may-pass'
 import { github, type PhaseConflicts } from '../../../git'
-import { plural } from '../../common/text'
 import { excerptFor, excerptLine } from './excerpt'
 import type { CheckEntry, CheckState, CiSummary, PullRequestReport } from './records'
 

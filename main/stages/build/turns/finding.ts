@@ -1,5 +1,6 @@
 // Mends what a later stage has found: one turn for each fix task, committed on the stage's own branch.
 
+import { plural } from '../../../../common/amounts'
 import { checkKeyOf } from '../../../../common/checks'
 import { isSetup } from '../../../../common/finding-rules'
 import { stashPhaseWork, type Tree } from '../../../git'
@@ -7,7 +8,7 @@ import type { PhaseTask } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { type Found, findingsOfRun } from '../../common/findings'
 import { pad2, targetOf } from '../../common/record'
-import { oneLine, plural } from '../../common/text'
+import { oneLine } from '../../common/text'
 import { isStopped } from '../../common/work'
 import { commitFix, fixFinding, fixSince } from '../findings/fix'
 import type { Stage06Memory } from '../phases/memory'

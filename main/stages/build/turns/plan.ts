@@ -1,12 +1,12 @@
 // Prepares a phase: an agent writes its tasks as files, which become the tasks that are built one after the other.
 
 import { posix } from 'node:path'
+import { plural } from '../../../../common/amounts'
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { Failed, newFailure } from '../../../core/result'
 import { readInside, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
-import { plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
 import { isStopped } from '../../common/work'
 import { leakReason, leaksIn } from '../agent/leaks'

@@ -1,10 +1,11 @@
 // The user writes about a task: its agent answers, takes note, or changes once more what is done.
 
+import { plural } from '../../../../common/amounts'
 import { AGENT_PRODUCT, type TurnEvent, type TurnTracker } from '../../../agents'
 import { messageOf } from '../../../core/result'
 import { stashPhaseWork, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
-import { oneLine, plural } from '../../common/text'
+import { oneLine } from '../../common/text'
 import type { Answer } from '../../common/turn'
 import { isStopped } from '../../common/work'
 import { leakReason, leaksIn } from '../agent/leaks'

@@ -1,11 +1,11 @@
 // The agent's last word on a task decides: its work is committed, waits for an answer, or can't go on.
 
 import { isAbsolute } from 'node:path'
+import { plural } from '../../../../common/amounts'
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { messageOf, newFailure, type WayOn } from '../../../core/result'
 import { isSecret, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
-import { plural } from '../../common/text'
 import type { Answer } from '../../common/turn'
 import type { Ending } from '../agent/ending'
 import { replyText } from '../agent/outcome'

@@ -1,10 +1,10 @@
 // Build-result.md: what ran, what it found and what became of that. The test deployment goes by it.
 
+import { plural } from '../../../../common/amounts'
 import { isResolved, isSettled } from '../../../../common/finding-rules'
 import { describeTestingPolicy, type TestingPolicy } from '../../../core/bridge/testing-policy'
 import { cell } from '../../common/markdown'
 import { pad2 } from '../../common/record'
-import { plural } from '../../common/text'
 import type { CheckView, FindingView, Suggestion } from '../records'
 import { counts, duration, type RunResults, shortSha } from './results'
 

@@ -1,7 +1,7 @@
 // How findings and outputs are counted, shortened and worded, the same in every check.
 
+import { plural } from '../../../../common/amounts'
 import { SEVERITIES } from '../../../../common/runs'
-import { plural } from '../../common/text'
 import type { NewFinding } from '../records'
 
 export const rankOf = ({ severity }: Pick<NewFinding, 'severity'>): number => SEVERITIES.indexOf(severity)

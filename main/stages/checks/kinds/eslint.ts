@@ -2,11 +2,11 @@
 
 import { readFile, rm } from 'node:fs/promises'
 import { join, posix } from 'node:path'
+import { plural } from '../../../../common/amounts'
 import { MISSING_RULE } from '../../../../common/finding-rules'
 import { fieldsOf, jsonIn, objectIn } from '../../../../common/json'
 import { firstLine, redact } from '../../../core/process'
 import type { Found } from '../../common/records'
-import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'

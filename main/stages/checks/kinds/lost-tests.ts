@@ -3,7 +3,7 @@
 
 import { existsSync } from 'node:fs'
 import { join, posix } from 'node:path'
-import { plural } from '../../common/text'
+import { plural } from '../../../../common/amounts'
 import type { CheckContext } from '../definition'
 import type { CheckOutcome, NewFinding } from '../records'
 

@@ -1,8 +1,8 @@
 // Oxlint, where a product has it beside ESLint: its templates let ESLint leave out whatever Oxlint finds.
 
+import { plural } from '../../../../common/amounts'
 import { objectIn } from '../../../../common/json'
 import type { Found } from '../../common/records'
-import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'

@@ -2,9 +2,9 @@
 
 import { stat } from 'node:fs/promises'
 import { isAbsolute, join, normalize, sep } from 'node:path'
+import { plural } from '../../../../common/amounts'
 import { type ChildRunResult, firstLine, redact, which } from '../../../core/process'
 import type { Found } from '../../common/records'
-import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { withoutRoot } from '../findings/source'

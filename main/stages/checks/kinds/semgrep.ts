@@ -2,12 +2,12 @@
 
 import { readFile, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { plural } from '../../../../common/amounts'
 import { CHECKS } from '../../../../common/checks'
 import { MISSING_RULE, SETUP_RULE } from '../../../../common/finding-rules'
 import { OS } from '../../../core/platform'
 import { firstLine, redact } from '../../../core/process'
 import type { Found } from '../../common/records'
-import { plural } from '../../common/text'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
 import { pathsIn } from '../findings/source'

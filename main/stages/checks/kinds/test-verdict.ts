@@ -2,10 +2,10 @@
 // parts of the command ended well: green needs both. Words that were printed count only where nothing has reported.
 
 import { basename } from 'node:path'
+import { plural } from '../../../../common/amounts'
 import { isSetup } from '../../../../common/finding-rules'
 import { someOf } from '../../../../common/texts'
 import type { Found } from '../../common/records'
-import { plural } from '../../common/text'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'

@@ -1,10 +1,10 @@
 // What the compiler says of the project's own TypeScript projects.
 
 import { basename, extname, posix, resolve } from 'node:path'
+import { plural } from '../../../../common/amounts'
 import { CHECKS } from '../../../../common/checks'
 import { MISSING_RULE } from '../../../../common/finding-rules'
 import { someOf } from '../../../../common/texts'
-import { plural } from '../../common/text'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
 import { pathsIn } from '../findings/source'

@@ -1,5 +1,6 @@
 // What the user has the checks do: begin, go on, run again, stop.
 
+import { plural } from '../../../../common/amounts'
 import { isClosedRun } from '../../../../common/runs'
 import type { StartOptions } from '../../../core/bridge/testing'
 import type { TestingOverrides } from '../../../core/bridge/testing-policy'
@@ -12,7 +13,6 @@ import type { Run } from '../../../session/records'
 import { rerunCheck } from '../../build'
 import { isBusy, newestRun, targetOf } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
-import { plural } from '../../common/text'
 import { isIdle, no, refusedElsewhere, refusedNow } from '../../common/work'
 import { checkedCode, hangsOnCode, refusalOf, seeCode, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'

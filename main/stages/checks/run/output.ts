@@ -2,6 +2,7 @@
 
 import type { TrackerLine } from '../../../../common/agent-lines'
 import { shortened } from '../../../core/process'
+import { clock } from '../../common/text'
 import type { LineLevel, OutputLine } from '../records'
 
 const LONGEST_LINE = 400
@@ -26,9 +27,6 @@ const LEVELS: readonly [LineLevel, RegExp][] = [
 /** By its own words. */
 export const classify = (text: string): LineLevel =>
   LEVELS.find(([, pattern]) => pattern.test(text))?.[0] ?? 'info'
-
-/** "14:03:59". Programs may print a hundred thousand lines, and the functions for people's languages take their time. */
-const clock = () => new Date().toTimeString().slice(0, 8)
 
 /** Vitest draws its rules with a letter that few fonts have. */
 const drawable = (text: string) => text.replaceAll('⎯', '─')

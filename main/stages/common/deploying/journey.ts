@@ -10,7 +10,7 @@ import type { StepContext } from '../../../deploy/steps/records'
 import { CODE_STEPS, STEP_META } from '../../../deploy/steps/table'
 import { type Fact, path } from '../../../session'
 import type { Run } from '../../../session/records'
-import { visible } from '../text'
+import { clock, visible } from '../text'
 import type { Job } from '../work'
 import { stageRoute } from './deployments'
 import type { DeployingRecord } from './record'
@@ -166,8 +166,6 @@ const WRITTEN_MS = 2500
 export const KEPT_LINES = 600
 /** Products print whole pages in one line; each is sent to the screen with every change. */
 const LONGEST_LINE = 2000
-
-const clock = () => new Date().toTimeString().slice(0, 8)
 
 /** Shows what a step says, and why it fails, and has it written every few seconds. */
 export async function withStepLog<T>(

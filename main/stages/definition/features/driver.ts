@@ -2,6 +2,7 @@
 // features document says what came out.
 
 import { join } from 'node:path'
+import { plural } from '../../../../common/amounts'
 import { AGENT_PRODUCT, type AgentTurnResult, FILE_TOOLS } from '../../../agents'
 import { ok } from '../../../core/result'
 import { commitFiles, readStageFile, type Tree } from '../../../git'
@@ -20,7 +21,6 @@ import { finish, SOMEBODY_STOPPED, stoppedBeforeReview } from '../../common/runs
 import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
-import { plural } from '../../common/text'
 import { type Ask, converse } from '../../common/turn'
 import { parseFeatures } from './fields'
 import { deltaOf } from './list'

@@ -1,12 +1,12 @@
 // Writes the features document, which people read and later stages take the scope from: they look for its headings, the
 // priority lines and the table, so these keep their form.
 
+import { plural } from '../../../../common/amounts'
 import { PRIORITIES, PRIORITY_LABEL } from '../../../../common/features'
 import { featuresDocName } from '../../../git'
 import type { Artifact, Stage } from '../../../session/records'
 import { current } from '../../common/documents'
 import { cell, table } from '../../common/markdown'
-import { plural } from '../../common/text'
 import { deltaOf } from './list'
 import type { DecidedFeature, ShippedFeature, Stage02Inputs } from './records'
 

@@ -138,7 +138,7 @@ const download = (projectId: string, over: ShellWindow): Promise<Result<string |
     try {
       const chosen = await dialogs.chooseFolder(question, over)
       if (!chosen) return ok(null)
-      const name = `${slug(briefOf(record).brandName, 40, 'brand')}-identity`
+      const name = `${slug(briefOf(record).brandName, 'brand', 40)}-identity`
       const folder = await fillNewFolder(chosen, name, async folder => {
         for (const { fileName, content } of files) await writeFile(join(folder, fileName), content)
       })

@@ -1,5 +1,6 @@
 // The approval of the screens: what the design tool shows now, if it is what people have seen, goes onto the base branch.
 
+import { plural } from '../../../../common/amounts'
 import { isClosedRun } from '../../../../common/runs'
 import { fail, failureOf, ok, type Result } from '../../../core/result'
 import { commitFiles } from '../../../git'
@@ -7,7 +8,6 @@ import { ownVersions, type ShownApproval } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import { approve as approveStage, mustBeShown, notUpForApproval } from '../../common/approval'
 import { newestRun, pad2, targetOf } from '../../common/record'
-import { plural } from '../../common/text'
 import { exclusive, refusedNow } from '../../common/work'
 import { mustKnowFeatures } from './inputs'
 import { renderInventory, SCREENS_FILE } from './inventory'

@@ -1,6 +1,7 @@
 // Stage 04 has an agent design the product's screens in Pen.dev, or read a design that exists. What came of it is read back
 // from the design tool, saved and committed, for people to look at.
 
+import { plural } from '../../../../common/amounts'
 import { failureOf } from '../../../core/result'
 import type { Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
@@ -9,7 +10,6 @@ import { line } from '../../common/log'
 import { newestRun } from '../../common/record'
 import { close, finish } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
-import { plural } from '../../common/text'
 import { PEN_FILE, PenError, penStatus } from '../pen-dev'
 import { design } from './design'
 import { FigmaError } from './figma/read'

@@ -1,8 +1,8 @@
 // How the log of stage 04 tells people what was asked for and what came out.
 
+import { plural } from '../../../../common/amounts'
 import { FILE_TOOLS } from '../../../agents'
 import type { LogEvent } from '../../common/log'
-import { plural } from '../../common/text'
 import { feedbackLine, info, type LinesOf } from '../story'
 import type { DesignScope, DesignSource, DesignTool, ShownScreen } from './records'
 

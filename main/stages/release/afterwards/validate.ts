@@ -1,10 +1,10 @@
 // Walks the scenarios of the validation once more, at the production address. The release is live by then, and stays so whatever
 // comes of it.
 
+import { plural } from '../../../../common/amounts'
 import type { Env } from '../../../core/platform'
 import type { Run } from '../../../session/records'
 import { workNow } from '../../common/record'
-import { plural } from '../../common/text'
 import { STOPPED, start } from '../../common/work'
 import { latestValidation, ValidationBrowser } from '../../validation'
 import type { ScenarioResult } from '../../validation/records'

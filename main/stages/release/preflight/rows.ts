@@ -1,11 +1,11 @@
 // The checklist before a release: the pipeline service's items, each with what this computer has found out about it.
 
+import { plural } from '../../../../common/amounts'
 import { stageOfKind } from '../../../../common/stage-kinds'
 import type { PreflightChecklist, PreflightKey } from '../../../deploy/records'
 import { isStageDone } from '../../../pipeline'
 import { stageRoute } from '../../common/deploying/deployments'
 import { pad2 } from '../../common/record'
-import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
 import type { OwnCheckKey, PreflightRow } from '../records'
 import { isAgreed } from './agreed'

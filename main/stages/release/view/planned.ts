@@ -1,11 +1,11 @@
 // What each step of a release is going to do, in one line.
 
+import { plural } from '../../../../common/amounts'
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import { containerName, portPair } from '../../../deploy/steps/names'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
 import { missingText } from '../../common/deploying/lacks'
 import { masker, secretsOfCommand } from '../../common/deploying/setup/secrets'
-import { plural } from '../../common/text'
 import type { Stage10Memory } from '../memory'
 import { lacksNow } from '../preflight/as-tested'
 import { vercelProject } from '../record/releasable'

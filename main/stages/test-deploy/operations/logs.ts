@@ -9,6 +9,7 @@ import { STEP_META } from '../../../deploy/steps/table'
 import { getAllRunLogs, getRunLogsWhere } from '../../../session'
 import type { RunLogLine } from '../../../session/records'
 import { parseLine, terminalIn } from '../../common/log'
+import { clock } from '../../common/text'
 import type { Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
 import { readStepLines } from '../record/load'
@@ -96,9 +97,9 @@ async function borrowedLines(run: string, deploymentId: string): Promise<Result<
 
 // ── As text ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-function clock(iso: string): string {
+function clockOf(iso: string): string {
   const time = new Date(iso)
-  return Number.isNaN(time.getTime()) ? iso.slice(11, 19) : time.toTimeString().slice(0, 8)
+  return Number.isNaN(time.getTime()) ? iso.slice(11, 19) : clock(time)
 }
 
 function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
@@ -109,7 +110,7 @@ function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
   }
   const event = line && eventIn(line)
   const words = event ? wordsOf(event) : line ? [] : [text]
-  return words.map(told => `${clock(ts)}  ${told}`)
+  return words.map(told => `${clockOf(ts)}  ${told}`)
 }
 
 const PLACES = {

@@ -1,12 +1,12 @@
 // What each step of a deployment is going to do, in one line.
 
 import { isIP } from 'node:net'
+import { plural } from '../../../../common/amounts'
 import { hostLabel } from '../../../connectors/ssh/host'
 import type { Deployment, DeployRoute, DeployStepKey } from '../../../deploy/records'
 import { imageName, slugOf } from '../../../deploy/steps/names'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
-import { plural } from '../../common/text'
 import type { Stage08Memory } from '../memory'
 import { planOf } from '../record/fold'
 import { liveDeployment, versionOf } from '../record/versions'

@@ -1,5 +1,6 @@
 // One run, step by step: the plan, the walk through the product, the verdict, the report.
 
+import { plural } from '../../../../common/amounts'
 import { stageCalled } from '../../../../common/stage-kinds'
 import { messageOf } from '../../../core/result'
 import { readStageFile, type Tree } from '../../../git'
@@ -9,7 +10,6 @@ import type { Drive } from '../../common/drive'
 import { orOnceMore } from '../../common/once-more'
 import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
-import { plural } from '../../common/text'
 import { bringCheckout, inCheckout } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import type { ValidationBrowser } from '../browser/browser'

@@ -1,6 +1,6 @@
 // What of a run's results keeps them from being approved.
 
-import { plural } from '../../common/text'
+import { plural } from '../../../../common/amounts'
 import type { Waivers } from '../records'
 import { openItems, type Results } from './waivers'
 

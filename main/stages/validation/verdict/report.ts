@@ -1,9 +1,9 @@
 // The validation's report: what was checked against the test environment, and what came of it, for whoever approves it.
 
+import { plural } from '../../../../common/amounts'
 import type { Stage } from '../../../session/records'
 import { literal, literalLine, table } from '../../common/markdown'
 import { pad2 } from '../../common/record'
-import { plural } from '../../common/text'
 import { DIR, REPORT } from '../record/paths'
 import type { RequirementCheck, ScenarioResult, Verdict } from '../records'
 

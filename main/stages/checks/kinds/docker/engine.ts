@@ -78,7 +78,7 @@ export const ciLabels = ({ project }: Pick<CheckContext, 'project'>): string[] =
   'plovin.purpose=ci',
 ]
 
-export const ciSlug = ({ repo }: Pick<CheckContext, 'repo'>): string => slug(repo.name, 40, 'app')
+export const ciSlug = ({ repo }: Pick<CheckContext, 'repo'>): string => slug(repo.name, 'app', 40)
 
 /** `use` gets the options of `docker run` that name its container. Ending that command alone would leave it running. */
 export async function withContainer<T>(

@@ -1,8 +1,8 @@
 // What a run of the UI tests says of the product. Green means that Playwright came to its end, and that something ran.
 
+import { plural } from '../../../../../common/amounts'
 import { MISSING_RULE } from '../../../../../common/finding-rules'
 import type { ChildRunResult } from '../../../../core/process'
-import { plural } from '../../../common/text'
 import { finding } from '../../findings/finding'
 import { countBySeverity } from '../../findings/words'
 import { report as reportPath } from '../../outcome'

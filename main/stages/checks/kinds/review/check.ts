@@ -3,11 +3,11 @@
 
 import { rm } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { plural } from '../../../../../common/amounts'
 import { CHECKS } from '../../../../../common/checks'
 import { replaceFile } from '../../../../../common/node/replace-file'
 import { AGENT_PRODUCT, resolveAgent, TurnTracker } from '../../../../agents'
 import { REVIEW_TURN, readablePaths } from '../../../build'
-import { plural } from '../../../common/text'
 import type { Answer } from '../../../common/turn'
 import type { CheckContext, CheckDefinition } from '../../definition'
 import { pathsIn } from '../../findings/source'

@@ -1,7 +1,7 @@
 // How a review is shown: its settings before it begins, its numbers and its one sentence afterwards.
 
+import { plural } from '../../../../../common/amounts'
 import type { AgentEngine } from '../../../../agents'
-import { plural } from '../../../common/text'
 import { countBySeverity, minutesText } from '../../findings/words'
 import type { CheckConfig, CheckOutput, CheckStat } from '../../records'
 import type { ReviewAnswer } from './answer'

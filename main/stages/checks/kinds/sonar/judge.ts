@@ -1,7 +1,7 @@
 // From SonarQube's answers to findings: the failed gate, issues that matter, and hotspots that somebody has to review.
 
+import { plural } from '../../../../../common/amounts'
 import type { Found } from '../../../common/records'
-import { plural } from '../../../common/text'
 import { finding } from '../../findings/finding'
 import { countBySeverity, rankOf } from '../../findings/words'
 import type { CheckOutcome, CheckStat, Severity } from '../../records'
