@@ -4,16 +4,18 @@ import { newestRun } from '../common/record'
 import { stagePhase } from './gate'
 import type { Stage07Memory } from './memory'
 
+/** Null: there is nothing that could be approved now. */
 export function approves(record: Stage07Memory): { what: string; pieces: unknown } | null {
   const run = newestRun(record)
   if (!run || stagePhase(record) !== 'ready') return null
+
   const results = record.checks.map(({ id, attempt, status, code, findings }) => [
     id,
     attempt,
     status,
-    // The code as it is now is the same: another one would have closed the gate.
+    // The code that was checked is the current one: `stagePhase` isn't "ready" otherwise.
     code,
-    findings.map(each => [each.id, each.resolution, each.resolutionReason]),
+    findings.map(finding => [finding.id, finding.resolution, finding.resolutionReason]),
   ])
   return { what: `Run #${run.number}`, pieces: [run.id, results, record.pending] }
 }

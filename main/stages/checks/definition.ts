@@ -1,4 +1,4 @@
-// What a check is, and what it works with.
+// What a check is made of, what it gets when it runs, and what is remembered of it between its attempts.
 
 import type { CheckKey } from '../../../common/checks'
 import type { Env } from '../../core/platform'
@@ -20,86 +20,97 @@ import type { RepoFacts } from './repository/records'
 
 export interface CheckDefinition {
   key: CheckKey
-  /** Under which the pipeline service keeps it, and finds it again. */
+  /** Shown to people. The pipeline service keeps the check's record under this name. */
   name: string
+  /** The tool's id under Integrations. */
   toolId: string
-  /** Until it has run. `agent` is the product's name. */
-  tool(repo: RepoFacts, agent: string): string
-  /** While it waits, in place of the tool. */
+  /** The tool that is likely to run, shown until it has: "ESLint". `agentName` is "Claude Code", for the review. */
+  tool(repo: RepoFacts, agentName: string): string
+  /** What the row says in place of the tool while the check waits: "vs PRODUCT.md" */
   queued?(repo: RepoFacts, featuresDoc: string): string
-  /** What changes in the folder meanwhile is the user's. */
+  /** The check writes nothing itself, so whatever changes in the checkout meanwhile is the user's work. */
   onlyReads?: boolean
   run(context: CheckContext): Promise<CheckOutcome>
 }
 
 export interface ExecOptions {
-  /** Shows the command and its output in the check's terminal. Without it, it does. */
+  /** Whether the check's terminal shows the command and its output. True when missing. */
   echo?: boolean
-  /** The checks' own environment without it. */
+  /** `CheckContext.env` when missing. */
   env?: Env
-  /** The checkout without it. */
+  /** The repository's root when missing. */
   cwd?: string
   timeoutMs?: number
+  /** Gets each line that the program prints, as it comes. */
   onLine?(text: string): void
-  /** Ends the program before its time, as `run` does: its result comes all the same. */
+  /** Ends the program early. What it has printed until then is its result: nothing is thrown. */
   signal?: AbortSignal
 }
 
 export interface CheckContext {
   repo: RepoFacts
-  /** For the project's own tools. */
+  /** The environment for tools that the product has installed itself: they come first on the search path. */
   env: Env
-  /** For the tools of this computer. */
+  /** The environment for tools of this computer, as git and Docker. */
   shellEnv: Env
+  /** The ids of the tools that the stage has chosen under Integrations. */
   stageTools: readonly string[]
-  /** Where the features document may stand. */
+  /** Paths in the checkout where the features document may stand. */
   featuresDocs: readonly string[]
   runId: string
   signal: AbortSignal
-  /** The folder for what the tools write, by its full path. */
+  /** Full path of the folder for the tools' reports. */
   reports: string
-  /** The checkout as people see it. */
+  /** The checkout's path as people are shown it: "~/shop" */
   display: string
   project: { id: string; name: string; stages: Project['stages'] }
   /** "owner/name" */
   repository: string
   commit: Commit | null
-  /** What earlier attempts have found, and nobody has decided about. */
-  open?: readonly NewFinding[]
+  /** Findings of earlier attempts that are neither fixed nor dismissed. */
+  openFindings?: readonly NewFinding[]
+  /** The testing time limit, for each program that the check runs. */
   timeoutMs: number
-  /** Only for the review. */
+  /** Only the LLM review has this: which round it is, and what the last one found. */
   llm?: LlmReviewContext
-  /** Only for the review. */
+  /** Only the LLM review has this: the agent that reviews. */
   reviewer?: Reviewer
-  /** What checks have written into the checkout. Folders stand for all below them. */
-  written(): Promise<readonly string[]>
-  /** `work` gets a folder with all that a merge would bring, and nothing else: no packages, no builds. It is gone afterwards. */
+  /** Paths in the checkout that checks have written. A folder stands for all that is in it. */
+  writtenByChecks(): Promise<readonly string[]>
+  /**
+   * Runs `work` in a copy of the product as an approval would merge it: without installed packages and builds. The copy is removed
+   * afterwards.
+   */
   asMerged<T>(work: (folder: string) => Promise<T>): Promise<T>
+  /** Adds a line to the check's terminal. */
   log(text: string, level?: LineLevel): void
-  /** What the check is doing, and how far it is, from 0 to 1. */
+  /** Shows what the check is doing ("building"), and how far it is, from 0 to 1. */
   progress(sub: string | null, fraction?: number | null): void
-  /** Everything that the program has started ends with it. */
+  /** Runs a program. Whatever the program has started ends with it. */
   exec(file: string, args: readonly string[], options?: ExecOptions): Promise<ChildRunResult>
 }
 
-/** What the review does in the checkout that the runner holds. */
+/** What the LLM review can do with the stage's agent and the checkout. */
 interface Reviewer {
-  /** One turn of the stage's agent. */
+  /** Has the agent take one turn. */
   ask(askOf: (agent: ChosenAgent) => Ask): Promise<Answer>
-  /** After a kill, the same question about the same files has its answer at once. */
+  /** Keeps the answer on disk: after a crash, the same question about the same files needn't be paid for again. */
   once<T extends Answer>(question: unknown, ask: () => Promise<T>): Promise<T>
-  /** The files that differ from this commit, committed or not. */
+  /** The files that differ from the commit `since`, whether the difference is committed or not. */
   changed(since: string): Promise<string[]>
 }
 
+/** One check of the newest run: a row on the stage's screen. */
 export interface CheckState {
   def: CheckDefinition
-  /** The pipeline service's. */
+  /** The id of its record in the pipeline service. Null: it has none yet. */
   id: string | null
   status: RunCheck['status']
   summary: string | null
+  /** What the row says below the name while the check runs, or when it has found nothing. */
   sub: string | null
   tool: string
+  /** From 0 to 1. Null: unknown. */
   progress: number | null
   durationMs: number | null
   startedAt: string | null
@@ -109,14 +120,15 @@ export interface CheckState {
   output: CheckOutput | null
   config: CheckConfig | null
   costUsd: number
-  /** The newest attempt's output, as far as this process knows it. */
+  /** What the newest attempt has printed. Empty when it ran on another computer, or before a restart. */
   lines: OutputLine[]
+  /** Counts from 1. 0: it has never run. */
   attempt: number
   review: ReviewMeta | null
-  /** The state of the code that the last attempt ran on; null: it didn't get that far. */
+  /** Identifies the state of the code that the last attempt ran on. Null: the attempt has no result. */
   code: string | null
-  /** The findings of an attempt that couldn't look, by id: the next one takes their place. */
-  blind: string[]
-  /** The findings whose tests no longer run, by id. */
-  lost: string[]
+  /** Ids of findings such as "Docker isn’t running", from an attempt that had no result. The next attempt replaces them. */
+  provisional: string[]
+  /** Ids of open findings whose failed tests no longer run, so that nothing shows whether they are mended. */
+  lostTests: string[]
 }

@@ -253,8 +253,14 @@ test.each(Object.entries(SCENES))('%s passes only with proof', async (_, { begin
   const attempt = await begin()
   const outcomes = []
   for (const deed of deeds) {
-    const { looked, status, findings } = await attempt(deed)
-    const { gone } = reconcile([EARLIER], { found: [], what: '', looked, blind: [], carry: new Map() })
+    const { hasLooked: looked, status, findings } = await attempt(deed)
+    const { gone } = reconcile([EARLIER], {
+      found: [],
+      noun: '',
+      hasLooked: looked,
+      blind: [],
+      carry: new Map(),
+    })
     const own = findings.filter(({ rule }) => !lacks.includes(rule ?? ''))
     outcomes.push({ deed, passed: status === 'passed', findings: own.length, closes: gone.length })
   }

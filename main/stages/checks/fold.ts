@@ -1,5 +1,5 @@
-// What the newest run's log tells becomes the rows' details and the fixes. The driver only writes events: what it does is seen
-// at once by the same way that it is read again after a restart.
+// Applies the events of the newest run's log to the record. Whoever runs the checks only writes events, so the record comes about in
+// the same way while they run and after a restart.
 
 import { wayOf } from '../../core/result'
 import { failureInWords } from '../../pipeline'
@@ -17,7 +17,7 @@ type Handlers = {
 export const CUT_OFF_FIX = 'Interrupted (the app quit).'
 export const STOPPED_FIX = 'Stopped before it finished.'
 
-const blankFix = (taskId: string | null): FixState => ({
+const newFix = (taskId: string | null): FixState => ({
   status: 'running',
   taskId,
   commit: null,
@@ -32,7 +32,7 @@ const HANDLERS: Handlers = {
     record.testedWith = effective
   },
   carry(record, { reasons }) {
-    record.carry = new Map(Object.entries(reasons))
+    record.carriedDismissals = new Map(Object.entries(reasons))
   },
   review_carry(record, { meta, previous }) {
     record.reviewCarry = { meta, previous }
@@ -42,62 +42,74 @@ const HANDLERS: Handlers = {
   },
   'check-start'(record, { key, attempt, ts }) {
     const row = rowOf(record, key)
-    // Whatever it showed before, it says nothing of the code as it is now.
-    if (row) {
-      row.attempt = attempt
-      row.startedAt = ts
-      row.code = null
-      row.output = null
-    }
+    if (!row) return
+    row.attempt = attempt
+    row.startedAt = ts
+    // These belong to the attempt before, which may have seen other code.
+    row.code = null
+    row.output = null
   },
   check(record, { key, tool, sub, output, config, attempt, costUsd, review, code, blind, lost }) {
     const row = rowOf(record, key)
     if (!row) return
-    const spent = { costUsd: row.costUsd + costUsd }
-    const known = { blind: blind ?? [], lost: lost ?? (blind?.length ? row.lost : []) }
-    Object.assign(row, { tool, sub, output, config, attempt, code, ...known, ...spent })
+    const hadNoResult = Boolean(blind?.length)
+    row.tool = tool
+    row.sub = sub
+    row.output = output
+    row.config = config
+    row.attempt = attempt
+    row.code = code
+    row.provisional = blind ?? []
+    if (lost) row.lostTests = lost
+    else if (!hadNoResult) row.lostTests = []
+    row.costUsd += costUsd
     if (review) row.review = review
-    if (!blind?.length) notMended(record, row)
+    if (!hadNoResult) noteFailedFixes(record, row)
   },
   left(record, { files }) {
-    record.left = files
+    record.leftFiles = files
   },
   'fix-start'(record, { findingId, taskId }) {
-    record.fixes.set(findingId, { ...blankFix(taskId), costUsd: record.fixes.get(findingId)?.costUsd ?? 0 })
+    record.fixes.set(findingId, { ...newFix(taskId), costUsd: record.fixes.get(findingId)?.costUsd ?? 0 })
   },
   fix(record, { findingId, taskId, outcome, commit, reason, way, costUsd, left }) {
-    record.left = left ?? []
-    const known = record.fixes.get(findingId) ?? blankFix(taskId)
+    record.leftFiles = left ?? []
+    const oldFix = record.fixes.get(findingId) ?? newFix(taskId)
     record.fixes.set(findingId, {
       status: outcome === 'stopped' ? 'failed' : outcome,
-      taskId: taskId ?? known.taskId,
+      taskId: taskId ?? oldFix.taskId,
       commit,
       reason: outcome === 'stopped' ? STOPPED_FIX : reason,
+      // Older versions logged no way: only the reason's words tell it.
       way: way === undefined ? wayOf(failureInWords(reason ?? '')) : way,
-      costUsd: known.costUsd + costUsd,
+      costUsd: oldFix.costUsd + costUsd,
     })
   },
   dismissed(record, { findingId, reason, resolvedBy, resolvedAt }) {
     const finding = findingIn(record, findingId)?.finding
     if (finding?.resolution !== 'open') return
-    const settled = { resolution: 'dismissed', resolutionReason: reason, autoDismissed: false } as const
-    Object.assign(finding, { ...settled, resolvedBy, resolvedAt })
+    finding.resolution = 'dismissed'
+    finding.resolutionReason = reason
+    finding.autoDismissed = false
+    finding.resolvedBy = resolvedBy
+    finding.resolvedAt = resolvedAt
   },
 }
 
-/** The check has looked again, and the finding is still there. */
-function notMended({ fixes }: Stage07Memory, { def, findings, lost }: CheckState): void {
+/** The check has run again after the fixes. Where a finding is still open, its fix gets the reason why it didn't help. */
+function noteFailedFixes({ fixes }: Stage07Memory, { def, findings, lostTests }: CheckState): void {
   for (const { id, resolution } of findings) {
     const fix = fixes.get(id)
     if (resolution === 'open' && fix?.status === 'done') {
       fixes.set(id, {
         ...fix,
-        reason: lost.includes(id) ? 'The test no longer runs.' : `${def.name} still finds it.`,
+        reason: lostTests.includes(id) ? 'The test no longer runs.' : `${def.name} still finds it.`,
       })
     }
   }
 }
 
+/** Applies one line of a log to the record. Lines of earlier runs are passed over. */
 export function fold(record: Stage07Memory, line: LogLine): void {
   if (line.run !== newestRun(record)?.number) return
   const event = eventOf(line) as LoggedEvent | null

@@ -91,7 +91,7 @@ export async function testContext(root: string, more: Partial<CheckContext> = {}
     commit: null,
     log,
     progress() {},
-    written: async () => [],
+    writtenByChecks: async () => [],
     asMerged: work => work(root),
     exec: execIn({ ...scene, add: log, onLimit: () => void hits++ }),
     ...scene,

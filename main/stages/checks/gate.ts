@@ -18,80 +18,87 @@ export const isOpenFinding = ({ resolution }: FindingRecord): boolean => resolut
 
 export const CODE_CHANGED = 'The code has changed since the checks ran: run them again.'
 
+/** Why the results can't be approved yet, in sentences for people. Empty: they can. */
 export function gateReasons(record: Stage07Memory): string[] {
   const run = newestRun(record)
   if (!run || run.status === 'canceled' || !record.checks.length) return ['Run the checks first.']
+
   const isRunning = record.checks.some(isUnfinished)
-  const open = record.checks.flatMap(({ findings }) => findings).filter(isOpenFinding).length
-  const unfinished = record.checks.filter(lacksResult)
-  const names = unfinished.map(({ def }) => def.name).join(', ')
+  const openFindings = record.checks.flatMap(({ findings }) => findings).filter(isOpenFinding).length
+  const withoutResult = record.checks.filter(lacksResult)
+  const names = withoutResult.map(({ def }) => def.name).join(', ')
   const isFixing = [...record.fixes.values()].some(
     ({ status }) => status === 'queued' || status === 'running',
   )
-  const reasons: [boolean, string][] = [
+
+  const reasons: [applies: boolean, reason: string][] = [
     [isRunning, 'Checks are still running.'],
-    [open > 0, `${plural(open, 'open finding')} must be dismissed or fixed.`],
-    [names !== '', `${names} didn’t finish: run ${unfinished.length === 1 ? 'it' : 'them'} again.`],
-    [isFixing, `${record.agent} is still fixing findings.`],
+    [openFindings > 0, `${plural(openFindings, 'open finding')} must be dismissed or fixed.`],
+    [names !== '', `${names} didn’t finish: run ${withoutResult.length === 1 ? 'it' : 'them'} again.`],
+    [isFixing, `${record.agentName} is still fixing findings.`],
     [!isRunning && !isFixing && hasOldResults(record), CODE_CHANGED],
   ]
   return reasons.flatMap(([applies, reason]) => (applies ? reason : []))
 }
 
-/** Nothing can hold the gate any more but that the code isn't the same. */
-export const hangsOnCode = (record: Stage07Memory): boolean =>
+/** Whether the results could be approved, unless the code has changed since the checks ran. */
+export const isOpenButForCode = (record: Stage07Memory): boolean =>
   gateReasons(record).every(reason => reason === CODE_CHANGED)
 
-/** The check has ended without a result. What an earlier attempt had found says nothing of one that was stopped. */
+/** Whether the check has ended without a result. A stopped one has none, even where findings of an earlier attempt are left. */
 export const lacksResult = (row: CheckState): boolean =>
   !isUnfinished(row) && !isSettled(row) && (row.canceled || !row.findings.length)
 
 /**
- * Results of other code than there is now. Without a checkout here, the code is the one that a check has seen last. The review has
- * rounds of its own, and reads later changes in the next one.
+ * Whether some results are of other code than there is now. Without a checkout on this computer, the code that a check has seen last
+ * counts as the current one. The LLM review is left out: it reads later changes in its next round.
  */
 export function hasOldResults(record: Pick<Stage07Memory, 'checks' | 'code' | 'events'>): boolean {
-  const last = record.events.findLast(event => event.type === 'check')
-  const now = record.code ?? (last?.type === 'check' ? last.code : null)
+  const lastCheck = record.events.findLast(event => event.type === 'check')
+  const currentCode = record.code ?? (lastCheck?.type === 'check' ? lastCheck.code : null)
   return record.checks.some(
-    ({ def, code, canceled }) => def.key !== 'llm_review' && !canceled && (code === null || code !== now),
+    ({ def, code, canceled }) =>
+      def.key !== 'llm_review' && !canceled && (code === null || code !== currentCode),
   )
 }
 
-/** Whoever looks at the results has to know what a merge leaves in the folder. True: something of it is news. */
-export function seeCode(record: Stage07Memory, { code, left, pending }: CodeState): boolean {
-  const gitError = left.length ? notMerged(left) : null
-  if (code === record.code && gitError === record.gitError && isDeepStrictEqual(pending, record.pending)) {
-    return false
-  }
+/**
+ * Notes the state of the code in the record, and which files a merge would leave out or take along though nobody has committed them.
+ * Answers whether any of it has changed.
+ */
+export function noteCode(record: Stage07Memory, { code, left, pending }: CodeState): boolean {
+  const gitError = left.length ? leftOutText(left) : null
+  const isSame =
+    code === record.code && gitError === record.gitError && isDeepStrictEqual(pending, record.pending)
+  if (isSame) return false
   record.code = code
   record.gitError = gitError
   record.pending = pending
   return true
 }
 
-const notMerged = (left: readonly string[]) =>
-  `Left out of the merge, because a check wrote it: ${someOf(left)}. Commit it yourself if it’s yours.`
+const leftOutText = (files: readonly string[]) =>
+  `Left out of the merge, because a check wrote it: ${someOf(files)}. Commit it yourself if it’s yours.`
 
-/** The code that all results are of, when the gate is open. */
+/** Identifies the code that the checks ran on. While the gate is open, that is the same for all of them. */
 export const checkedCode = ({ checks }: Pick<Stage07Memory, 'checks'>): string | null =>
   checks.find(({ def, code }) => def.key !== 'llm_review' && code)?.code ?? null
 
 export function stagePhase(record: Stage07Memory): Stage07Phase {
-  const run = newestRun(record)
-  const hasRows = record.checks.length > 0
   if (isStageDone(record.stage)) return 'approved'
   if (record.upstream && !isStageDone(record.upstream)) return 'locked'
   if (record.working || elsewhereOf(record)) return 'running'
+
+  const run = newestRun(record)
   if (!run || run.status === 'canceled') return 'not_started'
   if (interruptionOf(record.runs)) return 'interrupted'
-  // Nothing of it has begun, or it has failed before its first check.
-  if (!hasRows && run.status !== 'running') return 'not_started'
+  // The run is still queued, or has failed before its first check.
+  if (!record.checks.length && run.status !== 'running') return 'not_started'
   if (isOpen(run) || record.checks.some(isUnfinished)) return 'interrupted'
   return gateReasons(record).length ? 'review' : 'ready'
 }
 
-/** Why nothing of the stage can be changed now, whoever asks. */
+/** Why nothing of the stage can be changed now. Null: it can. */
 export function refusalOf(record: Stage07Memory): string | null {
   const phase = stagePhase(record)
   if (phase === 'approved') return 'The stage is approved.'

@@ -9,7 +9,7 @@ export { setTestReporters } from './kinds/reported'
 export { runOverride, testingPolicy } from './policy/policy'
 export { afterTesting } from './test-deployment'
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function registerTestingStage(): void {
   registerStage('testing', stage07)
   registerTestingHandlers()

@@ -18,53 +18,59 @@ import type { RepoFacts } from './repository/records'
 
 export interface Stage07Memory extends StageRecord {
   working: Stage07Working | null
-  /** The stage that must be approved before. */
+  /** The stage that must be approved before testing can begin. Null: there is none. */
   upstream: Stage | null
-  /** The name of the features document. */
+  /** The name of the features document: "PRODUCT.md" */
   featuresDoc: string
-  /** The planned suite. */
+  /** The checks that a new run would have. */
   defs: CheckDefinition[]
-  /** The newest run's checks, in the order of all definitions. */
+  /** The newest run's checks, in the order of the suite. */
   checks: CheckState[]
   /** The newest run's events. */
   events: LoggedEvent[]
-  /** How many of them the checks are as new as. */
-  results: number
-  /** By the finding's id. */
+  /** How many of the events that begin or end a check had happened when `checks` was read from the service. */
+  resultEvents: number
+  /** What became of each fix, by the finding's id. */
   fixes: Map<string, FixState>
+  /** What is asked for and hasn't begun yet. */
   queue: Stage07Job[]
-  /** "owner/name" */
+  /** "owner/name". Null: the repository isn't on GitHub. */
   github: string | null
   /** The base branch. */
   base: string
   repo: RepoFacts | null
-  /** Packages that couldn't be installed, by their folder. `of`: the files that it was tried with. */
-  lacks: Map<string, { of: string; found: Found }>
+  /**
+   * Why packages couldn't be installed, by the folder in the checkout. `of` is a digest of the files that the install went by: it is
+   * tried again once they have changed.
+   */
+  failedInstalls: Map<string, { of: string; found: Found }>
   /** The coding agent's product name. */
-  agent: string
+  agentName: string
   commit: Commit | null
-  /** Files that a fix has left changed that was stopped. They belong to the next one. */
-  left: string[]
-  /** The state of the code on the stage's branch, as last read. What is approved must have been checked in this one. */
+  /** Files that a stopped fix has left changed. The next fix goes on with them. */
+  leftFiles: string[]
+  /** Identifies the state of the code on the stage's branch, as last read. Only results of this code can be approved. */
   code: string | null
-  /** What of it isn't committed: an approval commits it, whoever has written it. */
+  /** Files that nobody has committed. An approval commits them, whoever has written them. */
   pending: string[]
+  /** The terminal of the check or fix that runs now. */
   live: LiveTerminal | null
-  /** For the job in hand: stopping a fix stops only this. */
+  /** Stops the current job alone, and not the whole pass. */
   jobController: AbortController | null
   buildResult: Artifact | null
-  /** While the new run's checks get their records, and what counts of earlier runs is read. It never fails. */
-  takingOn: Promise<unknown> | null
-  /** The reasons of earlier dismissals, by the findings' fingerprints. */
-  carry: Map<string, string>
+  /** Ends when a new run's checks have their records, and the decisions of earlier runs have been read. It never rejects. */
+  runPreparation: Promise<unknown> | null
+  /** Why findings were dismissed in earlier runs, by fingerprint. The same findings stay dismissed in this run. */
+  carriedDismissals: Map<string, string>
   reviewCarry: ReviewCarry | null
+  /** Which files a merge would leave out, in a sentence for people. Null: none. */
   gitError: string | null
-  /** For whatever runs next. */
+  /** The testing settings for whatever runs next. */
   policy: TestingPolicy
-  /** What the newest run's results came about with, whatever was set since, and on whichever computer. */
+  /** The settings that the newest run was tested with. They may have been changed since, or be another computer's. */
   testedWith: TestingPolicy | null
-  /** What the newest run runs with. */
+  /** Settings that were chosen for the newest run alone. */
   override: TestingOverrides | null
-  /** For the next new run. */
+  /** Settings that were chosen for the next new run alone. */
   nextOverride: TestingOverrides | null
 }

@@ -1,16 +1,16 @@
-// What all checks' outcomes are made of.
+// Helpers that the checks put their outcomes together with.
 
 import type { Found } from '../common/records'
 import type { CheckContext } from './definition'
 import type { CheckConfig, CheckOutcome, CheckOutput, Verdict } from './records'
 
-/** In the checkout, and never in its history: a .gitignore in it says so. */
+/** The folder in the checkout for the tools' reports. A .gitignore in it keeps them from being committed. */
 export const REPORTS_DIR = '.vask/testing/reports'
 
-/** A file that a check has written, as people are shown it. */
+/** The path of a report in the checkout: ".vask/testing/reports/eslint.json" */
 export const report = (name: string): string => `${REPORTS_DIR}/${name}`
 
-/** With all that the check has left out. */
+/** The check's output, with empty lists for what it has left out. */
 export const fullOutput = ({ output }: Pick<CheckOutcome, 'output'>): CheckOutput => ({
   stats: [],
   files: [],
@@ -18,14 +18,15 @@ export const fullOutput = ({ output }: Pick<CheckOutcome, 'output'>): CheckOutpu
   ...output,
 })
 
-/** The check has nothing to say of the code but this. */
-export const singleFinding = (found: Found, status: Verdict = 'needs_review') => ({
-  looked: false,
+/** For a check that couldn't look at the code: why it couldn't is all that it reports. */
+export const singleFinding = (finding: Found, status: Verdict = 'needs_review') => ({
+  hasLooked: false,
   status,
-  summary: found.title,
-  findings: [found],
+  summary: finding.title,
+  findings: [finding],
 })
 
+/** How the check was run, for its details on the screen. `tool` is "ESLint 10.17.0". */
 export const configOf = (
   { display }: Pick<CheckContext, 'display'>,
   tool: string,
@@ -33,4 +34,4 @@ export const configOf = (
 ): CheckConfig => ({ tool, version: null, command: null, cwd: display, files: [], settings: [], ...more })
 
 export const worstOf = (verdicts: readonly Verdict[]): Verdict =>
-  (['failed', 'needs_review'] as const).find(each => verdicts.includes(each)) ?? 'passed'
+  (['failed', 'needs_review'] as const).find(verdict => verdicts.includes(verdict)) ?? 'passed'

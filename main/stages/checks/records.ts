@@ -22,17 +22,18 @@ export interface OutputLine {
 
 export interface Commit {
   sha: string
-  /** "HEAD" when there is none. */
+  /** "HEAD" when no branch is checked out. */
   branch: string
 }
 
 export interface LlmReviewContext {
   mode: LlmReviewMode
   maxRounds: number
+  /** Counts from 1. */
   round: number
-  /** What is to be verified. */
+  /** The findings of the last review that were still open. This one verifies them. */
   previous: Found[]
-  /** The commit that the previous review looked at. */
+  /** The commit that the last review looked at. Null: there was none, or it isn't known. */
   since: string | null
 }
 
@@ -40,8 +41,9 @@ export interface ReviewMeta {
   mode: 'full' | 'verify'
   round: number
   commit: string | null
+  /** How many suggestions it made. */
   suggestions: number
-  /** What was too much for one review. The next one verifies it with the others. */
+  /** Findings beyond the most that one review reports. The next review verifies them with the others. */
   waiting?: Found[]
 }
 
@@ -49,22 +51,22 @@ export type Verdict = 'passed' | 'needs_review' | 'failed'
 
 export interface CheckOutcome {
   /**
-   * Whether the check has read a complete result of this very attempt. Only then is what it doesn't report any more known to be
-   * gone.
+   * Whether the check has looked at all of the code, and read its tool's complete result. Only then does a finding that is no longer
+   * reported count as fixed.
    */
-  looked: boolean
-  /** Whatever isn't passed has a finding. */
+  hasLooked: boolean
+  /** Without "passed", there is at least one finding. */
   status: Verdict
   summary: string
-  /** What the row says of it, where it has no findings. */
+  /** What the row says below the name, where there are no findings. */
   sub?: string | null
   tool?: string
-  /** All of them. The driver lists as many as people can read. */
+  /** All findings, however many. Those that are too many to read are summed up later. */
   findings: Found[]
-  /** What they are together: "ESLint problems" */
-  what?: string
-  /** Those of tests that had failed, and no longer run. */
-  lost?: readonly NewFinding[]
+  /** What the findings are called together, as in "12 more ESLint problems". */
+  noun?: string
+  /** Findings of earlier attempts whose failed tests no longer run. */
+  lostTests?: readonly NewFinding[]
   output?: Partial<CheckOutput>
   config: CheckConfig
   costUsd?: number
@@ -89,7 +91,7 @@ export interface Suggestion {
 
 export interface CheckOutput {
   stats: CheckStat[]
-  /** In the checkout. */
+  /** Reports, with their paths in the checkout. */
   files: { label: string; path: string }[]
   links: { label: string; url: string }[]
   suggestions?: Suggestion[]
@@ -105,7 +107,7 @@ export interface CheckConfig {
   settings: { label: string; value: string }[]
 }
 
-// ── As the driver keeps them ─────────────────────────────────────────────────────────────────────────────────────
+// ── Fixes, jobs, and what one run hands to the next ──────────────────────────────────────────────────────────────
 
 export type FixStatus = 'queued' | 'running' | 'done' | 'failed' | 'blocked'
 
@@ -113,8 +115,9 @@ export interface FixState {
   status: FixStatus
   taskId: string | null
   commit: string | null
+  /** Why it hasn't mended the finding. Null: it has, as far as is known. */
   reason: string | null
-  /** Where the user can mend what has kept the agent from it. */
+  /** Where the user can mend what has kept the agent from fixing it. */
   way?: WayOn | null
   costUsd: number
 }
@@ -140,7 +143,7 @@ export type Stage07Event =
   | { type: 'round' }
   | { type: 'policy'; override: TestingOverrides | null; effective: TestingPolicy }
   | { type: 'superseded'; runs: number[]; findings: number }
-  /** The dismissals of earlier runs that count in this one, by fingerprint. */
+  /** Why findings were dismissed in earlier runs, by fingerprint. These dismissals count in this run, too. */
   | { type: 'carry'; reasons: Record<string, string> }
   | ({ type: 'review_carry'; fromRun: number } & ReviewCarry)
   | { type: 'checkout'; path: string; how: 'existing' | 'cloned' }
@@ -162,12 +165,14 @@ export type Stage07Event =
       costUsd: number
       review?: ReviewMeta
       code: string | null
-      /** What it has written into the checkout: no part of the product. */
+      /** Paths in the checkout that the check has written. They are no part of the product. */
       wrote: string[]
+      /** Kept as `CheckState.provisional`. */
       blind: string[]
+      /** Kept as `CheckState.lostTests`. */
       lost?: string[]
     }
-  /** A fix of an earlier run was stopped or cut off: what it has left changed belongs to the next one. */
+  /** Files that a fix of an earlier run had changed when it was stopped or cut off. The next fix goes on with them. */
   | { type: 'left'; files: string[] }
   | { type: 'fix-start'; findingId: string; taskId: string | null; key: CheckKey }
   | {
@@ -179,11 +184,11 @@ export type Stage07Event =
       reason: string | null
       way?: WayOn | null
       costUsd: number
-      /** What a stopped fix has left changed. */
+      /** Files that are still changed, when nothing was committed. */
       left?: string[]
     }
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }
-  /** By a person. The pipeline service knows it already: this is for who has the stage open elsewhere. */
+  /** A person has dismissed a finding. The service knows that already: the event is for other computers that have the stage open. */
   | ({ type: 'dismissed'; findingId: string; reason: string } & Pick<
       FindingRecord,
       'resolvedBy' | 'resolvedAt'
@@ -198,8 +203,9 @@ export type Stage07Phase =
   'approved' | 'locked' | 'running' | 'not_started' | 'interrupted' | 'review' | 'ready'
 
 export interface Stage07Working extends Work {
+  /** The check that runs, or whose finding is being fixed. */
   check: CheckKey | null
-  /** The finding that is being mended. */
+  /** The id of the finding that is being fixed. */
   fix: string | null
 }
 
@@ -212,7 +218,7 @@ export interface LiveTerminal {
 
 export interface FindingView extends FindingRecord {
   check: CheckKey
-  /** A coding agent may mend it. */
+  /** Whether a coding agent may fix it. */
   fixable: boolean
   fix: FixState | null
   /** Where the user can mend what an agent can’t. */
@@ -234,7 +240,7 @@ export interface CheckView {
   startedAt: string | null
   canceled: boolean
   findings: FindingView[]
-  /** How many of them are open. */
+  /** How many of the findings are open. */
   open: number
   output: CheckOutput | null
   config: CheckConfig | null
@@ -244,7 +250,7 @@ export interface CheckView {
 export interface Stage07View extends Omit<AuthoredView, 'model' | 'failure'> {
   working: Stage07Working | null
   phase: Stage07Phase
-  /** When its work would have begun without the breaks between its rounds. */
+  /** When the run would have begun, had there been no breaks between its rounds: "now" minus this is the time worked. */
   workedSince: string | null
   checks: CheckView[]
   counts: { passed: number; needsReview: number; running: number; queued: number; failed: number }
@@ -262,6 +268,7 @@ export interface Stage07View extends Omit<AuthoredView, 'model' | 'failure'> {
   gitError: string | null
   /** Files that nobody has committed: an approval merges them with the others. */
   pending: string[]
+  /** The checks that a new run would have. */
   planned: { key: CheckKey; name: string; tool: string }[]
   featuresDoc: string
   testing: TestingPolicy

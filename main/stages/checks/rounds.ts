@@ -1,25 +1,25 @@
-// How long a run has been worked on. It may wait for people for days before its next round: that is nobody's work.
+// How long a run has been worked on. Between two rounds it may wait for people for days: that doesn't count.
 
 import type { Stage07Memory } from './memory'
 import type { Stage07Event } from './records'
 
-/** These events may stand in the log long after a round. */
+/** These events may be logged long after a round has ended, so they don't prolong it. */
 const AFTERWARDS: readonly Stage07Event['type'][] = ['dismissed', 'canceled', 'artifact']
 
-/** When the run would have begun if its rounds had followed on each other without a break. */
+/** When the run would have begun if its rounds had followed each other without a break. Null: nothing has been done yet. */
 export function workedSince({ events }: Pick<Stage07Memory, 'events'>): string | null {
-  let begun: number | null = null
-  let last = 0
-  let before = 0
+  let roundStart: number | null = null
+  let lastEventAt = 0
+  let earlierRoundsMs = 0
   for (const { type, ts } of events) {
-    const at = Date.parse(ts)
-    if (AFTERWARDS.includes(type) || Number.isNaN(at)) continue
-    if (type === 'round' && begun !== null) {
-      before += last - begun
-      begun = at
+    const eventAt = Date.parse(ts)
+    if (AFTERWARDS.includes(type) || Number.isNaN(eventAt)) continue
+    if (type === 'round' && roundStart !== null) {
+      earlierRoundsMs += lastEventAt - roundStart
+      roundStart = eventAt
     }
-    begun ??= at
-    last = at
+    roundStart ??= eventAt
+    lastEventAt = eventAt
   }
-  return begun === null ? null : new Date(begun - before).toISOString()
+  return roundStart === null ? null : new Date(roundStart - earlierRoundsMs).toISOString()
 }

@@ -1,4 +1,4 @@
-// The checks of a run as the driver keeps them: new ones, and those that the pipeline service knows.
+// Makes the rows of the testing stage, one for each check, and finds things in them.
 
 import { isCanceledInWords } from '../../../common/older-words'
 import type { RunCheck } from '../../session/records'
@@ -8,21 +8,21 @@ import type { CheckKey, FindingRecord } from './records'
 import { NO_REPO } from './repository/records'
 import { ALL_DEFS, inSuiteOrder } from './suite'
 
-/** How a check ends that was stopped. */
+/** What a stopped check's record says, here and in the pipeline service. */
 export const CANCELED = { status: 'failed', summary: 'Canceled', canceled: true } as const
 
 export const wasCanceled = (check: RunCheck): boolean => check.canceled ?? isCanceledInWords(check)
 
 export const newRow = (
   def: CheckDefinition,
-  { repo, agent }: Pick<Stage07Memory, 'repo' | 'agent'>,
+  { repo, agentName }: Pick<Stage07Memory, 'repo' | 'agentName'>,
 ): CheckState => ({
   def,
   id: null,
   status: 'queued',
   summary: null,
   sub: null,
-  tool: def.tool(repo ?? NO_REPO, agent),
+  tool: def.tool(repo ?? NO_REPO, agentName),
   progress: null,
   durationMs: null,
   startedAt: null,
@@ -35,30 +35,38 @@ export const newRow = (
   attempt: 0,
   review: null,
   code: null,
-  blind: [],
-  lost: [],
+  provisional: [],
+  lostTests: [],
 })
 
-/** What is to be done about a finding: its test may have gone since it failed. */
-export const hintOf = ({ lost }: CheckState, { id, fixHint }: FindingRecord): string | null =>
-  lost.includes(id)
+/** How to fix a finding. Where its test no longer runs, that goes before the finding's own hint. */
+export const hintOf = ({ lostTests }: CheckState, { id, fixHint }: FindingRecord): string | null =>
+  lostTests.includes(id)
     ? 'The test failed, and no longer runs: nothing shows that it’s mended. Bring it back. If it was renamed or went with its feature, dismiss this.'
     : fixHint
 
-/** Of two records of one check, the first counts. */
+/**
+ * The rows of the checks that the pipeline service has records of. `findings` are theirs, in the same order. When a check has two
+ * records, the first counts.
+ */
 export function rowsOf(
-  record: Pick<Stage07Memory, 'repo' | 'agent'>,
+  record: Pick<Stage07Memory, 'repo' | 'agentName'>,
   checks: readonly RunCheck[],
   findings: readonly FindingRecord[][],
 ): CheckState[] {
   const rows = new Map<CheckKey, CheckState>()
-  for (const [at, check] of checks.entries()) {
-    const { id, name, status, summary, durationMs } = check
-    const def = ALL_DEFS.find(each => each.name === name)
+  for (const [index, check] of checks.entries()) {
+    const def = ALL_DEFS.find(({ name }) => name === check.name)
     if (!def || rows.has(def.key)) continue
-    const canceled = wasCanceled(check)
-    const known = { id, status, summary, durationMs, canceled, findings: [...(findings[at] ?? [])] }
-    rows.set(def.key, { ...newRow(def, record), ...known })
+    rows.set(def.key, {
+      ...newRow(def, record),
+      id: check.id,
+      status: check.status,
+      summary: check.summary,
+      durationMs: check.durationMs,
+      canceled: wasCanceled(check),
+      findings: [...(findings[index] ?? [])],
+    })
   }
   return inSuiteOrder([...rows.values()])
 }

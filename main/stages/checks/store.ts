@@ -18,16 +18,18 @@ import { CUT_OFF_FIX, fold } from './fold'
 import { checkedCode } from './gate'
 import type { Stage07Memory } from './memory'
 import { testingPolicy } from './policy/policy'
-import type { Stage07Event, Stage07Working } from './records'
+import type { FindingRecord, Stage07Event, Stage07Working } from './records'
 import { detect } from './repository/detect'
 import { rowOf, rowsOf } from './rows'
 import { suiteFor } from './suite'
 import { view } from './view'
 
+/** A view that has been shown stays at least this long: while checks run, their output changes it many times a second. */
 const PACE_MS = 250
+/** How many lines of each check's output go along when the stage is looked at for support. */
 const LOCAL_LINES = 200
 export const BUILD_RESULT = 'Build-result.md'
-/** In the checkout. */
+/** Its path in the checkout. */
 export const BUILD_RESULT_PATH = `.vask/testing/${BUILD_RESULT}`
 
 export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing', Stage07Memory>({
@@ -38,10 +40,10 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
   place,
   load,
   fold,
-  // What its tools printed is most of the log. Each terminal is read when somebody looks at it.
+  // Most of the log is what the tools have printed. That is only read when somebody opens a check's terminal.
   logs: record => ({ runs: [newestRun(record)].filter(run => run !== null), only: 'system' }),
   keep,
-  isOutdated: record => record.results !== resultsIn(record),
+  isOutdated: record => record.resultEvents !== resultsIn(record),
   loaded,
   paceMs: PACE_MS,
   view,
@@ -62,23 +64,23 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
     defs: [],
     checks: [],
     events: [],
-    results: 0,
+    resultEvents: 0,
     fixes: new Map(),
     queue: [],
     github: null,
     base: '',
     repo: null,
-    lacks: new Map(),
-    agent: '',
+    failedInstalls: new Map(),
+    agentName: '',
     commit: null,
-    left: [],
+    leftFiles: [],
     code: null,
     pending: [],
     live: null,
     jobController: null,
     buildResult: null,
-    takingOn: null,
-    carry: new Map(),
+    runPreparation: null,
+    carriedDismissals: new Map(),
     reviewCarry: null,
     gitError: null,
     policy: testingPolicy(null),
@@ -103,65 +105,71 @@ function place(record: Stage07Memory, artifacts: Artifact[]): void {
 
 async function load(record: Stage07Memory): Promise<Result<unknown>> {
   const { project, stage, checkout } = record
-  const planned = githubRepo(repositoryOf(project))
+  const chosenRepository = githubRepo(repositoryOf(project))
   const run = newestRun(record)
   const [checks, github, repo, agent] = await Promise.all([
     run ? listChecks(run.id) : ok([]),
-    checkout ? githubOf(checkout).catch(() => planned) : planned,
+    checkout ? githubOf(checkout).catch(() => chosenRepository) : chosenRepository,
     checkout ? detect(checkout.path) : null,
     getShellEnv().then(env => resolveAgent(env, stage.tools)),
   ])
   if (!checks.ok) return checks
-  // Who doesn't see a finding can't approve it: without them there is nothing to show.
-  const findings = await Promise.all(
+
+  const lists = await Promise.all(
     checks.data.map(({ id, findingCount }) => (findingCount ? listFindings(id) : ok([]))),
   )
-  for (const read of findings) {
-    if (!read.ok) return read
+  const findings: FindingRecord[][] = []
+  for (const list of lists) {
+    // With some findings missing, the stage would look as if it could be approved.
+    if (!list.ok) return list
+    findings.push(list.data)
   }
+
   record.github = github
   record.repo = repo
-  record.agent = AGENT_PRODUCT[agent.engine]
+  record.agentName = AGENT_PRODUCT[agent.engine]
   record.defs = suiteFor(stage)
   record.policy = testingPolicy(project.id)
-  record.checks = rowsOf(
-    record,
-    checks.data,
-    findings.map(read => (read.ok ? read.data : [])),
-  )
+  record.checks = rowsOf(record, checks.data, findings)
   return ok(null)
 }
 
 /**
- * The terminals of this computer's own attempts, what its folder has, and what went wrong until somebody has got further. An approval
- * is of the files that were shown: they aren't other ones because somebody else has done something.
+ * What only this computer knows is kept when the record is loaded again: what its own checks have printed, the state of its checkout,
+ * and the last error, until somebody has got further. `pending` stays as it was shown, since an approval is of those very files.
  */
 function keep(old: Stage07Memory, loaded: Stage07Memory): Partial<Stage07Memory> {
   const isSameRun = newestRun(old)?.id === newestRun(loaded)?.id
   for (const row of isSameRun ? loaded.checks : []) {
-    const known = rowOf(old, row.def.key)
-    if (known?.id === row.id && known.attempt === row.attempt) row.lines = known.lines
+    const oldRow = rowOf(old, row.def.key)
+    if (oldRow?.id === row.id && oldRow.attempt === row.attempt) row.lines = oldRow.lines
   }
   const { error, gitError, pending, missingRepository } = old
-  const isNews = !isSameRun || loaded.events.length !== old.events.length
-  return { gitError, pending, missingRepository, ...(!isNews && { error }) }
+  const hasNewEvents = !isSameRun || loaded.events.length !== old.events.length
+  return { gitError, pending, missingRepository, ...(!hasNewEvents && { error }) }
 }
 
-/** The log says that a check has begun or ended, and the pipeline service what it has found. */
+/**
+ * How many events begin or end a check. The log has them, but the findings come from the pipeline service: when there are more events
+ * than at the last look, the findings have to be read again.
+ */
 export const resultsIn = ({ events }: Pick<Stage07Memory, 'events'>): number =>
   events.filter(({ type }) => type === 'check-start' || type === 'check').length
 
-/** What nobody works on any more has been cut off. */
+/** A fix that still counts as running, while no computer works on the run, was cut off when the application ended. */
 function loaded(record: Stage07Memory): void {
-  record.results = resultsIn(record)
+  record.resultEvents = resultsIn(record)
   if (elsewhereOf(record)) return
   for (const [id, fix] of record.fixes) {
     if (fix.status === 'running') record.fixes.set(id, { ...fix, status: 'failed', reason: CUT_OFF_FIX })
   }
 }
 
-/** What is read on to find something by: a secret may be called the same. */
-const NAMES = [
+/**
+ * Fields of events that are written as they are. In all others, what looks like a secret is blanked out; in these, an id or a path may
+ * look like one, and things are found by them later.
+ */
+const FIELDS_AS_THEY_ARE = [
   'key',
   'checkId',
   'findingId',
@@ -178,15 +186,15 @@ const NAMES = [
   'files',
 ]
 
-/** Into the record at once, and into the run's log in time. */
+/** The record has the events at once. They are written to the run's log in the background. */
 export const log = (record: Stage07Memory, run: Run, ...events: Stage07Event[]): void =>
   store.log(
     record,
     run,
-    events.map(event => line.event(partsAsTheyAre(event, NAMES))),
+    events.map(event => line.event(partsAsTheyAre(event, FIELDS_AS_THEY_ARE))),
   )
 
-/** What is being done now. */
+/** Shows what is being done now. */
 export function workOn(record: Stage07Memory, change: Partial<Stage07Working>): void {
   if (record.working) record.working = { ...record.working, ...change }
   store.emit(record)

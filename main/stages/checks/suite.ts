@@ -24,8 +24,9 @@ const DEFS: Record<CheckKey, CheckDefinition> = {
 }
 export const ALL_DEFS: readonly CheckDefinition[] = Object.values(DEFS)
 
-/** Only where the stage has that tool. */
+/** These run only where their tool is chosen for the stage. */
 const OPTIONAL: readonly CheckDefinition[] = [semgrep, sonarqube, playwright]
+/** All that a quick stage runs. */
 const QUICK: readonly CheckDefinition[] = [lint, typecheck, playwright]
 
 export const suiteFor = ({ mode, tools }: Pick<Stage, 'mode' | 'tools'>): CheckDefinition[] =>
@@ -33,5 +34,5 @@ export const suiteFor = ({ mode, tools }: Pick<Stage, 'mode' | 'tools'>): CheckD
     ? [...QUICK]
     : ALL_DEFS.filter(def => !OPTIONAL.includes(def) || tools.includes(def.toolId))
 
-export const inSuiteOrder = <T extends { def: CheckDefinition }>(rows: readonly T[]): T[] =>
+export const inSuiteOrder = <Row extends { def: CheckDefinition }>(rows: readonly Row[]): Row[] =>
   [...rows].sort((one, other) => ALL_DEFS.indexOf(one.def) - ALL_DEFS.indexOf(other.def))

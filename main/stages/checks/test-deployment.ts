@@ -1,15 +1,15 @@
-// What follows on testing. The stage after it hands in its start here, and decides itself whether it begins.
+// Lets the test deployment begin by itself after testing. That stage registers what starts it, so that testing needn't know the stage.
 
-type Start = (projectId: string) => Promise<unknown>
+type StartStage = (projectId: string) => Promise<unknown>
 
-let start: Start | null = null
+let startNextStage: StartStage | null = null
 
-/** Once, at start-up. */
-export const afterTesting = (begins: Start): void => {
-  start = begins
+/** Called once, at start-up. `start` decides itself whether the stage really begins. */
+export const afterTesting = (start: StartStage): void => {
+  startNextStage = start
 }
 
-/** When what was tested is on the base branch. Never fails. */
+/** Called when the tested code has been merged into the base branch. Errors are the next stage's own business. */
 export function startTestDeployment(projectId: string): void {
-  start?.(projectId).catch(() => {})
+  startNextStage?.(projectId).catch(() => {})
 }

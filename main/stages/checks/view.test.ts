@@ -9,7 +9,7 @@ import { CODE_CHANGED } from './gate'
 import type { Stage07Memory } from './memory'
 import type { CheckKey, FindingRecord, FixState, LoggedEvent, OutputLine } from './records'
 import { newRow } from './rows'
-import { queueRest } from './run/queue'
+import { queueMissingChecks } from './run/queue'
 import { ALL_DEFS } from './suite'
 import { view } from './view'
 
@@ -44,7 +44,7 @@ type Row = Partial<CheckState> & { status: RunCheck['status'] }
 /** The checks have run on the code "c1". */
 function memory(rows: Partial<Record<CheckKey, Row>> = {}, more: Partial<Stage07Memory> = {}): Stage07Memory {
   const checks = ALL_DEFS.filter(({ key }) => rows[key]).map(def => ({
-    ...newRow(def, { repo: null, agent: 'Claude Code' }),
+    ...newRow(def, { repo: null, agentName: 'Claude Code' }),
     id: def.key,
     code: 'c1',
     ...rows[def.key],
@@ -204,7 +204,7 @@ test('findings are shown in the order of their urgency, each with its page', () 
 test('a run that goes on has every check run that came to no result', () => {
   const open: Row = { status: 'failed', findings: [finding()] }
   const record = memory({ lint: passed, typecheck: open, unit: { status: 'failed' }, build: canceled })
-  queueRest(record)
+  queueMissingChecks(record)
   expect(record.queue).toEqual(['unit', 'build'].map(key => ({ kind: 'check', key })))
 })
 

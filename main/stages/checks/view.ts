@@ -1,9 +1,9 @@
-// What the screen of the testing stage is shown. It is made anew at every push, several times a second, so nothing here waits or
-// copies what it needn't.
+// Turns the record of the testing stage into what its screen is shown. This happens several times a second while checks run, so
+// nothing here waits, and no large list is copied.
 
 import { plural } from '../../../common/amounts'
 import { isAgentFixable, isSettled, isSetup, isUnchecked, MORE_RULE } from '../../../common/finding-rules'
-import { inIntegrations, wayOf } from '../../core/result'
+import { inIntegrations, type WayOn, wayOf } from '../../core/result'
 import { GITHUB_HOST } from '../../git'
 import { failureInWords } from '../../pipeline'
 import { elsewhereOf, ownFile } from '../common/record'
@@ -17,7 +17,7 @@ import { NO_REPO } from './repository/records'
 import { workedSince } from './rounds'
 import { hintOf } from './rows'
 
-/** The rest of a terminal is read when somebody opens it. */
+/** The last lines of the running terminal. Whoever opens it gets the others by `checkLog`. */
 const LIVE_LINES = 400
 
 export function view(record: Stage07Memory): OwnView<'testing'> {
@@ -41,7 +41,7 @@ export function view(record: Stage07Memory): OwnView<'testing'> {
     base: record.base,
     checkout: record.checkout?.display ?? null,
     repository: repository ?? '',
-    repositoryUrl: pageOf(record) ?? (repositoryUrl || null),
+    repositoryUrl: repositoryPage(record) ?? (repositoryUrl || null),
     buildResult: buildResult && { artifactId: buildResult.id, version: buildResult.currentVersion },
     costUsd: Math.round(totalCost(record) * 100) / 100,
     gitError: record.gitError,
@@ -51,7 +51,7 @@ export function view(record: Stage07Memory): OwnView<'testing'> {
     planned: record.defs.map(({ key, name, tool }) => ({
       key,
       name,
-      tool: tool(record.repo ?? NO_REPO, record.agent),
+      tool: tool(record.repo ?? NO_REPO, record.agentName),
     })),
     featuresDoc: record.featuresDoc,
     testing: record.policy,
@@ -64,7 +64,7 @@ export function totalCost({ checks, fixes }: Pick<Stage07Memory, 'checks' | 'fix
   return Number(sum.toFixed(6))
 }
 
-const COUNTED = {
+const COUNTER_OF = {
   passed: 'passed',
   needs_review: 'needsReview',
   running: 'running',
@@ -72,18 +72,18 @@ const COUNTED = {
   failed: 'failed',
 } as const
 
-/** What was stopped, or has never been able to look, is none of them. */
+/** Stopped checks aren't counted, nor are those that couldn't run, and whose finding about that was dismissed. */
 function countsOf(record: Stage07Memory): Stage07View['counts'] {
   const counts = { passed: 0, needsReview: 0, running: 0, queued: 0, failed: 0 }
   for (const row of record.checks) {
-    if (!row.canceled && !(isSettled(row) && isUnchecked(row))) {
-      counts[COUNTED[isSettled(row) ? 'passed' : statusOf(record, row)]]++
-    }
+    if (row.canceled || (isSettled(row) && isUnchecked(row))) continue
+    const status = isSettled(row) ? 'passed' : statusOf(record, row)
+    counts[COUNTER_OF[status]]++
   }
   return counts
 }
 
-/** A check that was cut off still stands as running: nobody has written that it has ended. */
+/** A check that was cut off still has the status "running", since nobody could write that it has ended. It is shown as waiting. */
 const statusOf = (record: Stage07Memory, { status }: CheckState) =>
   status === 'running' && !record.working && !elsewhereOf(record) ? 'queued' : status
 
@@ -116,6 +116,7 @@ export function viewCheck(record: Stage07Memory, row: CheckState): CheckView {
   }
 }
 
+/** What the row says below the check's name. `open` is the number of open findings. */
 function subOf({ repo, featuresDoc }: Stage07Memory, row: CheckState, open: number): string {
   const { def, status, canceled, findings, tool, sub } = row
   if (canceled) return 'Canceled'
@@ -123,30 +124,35 @@ function subOf({ repo, featuresDoc }: Stage07Memory, row: CheckState, open: numb
   if (status === 'running') return sub ?? tool
   if (open) return plural(open, 'finding')
   if (findings.length) return `${plural(findings.length, 'finding')} resolved`
-  // A text with findings counts what is gone by now.
+  // A text that counts findings is out of date: there are none any more.
   return sub && !sub.includes('finding') ? sub : tool
 }
 
 // ── Findings ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** What no agent can mend, or what has kept one from it. */
-function wayToMend(record: Stage07Memory, { toolId }: CheckState['def'], { id, rule, title }: FindingRecord) {
+/** Where the user can mend what no agent can, or what has kept an agent from fixing the finding. Null: nowhere in particular. */
+function wayToMend(
+  record: Stage07Memory,
+  { toolId }: CheckState['def'],
+  { id, rule, title }: FindingRecord,
+): WayOn | null {
   if (isSetup(rule)) return inIntegrations(toolId)
   if (isAgentFixable(rule)) return record.fixes.get(id)?.way ?? null
-  // A review whose agent wasn't ready was no matter of the setup once: its title alone tells of it.
+  // Older versions had no setup finding for a review whose agent wasn't ready. Only the title tells that one from others.
   return wayOf(failureInWords(title))
 }
 
 const byName = new Intl.Collator().compare
 
-const isRest = ({ rule }: FindingRecord) => rule === MORE_RULE
+/** A finding such as "12 more ESLint problems". */
+const standsForOthers = ({ rule }: FindingRecord) => rule === MORE_RULE
 
-/** What is open first, then the most severe. Whatever stands for the rest comes behind those that it adds to. */
+/** Open findings first, then the most severe. "12 more ESLint problems" comes behind those that are listed. */
 const inOrder = (findings: readonly FindingRecord[]): FindingRecord[] =>
   findings.toSorted(
     (one, other) =>
       Number(isOpenFinding(other)) - Number(isOpenFinding(one)) ||
-      Number(isRest(one)) - Number(isRest(other)) ||
+      Number(standsForOthers(one)) - Number(standsForOthers(other)) ||
       rankOf(one) - rankOf(other) ||
       byName(one.file ?? '', other.file ?? '') ||
       (one.line ?? 0) - (other.line ?? 0),
@@ -159,18 +165,20 @@ const viewFinding = (record: Stage07Memory, row: CheckState, finding: FindingRec
   fixable: isAgentFixable(finding.rule),
   fix: record.fixes.get(finding.id) ?? null,
   way: wayToMend(record, row.def, finding),
-  url: urlOf(record, finding),
+  url: filePage(record, finding),
 })
 
 // ── On the repository's website ──────────────────────────────────────────────────────────────────────────────────
 
-const pageOf = ({ github }: Stage07Memory): string | null => github && `https://${GITHUB_HOST}/${github}`
+const repositoryPage = ({ github }: Stage07Memory): string | null =>
+  github && `https://${GITHUB_HOST}/${github}`
 
 export const commitPage = (record: Stage07Memory): string | null =>
-  record.github && record.commit && `${pageOf(record)}/commit/${record.commit.sha}`
+  record.github && record.commit && `${repositoryPage(record)}/commit/${record.commit.sha}`
 
-function urlOf(record: Stage07Memory, { file, line }: FindingRecord): string | null {
+function filePage(record: Stage07Memory, { file, line }: FindingRecord): string | null {
   if (!record.github || !record.commit || !file) return null
   const path = file.split('/').map(encodeURIComponent).join('/')
-  return `${pageOf(record)}/blob/${record.commit.sha}/${path}${line ? `#L${line}` : ''}`
+  const anchor = line ? `#L${line}` : ''
+  return `${repositoryPage(record)}/blob/${record.commit.sha}/${path}${anchor}`
 }

@@ -1,24 +1,25 @@
-// Build-result.md: what ran, what it found and what became of that. The test deployment goes by it.
+// The text of Build-result.md: which checks ran, what they found, and what became of it. The test deployment goes by this document.
 
 import { plural } from '../../../../common/amounts'
 import { isResolved, isSettled } from '../../../../common/finding-rules'
+import { capitalized } from '../../../../common/texts'
 import { describeTestingPolicy, type TestingPolicy } from '../../../core/bridge/testing-policy'
 import { cell } from '../../common/markdown'
 import { pad2 } from '../../common/record'
 import type { CheckView, FindingView, Suggestion } from '../records'
-import { counts, duration, type RunResults, shortSha } from './results'
+import { countFindings, durationText, type RunResults, shortSha } from './results'
 
 interface BuildResultInput extends RunResults {
   /** "owner/name" */
   repository: string
   testing: TestingPolicy | null
-  /** Some results are of other code than there is now. */
+  /** Whether some results are of other code than there is now. */
   isOutdated?: boolean
-  /** Once the stage is approved. */
+  /** Missing until the stage is approved. */
   approval?: { note: string | null }
 }
 
-const RESULT: Record<CheckView['status'], string> = {
+const RESULT_LABEL: Record<CheckView['status'], string> = {
   passed: '✅ Passed',
   needs_review: '⚠️ Needs review',
   failed: '❌ Failed',
@@ -28,22 +29,22 @@ const RESULT: Record<CheckView['status'], string> = {
 
 export function buildResult(input: BuildResultInput): string {
   const { projectName, commit, repository, checks, testing, approval } = input
-  const at = commit ? `Commit \`${shortSha(commit.sha)}\` on \`${commit.branch}\` · ` : ''
+  const commitPart = commit ? `Commit \`${shortSha(commit.sha)}\` on \`${commit.branch}\` · ` : ''
   const lines = [
     `# Build result — ${projectName}`,
     '',
     dateLine(input),
-    `${at}${repository}`,
+    `${commitPart}${repository}`,
     '',
     `**${verdict(input)}.** ${countLine(checks)}`,
     ...(testing ? ['', `Test settings: ${describeTestingPolicy(testing)}.`] : []),
     ...section('Checks', [
       '| Check | Tool | Result | Duration | Findings |',
       '|---|---|---|---|---|',
-      ...checks.map(row),
+      ...checks.map(tableRow),
     ]),
-    ...byCheck('Findings', checks, ({ findings }) => findings.map(findingLine)),
-    ...byCheck(
+    ...sectionByCheck('Findings', checks, ({ findings }) => findings.map(findingLine)),
+    ...sectionByCheck(
       'Suggestions (not blocking)',
       checks,
       ({ output }) => (output?.suggestions ?? []).map(suggestionLine),
@@ -55,7 +56,7 @@ export function buildResult(input: BuildResultInput): string {
   return `${lines.join('\n')}\n`
 }
 
-/** The time of writing is no news. By this, two documents of the same content are known. */
+/** Two documents that differ only in the time when they were written are equal without this line. */
 export const withoutDate = (document: string): string => document.replace(/^Stage .* UTC\n/m, '')
 
 function dateLine({ stage, run }: RunResults): string {
@@ -65,7 +66,7 @@ function dateLine({ stage, run }: RunResults): string {
 
 function verdict({ checks, isOutdated }: BuildResultInput): string {
   if (checks.some(({ status }) => status === 'queued' || status === 'running')) return 'Checks still running'
-  const { open } = counts(checks)
+  const { open } = countFindings(checks)
   if (open) return `${plural(open, 'open finding')} to resolve`
   if (!checks.every(isSettled)) return 'Some checks didn’t finish'
   return isOutdated ? 'The code has changed since the checks ran' : 'Gate satisfied'
@@ -73,52 +74,60 @@ function verdict({ checks, isOutdated }: BuildResultInput): string {
 
 function countLine(checks: readonly CheckView[]): string {
   const settled = checks.filter(isSettled)
-  const having = (status: CheckView['status']) =>
-    checks.filter(each => each.status === status && !settled.includes(each)).length
-  const { open, dismissed, fixed } = counts(checks)
+  const unsettledWith = (status: CheckView['status']) =>
+    checks.filter(check => check.status === status && !settled.includes(check)).length
+  const { open, dismissed, fixed } = countFindings(checks)
   return [
-    `${checks.length} checks: ${settled.length} passed, ${having('needs_review')} need review, ${having('failed')} failed.`,
+    `${checks.length} checks: ${settled.length} passed, ${unsettledWith('needs_review')} need review, ${unsettledWith('failed')} failed.`,
     `Findings: ${open} open, ${dismissed} dismissed, ${fixed} fixed.`,
   ].join(' ')
 }
 
+/** Nothing at all when there are no lines. */
 const section = (title: string, lines: readonly string[]): string[] =>
   lines.length ? ['', `## ${title}`, '', ...lines] : []
 
-function byCheck(
+/** A section with a heading for each check that has entries. */
+function sectionByCheck(
   title: string,
   checks: readonly CheckView[],
   linesOf: (check: CheckView) => string[],
   intro?: string,
 ): string[] {
   const parts = checks.flatMap(check => {
-    // What people have written stays in its entry, also what looks like a heading.
+    // People's reasons may have several lines. Indented, even a line that begins with "#" stays in its entry.
     const lines = linesOf(check).map(entry => entry.replace(/\r?\n|\r/g, '\n  '))
     return lines.length ? ['', `### ${check.name}`, '', ...lines] : []
   })
   return parts.length ? ['', `## ${title}`, ...(intro ? ['', intro] : []), ...parts] : []
 }
 
-function row(check: CheckView): string {
+function tableRow(check: CheckView): string {
   const { name, tool, config, status, canceled, summary, durationMs, findings, open } = check
-  const result = isResolved(check) ? '✅ Resolved' : `${RESULT[status]}${canceled ? ' (canceled)' : ''}`
+  const unresolved = canceled ? `${RESULT_LABEL[status]} (canceled)` : RESULT_LABEL[status]
+  const result = isResolved(check) ? '✅ Resolved' : unresolved
   const cells = [
     cell(name),
     cell(config?.tool ?? tool),
-    `${result}${summary ? ` — ${cell(summary)}` : ''}`,
-    duration(durationMs),
+    summary ? `${result} — ${cell(summary)}` : result,
+    durationText(durationMs),
     findings.length ? `${findings.length} (${open} open)` : '—',
   ]
   return `| ${cells.join(' | ')} |`
 }
 
-const where = ({ file, line }: Pick<Suggestion, 'file' | 'line'>) =>
-  file ? ` — \`${file}${line ? `:${line}` : ''}\`` : ''
+/** " — `src/pay.ts:12`" */
+function placeOf({ file, line }: Pick<Suggestion, 'file' | 'line'>): string {
+  if (!file) return ''
+  const place = line ? `${file}:${line}` : file
+  return ` — \`${place}\``
+}
 
 function findingLine(finding: FindingView): string {
   const { severity, title, rule } = finding
-  const grade = severity[0]!.toUpperCase() + severity.slice(1)
-  return `- **${grade}** · ${title}${where(finding)}${rule ? ` (\`${rule}\`)` : ''} — ${stateOf(finding)}`
+  const grade = capitalized(severity)
+  const ruleName = rule ? ` (\`${rule}\`)` : ''
+  return `- **${grade}** · ${title}${placeOf(finding)}${ruleName} — ${stateOf(finding)}`
 }
 
 function stateOf({ resolution, resolutionReason: reason, fix }: FindingView): string {
@@ -126,13 +135,17 @@ function stateOf({ resolution, resolutionReason: reason, fix }: FindingView): st
   if (resolution === 'fixed') {
     return fix?.commit ? `Fixed in \`${shortSha(fix.commit)}\`` : `Fixed — ${reason || 'no longer reported'}`
   }
-  return fix?.status === 'blocked' || fix?.status === 'failed'
-    ? `Open — the fix didn’t land: ${fix.reason || fix.status}`
-    : 'Open'
+  if (fix?.status === 'blocked' || fix?.status === 'failed') {
+    return `Open — the fix didn’t land: ${fix.reason || fix.status}`
+  }
+  return 'Open'
 }
 
-const suggestionLine = (suggestion: Suggestion) =>
-  `- ${suggestion.title}${where(suggestion)}${suggestion.hint ? ` — ${suggestion.hint}` : ''} _(${suggestion.why})_`
+function suggestionLine(suggestion: Suggestion): string {
+  const { title, hint, why } = suggestion
+  const hintPart = hint ? ` — ${hint}` : ''
+  return `- ${title}${placeOf(suggestion)}${hintPart} _(${why})_`
+}
 
 const fixLines = ({ name, findings }: CheckView) =>
   findings.flatMap(({ title, fix }) =>

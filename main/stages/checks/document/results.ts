@@ -10,19 +10,20 @@ export interface RunResults {
   stage: Pick<Stage, 'number' | 'name'>
   run: Pick<Run, 'number'>
   commit: Commit | null
-  /** In the order of the suite. */
+  /** All checks of the run, in the order in which they are shown. */
   checks: readonly CheckView[]
 }
 
 /** Counts the findings of all checks by what became of them. */
-export function counts(checks: readonly CheckView[]): Record<Resolution, number> {
-  const all = checks.flatMap(({ findings }) => findings)
-  const having = (resolution: Resolution) => all.filter(each => each.resolution === resolution).length
-  return { open: having('open'), dismissed: having('dismissed'), fixed: having('fixed') }
+export function countFindings(checks: readonly CheckView[]): Record<Resolution, number> {
+  const findings = checks.flatMap(check => check.findings)
+  const countOf = (resolution: Resolution) =>
+    findings.filter(finding => finding.resolution === resolution).length
+  return { open: countOf('open'), dismissed: countOf('dismissed'), fixed: countOf('fixed') }
 }
 
 /** "<1 s", "59 s", "62m 05s" */
-export function duration(ms: number | null): string {
+export function durationText(ms: number | null): string {
   if (ms === null) return '—'
   if (ms < 1000) return '<1 s'
   const seconds = Math.round(ms / 1000)

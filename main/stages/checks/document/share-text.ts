@@ -1,9 +1,9 @@
-// What a run found in a few lines, to be posted where others read it.
+// A run's results in a few lines of Markdown, which people copy to post them elsewhere.
 
 import { isResolved } from '../../../../common/finding-rules'
 import { pad2 } from '../../common/record'
 import type { CheckView } from '../records'
-import { counts, duration, type RunResults, shortSha } from './results'
+import { countFindings, durationText, type RunResults, shortSha } from './results'
 
 const ICON: Record<CheckView['status'], string> = {
   passed: '✅',
@@ -13,7 +13,7 @@ const ICON: Record<CheckView['status'], string> = {
   queued: '⏸',
 }
 
-/** `url` is the commit's page on GitHub. */
+/** `url` is the commit's page on GitHub. Null: it has none. */
 export function shareText({
   projectName,
   stage,
@@ -22,10 +22,10 @@ export function shareText({
   checks,
   url,
 }: RunResults & { url: string | null }): string {
-  const { open, dismissed, fixed } = counts(checks)
-  const at = commit ? ` — \`${shortSha(commit.sha)}\` on \`${commit.branch}\`` : ''
+  const { open, dismissed, fixed } = countFindings(checks)
+  const commitPart = commit ? ` — \`${shortSha(commit.sha)}\` on \`${commit.branch}\`` : ''
   return [
-    `**${projectName} · ${pad2(stage.number)} ${stage.name} · Run #${run.number}**${at}`,
+    `**${projectName} · ${pad2(stage.number)} ${stage.name} · Run #${run.number}**${commitPart}`,
     '',
     ...checks.map(lineOf),
     '',
@@ -37,5 +37,7 @@ export function shareText({
 function lineOf(check: CheckView): string {
   const { status, name, summary, durationMs } = check
   const icon = isResolved(check) ? ICON.passed : ICON[status]
-  return `${icon} ${name}${summary ? ` — ${summary}` : ''}${durationMs ? ` (${duration(durationMs)})` : ''}`
+  const summaryPart = summary ? ` — ${summary}` : ''
+  const durationPart = durationMs ? ` (${durationText(durationMs)})` : ''
+  return `${icon} ${name}${summaryPart}${durationPart}`
 }

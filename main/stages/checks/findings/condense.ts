@@ -1,5 +1,5 @@
-// Where a tool has more to say than people can read, the same problem in many places is one finding: it is mended at once, and
-// decided about at once.
+// Joins findings of the same rule into one, where a tool reports more than people can read. Such a problem is fixed everywhere at once,
+// and dismissed everywhere at once.
 
 import { someOf } from '../../../../common/texts'
 import type { NewFinding } from '../records'
@@ -7,75 +7,88 @@ import { MAX_FINDINGS } from './cap'
 import { fingerprint } from './fingerprint'
 import { rankOf } from './words'
 
-/** These speak of one place each, whatever they have in common. */
-const OWN_RULE = /^(?:plovin|test|playwright|script|llm|docker)\b/
+/** Findings of these rules are never joined: each is about one place or one test, even where the rule is the same. */
+const NEVER_JOINED = /^(?:plovin|test|playwright|script|llm|docker)\b/
 
-type Gather = (finding: NewFinding) => NewFinding | null
+/** Makes the finding that stands for this one and others like it. Null: this one always stands alone. */
+type Join = (finding: NewFinding) => NewFinding | null
 
-const gathered = (finding: NewFinding, title: string, file: string | null): NewFinding | null =>
-  finding.rule && !OWN_RULE.test(finding.rule) ? { ...finding, title, file, line: null, snippet: null } : null
+const joined = (finding: NewFinding, title: string, file: string | null): NewFinding | null =>
+  finding.rule && !NEVER_JOINED.test(finding.rule)
+    ? { ...finding, title, file, line: null, snippet: null }
+    : null
 
-/** By file first. It is known by its title, so that says nothing that changes with each edit. */
-const LEVELS: readonly Gather[] = [
-  finding => gathered(finding, `${finding.rule} in several places`, finding.file),
-  finding => gathered(finding, `${finding.rule} in several files`, null),
+/**
+ * First, findings are joined within each file. Where that isn't enough, those of all files are. The title is part of the fingerprint, so
+ * it has no words that change when somebody edits the code.
+ */
+const LEVELS: readonly Join[] = [
+  finding => joined(finding, `${finding.rule} in several places`, finding.file),
+  finding => joined(finding, `${finding.rule} in several files`, null),
 ]
 
-/** `decided`: what has been dismissed, by fingerprint. That goes on to count, also when fewer are left by now. */
-export function condensed(found: readonly NewFinding[], decided: ReadonlySet<string>): readonly NewFinding[] {
-  const isDecided = (finding: NewFinding | null) => finding !== null && decided.has(fingerprint(finding))
+/**
+ * `dismissed` has the fingerprints of dismissed findings. Where people have dismissed a joined finding, the single ones stay dismissed
+ * with it, even when so few are left that they wouldn't be joined any more.
+ */
+export function condense(
+  findings: readonly NewFinding[],
+  dismissed: ReadonlySet<string>,
+): readonly NewFinding[] {
+  const isDismissed = (finding: NewFinding | null) => finding !== null && dismissed.has(fingerprint(finding))
   const settled: NewFinding[] = []
   const open: NewFinding[] = []
-  for (const finding of found) {
-    const dismissed = [finding, ...LEVELS.map(gather => gather(finding))].find(isDecided)
-    if (dismissed) settled.push(dismissed)
+  for (const finding of findings) {
+    const dismissedForm = [finding, ...LEVELS.map(join => join(finding))].find(isDismissed)
+    if (dismissedForm) settled.push(dismissedForm)
     else open.push(finding)
   }
+
   let listed: readonly NewFinding[] = open
-  for (const gather of LEVELS) {
-    if (listed.length > MAX_FINDINGS) listed = gatheredBy(gather, open)
+  for (const join of LEVELS) {
+    if (listed.length > MAX_FINDINGS) listed = joinSame(join, open)
   }
-  // Each that stands for many stands there once.
-  const wholes = new Map(
+  // Several findings may have become the same joined one, which has no snippet. Others are kept even if they look the same.
+  const uniqueSettled = new Map(
     settled.map(finding => [finding.snippet === null ? fingerprint(finding) : finding, finding]),
   )
-  return [...wholes.values(), ...listed]
+  return [...uniqueSettled.values(), ...listed]
 }
 
-function gatheredBy(gather: Gather, findings: readonly NewFinding[]): NewFinding[] {
+function joinSame(join: Join, findings: readonly NewFinding[]): NewFinding[] {
   const groups = new Map<string, [NewFinding, ...NewFinding[]]>()
   for (const finding of findings) {
-    const whole = gather(finding)
+    const whole = join(finding)
     const key = whole ? fingerprint(whole) : `${groups.size}`
-    const known = groups.get(key)
-    if (known) known.push(finding)
+    const group = groups.get(key)
+    if (group) group.push(finding)
     else groups.set(key, [finding])
   }
-  return [...groups.values()].map(all => {
-    const whole = all.length > 1 && gather(all[0])
-    if (!whole) return all[0]
-    const worst = all.toSorted((one, other) => rankOf(one) - rankOf(other))[0]!
-    // Whoever dismisses errors has seen how many there are: with another one they are asked again.
-    const title = isGrave(worst) ? `${whole.title} (${all.length})` : whole.title
-    return { ...whole, title, severity: worst.severity, fixHint: hintOf(all) }
+  return [...groups.values()].map(group => {
+    const whole = group.length > 1 && join(group[0])
+    if (!whole) return group[0]
+    const worst = group.toSorted((one, other) => rankOf(one) - rankOf(other))[0]!
+    // The number is in the title of severe problems, and so in the fingerprint: when there is another one, a dismissal no longer fits.
+    const title = isSevere(worst) ? `${whole.title} (${group.length})` : whole.title
+    return { ...whole, title, severity: worst.severity, fixHint: hintOf(group) }
   })
 }
 
-/** The fingerprint of the same problem, however many there are of it. */
+/** A fingerprint without the number of problems in its title, for when any number of them counts as the same finding. */
 export const withoutCount = (print: string): string => print.replace(/( in several \w+) \(\d+\)\|/, '$1|')
 
-const isGrave = ({ severity }: NewFinding) => severity === 'critical' || severity === 'high'
-
-function hintOf(all: readonly [NewFinding, ...NewFinding[]]): string {
-  const files = [...new Set(all.map(({ file }) => file ?? ''))]
-  const places =
-    files.length > 1
-      ? `in ${files.length} files: ${someOf(files)}`
-      : `lines ${all
-          .slice(0, LINES_NAMED)
-          .map(({ line }) => line)
-          .join(', ')}${all.length > LINES_NAMED ? '…' : ''}`
-  return `${all.length} times, ${places}. The first: ${all[0].title}`
-}
+const isSevere = ({ severity }: NewFinding) => severity === 'critical' || severity === 'high'
 
 const LINES_NAMED = 20
+
+/** "3 times, lines 4, 8, 15. The first: Unexpected var" */
+function hintOf(group: readonly [NewFinding, ...NewFinding[]]): string {
+  const files = [...new Set(group.map(({ file }) => file ?? ''))]
+  const places = files.length > 1 ? `in ${files.length} files: ${someOf(files)}` : linesOf(group)
+  return `${group.length} times, ${places}. The first: ${group[0].title}`
+}
+
+function linesOf(group: readonly NewFinding[]): string {
+  const lines = group.slice(0, LINES_NAMED).map(({ line }) => line)
+  return `lines ${lines.join(', ')}${group.length > LINES_NAMED ? '…' : ''}`
+}

@@ -1,4 +1,5 @@
-// What a check reports, in the form that the pipeline service takes: it refuses a whole list for one title that is empty.
+// Makes the findings that checks report. They get the form that the pipeline service takes: it would refuse a whole list of findings
+// for a single title that is empty or too long.
 
 import { SETUP_RULE, TIMEOUT_RULE } from '../../../../common/finding-rules'
 import { redact, shortened } from '../../../core/process'
@@ -21,27 +22,33 @@ export function finding({
 }: Pick<Found, 'severity' | 'title'> & Partial<Found>): Found {
   return {
     severity,
-    title: shown(oneLine(title, Number.POSITIVE_INFINITY), LONGEST_TITLE) ?? 'Problem without a description',
+    title:
+      publicExcerpt(oneLine(title, Number.POSITIVE_INFINITY), LONGEST_TITLE) ??
+      'Problem without a description',
     file: file || null,
     line: line && Number.isSafeInteger(line) && line > 0 ? line : null,
     rule: rule || null,
-    ...(snippet !== undefined && { snippet: shown(snippet?.trimEnd(), LONGEST_SNIPPET) }),
-    fixHint: shown(fixHint?.trim(), LONGEST_HINT),
+    ...(snippet !== undefined && { snippet: publicExcerpt(snippet?.trimEnd(), LONGEST_SNIPPET) }),
+    fixHint: publicExcerpt(fixHint?.trim(), LONGEST_HINT),
   }
 }
 
-/** Findings are uploaded. Half of a secret would be recognised by nobody, so it goes before the text is cut. */
-export const shown = (text: string | null | undefined, longest: number): string | null =>
+/**
+ * Shortens a text that will be uploaded, without the secrets in it. They are taken out first: what is left of a secret that was cut in
+ * half wouldn't be recognised as one. Null: there is nothing to show.
+ */
+export const publicExcerpt = (text: string | null | undefined, longest: number): string | null =>
   (text && shortened(redact(text), longest)) || null
 
-/** This computer lacks something: no agent can mend that. `what` is "docker", "sonarqube.token" */
+/** Says that this computer lacks something, which no agent can mend in the code. `topic` is "docker" or "sonarqube.token". */
 export const setupFinding = (
-  what: string,
+  topic: string,
   title: string,
   fixHint: string,
   severity: Found['severity'] = 'high',
-): Found => finding({ severity, title, rule: `${SETUP_RULE}.${what}`, snippet: null, fixHint })
+): Found => finding({ severity, title, rule: `${SETUP_RULE}.${topic}`, snippet: null, fixHint })
 
+/** `excerpt` is what the program has printed last. */
 export function timeoutFinding(
   key: string,
   name: string,

@@ -1,7 +1,8 @@
-// By this a finding is known again, in the next attempt and in later runs: also when it has moved to another line.
+// The same finding has the same fingerprint in the next attempt and in later runs, even when it has moved to another line.
 
 import type { NewFinding } from '../records'
 
+/** How many characters of the snippet count. */
 const SNIPPET_PART = 200
 
 export const fingerprint = ({

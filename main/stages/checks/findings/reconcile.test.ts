@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { FindingRecord, NewFinding } from '../records'
-import { cap } from './cap'
+import { capFindings } from './cap'
 import { fingerprint } from './fingerprint'
 import { type Attempt, reconcile } from './reconcile'
 
@@ -28,7 +28,7 @@ const many = (count: number, more: Partial<NewFinding> = {}) =>
 
 /** In short: what is new (with the reason of its dismissal), back and gone. */
 function outcome(records: FindingRecord[], attempt: Partial<Attempt>) {
-  const all = { found: [], what: 'problems', looked: true, blind: [], carry: new Map(), ...attempt }
+  const all = { found: [], noun: 'problems', hasLooked: true, blind: [], carry: new Map(), ...attempt }
   const { fresh, back, gone, blind } = reconcile(records, all)
   return {
     fresh: fresh.map(({ finding, reason }) => (reason ? `${finding.title}: ${reason}` : finding.title)),
@@ -80,13 +80,13 @@ test.each<[string, FindingRecord[], Partial<Attempt>, Partial<ReturnType<typeof 
   [
     'a check that couldn’t look closes nothing',
     [known('1', 'open', A), known('2', 'fixed', found('B'))],
-    { found: [docker], looked: false },
+    { found: [docker], hasLooked: false },
     { fresh: ['No Docker'] },
   ],
   [
     'but for what the last attempt said that couldn’t look either',
     [known('1', 'open', A), known('2', 'open', found('Crashed: 1')), known('3', 'open', docker)],
-    { found: [docker], looked: false, blind: ['2', '3'] },
+    { found: [docker], hasLooked: false, blind: ['2', '3'] },
     { gone: ['2'], blind: ['3'] },
   ],
   [
@@ -98,13 +98,13 @@ test.each<[string, FindingRecord[], Partial<Attempt>, Partial<ReturnType<typeof 
   [
     'unless the computer lacked something: it may have it by now, and must say so again',
     [],
-    { found: [docker], looked: false, carry: new Map([[fingerprint(docker), 'Later']]) },
+    { found: [docker], hasLooked: false, carry: new Map([[fingerprint(docker), 'Later']]) },
     { fresh: ['No Docker'] },
   ],
   [
     'that the product goes without something is a decision',
     [],
-    { found: [noTests], looked: false, carry: new Map([[fingerprint(noTests), 'A draft']]) },
+    { found: [noTests], hasLooked: false, carry: new Map([[fingerprint(noTests), 'A draft']]) },
     { fresh: ['No tests: A draft'] },
   ],
 ])('%s', (_, records, attempt, expected) =>
@@ -117,7 +117,7 @@ test('what is too much to be listed comes to light once the rest is settled', ()
   expect(first.fresh).toHaveLength(40)
   expect(first.fresh.at(-1)).toBe('6 more problems')
   const records = all.slice(0, 39).map((finding, at) => known(String(at), 'open', finding))
-  const more = known('more', 'open', cap(all, 'problems').at(-1)!)
+  const more = known('more', 'open', capFindings(all, 'problems').at(-1)!)
   // Nothing has changed.
   expect(outcome([...records, more], { found: all })).toEqual(nothing)
   const dismissed = records.map(record => ({ ...record, resolution: 'dismissed' as const }))
@@ -132,9 +132,9 @@ test('what is too much to be listed comes to light once the rest is settled', ()
 })
 
 test('one more finding tells of those that aren’t listed', () => {
-  expect(cap(many(40), 'type errors')).toHaveLength(40)
+  expect(capFindings(many(40), 'type errors')).toHaveLength(40)
   const rest = [found('Last', { rule: null, severity: 'low' }), ...many(2, { severity: 'high', rule: 'bad' })]
-  const listed = cap([...many(38, { severity: 'critical' }), ...rest], 'type errors')
+  const listed = capFindings([...many(38, { severity: 'critical' }), ...rest], 'type errors')
   expect(listed).toHaveLength(40)
   expect(listed.at(-1)).toMatchObject({
     title: '2 more type errors',

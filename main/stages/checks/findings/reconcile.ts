@@ -1,86 +1,105 @@
-// Tells what an attempt of a check has changed in what is known of its findings. Only a check that has looked can say that
-// something is gone.
+// Compares what an attempt of a check has found with the findings that are known from earlier attempts: which are new, which are there
+// again, and which are gone. Only an attempt that has looked at the code can say that something is gone.
 
 import { isMissing } from '../../../../common/finding-rules'
 import type { FindingRecord, NewFinding } from '../records'
-import { cap } from './cap'
+import { capFindings } from './cap'
 import { withoutCount } from './condense'
 import { fingerprint } from './fingerprint'
 
 export interface Attempt {
   found: readonly NewFinding[]
-  /** "ESLint problems" */
-  what: string
-  looked: boolean
-  /** What the last attempt reported that couldn't look, by id: the next one says it anew. */
+  /** What the findings are called together: "ESLint problems" */
+  noun: string
+  hasLooked: boolean
+  /** Ids of what the last attempt reported, if that couldn't look. This attempt replaces them. */
   blind: readonly string[]
-  /** Reasons of earlier runs' dismissals, by fingerprint. */
+  /** Why findings were dismissed in earlier runs, by fingerprint. */
   carry: ReadonlyMap<string, string>
 }
 
 interface Reconciled {
-  /** Not known yet. A reason: it was dismissed in an earlier run, and stays so. */
+  /** Findings without a record. With a reason, the finding was dismissed in an earlier run, and stays so. */
   fresh: { finding: NewFinding; reason: string | null }[]
-  /** Was fixed, and is there again. */
+  /** Records of findings that were fixed, and are there again. */
   back: FindingRecord[]
+  /** Records of open findings that are gone. */
   gone: FindingRecord[]
-  /** Known findings that this attempt says it couldn't look for. */
+  /** Ids out of `Attempt.blind` that this attempt reports again, since it couldn't look either. */
   blind: string[]
 }
 
 export function reconcile(
-  known: readonly FindingRecord[],
-  { found, what, looked, blind, carry }: Attempt,
+  records: readonly FindingRecord[],
+  { found, noun, hasLooked, blind, carry }: Attempt,
 ): Reconciled {
-  const first = match(known, found)
-  const reasons = new Map(
-    first.fresh.flatMap(finding => {
+  const first = match(records, found)
+  const dismissalReasons = new Map(
+    first.unmatchedFindings.flatMap(finding => {
       const reason = carry.get(fingerprint(finding))
-      return reason && (looked || isMissing(finding.rule)) ? [[finding, reason] as const] : []
+      return reason && (hasLooked || isMissing(finding.rule)) ? [[finding, reason] as const] : []
     }),
   )
-  const open = first.fresh.filter(finding => !reasons.has(finding))
-  // What was dismissed takes no place: the others must come to light some time.
-  const listed = first.same.filter(({ resolution }) => resolution !== 'dismissed')
-  // The one that stands for many may be the same as before.
-  const second = match(first.others, cap(open, what, listed))
-  const same = [...first.same, ...second.same]
+
+  // Dismissed findings take up no places on the list. Otherwise the ones behind them would never come to light.
+  const open = first.unmatchedFindings.filter(finding => !dismissalReasons.has(finding))
+  const listed = first.matchedRecords.filter(({ resolution }) => resolution !== 'dismissed')
+  // "12 more ESLint problems" may have a record from the last attempt, too.
+  const second = match(first.unmatchedRecords, capFindings(open, noun, listed))
+
+  const matchedRecords = [...first.matchedRecords, ...second.matchedRecords]
   return {
-    fresh: [...second.fresh, ...reasons.keys()].map(finding => ({
+    fresh: [...second.unmatchedFindings, ...dismissalReasons.keys()].map(finding => ({
       finding,
-      reason: reasons.get(finding) ?? null,
+      reason: dismissalReasons.get(finding) ?? null,
     })),
-    back: same.filter(({ resolution }) => resolution === 'fixed'),
-    gone: second.others.filter(
-      ({ id, resolution }) => resolution === 'open' && (looked || blind.includes(id)),
+    back: matchedRecords.filter(({ resolution }) => resolution === 'fixed'),
+    gone: second.unmatchedRecords.filter(
+      ({ id, resolution }) => resolution === 'open' && (hasLooked || blind.includes(id)),
     ),
-    blind: looked ? [] : same.filter(({ id }) => blind.includes(id)).map(({ id }) => id),
+    blind: hasLooked ? [] : matchedRecords.filter(({ id }) => blind.includes(id)).map(({ id }) => id),
   }
 }
 
-/** Among findings that look the same, those on their old lines come first, then those that wait for somebody. */
-function match(known: readonly FindingRecord[], found: readonly NewFinding[]) {
-  const others = new Set(known.toSorted((one, other) => AGE[one.resolution] - AGE[other.resolution]))
-  const fresh = new Set(found)
-  const prints = new Map([...known, ...found].map(each => [each, fingerprint(each)]))
-  const uncounted = new Map([...prints].map(([each, print]) => [each, withoutCount(print)]))
-  // People have dismissed only as many as they saw, so the count matters there. Whatever is left of other findings
-  // isn't mended.
-  const isSame = (old: FindingRecord, finding: NewFinding) => {
-    const by = old.resolution === 'dismissed' ? prints : uncounted
-    return by.get(old) === by.get(finding)
+interface Matches {
+  matchedRecords: FindingRecord[]
+  unmatchedRecords: FindingRecord[]
+  unmatchedFindings: NewFinding[]
+}
+
+/** Open records are matched first, so that a finding isn't taken for an old one that was fixed. */
+const ORDER = { open: 0, dismissed: 1, fixed: 2 } as const
+
+/** Finds the record of each finding. Where several look the same, those on the same line belong together. */
+function match(records: readonly FindingRecord[], found: readonly NewFinding[]): Matches {
+  const unmatchedRecords = new Set(
+    records.toSorted((one, other) => ORDER[one.resolution] - ORDER[other.resolution]),
+  )
+  const unmatchedFindings = new Set(found)
+  const prints = new Map([...records, ...found].map(each => [each, fingerprint(each)]))
+  const printsWithoutCount = new Map([...prints].map(([each, print]) => [each, withoutCount(print)]))
+  // "no-var in several files (3)" is the same finding once only two are left. But when people have dismissed three, and now there are
+  // four, they have to decide again.
+  const isSame = (record: FindingRecord, finding: NewFinding) => {
+    const compared = record.resolution === 'dismissed' ? prints : printsWithoutCount
+    return compared.get(record) === compared.get(finding)
   }
-  const same: FindingRecord[] = []
-  for (const onLine of [true, false]) {
-    for (const finding of fresh) {
-      const old = [...others].find(each => isSame(each, finding) && (!onLine || each.line === finding.line))
-      if (!old) continue
-      same.push(old)
-      others.delete(old)
-      fresh.delete(finding)
+
+  const matchedRecords: FindingRecord[] = []
+  for (const needsSameLine of [true, false]) {
+    for (const finding of unmatchedFindings) {
+      const record = [...unmatchedRecords].find(
+        each => isSame(each, finding) && (!needsSameLine || each.line === finding.line),
+      )
+      if (!record) continue
+      matchedRecords.push(record)
+      unmatchedRecords.delete(record)
+      unmatchedFindings.delete(finding)
     }
   }
-  return { same, others: [...others], fresh: [...fresh] }
+  return {
+    matchedRecords,
+    unmatchedRecords: [...unmatchedRecords],
+    unmatchedFindings: [...unmatchedFindings],
+  }
 }
-
-const AGE = { open: 0, dismissed: 1, fixed: 2 } as const

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { testProduct } from '../for-tests'
 import { finding } from './finding'
-import { pathsIn, withSnippets } from './source'
+import { pathMapperFor, withSnippets } from './source'
 
 test('a finding gets the line that it names, and nothing of what isn’t the repository’s to tell', async () => {
   const outside = mkdtempSync(join(tmpdir(), 'outside '))
@@ -50,7 +50,7 @@ test('a tool’s path is the repository’s, also behind a link and in a contain
   const link = `${root} link`
   symlinkSync(root, link)
   onTestFinished(() => rmSync(link))
-  const pathIn = await pathsIn(link, '/src')
+  const pathIn = await pathMapperFor(link, '/src')
   const paths = [`${link}/a.js`, `${root}/a.js`, `file://${root}/a.js`, '/src/a.js', './a.js', '', null]
   expect(paths.map(pathIn)).toEqual([...Array(5).fill('a.js'), null, null])
 })

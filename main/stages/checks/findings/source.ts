@@ -1,75 +1,94 @@
-// Where in the checkout a finding stands. Snippets are uploaded, so nothing outside the repository is ever read for one.
+// Where in the checkout a finding stands, and the line of code there. Snippets are uploaded, so nothing outside the repository is ever
+// read for one.
 
 import { realpath } from 'node:fs/promises'
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { isSecret, readInside } from '../../../git'
 import type { Found } from '../../common/records'
 import type { NewFinding } from '../records'
-import { LONGEST_SNIPPET, shown } from './finding'
+import { LONGEST_SNIPPET, publicExcerpt } from './finding'
 
+/** In characters. Longer files are generated, and have no lines worth showing. */
 const LONGEST_FILE = 2_000_000
-/** A system lets a program open only so many. */
+/** Systems limit how many files a program may have open. */
 const FILES_AT_ONCE = 50
 
-/** From a tool's path to the repository's. Tools resolve links, so the root's real place counts as well as its name. */
-export async function pathsIn(
+/**
+ * Answers a function that turns the path of a tool's report into the path in the repository: "src/pay.ts". Tools resolve symbolic links,
+ * so the root's real path counts as well as its name. `containerRoot` is where a tool in a container sees the repository.
+ */
+export async function pathMapperFor(
   root: string,
   containerRoot?: string,
 ): Promise<(path: string | null | undefined) => string | null> {
-  const real = await realpath(root).catch(() => root)
-  return path => {
-    let place = path?.replace(/^file:\/\//, '')
-    if (!place) return null
-    if (containerRoot && place.startsWith(`${containerRoot}/`)) place = place.slice(containerRoot.length + 1)
-    if (isAbsolute(place)) {
-      const below = [root, real].map(folder => relative(folder, place!))
-      place = below.find(isBelow) ?? below[0]!
+  const realRoot = await realpath(root).catch(() => root)
+  return reported => {
+    let path = reported?.replace(/^file:\/\//, '')
+    if (!path) return null
+    if (containerRoot && path.startsWith(`${containerRoot}/`)) path = path.slice(containerRoot.length + 1)
+    if (isAbsolute(path)) {
+      const fromRoot = relative(root, path)
+      const fromRealRoot = relative(realRoot, path)
+      path = !isInside(fromRoot) && isInside(fromRealRoot) ? fromRealRoot : fromRoot
     }
-    return place.split(sep).join('/').replace(/^\.\//, '') || null
+    return path.split(sep).join('/').replace(/^\.\//, '') || null
   }
 }
-
-/** Where the checkout lies is nobody else's business, and another machine has it elsewhere. */
-export async function withoutRoot(root: string): Promise<(text: string) => string> {
-  const real = await realpath(root).catch(() => root)
-  return text => text.replaceAll(root + sep, '').replaceAll(real + sep, '')
-}
-
-const isBelow = (path: string) => path !== '' && !path.startsWith('..') && !isAbsolute(path)
 
 /**
- * As others may read them. Those that name a line and bring no text of their own get that line. What a file with passwords says
- * stays there.
+ * Answers a function that removes the checkout's own place from a text. Where it lies is nobody else's business, and on another computer
+ * the text would differ, so that the same finding wouldn't be recognised.
+ */
+export async function rootRemoverFor(root: string): Promise<(text: string) => string> {
+  const realRoot = await realpath(root).catch(() => root)
+  return text => text.replaceAll(root + sep, '').replaceAll(realRoot + sep, '')
+}
+
+/** Whether a relative path stays below the folder that it starts from. */
+const isInside = (path: string) => path !== '' && !path.startsWith('..') && !isAbsolute(path)
+
+/**
+ * Completes findings so that they can be uploaded. Those that name a line and have no snippet get that line of code. Nothing out of files
+ * with passwords is shown.
  */
 export async function withSnippets(root: string, findings: readonly Found[]): Promise<NewFinding[]> {
-  const all = findings.map(found =>
-    found.file && isSecret(found.file) ? { ...found, snippet: null } : found,
+  const withoutSecrets = findings.map(finding =>
+    finding.file && isSecret(finding.file) ? { ...finding, snippet: null } : finding,
   )
-  const wanted = all.flatMap(({ snippet, file, line }) =>
+  const filesToRead = withoutSecrets.flatMap(({ snippet, file, line }) =>
     snippet === undefined && file && line ? [file] : [],
   )
-  const files = new Map<string, string[] | null>()
-  const paths = [...new Set(wanted)]
-  while (paths.length) {
-    const some = paths.splice(-FILES_AT_ONCE)
-    const read = await Promise.all(some.map(path => readLines(root, path)))
-    some.forEach((path, at) => void files.set(path, read[at]!))
-  }
-  const short = await withoutRoot(root)
-  return all.map(found => {
-    const { title, snippet, fixHint, file, line } = found
-    const text = file && line ? files.get(file)?.[line - 1] : null
+  const linesByFile = await readFiles(root, filesToRead)
+  const withoutRoot = await rootRemoverFor(root)
+  return withoutSecrets.map(finding => {
+    const { title, snippet, fixHint, file, line } = finding
+    const codeLine = file && line ? linesByFile.get(file)?.[line - 1] : null
     return {
-      ...found,
-      title: short(title),
-      snippet: snippet === undefined ? shown(text?.trimEnd(), LONGEST_SNIPPET) : snippet && short(snippet),
-      fixHint: fixHint && short(fixHint),
+      ...finding,
+      title: withoutRoot(title),
+      snippet:
+        snippet === undefined
+          ? publicExcerpt(codeLine?.trimEnd(), LONGEST_SNIPPET)
+          : snippet && withoutRoot(snippet),
+      fixHint: fixHint && withoutRoot(fixHint),
     }
   })
 }
 
+/** The lines of each file; null for those that can't be read. */
+async function readFiles(root: string, files: readonly string[]): Promise<Map<string, string[] | null>> {
+  const linesByFile = new Map<string, string[] | null>()
+  const waiting = [...new Set(files)]
+  while (waiting.length) {
+    const batch = waiting.splice(-FILES_AT_ONCE)
+    const contents = await Promise.all(batch.map(path => readLines(root, path)))
+    for (const [index, path] of batch.entries()) linesByFile.set(path, contents[index]!)
+  }
+  return linesByFile
+}
+
 async function readLines(root: string, file: string): Promise<string[] | null> {
-  if (!isBelow(relative(root, resolve(root, file)))) return null
+  if (!isInside(relative(root, resolve(root, file)))) return null
   const text = await readInside(root, file).catch(() => null)
   return text === null || text.length >= LONGEST_FILE ? null : text.split('\n')
 }

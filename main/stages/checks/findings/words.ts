@@ -1,9 +1,10 @@
-// How findings and outputs are counted, shortened and worded, the same in every check.
+// Counts, shortens and words findings and outputs in the same way for all checks.
 
 import { plural } from '../../../../common/amounts'
 import { SEVERITIES } from '../../../../common/runs'
 import type { NewFinding } from '../records'
 
+/** 0 is the most severe. */
 export const rankOf = ({ severity }: Pick<NewFinding, 'severity'>): number => SEVERITIES.indexOf(severity)
 
 /** "2 high, 1 low" */
@@ -16,19 +17,19 @@ export const countBySeverity = (findings: readonly Pick<NewFinding, 'severity'>[
 /** "1 minute", "60 minutes" */
 export const minutesText = (ms: number): string => plural(Math.max(1, Math.round(ms / 60_000)), 'minute')
 
-/** Where a program broke in itself: what it has to say stands above that. */
-const STACK = /^\s+at \S/
+/** A line of a stack trace. What a failed program has to say stands above those. */
+const STACK_LINE = /^\s+at \S/
 
-/** The last lines that say something. */
+/** The last lines of an output, without blank ones and stack traces. Null: nothing is left. */
 export const tail = (text: string, lines = 12): string | null =>
   text
     .split('\n')
     .map(line => line.trimEnd())
-    .filter(line => line && !STACK.test(line))
+    .filter(line => line && !STACK_LINE.test(line))
     .slice(-lines)
     .join('\n') || null
 
-/** Once, whoever has said it again. */
-export const distinct = <Said>(all: readonly Said[]): Said[] => [
-  ...new Map(all.map(each => [JSON.stringify(each), each])).values(),
+/** Leaves out items that are equal to another one in all of their fields. */
+export const distinct = <Item>(items: readonly Item[]): Item[] => [
+  ...new Map(items.map(item => [JSON.stringify(item), item])).values(),
 ]

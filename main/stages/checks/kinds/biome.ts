@@ -30,7 +30,7 @@ export async function biome(context: CheckContext, program: string): Promise<Che
     looked: boolean,
     found?: Partial<Found>,
   ): CheckOutcome => ({
-    looked,
+    hasLooked: looked,
     status,
     summary,
     tool: 'Biome',

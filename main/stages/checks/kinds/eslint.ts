@@ -9,13 +9,13 @@ import { firstLine, redact } from '../../../core/process'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
-import { pathsIn } from '../findings/source'
+import { pathMapperFor } from '../findings/source'
 import { tail } from '../findings/words'
 import { configOf, report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
 import { commandLine, localBin, versionOf } from '../repository/commands'
 import type { RepoFacts } from '../repository/records'
-import { isConfigFile, isTypeScript, madeHere, typeScriptFiles } from '../repository/sources'
+import { isConfigFile, isTypeScript, matchGenerated, typeScriptFiles } from '../repository/sources'
 import type { Look } from './look'
 import { outputOf } from './script'
 
@@ -64,10 +64,10 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
     files: repo.eslintConfig ? [repo.eslintConfig] : [],
   })
   const all = await readReport(file)
-  const isMade = await madeHere(context)
+  const isMade = await matchGenerated(context)
   if (!all) return { outcome: couldntRun(config, outputOf(result)) }
 
-  const pathIn = await pathsIn(repo.root)
+  const pathIn = await pathMapperFor(repo.root)
   const files = all
     .map(each => ({ ...each, path: pathIn(each.filePath) ?? '' }))
     .filter(({ path }) => !isMade(path))
@@ -84,14 +84,14 @@ export async function eslint(context: CheckContext, program: string): Promise<Lo
   const found = unseen ? [...findings, unseen] : findings
   showIn(context, found)
   const outcome: CheckOutcome = {
-    looked: !unseen,
+    hasLooked: !unseen,
     status: errors ? 'failed' : found.length ? 'needs_review' : 'passed',
     summary: counts.length
       ? `${counts.join(', ')} in ${plural(troubled, 'file')}`
       : (unseen?.title ?? `No problems in ${plural(files.length, 'file')}`),
     tool: 'ESLint',
     findings: found,
-    what: 'ESLint problems',
+    noun: 'ESLint problems',
     output: {
       stats: [
         { label: 'Files linted', value: String(files.length), tone: null },

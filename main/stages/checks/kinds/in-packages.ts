@@ -14,14 +14,14 @@ import { lacksPackages } from './lacks-packages'
 import type { Language, Look, Placed, Tests } from './look'
 import { withLostTests } from './lost-tests'
 
-export interface Parts {
+export interface PackageCheck {
   /** The tools that the check needs are set up there. */
-  has(part: RepoFacts): boolean | Promise<boolean>
+  hasTools(part: RepoFacts): boolean | Promise<boolean>
   look(context: CheckContext): Promise<Look>
   /** For a package that nothing has covered and that lacks the tools. Null: it needs none. */
-  without?(context: CheckContext): Promise<CheckOutcome | null>
+  withoutTools?(context: CheckContext): Promise<CheckOutcome | null>
   /** Where no place has the tools. */
-  none(context: CheckContext): CheckOutcome | Promise<CheckOutcome>
+  noneHasTools(context: CheckContext): CheckOutcome | Promise<CheckOutcome>
   /** The check does without what a package manager installs. */
   needsNoPackages?: true
   /** What checks the product's code in other languages, wherever it stands. */
@@ -29,26 +29,26 @@ export interface Parts {
   /** The tests of the product's packages: a package needs no look of its own where some of them have run. */
   tests?: Tests
   /** Those that have nothing to run, where others have: "Without tests" */
-  lacking: string
+  emptyLabel: string
 }
 
-export async function inPackages(context: CheckContext, parts: Parts): Promise<CheckOutcome> {
+export async function inPackages(context: CheckContext, parts: PackageCheck): Promise<CheckOutcome> {
   const { repo, signal, log } = context
   const looks: Placed[] = []
   for (const part of [repo, ...repo.packages]) {
     if (signal.aborted) break
-    const { dir, lacks } = part
+    const { dir, installProblem: lacks } = part
     if (looks.some(({ covers }) => covers?.(part))) continue
     if (parts.tests && hasRun(part, looks, repo, parts.tests)) continue
     const own = await within(context, part)
     if (lacks && !parts.needsNoPackages) {
-      const covers = (other: RepoFacts) => other.lacks === lacks
+      const covers = (other: RepoFacts) => other.installProblem === lacks
       looks.push({ dir, covers, outcome: lacksPackages(own, lacks) })
-    } else if (await parts.has(part)) {
+    } else if (await parts.hasTools(part)) {
       if (dir) log(`In ${dir}:`)
       looks.push({ dir, ...(await parts.look(own)) })
     } else {
-      const outcome = await parts.without?.(own)
+      const outcome = await parts.withoutTools?.(own)
       if (outcome) looks.push({ dir, outcome })
     }
   }
@@ -58,10 +58,10 @@ export async function inPackages(context: CheckContext, parts: Parts): Promise<C
   const shown = full.length ? full : looks.slice(0, 1)
   const lacking = looks.filter(look => !shown.includes(look) && look.dir).map(({ dir }) => dir)
   const [first, ...others] = shown
-  if (!first) return parts.none(context)
-  const outcome = withLostTests(context, allOf([first, ...others]), looks)
+  if (!first) return parts.noneHasTools(context)
+  const outcome = withLostTests(context, combineOutcomes([first, ...others]), looks)
   return lacking.length
-    ? withStat(outcome, { label: parts.lacking, value: lacking.join(', '), tone: null })
+    ? withStat(outcome, { label: parts.emptyLabel, value: lacking.join(', '), tone: null })
     : outcome
 }
 
@@ -70,9 +70,9 @@ const hasRun = (
   part: RepoFacts,
   looks: readonly Placed[],
   { packages }: RepoFacts,
-  { files, owns }: Tests,
+  { filePattern: files, owns }: Tests,
 ): boolean =>
-  looks.some(({ dir, ran = [] }) =>
+  looks.some(({ dir, ranFiles: ran = [] }) =>
     ran.some(path => {
       const place = posix.join(dir, path)
       return files.test(place) && packageOf(place, packages.filter(owns)) === part.dir
@@ -82,7 +82,7 @@ const hasRun = (
 /** Once in each package that this language has, but for those that it has covered from above. */
 export async function inLanguage(
   context: CheckContext,
-  { has, look, tests }: Language,
+  { isUsedIn: has, look, tests }: Language,
   done: readonly Placed[] = [],
 ): Promise<Placed[]> {
   const { repo, signal, log } = context
@@ -100,7 +100,7 @@ export async function inLanguage(
 
 type PlacedOutcome = Pick<Placed, 'outcome' | 'dir'>
 
-export function allOf(looks: readonly PlacedOutcome[]): CheckOutcome {
+export function combineOutcomes(looks: readonly PlacedOutcome[]): CheckOutcome {
   const [first, ...others] = looks.map(placed)
   return others.length ? together([first!, ...others]) : first!
 }
@@ -161,11 +161,11 @@ function together(outcomes: readonly [CheckOutcome, ...CheckOutcome[]]): CheckOu
   const unique = (texts: readonly (string | null | undefined)[]) =>
     [...new Set(texts.filter(Boolean))].join(', ')
   return {
-    looked: outcomes.every(({ looked }) => looked),
+    hasLooked: outcomes.every(({ hasLooked: looked }) => looked),
     status: worstOf(outcomes.map(({ status }) => status)),
     summary: outcomes.map(({ summary }) => summary).join(' · '),
     tool: unique(outcomes.map(({ tool }) => tool)),
-    what: outcomes.map(({ what }) => what).find(Boolean),
+    noun: outcomes.map(({ noun: what }) => what).find(Boolean),
     findings,
     output: {
       stats: summed(outputs.flatMap(({ stats }) => stats)),

@@ -8,7 +8,7 @@ import type { CheckOutcome } from '../records'
 export const lacksPackages = (context: CheckContext, found: Found): CheckOutcome => {
   context.log(found.title, 'error')
   return {
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: 'Its packages couldn’t be installed',
     findings: [found],

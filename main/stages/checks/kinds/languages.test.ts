@@ -58,9 +58,12 @@ async function checked(check: CheckDefinition, files: object, tools: Record<stri
     writeFileSync(file, `#!/bin/sh\n${writes}cat <<'END'\n${output}\nEND\nexit ${code}\n`, { mode: 0o755 })
   }
   const shellEnv = { PATH: own, HOME: root }
-  const { status, looked, summary, findings } = await check.run(
-    (await testContext(root, { shellEnv })).context,
-  )
+  const {
+    status,
+    hasLooked: looked,
+    summary,
+    findings,
+  } = await check.run((await testContext(root, { shellEnv })).context)
   return {
     status,
     looked,
@@ -87,7 +90,7 @@ test.each<Case>([
     unitTests,
     PYTHON,
     { '.venv/bin/pytest': pytestRan('failed') },
-    { status: 'failed', looked: true, found: [PAY_FAILED] },
+    { status: 'failed', hasLooked: true, found: [PAY_FAILED] },
   ],
   [
     'pytest in a package beside one of Node.js',
@@ -96,7 +99,7 @@ test.each<Case>([
     { 'api/.venv/bin/pytest': pytestRan('passed') },
     {
       status: 'passed',
-      looked: true,
+      hasLooked: true,
       found: [],
       summary: expect.stringMatching(/web: .* · api: 1 test passed/),
     },
@@ -137,7 +140,7 @@ test.each<Case>([
     { '.tools/pytest': [LACKS_FLASK, 2] },
     {
       status: 'failed',
-      looked: false,
+      hasLooked: false,
       found: [['plovin.setup.pytest', null, null, expect.stringMatching(/: flask$/)]],
     },
   ],
@@ -147,7 +150,7 @@ test.each<Case>([
     PYTHON,
     {},
     {
-      looked: false,
+      hasLooked: false,
       found: [['plovin.setup.pytest', null, null, expect.stringContaining('isn’t installed')]],
     },
   ],
@@ -170,7 +173,7 @@ test.each<Case>([
     unitTests,
     PYTHON,
     { '.venv/bin/pytest': ['tests/test_pay.py ', 0, UNDONE] },
-    { status: 'failed', looked: false, found: [['pytest', null, null, 'pytest couldn’t run']] },
+    { status: 'failed', hasLooked: false, found: [['pytest', null, null, 'pytest couldn’t run']] },
   ],
   [
     'go test without a test',
@@ -233,7 +236,7 @@ test.each<Case>([
         1,
       ],
     },
-    { looked: false, found: [['plovin.setup.go', null, null, 'Go’s modules can’t be fetched']] },
+    { hasLooked: false, found: [['plovin.setup.go', null, null, 'Go’s modules can’t be fetched']] },
   ],
   [
     'go build',
@@ -265,7 +268,7 @@ def test_ship(): pass
       'tests/test_pay.py': testOf('=='),
     })
     const check = async (open: Awaited<ReturnType<typeof withSnippets>>) =>
-      unitTests.run((await testContext(root, { open })).context)
+      unitTests.run((await testContext(root, { openFindings: open })).context)
     const { findings } = await check([])
     expect(findings.map(({ title }) => title)).toEqual(['test_pay[by card] failed', 'test_pay[a - b] failed'])
     writeFileSync(join(root, 'tests/test_pay.py'), testOf('!='))

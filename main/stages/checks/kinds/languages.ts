@@ -12,18 +12,18 @@ import type { CheckContext } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
 import { configOf, singleFinding } from '../outcome'
 import { commandLine } from '../repository/commands'
-import { isBelow } from '../repository/install'
+import { isInFolder } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
-import { listFiles, OURS } from '../repository/sources'
+import { listFiles, TRACKED_AND_NEW } from '../repository/sources'
 import type { Language, Look } from './look'
-import { SUITE } from './lost-tests'
-import { reported, type TestRun } from './reported'
-import { judge, outputOf, type ScriptCheck, type ScriptRun } from './script'
+import { SUITE_RULE } from './lost-tests'
+import { type TestRun, withReports } from './reported'
+import { judgeScript, outputOf, type ScriptCheck, type ScriptRun } from './script'
 import { type TestCommand, verdictOn } from './test-verdict'
 
 /** What stands for the language of a product that has no package.json. Null: it has one, or is in another language. */
 export const languageOf = (
-  { node, python, go }: Pick<RepoFacts, 'node' | 'python' | 'go'>,
+  { node, python, goModule: go }: Pick<RepoFacts, 'node' | 'python' | 'goModule'>,
   names: { python: string; go: string },
 ): string | null => {
   if (node) return null
@@ -36,11 +36,11 @@ const words = (tool: string, work: string): ScriptCheck => ({
   passed: `${tool} ${work}`,
   failed: `${tool} failed`,
   hint: `The log has the output of ${tool}.`,
-  problems: true,
+  listsProblems: true,
 })
 
 const hasFiles = async (context: CheckContext, ...patterns: string[]): Promise<boolean> =>
-  !!(await listFiles(context, ...OURS, '--', ...patterns))?.length
+  !!(await listFiles(context, ...TRACKED_AND_NEW, '--', ...patterns))?.length
 
 // ── Python ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -106,14 +106,16 @@ async function lackingIn(
 }
 
 export const pytest: Language = {
-  tests: { files: /\.py$/, owns: ({ python }) => python !== null },
-  has: async context =>
+  tests: { filePattern: /\.py$/, owns: ({ python }) => python !== null },
+  isUsedIn: async context =>
     context.repo.python !== null &&
     hasFiles(context, ...['test_*.py', '*_test.py', 'tests.py'].flatMap(name => [name, `*/${name}`])),
   async look(context) {
     let last: Look | null = null
     for (const [tool, ...args] of await testCommands(context)) {
-      const ran = await reported(context, async env => ({ run: await runPython(context, tool, args, env) }))
+      const ran = await withReports(context, async env => ({
+        run: await runPython(context, tool, args, env),
+      }))
       if (!ran.run) continue
       const own = { ...ran.run, reported: ran.reported }
       const lacking = await lackingIn(context, own)
@@ -147,7 +149,7 @@ async function testCommands({ repo, reports }: CheckContext): Promise<(readonly 
 }
 
 export const ruff: Language = {
-  has: ({ repo }) => repo.python?.ruff ?? false,
+  isUsedIn: ({ repo }) => repo.python?.hasRuff ?? false,
   async look(context) {
     const ran = await runPython(context, 'ruff', ['check', '--no-cache', '--output-format=concise', '.'])
     return ran
@@ -157,12 +159,12 @@ export const ruff: Language = {
 }
 
 export const mypy: Language = {
-  has: ({ repo }) => !!repo.python?.mypy,
+  isUsedIn: ({ repo }) => !!repo.python?.mypyArgs,
   async look(context) {
     const ran = await runPython(context, 'mypy', [
       `--cache-dir=${devNull}`,
       '--no-color-output',
-      ...(context.repo.python?.mypy ?? []),
+      ...(context.repo.python?.mypyArgs ?? []),
     ])
     if (!ran) return missing(context, 'mypy', VENV_HINT)
     // "a.py:2: error: Wrong type  [return-value]", and notes that belong to the line above.
@@ -191,10 +193,10 @@ async function runGo(
     : { ...ran, output: ran.output.replace(/^vet: /gm, '') }
 }
 
-const hasGo: Language['has'] = ({ repo }) => repo.go !== null
+const hasGo: Language['isUsedIn'] = ({ repo }) => repo.goModule !== null
 
 export const goTest: Language = {
-  has: async context => context.repo.go !== null && hasFiles(context, '*_test.go'),
+  isUsedIn: async context => context.repo.goModule !== null && hasFiles(context, '*_test.go'),
   async look(context) {
     const { log, repo } = context
     log('$ go test ./...', 'cmd')
@@ -209,8 +211,8 @@ export const goTest: Language = {
       .split('\n')
       .map(line => eventIn(line).Output?.trimEnd() ?? '')
       .join('\n')
-    const tests = events.length ? [goRun(events, repo.go ?? '')] : []
-    const own = { ...ran, output, reported: { tests, checkers: [], isBelow: false, watches: null } }
+    const tests = events.length ? [goRun(events, repo.goModule ?? '')] : []
+    const own = { ...ran, output, reported: { tests, checkers: [], missesCoverage: false, watches: null } }
     const look = await verdictOn(context, own, notBuilt(output))
     // Go doesn't name the file of a test that has passed.
     return { ...look, hasPassed: ({ file }) => file?.endsWith('.go') ?? false }
@@ -260,11 +262,11 @@ function goRun(events: readonly GoEvent[], module: string): TestRun {
 /** Without an indent, it is the compiler's, and the tests of that package couldn't run. */
 const notBuilt = (output: string): Found[] =>
   Array.from(output.matchAll(/^(?:\.\/)?([\w./-]+\.go):(\d+):\d+: (.+)$/gm), ([, file, line, title = '']) =>
-    finding({ severity: 'high', title, file, line: Number(line), rule: SUITE }),
+    finding({ severity: 'high', title, file, line: Number(line), rule: SUITE_RULE }),
   )
 
 const byGo = (args: string[], work: string): Language => ({
-  has: hasGo,
+  isUsedIn: hasGo,
   async look(context) {
     const ran = await runGo(context, args)
     return 'outcome' in ran ? ran : judged(context, ran, words(`go ${args[0]}`, work))
@@ -296,8 +298,8 @@ async function run(
 
 const judged = async (context: CheckContext, ran: ScriptRun, check: ScriptCheck): Promise<Look> => ({
   // Modules of Go end where another one begins.
-  covers: part => !check.tool.startsWith('go ') && isBelow(part.dir, context.repo),
-  outcome: await judge(context, check.tool.replace(' ', '-'), check, ran),
+  covers: part => !check.tool.startsWith('go ') && isInFolder(part.dir, context.repo),
+  outcome: await judgeScript(context, check.tool.replace(' ', '-'), check, ran),
 })
 
 function missing(

@@ -23,7 +23,7 @@ test('ESLint’s messages are findings, and nothing else is', async () => {
   writeFileSync(join(context.reports, 'trace.js'), 'debugger')
   const outcome = await lint.run(context)
   expect(outcome).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '2 errors, 1 warning in 2 files',
     tool: 'ESLint',
@@ -38,7 +38,7 @@ test('ESLint’s messages are findings, and nothing else is', async () => {
   // The report of the attempt before is still there.
   writeFileSync(join(root, 'eslint.config.js'), 'export default [')
   expect(await lint.run(context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: 'ESLint couldn’t run',
   })
@@ -55,7 +55,7 @@ test('without a rule, ESLint finds nothing in any code', async () => {
   )
   const result = async () => lint.run((await testContext(root)).context)
   expect(await result()).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'needs_review',
     summary: 'ESLint has no rules',
   })
@@ -64,7 +64,7 @@ test('without a rule, ESLint finds nothing in any code', async () => {
   writeFileSync(join(root, 'eslint.config.js'), config)
   mkdirSync(join(root, 'src'))
   writeFileSync(join(root, 'src/pay.js'), '')
-  expect(await result()).toMatchObject({ looked: true, status: 'passed' })
+  expect(await result()).toMatchObject({ hasLooked: true, status: 'passed' })
 })
 
 test('what was built here is no part of the product', async () => {
@@ -77,7 +77,7 @@ test('what was built here is no part of the product', async () => {
     'out/pay.js': 'debugger\n',
   }
   const root = testProduct(files, { tools: ['eslint'] })
-  const { context } = await testContext(root, { written: async () => ['out'] })
+  const { context } = await testContext(root, { writtenByChecks: async () => ['out'] })
   expect(await lint.run(context)).toMatchObject({ status: 'passed', summary: 'No problems in 2 files' })
 })
 
@@ -91,7 +91,7 @@ test('without a linter at the root, each package has its own', async () => {
   installTools(join(root, 'web'), ['eslint'])
   const { context, lines } = await testContext(root)
   expect(await lint.run(context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: 'web: 1 error in 1 file',
     findings: [{ file: 'web/src/pay.js', line: 1, rule: 'no-debugger' }],
@@ -148,7 +148,7 @@ test.each([
   execFileSync('git', ['add', ...Object.keys(files)], { cwd: root })
   const outcome = await lint.run((await testContext(root)).context)
   expect(outcome).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'needs_review',
     summary: `ESLint looks at no ${missing}`,
     findings: [{ rule: 'plovin.missing.linter' }],
@@ -167,7 +167,7 @@ test('where Oxlint stands beside ESLint, both have to be content', async () => {
   ]) {
     const program = join(root, 'node_modules/.bin/oxlint')
     writeFileSync(program, `#!/bin/sh\necho '${JSON.stringify(said)}'\n`, { mode: 0o755 })
-    const { looked, status, summary, findings } = await lint.run((await testContext(root)).context)
+    const { hasLooked: looked, status, summary, findings } = await lint.run((await testContext(root)).context)
     outcomes.push([looked, status, summary, ...findings.map(({ rule, line }) => `${rule} ${line}`)])
   }
   const summary = '1 warning in 1 file'
@@ -213,7 +213,7 @@ test('Biome passes only what it has looked at and found nothing in', async () =>
     () => writeFileSync(join(root, 'biome.json'), '{'),
   ]) {
     change()
-    const { looked, status, summary, findings } = await lint.run(context)
+    const { hasLooked: looked, status, summary, findings } = await lint.run(context)
     outcomes.push([looked, status, summary, ...findings.map(({ severity, rule }) => `${severity} ${rule}`)])
   }
   expect(outcomes).toEqual([
@@ -233,7 +233,7 @@ test('without a linter of its own a product is linted by its script, or not at a
     'lint.js': `console.log('src/pay.js:1:1: Unexpected var (no-var)'); process.exitCode = 1`,
   })
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     tool: 'npm run lint',
     summary: '1 problem in 1 file',
@@ -249,7 +249,7 @@ test('without a linter of its own a product is linted by its script, or not at a
   ]) {
     writeFileSync(join(root, 'lint.js'), `console.log('${said}')`)
     expect(await lint.run((await testContext(root)).context)).toMatchObject({
-      looked: true,
+      hasLooked: true,
       status: 'needs_review',
       findings: [{ severity: 'low', ...(found as object) }],
     })
@@ -272,7 +272,7 @@ test('without a linter of its own a product is linted by its script, or not at a
   }
   writeFileSync(join(root, 'package.json'), '{}')
   expect(await lint.run((await testContext(root)).context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'needs_review',
     summary: 'No linter is set up',
     findings: [{ severity: 'low', rule: 'plovin.missing.linter' }],

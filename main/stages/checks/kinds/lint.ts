@@ -6,20 +6,20 @@ import { MISSING_RULE } from '../../../../common/finding-rules'
 import { stageCalled } from '../../../../common/stage-kinds'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
-import { pathsIn } from '../findings/source'
+import { pathMapperFor } from '../findings/source'
 import { configOf, singleFinding } from '../outcome'
 import type { CheckOutcome } from '../records'
 import { localBin } from '../repository/commands'
-import { isBelow } from '../repository/install'
+import { isInFolder } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { biome } from './biome'
 import { eslint } from './eslint'
-import { inPackages, type Parts } from './in-packages'
+import { inPackages, type PackageCheck } from './in-packages'
 import { goVet, languageOf, ruff } from './languages'
 import type { Look } from './look'
 import { withOxlint } from './oxlint'
-import { COMPILERS, reported } from './reported'
-import { judge, runScript, type ScriptCheck } from './script'
+import { COMPILERS, withReports } from './reported'
+import { judgeScript, runScript, type ScriptCheck } from './script'
 
 export const lint: CheckDefinition = {
   key: 'lint',
@@ -30,15 +30,15 @@ export const lint: CheckDefinition = {
     (!repo.eslintConfig && repo.biomeConfig ? 'Biome' : 'ESLint'),
   run: context =>
     inPackages(context, {
-      has: async repo => (await linterOf(repo)) !== null,
+      hasTools: async repo => (await linterOf(repo)) !== null,
       look: async own => (await linterOf(own.repo))!(own),
-      none: noLinter,
+      noneHasTools: noLinter,
       languages: [ruff, goVet],
-      lacking: 'Not linted',
+      emptyLabel: 'Not linted',
     }),
 }
 
-async function linterOf(repo: RepoFacts): Promise<Parts['look'] | null> {
+async function linterOf(repo: RepoFacts): Promise<PackageCheck['look'] | null> {
   const ownEslint = repo.eslintConfig && (await localBin(repo, 'eslint'))
   if (ownEslint) {
     return async context => {
@@ -51,7 +51,7 @@ async function linterOf(repo: RepoFacts): Promise<Parts['look'] | null> {
   if (ownBiome) {
     return async context => ({
       outcome: await biome(context, ownBiome),
-      covers: ({ dir }) => isBelow(dir, repo),
+      covers: ({ dir }) => isInFolder(dir, repo),
     })
   }
   return repo.node?.scripts.lint ? byScript : null
@@ -65,15 +65,15 @@ async function byScript(context: CheckContext): Promise<Look> {
   const { repo } = context
   const script = repo.node!.scripts.lint!
   const check = lintScript(repo.node!.pm)
-  const ran = await reported(context, env => runScript(context, 'lint', check.tool, env))
+  const ran = await withReports(context, env => runScript(context, 'lint', check.tool, env))
   const linters = ran.reported.checkers.filter(({ checker }) => !COMPILERS.includes(checker))
   // "eslint . || true" ends well whatever it finds.
   const code = ran.result.code || (linters.find(({ code }) => code !== 0)?.code ?? ran.result.code)
-  const outcome = await judge(context, 'lint', check, { ...ran, result: { ...ran.result, code } })
-  const pathIn = await pathsIn(repo.root)
+  const outcome = await judgeScript(context, 'lint', check, { ...ran, result: { ...ran.result, code } })
+  const pathIn = await pathMapperFor(repo.root)
   const places = linters.map(({ cwd }) => posix.join(repo.dir, pathIn(cwd) ?? ''))
   if (outcome.status !== 'passed' || linters.length || LINTED.test(ran.output)) {
-    return { outcome, covers: part => places.some(place => isBelow(place, part)) }
+    return { outcome, covers: part => places.some(place => isInFolder(place, part)) }
   }
   const found = finding({
     severity: 'low',
@@ -90,11 +90,11 @@ const lintScript = (manager: string): ScriptCheck => ({
   failed: 'The lint script failed',
   warned: 'The lint script has warnings',
   hint: 'The log has the linter’s output.',
-  problems: true,
+  listsProblems: true,
 })
 
 function noLinter(context: CheckContext): CheckOutcome {
-  const { elsewhere, node, python } = context.repo
+  const { otherCodeFile: elsewhere, node, python } = context.repo
   const testing = stageCalled(context.project.stages, 'testing')
   const isPython = !node && python !== null
   const title =

@@ -11,7 +11,7 @@ export interface Look {
   /** The package needs no look of its own. */
   covers?(part: RepoFacts): boolean
   /** The files in the package with tests that have run. */
-  ran?: readonly string[]
+  ranFiles?: readonly string[]
   /** Nothing was there to run. That says nothing about the others. */
   isEmpty?: boolean
   /** A test that had failed has passed now. Its file is named as in the package, and may have moved since. */
@@ -23,7 +23,7 @@ export type Placed = Look & { dir: string }
 
 /** The tests in one language. */
 export interface Tests {
-  files: RegExp
+  filePattern: RegExp
   owns(part: RepoFacts): boolean
 }
 
@@ -31,6 +31,6 @@ export interface Tests {
 export interface Language {
   /** Those that it runs: a package has done without where some of its have run already. */
   tests?: Tests
-  has(context: CheckContext): boolean | Promise<boolean>
+  isUsedIn(context: CheckContext): boolean | Promise<boolean>
   look(context: CheckContext): Promise<Look>
 }

@@ -7,8 +7,8 @@ import { plural } from '../../../../common/amounts'
 import type { CheckContext } from '../definition'
 import type { CheckOutcome, NewFinding } from '../records'
 
-export const SUITE = 'test.suite'
-const RULES = ['test.failed', SUITE, 'playwright.failed']
+export const SUITE_RULE = 'test.suite'
+const RULES = ['test.failed', SUITE_RULE, 'playwright.failed']
 
 interface Seen {
   dir: string
@@ -17,11 +17,11 @@ interface Seen {
 
 /** The findings of those stay open. */
 export function withLostTests(
-  { open = [], log, repo: { root } }: Pick<CheckContext, 'open' | 'log' | 'repo'>,
+  { openFindings: open = [], log, repo: { root } }: Pick<CheckContext, 'openFindings' | 'log' | 'repo'>,
   outcome: CheckOutcome,
   looks: readonly Seen[],
 ): CheckOutcome {
-  if (!outcome.looked) return outcome
+  if (!outcome.hasLooked) return outcome
   const lost = open.filter(each => {
     const { rule, title, file } = each
     if (!file || !RULES.includes(rule ?? '')) return false
@@ -44,14 +44,14 @@ export function withLostTests(
     ...outcome,
     status: outcome.status === 'passed' ? 'needs_review' : outcome.status,
     summary: `${outcome.summary} · ${plural(lost.length, 'failed test')} no longer ${lost.length === 1 ? 'runs' : 'run'}`,
-    what: outcome.what ?? 'failing tests',
+    noun: outcome.noun ?? 'failing tests',
     findings,
-    lost,
+    lostTests: lost,
   }
 }
 
 const nameOf = (path: string) => posix.basename(path).replace(/\.\w+$/, '')
 
 /** Whether a file may have the test now: where the old one is gone, by the test's name, or else by the file's own. */
-export const mayHave = ({ rule, file }: NewFinding, hasMoved: boolean, path: string | null): boolean =>
-  path === file || (hasMoved && (rule !== SUITE || nameOf(path ?? '') === nameOf(file ?? '')))
+export const mayHoldTest = ({ rule, file }: NewFinding, hasMoved: boolean, path: string | null): boolean =>
+  path === file || (hasMoved && (rule !== SUITE_RULE || nameOf(path ?? '') === nameOf(file ?? '')))

@@ -6,7 +6,7 @@ import { finding } from '../findings/finding'
 import type { CheckConfig, CheckOutcome } from '../records'
 import type { Look } from './look'
 
-export const nothing = (outcome: CheckOutcome): Look => ({ outcome, isEmpty: true })
+export const emptyLook = (outcome: CheckOutcome): Look => ({ outcome, isEmpty: true })
 
 /** An agent sets them up in another way for each. */
 const LANGUAGES: Record<string, string> = { pytest: '.python', unittest: '.python', 'go test': '.go' }
@@ -16,7 +16,7 @@ export const noTests = (
   config: CheckConfig,
   { title, fixHint }: Partial<Found>,
 ): CheckOutcome => ({
-  looked: false,
+  hasLooked: false,
   status: 'needs_review',
   summary: title ?? 'No unit tests in the repository',
   tool,
@@ -31,7 +31,7 @@ export const noTests = (
   config,
 })
 
-export const noneRan = (tool: string, config: CheckConfig, total: number) =>
+export const noTestRan = (tool: string, config: CheckConfig, total: number) =>
   noTests(tool, config, {
     title: 'No unit test ran',
     fixHint: total

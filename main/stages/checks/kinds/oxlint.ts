@@ -5,7 +5,7 @@ import { objectIn } from '../../../../common/json'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
-import { pathsIn } from '../findings/source'
+import { pathMapperFor } from '../findings/source'
 import { worstOf } from '../outcome'
 import type { CheckOutcome, Verdict } from '../records'
 import { commandLine } from '../repository/commands'
@@ -45,7 +45,7 @@ export async function withOxlint(
   const said = diagnostics ? `Oxlint: ${plural(found.length, 'problem')}` : 'Oxlint couldn’t run'
   return {
     ...eslint,
-    looked: eslint.looked && diagnostics !== null,
+    hasLooked: eslint.hasLooked && diagnostics !== null,
     status: worstOf([eslint.status, own]),
     summary: found.length ? `${eslint.summary} · ${said}` : eslint.summary,
     findings,
@@ -54,7 +54,7 @@ export async function withOxlint(
 }
 
 async function findingsOf({ repo }: CheckContext, diagnostics: readonly Diagnostic[]): Promise<Found[]> {
-  const pathIn = await pathsIn(repo.root)
+  const pathIn = await pathMapperFor(repo.root)
   return diagnostics.map(({ message, code, severity, help, filename, labels }) =>
     finding({
       severity: severity === 'error' ? 'medium' : 'low',

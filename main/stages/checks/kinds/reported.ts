@@ -39,7 +39,7 @@ export interface Reported {
   tests: TestRun[]
   checkers: CheckerRun[]
   /** All tests passed, and a coverage threshold wasn't reached. */
-  isBelow: boolean
+  missesCoverage: boolean
   /** What would have gone on until it was stopped: "nodemon" */
   watches: string | null
 }
@@ -52,7 +52,7 @@ export function setTestReporters(place: string): void {
 }
 
 /** `start` gets the variables by which they do. Some products clear their own folders before they test. */
-export const reported = <Ran>(
+export const withReports = <Ran>(
   { env, stageTools }: Pick<CheckContext, 'env' | 'stageTools'>,
   start: (env: Env) => Promise<Ran>,
 ): Promise<Ran & { reported: Reported }> =>
@@ -94,7 +94,7 @@ async function readFrom(place: string): Promise<Reported> {
   return {
     tests: notes.filter((note): note is TestRun => note.testResults !== undefined),
     checkers: notes.filter((note): note is CheckerRun => note.checker !== undefined),
-    isBelow: notes.some(note => note.isBelow),
+    missesCoverage: notes.some(note => note.isBelow),
     watches: notes.find(note => note.watches)?.watches ?? null,
   }
 }

@@ -23,7 +23,7 @@ async function runs(script: string, more: Parameters<typeof testContext>[1] = {}
 
 test('a script’s exit code counts, and its output names the problems', async () => {
   expect(await runs('console.log("ℹ tests 3\\nℹ pass 3\\nℹ fail 0")')).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'passed',
     summary: 'The lint script passed',
     findings: [],
@@ -50,7 +50,7 @@ test('a script’s exit code counts, and its output names the problems', async (
     console.log('../../../../../../../etc/host.conf:1:1: Unexpected (no-var)')
     process.exit(1)`
   expect(await runs(problems)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '3 problems in 1 file',
     findings: [
@@ -83,7 +83,7 @@ test.each([
   ],
 ])('a script that %s has not looked', async (_, script, text) => {
   expect(await runs(script)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: 'The lint script failed',
     findings: [{ rule: 'script.lint', severity: 'high', snippet: expect.stringContaining(text) }],
@@ -98,6 +98,6 @@ test('a script that hangs is ended, and no secret that it has printed is in its 
       timeoutMs: 3000,
     },
   )
-  expect(outcome).toMatchObject({ looked: false, summary: 'npm run lint didn’t finish in 1 minute' })
+  expect(outcome).toMatchObject({ hasLooked: false, summary: 'npm run lint didn’t finish in 1 minute' })
   expect(JSON.stringify(outcome.findings)).not.toContain('tok-')
 })

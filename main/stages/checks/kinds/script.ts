@@ -7,7 +7,7 @@ import { type ChildRunResult, firstLine, redact, which } from '../../../core/pro
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
-import { withoutRoot } from '../findings/source'
+import { rootRemoverFor } from '../findings/source'
 import { minutesText, tail } from '../findings/words'
 import { configOf } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
@@ -25,7 +25,7 @@ export interface ScriptCheck {
   /** The same when it ends well, and tells of warnings. */
   warned?: string
   /** The script's output names problems with their file and line. */
-  problems?: boolean
+  listsProblems?: boolean
 }
 
 const EXCERPT_LINES = 14
@@ -35,20 +35,20 @@ export async function scriptOutcome(
   script: string,
   check: ScriptCheck,
 ): Promise<CheckOutcome> {
-  return judge(context, script, check, await runScript(context, script, check.tool))
+  return judgeScript(context, script, check, await runScript(context, script, check.tool))
 }
 
 /** By how it has ended, and by what it has printed. */
-export async function judge(
+export async function judgeScript(
   context: CheckContext,
   script: string,
-  { tool, passed, failed, hint, warned, problems }: ScriptCheck,
+  { tool, passed, failed, hint, warned, listsProblems: problems }: ScriptCheck,
   { result, output, config }: ScriptRun,
 ): Promise<CheckOutcome> {
   const common = { tool, output: { stats: scriptStats(output, result.code) }, config }
   const warns = result.code === 0 && warned !== undefined && WARNINGS.test(output)
   if (result.code === 0 && !warns) {
-    return { ...common, looked: true, status: 'passed', summary: passed, findings: [] }
+    return { ...common, hasLooked: true, status: 'passed', summary: passed, findings: [] }
   }
   const status = warns ? 'needs_review' : 'failed'
   const rule = `script.${script}`
@@ -56,7 +56,7 @@ export async function judge(
   const found =
     problems && endedByItself(result)
       ? // Some linters print full paths, and a folder's name may have blanks.
-        await problemLines((await withoutRoot(root))(output), fileBelow(root))
+        await problemLines((await rootRemoverFor(root))(output), fileBelow(root))
       : []
   if (found.length) {
     const findings = found.map(problem =>
@@ -72,10 +72,10 @@ export async function judge(
     const files = new Set(found.map(({ file }) => file)).size
     return {
       ...common,
-      looked: true,
+      hasLooked: true,
       status,
       findings,
-      what: `${tool} problems`,
+      noun: `${tool} problems`,
       summary: `${plural(found.length, 'problem')} in ${plural(files, 'file')}`,
     }
   }
@@ -84,7 +84,7 @@ export async function judge(
   return {
     ...common,
     // Whether a script that fails has failed at its work or before it, nobody can tell.
-    looked: warns,
+    hasLooked: warns,
     status,
     summary: result.timedOut ? `${tool} didn’t finish in ${minutesText(context.timeoutMs)}` : title,
     findings: [warns ? { ...whole, severity: 'low' } : whole],

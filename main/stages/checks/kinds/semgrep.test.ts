@@ -15,13 +15,13 @@ async function setUp(programs: string[], files: Record<string, string> = CODE) {
   return { tools, root, context, lines, scans }
 }
 
-const setup = { looked: false, status: 'failed', findings: [{ rule: 'plovin.setup.semgrep' }] }
+const setup = { hasLooked: false, status: 'failed', findings: [{ rule: 'plovin.setup.semgrep' }] }
 
 test('what Semgrep reports are findings, and nothing is one that it reported before', async () => {
   const { tools, root, context, lines, scans } = await setUp(['semgrep'])
   const outcome = await semgrep.run(context)
   expect(outcome).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'needs_review',
     summary: '1 finding (1 high)',
     findings: [
@@ -56,7 +56,7 @@ test('what Semgrep reports are findings, and nothing is one that it reported bef
   })
   tools.plan('semgrep scan', { stderr: 'Invalid rule\n', code: 7 })
   expect(await semgrep.run(context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     findings: [{ rule: 'semgrep', snippet: 'Invalid rule' }],
   })
@@ -74,7 +74,7 @@ test('a scan that broke off, or had no file, proves nothing', async () => {
   tools.set('semgrep', {})
   rmSync(join(root, 'src'), { recursive: true })
   expect(await semgrep.run(context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'needs_review',
     findings: [{ rule: 'plovin.missing.semgrep' }],
   })
@@ -85,7 +85,7 @@ test('without the program, its image scans the checkout, and no container is lef
   expect(await semgrep.run(context), 'offline').toMatchObject(setup)
   tools.set('docker', { images: ['semgrep/semgrep'] })
   expect(await semgrep.run(context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'needs_review',
     findings: [{ file: 'src/pay.js' }],
     config: { settings: [{}, { value: 'Docker (semgrep/semgrep)' }, {}] },
@@ -101,7 +101,7 @@ test('without the program, its image scans the checkout, and no container is lef
   tools.set('docker', { off: true })
   const hint = /^Install it with .* Or start Docker/
   expect(await semgrep.run(context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     summary: 'Semgrep isn’t installed on this computer',
     findings: [{ rule: 'plovin.setup.semgrep', fixHint: expect.stringMatching(hint) }],
   })

@@ -10,7 +10,7 @@ import { firstLine, redact } from '../../../core/process'
 import type { Found } from '../../common/records'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding, setupFinding } from '../findings/finding'
-import { pathsIn } from '../findings/source'
+import { pathMapperFor } from '../findings/source'
 import { countBySeverity, tail } from '../findings/words'
 import { configOf, report, singleFinding } from '../outcome'
 import type { CheckOutcome, CheckOutput, Severity } from '../records'
@@ -83,9 +83,9 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
   if (!read) return { ...common, ...couldntRun(scan, own !== null) }
 
   for (const { message } of read.errors) log(firstLine(message ?? ''), 'warn')
-  const pathIn = await pathsIn(repo.root, CONTAINER_ROOT)
+  const pathIn = await pathMapperFor(repo.root, CONTAINER_ROOT)
   const findings = read.results.map(result => findingOf(result, pathIn(result.path)))
-  const done = { ...common, output: outputOf(read), what: 'Semgrep findings' }
+  const done = { ...common, output: outputOf(read), noun: 'Semgrep findings' }
   if (!FINISHED.includes(scan.result.code)) {
     const failed = couldntRun(scan, own !== null)
     return { ...done, ...failed, findings: [...failed.findings, ...findings] }
@@ -96,7 +96,7 @@ async function run(context: CheckContext): Promise<CheckOutcome> {
   const errors = read.errors.length ? `, ${plural(read.errors.length, 'scan error')}` : ''
   return {
     ...done,
-    looked: true,
+    hasLooked: true,
     status: findings.length ? 'needs_review' : 'passed',
     summary: findings.length
       ? `${plural(findings.length, 'finding')} (${countBySeverity(findings)})${errors}`
@@ -118,7 +118,7 @@ async function ownRules(root: string): Promise<string | null> {
 
 // ── What isn't a result ──────────────────────────────────────────────────────────────────────────────────────────
 
-type Verdict = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'>
+type Verdict = Pick<CheckOutcome, 'hasLooked' | 'status' | 'summary' | 'findings'>
 
 function notInstalled(hasDocker: boolean): Verdict {
   const title = `Semgrep isn’t installed on ${OS.thisDevice}`
@@ -129,7 +129,7 @@ function notInstalled(hasDocker: boolean): Verdict {
 }
 
 /** Where the repository has no rules of its own, nothing in it can be the reason. */
-const couldntRun = ({ result, notStarted }: Scan, hasOwnRules: boolean): Verdict =>
+const couldntRun = ({ result, wasNotStarted: notStarted }: Scan, hasOwnRules: boolean): Verdict =>
   singleFinding(
     finding({
       severity: 'high',
@@ -142,7 +142,7 @@ const couldntRun = ({ result, notStarted }: Scan, hasOwnRules: boolean): Verdict
   )
 
 const nothingScanned = (): Verdict => ({
-  looked: false,
+  hasLooked: false,
   status: 'needs_review',
   summary: 'Semgrep looked at no file',
   findings: [

@@ -6,9 +6,9 @@ import { readInside } from '../../../git'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
-import { pathsIn, withoutRoot } from '../findings/source'
+import { pathMapperFor, rootRemoverFor } from '../findings/source'
 import type { NewFinding } from '../records'
-import { mayHave, SUITE } from './lost-tests'
+import { mayHoldTest, SUITE_RULE } from './lost-tests'
 
 interface Assertion {
   /** "lost": it has begun, and not ended. All others but these two were left out. */
@@ -36,8 +36,8 @@ export async function testFindings(
   { repo: { root } }: Pick<CheckContext, 'repo'>,
   { testResults }: TestReport,
 ): Promise<Found[]> {
-  const pathIn = await pathsIn(root)
-  const short = await withoutRoot(root)
+  const pathIn = await pathMapperFor(root)
+  const short = await rootRemoverFor(root)
   return testResults.flatMap(({ name, status, message = '', assertionResults = [] }) => {
     const file = pathIn(name)
     const failed = assertionResults.filter(each => each.status === 'failed')
@@ -47,7 +47,7 @@ export async function testFindings(
         severity: 'high',
         title: `${file ?? 'A test file'} ${hasRun ? 'failed outside its tests' : 'couldn’t run'}`,
         file,
-        rule: SUITE,
+        rule: SUITE_RULE,
         snippet: cleanFailure(short(message)),
         fixHint: hasRun
           ? 'Its tests didn’t fail, but what runs before or after them did.'
@@ -80,10 +80,10 @@ export const passedIn =
   ({ testResults }: TestReport, pathIn: (path?: string) => string | null) =>
   (mended: NewFinding, hasMoved: boolean): boolean => {
     const { rule, title } = mended
-    const results = testResults.filter(({ name }) => mayHave(mended, hasMoved, pathIn(name)))
+    const results = testResults.filter(({ name }) => mayHoldTest(mended, hasMoved, pathIn(name)))
     const isIt = (test: Assertion) =>
       test.status === 'passed' && finding({ severity: 'high', title: failureOf(test) }).title === title
-    return rule === SUITE
+    return rule === SUITE_RULE
       ? results.length > 0
       : results.some(({ assertionResults = [] }) => assertionResults.some(isIt))
   }
@@ -112,7 +112,7 @@ export async function hasPickedTests(
   { repo: { root } }: Pick<CheckContext, 'repo'>,
   { testResults }: TestReport,
 ): Promise<boolean> {
-  const pathIn = await pathsIn(root)
+  const pathIn = await pathMapperFor(root)
   const some = testResults.filter(({ assertionResults = [] }) =>
     assertionResults.some(({ status }) => status === 'pending'),
   )

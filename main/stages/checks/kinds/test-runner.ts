@@ -6,7 +6,7 @@ import { readInside } from '../../../git'
 import type { CheckContext } from '../definition'
 import { localBin } from '../repository/commands'
 import { isExample } from '../repository/detect'
-import { listFiles, OURS } from '../repository/sources'
+import { listFiles, TRACKED_AND_NEW } from '../repository/sources'
 
 const TEST_FILE = /(?:[.-](?:test|spec)|(?:^|\/)__tests__\/.+)\.[cm]?[jt]sx?$/
 /** Those open the product's screens: another check runs them. */
@@ -15,7 +15,7 @@ const MOST_READ = 20
 
 /** In the checkout. */
 export async function unitTestFiles(context: CheckContext): Promise<string[]> {
-  const listed = (await listFiles(context, ...OURS)) ?? []
+  const listed = (await listFiles(context, ...TRACKED_AND_NEW)) ?? []
   const files = listed.filter(path => TEST_FILE.test(path) && !isExample(path))
   const texts = await Promise.all(files.slice(0, MOST_READ).map(path => textOf(context.repo.root, path)))
   return files.filter((_, at) => !OPENS_SCREENS.test(texts[at] ?? ''))

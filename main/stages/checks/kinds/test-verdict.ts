@@ -8,14 +8,14 @@ import { someOf } from '../../../../common/texts'
 import type { Found } from '../../common/records'
 import type { CheckContext } from '../definition'
 import { finding } from '../findings/finding'
-import { pathsIn } from '../findings/source'
+import { pathMapperFor } from '../findings/source'
 import { distinct, minutesText } from '../findings/words'
 import { report, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome, CheckStat } from '../records'
 import { writeReportsFile } from '../repository/reports'
 import { figuresIn } from './figures'
 import type { Look } from './look'
-import { noneRan, noTests, nothing } from './no-tests'
+import { emptyLook, noTestRan, noTests } from './no-tests'
 import type { Reported, TestRun } from './reported'
 import { failedRun, type ScriptRun, scriptStats } from './script'
 import { needsService, servicesOf } from './services'
@@ -42,11 +42,11 @@ export async function verdictOn(
   ran: TestCommand,
   others: readonly Found[] = [],
 ): Promise<Look> {
-  const { tests: runs, isBelow } = ran.reported
+  const { tests: runs, missesCoverage: isBelow } = ran.reported
   const tool = [...new Set(runs.map(run => run.tool))].join(', ') || ran.config.tool
   const config = configWith(ran.config, runs)
   const whole: TestReport = { testResults: runs.flatMap(run => run.testResults) }
-  const pathIn = await pathsIn(context.repo.root)
+  const pathIn = await pathMapperFor(context.repo.root)
   const files = [...new Set(whole.testResults.map(({ name }) => pathIn(name) ?? ''))]
   if (files.length && files.every(path => NOT_OURS.test(path))) return foreign(tool, config, files)
   const counts = countsIn(whole)
@@ -56,12 +56,12 @@ export async function verdictOn(
   const common = {
     tool,
     config,
-    what: 'failing tests',
+    noun: 'failing tests',
     output: runs.length
       ? { stats, files: [{ label: `${tool} report (JSON)`, path: report(name) }] }
       : { stats: scriptStats(ran.output, ran.result.code) },
   }
-  const look: Pick<Look, 'ran' | 'hasPassed'> = { ran: files, hasPassed: passedIn(whole, pathIn) }
+  const look: Pick<Look, 'ranFiles' | 'hasPassed'> = { ranFiles: files, hasPassed: passedIn(whole, pathIn) }
 
   const failures = [...(await failuresIn(context, whole, runs)), ...others]
   const findings = failures.length ? failures : await brokenOff(context, ran, counts)
@@ -71,9 +71,9 @@ export async function verdictOn(
   }
   if (!runs.length) return byWords(context, ran, common)
   if (!counts.passed) {
-    return nothing(
+    return emptyLook(
       counts.total
-        ? noneRan(tool, config, counts.total)
+        ? noTestRan(tool, config, counts.total)
         : noTests(tool, config, {
             fixHint: `${NAMES[tool] ?? tool} is set up but finds no test files. Fix writes tests for the core logic, or dismiss to go on without them.`,
           }),
@@ -84,7 +84,7 @@ export async function verdictOn(
     context.log('All tests passed; a coverage threshold isn’t reached.', 'warn')
   }
   const good = `${plural(counts.passed, 'test')} passed in ${plural(files.length, 'file')}${counts.skipped ? `, ${counts.skipped} skipped` : ''}`
-  const passed: CheckOutcome = { ...common, looked: true, status: 'passed', summary: good, findings: [] }
+  const passed: CheckOutcome = { ...common, hasLooked: true, status: 'passed', summary: good, findings: [] }
   const picked = runs.some(run => run.isOnly) || (await hasPickedTests(context, whole))
   return { ...look, outcome: picked ? withPicked(passed, counts.skipped) : passed }
 }
@@ -92,7 +92,7 @@ export async function verdictOn(
 // ── Red ──────────────────────────────────────────────────────────────────────────────────────────────────────────
 
 function failedWith(
-  common: Pick<CheckOutcome, 'config' | 'findings' | 'output' | 'tool' | 'what'>,
+  common: Pick<CheckOutcome, 'config' | 'findings' | 'output' | 'tool' | 'noun'>,
   { failed, total }: Counts,
   isWhole: boolean,
 ): CheckOutcome {
@@ -104,7 +104,7 @@ function failedWith(
       : findings.length > 1
         ? `${findings.length} problems outside the tests`
         : findings[0]!.title
-  return { ...common, looked: isWhole && !needs, status: 'failed', summary }
+  return { ...common, hasLooked: isWhole && !needs, status: 'failed', summary }
 }
 
 async function failuresIn(
@@ -191,7 +191,7 @@ const withPicked = (outcome: CheckOutcome, skipped: number): CheckOutcome => {
 }
 
 const foreign = (tool: string, config: CheckConfig, files: readonly string[]): Look =>
-  nothing(
+  emptyLook(
     noTests(tool, config, {
       title: 'The tests that ran aren’t the product’s',
       fixHint: `They stand in another folder: ${someOf(files)}. Fix has ${NAMES[tool] ?? tool} run those of the repository, or dismiss to go on without them.`,
@@ -214,12 +214,18 @@ function byWords(
   }
   if (figures?.passed) {
     return {
-      outcome: { ...common, looked: true, status: 'passed', summary: 'The test script passed', findings: [] },
+      outcome: {
+        ...common,
+        hasLooked: true,
+        status: 'passed',
+        summary: 'The test script passed',
+        findings: [],
+      },
       // The script may not name the tests: all that are still there have passed.
       hasPassed: (_, hasMoved) => !hasMoved,
     }
   }
-  return nothing({
+  return emptyLook({
     ...noTests(common.tool!, common.config, {
       title: 'Nothing shows that a test ran',
       fixHint:

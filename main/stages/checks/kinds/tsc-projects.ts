@@ -4,7 +4,7 @@
 import { posix } from 'node:path'
 import { readInside } from '../../../git'
 import type { CheckContext } from '../definition'
-import { pathsIn } from '../findings/source'
+import { pathMapperFor } from '../findings/source'
 import { commandLine, localBin } from '../repository/commands'
 import { isConfigFile } from '../repository/sources'
 import { endedByItself, outputOf } from './script'
@@ -13,12 +13,12 @@ export interface CompilerRun {
   command: string
   output: string
   /** By its exit code, or because it was ended. */
-  failed: boolean
-  ended: boolean
+  hasFailed: boolean
+  hasEnded: boolean
   /** How many files it has read. Only the compiler itself is asked; null: it hasn't said. */
-  files?: number | null
+  fileCount?: number | null
   /** Those of the product among them, in the checkout. */
-  seen: readonly string[]
+  seenFiles: readonly string[]
 }
 
 const BUILD = ['--build', '--force']
@@ -58,7 +58,7 @@ export async function filesOfProjects(context: CheckContext, tsc: string): Promi
 const LISTED = /^(?:\/|[A-Za-z]:\/)(?!.*\(\d+,\d+\): ).+\.\w+$/
 
 async function productFiles({ repo }: CheckContext, output: string): Promise<string[]> {
-  const pathIn = await pathsIn(repo.root)
+  const pathIn = await pathMapperFor(repo.root)
   return output.split('\n').flatMap(line => {
     const path = LISTED.test(line.trim()) && pathIn(line.trim())
     const isProducts =
@@ -95,10 +95,10 @@ async function check(context: CheckContext, tsc: string, what: readonly string[]
   return {
     command,
     output: lines.join('\n'),
-    seen: await productFiles(context, printed),
-    files: files.length ? Math.max(...files) : null,
-    failed: result.code !== 0,
-    ended: endedByItself(result),
+    seenFiles: await productFiles(context, printed),
+    fileCount: files.length ? Math.max(...files) : null,
+    hasFailed: result.code !== 0,
+    hasEnded: endedByItself(result),
   }
 }
 

@@ -35,7 +35,7 @@ test('every project behind a tsconfig.json without files is checked', async () =
   )
   const { context } = await testContext(root)
   expect(await typecheck.run(context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '3 type errors in 2 files',
     findings: [
@@ -55,7 +55,7 @@ test('every project behind a tsconfig.json without files is checked', async () =
     writeFileSync(join(root, path), 'export const price = 1\n')
   }
   expect(await typecheck.run(context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'passed',
     summary: 'No type errors (2 projects)',
     findings: [],
@@ -84,7 +84,7 @@ test.each([
   )
   execFileSync('git', ['add', '.'], { cwd: root })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: expect.stringMatching(/^No type errors · server: 1 type error in 1 file · tools: No tsconfig/),
     findings: [{ file: 'server/serve.ts', line: 1, rule: 'TS2322' }, { rule: 'plovin.missing.typescript' }],
@@ -131,7 +131,7 @@ test('projects that use each other are built first', async () => {
     TOOLS,
   )
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '2 type errors in 2 files',
     findings: [
@@ -142,7 +142,7 @@ test('projects that use each other are built first', async () => {
   // What was built then says something else.
   writeFileSync(join(root, 'mail/send.ts'), `export const cost = '2'\n`)
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'passed',
     findings: [],
   })
@@ -156,7 +156,7 @@ test('components are checked by those who can read them', async () => {
   })
   chmodSync(join(vue, 'node_modules/.bin/vue-tsc'), 0o755)
   expect(await typecheck.run((await testContext(vue)).context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     findings: [{ file: 'src/App.vue', line: 3 }],
   })
@@ -167,7 +167,7 @@ test('components are checked by those who can read them', async () => {
     writeFileSync(join(svelte, 'node_modules/.bin', name), `#!/bin/sh\nexit ${code}\n`, { mode: 0o755 })
   }
   expect(await typecheck.run((await testContext(svelte)).context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     findings: [{ rule: 'script.check' }],
   })
@@ -202,7 +202,12 @@ test('a compiler that had nothing to read has checked nothing', async () => {
   ]) {
     writeFileSync(join(root, 'tsconfig.json'), JSON.stringify(config))
     writeFileSync(join(root, 'lib/tsconfig.json'), '{ "compilerOptions": { "composite": true } }')
-    const { looked, status, summary, findings } = await typecheck.run((await testContext(root)).context)
+    const {
+      hasLooked: looked,
+      status,
+      summary,
+      findings,
+    } = await typecheck.run((await testContext(root)).context)
     outcomes.push([looked, status, summary, findings.map(({ rule }) => rule)])
   }
   expect(outcomes).toEqual(
@@ -215,19 +220,19 @@ test('a compiler that had nothing to read has checked nothing', async () => {
   rmSync(join(root, 'lib/tsconfig.json'))
   rmSync(join(root, 'node_modules'), { recursive: true })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     findings: [{ rule: 'plovin.missing.typescript' }],
   })
   rmSync(join(root, 'tsconfig.json'))
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'needs_review',
     findings: [{ rule: 'plovin.missing.typescript' }],
   })
   execFileSync('git', ['rm', '--quiet', '--cached', 'src/pay.ts', 'lib/a.ts'], { cwd: root })
   expect(await typecheck.run((await testContext(root)).context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'passed',
     sub: 'not TypeScript',
   })
@@ -259,14 +264,14 @@ test('the product’s own script checks its types; what it said before it was ki
   })
   const run = async () => typecheck.run((await testContext(root)).context)
   expect(await run()).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '1 type error in 1 file',
     config: { command: 'npm run check-types', settings: [{ label: 'Script', value: 'node check.js' }] },
   })
   writeFileSync(join(root, 'check.js'), `console.log("src/pay.ts(3,1): error TS1: No.")\nprocess.abort()`)
   expect(await run()).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     findings: [{ rule: 'TS1' }, { rule: 'script.check-types' }],
   })

@@ -7,7 +7,7 @@ import { MISSING_RULE } from '../../../../common/finding-rules'
 import { someOf } from '../../../../common/texts'
 import type { CheckContext, CheckDefinition } from '../definition'
 import { finding } from '../findings/finding'
-import { pathsIn } from '../findings/source'
+import { pathMapperFor } from '../findings/source'
 import { distinct } from '../findings/words'
 import { configOf, singleFinding } from '../outcome'
 import type { CheckConfig, CheckOutcome } from '../records'
@@ -17,7 +17,7 @@ import { packageOf, typeScriptFiles } from '../repository/sources'
 import { inPackages } from './in-packages'
 import { mypy } from './languages'
 import type { Look } from './look'
-import { type CheckerRun, COMPILERS, COMPONENT_COMPILERS, reported } from './reported'
+import { type CheckerRun, COMPILERS, COMPONENT_COMPILERS, withReports } from './reported'
 import { endedByItself, failedRun, runScript } from './script'
 import { tscErrors } from './tsc-errors'
 import { type CompilerRun, checkProjects, filesOfProjects } from './tsc-projects'
@@ -32,7 +32,7 @@ export const typecheck: CheckDefinition = {
   key: 'typecheck',
   name: CHECKS.typecheck.name,
   toolId: 'lint_typecheck',
-  tool: ({ node, python }) => (!node && python?.mypy ? 'mypy' : TOOL),
+  tool: ({ node, python }) => (!node && python?.mypyArgs ? 'mypy' : TOOL),
   async run(context) {
     // Those of other languages alone have nothing to say of them.
     const owners = context.repo.packages.filter(
@@ -41,12 +41,12 @@ export const typecheck: CheckDefinition = {
     const files = (await typeScriptFiles(context)).map(path => ({ path, dir: packageOf(path, owners) }))
     const filesOf = ({ dir }: RepoFacts) => files.flatMap(file => (file.dir === dir ? file.path : []))
     return inPackages(context, {
-      has: part => part.tsconfigs.length > 0 || scriptOf(part) !== null,
+      hasTools: part => part.tsconfigs.length > 0 || scriptOf(part) !== null,
       look: own => look(own, filesOf),
-      without: async own => (filesOf(own.repo).length ? noConfig(own) : null),
-      none: notTypeScript,
+      withoutTools: async own => (filesOf(own.repo).length ? noConfig(own) : null),
+      noneHasTools: notTypeScript,
       languages: [mypy],
-      lacking: 'Not checked',
+      emptyLabel: 'Not checked',
     })
   },
 }
@@ -60,7 +60,7 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
   const version = program ? versionOf(context, program) : null
   const first = script ? await checkByScript(context, script) : null
   const compiled = first?.compiledIn(repo) ?? []
-  const left = first?.failed ? [] : repo.tsconfigs.filter(project => !compiled.includes(project))
+  const left = first?.hasFailed ? [] : repo.tsconfigs.filter(project => !compiled.includes(project))
   const own = program ? await checkProjects(context, program, left) : []
   const runs = [...(first ? [first] : []), ...own]
   if (!runs.length) return { outcome: noCompiler(context) }
@@ -71,12 +71,12 @@ async function look(context: CheckContext, filesOf: (part: RepoFacts) => string[
     files: repo.tsconfigs,
     settings: first ? [{ label: 'Script', value: first.text }] : [],
   })
-  if (!own.length && !first?.failed && !first?.hasCompiled) {
+  if (!own.length && !first?.hasFailed && !first?.hasCompiled) {
     return { outcome: noSign(config, first!.text), isEmpty: true }
   }
   const hasOthers = repo.packages.some(({ tsconfigs }) => tsconfigs.length)
   const listed = program && hasOthers && !own.length ? await filesOfProjects(context, program) : []
-  const seen = new Set([...own.flatMap(run => run.seen), ...listed])
+  const seen = new Set([...own.flatMap(run => run.seenFiles), ...listed])
   const files = own.length ? filesOf(repo) : []
   const unseen = files.filter(file => !seen.has(file))
   return {
@@ -116,16 +116,16 @@ async function checkByScript(context: CheckContext, script: string): Promise<ByS
     output,
     config,
     reported: told,
-  } = await reported(context, env => runScript(context, script, TOOL, env))
+  } = await withReports(context, env => runScript(context, script, TOOL, env))
   const runs = told.checkers.filter(({ checker, code }) => code === 0 && COMPILERS.includes(checker))
   const compiled = await Promise.all(runs.map(run => compiledBy(run, context.repo.root)))
   return {
     command: config.command!,
     output,
     text: context.repo.node!.scripts[script]!,
-    seen: [],
-    failed: result.code !== 0,
-    ended: endedByItself(result),
+    seenFiles: [],
+    hasFailed: result.code !== 0,
+    hasEnded: endedByItself(result),
     hasCompiled: runs.length > 0,
     compiledIn: ({ dir, tsconfigs }) => {
       const below = posix.relative(context.repo.dir, dir)
@@ -139,7 +139,7 @@ async function compiledBy(
   { checker, cwd, args }: CheckerRun,
   root: string,
 ): Promise<(dir: string, project: string) => boolean> {
-  const pathIn = await pathsIn(root)
+  const pathIn = await pathMapperFor(root)
   const isBuild = args.some(arg => arg === '-b' || arg === '--build')
   const named = isBuild
     ? args.filter(arg => !arg.startsWith('-'))
@@ -167,14 +167,17 @@ async function outcomeOf(
   { repo }: CheckContext,
   { config, runs, rule, tool, files: own, unseen: left }: Checked,
 ): Promise<CheckOutcome> {
-  const pathIn = await pathsIn(repo.root)
+  const pathIn = await pathMapperFor(repo.root)
   const results = runs.map(run => ({ ...run, errors: tscErrors(run.output) }))
   // A project that is built with others tells of their errors, too.
   const errors = distinct(results.flatMap(run => run.errors))
-  const broken = results.filter(run => !run.ended || run.files === null || (run.failed && !run.errors.length))
+  const broken = results.filter(
+    run => !run.hasEnded || run.fileCount === null || (run.hasFailed && !run.errors.length),
+  )
   const isClean = !broken.length && !errors.length
   const unseen =
-    isClean && (results.every(({ files }) => files === 0) || (own.length > 0 && left.length === own.length))
+    isClean &&
+    (results.every(({ fileCount: files }) => files === 0) || (own.length > 0 && left.length === own.length))
   const findings = [
     ...errors.map(({ file, line, code, message, more }) =>
       finding({
@@ -194,14 +197,14 @@ async function outcomeOf(
   const files = new Set(errors.map(({ file }) => file)).size
   const projects = repo.tsconfigs.length
   return {
-    looked: !broken.length && !unseen,
+    hasLooked: !broken.length && !unseen,
     status: unseen ? 'needs_review' : findings.length ? 'failed' : 'passed',
     summary: errors.length
       ? `${plural(errors.length, 'type error')} in ${plural(files, 'file')}`
       : (findings[0]?.title ?? `No type errors${projects > 1 ? ` (${projects} projects)` : ''}`),
     tool,
     findings,
-    what: 'type errors',
+    noun: 'type errors',
     output: {
       stats: [
         // Without one at the root, the script knows where they are.
@@ -238,7 +241,7 @@ const noSign = (config: CheckConfig, script: string): CheckOutcome => ({
 /** Each part of the repository may have a configuration of its own, which nobody would follow from here. */
 const noConfig = (context: CheckContext): CheckOutcome => ({
   ...notTypeScript(context),
-  looked: false,
+  hasLooked: false,
   status: 'needs_review',
   summary: 'No tsconfig.json at the root of the repository',
   findings: [
@@ -253,7 +256,7 @@ const noConfig = (context: CheckContext): CheckOutcome => ({
 })
 
 const notTypeScript = (context: CheckContext): CheckOutcome => ({
-  looked: true,
+  hasLooked: true,
   status: 'passed',
   summary: 'Not a TypeScript project — nothing to typecheck',
   sub: 'not TypeScript',

@@ -49,7 +49,7 @@ test.skip('later', () => {})\n`,
     { tools: ['vitest'] },
   )
   expect(await outcomeOf(root)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '2 of 4 tests failed',
     tool: 'vitest',
@@ -79,7 +79,7 @@ test('sends a receipt', () => { setTimeout(() => { throw new Error('too late') }
 test('waits', () => new Promise(done => setTimeout(done, 200)))\n`,
   )
   expect(await outcomeOf(root)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '1 error outside the tests',
     findings: [{ rule: 'test.unhandled', snippet: expect.stringMatching(/^Error: too late/) }],
@@ -96,7 +96,7 @@ test('what ran in a worker that was killed isn’t known', async () => {
     { tools: ['vitest'] },
   )
   expect(await outcomeOf(root)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     findings: [{ rule: 'test.unhandled' }],
   })
@@ -119,7 +119,7 @@ test('tests pass only when some ran and all were read', async () => {
     `test.skip('later', () => {})\ntest('now', () => {})`,
   ]) {
     if (content) writeFileSync(join(root, 'pay.test.js'), IMPORT + content)
-    const { looked, status, summary, findings } = await outcomeOf(root)
+    const { hasLooked: looked, status, summary, findings } = await outcomeOf(root)
     outcomes.push([looked, status, summary, ...findings.map(({ rule }) => rule)])
   }
   // A script that finds none of the tests that are there leaves them to their own runner.
@@ -128,7 +128,7 @@ test('tests pass only when some ran and all were read', async () => {
   expect(await outcomeOf(root)).toMatchObject({ status: 'passed', summary: outcomes.at(-1)![2] })
   // The report of the attempt before is still there.
   writeFileSync(join(root, 'vitest.config.js'), 'export default {')
-  const { looked, status, summary } = await outcomeOf(root)
+  const { hasLooked: looked, status, summary } = await outcomeOf(root)
   expect([...outcomes, [looked, status, summary]]).toEqual([
     [false, 'needs_review', 'No unit tests in the repository', 'plovin.missing.tests'],
     [false, 'needs_review', 'No unit test ran', 'plovin.missing.tests'],
@@ -144,13 +144,13 @@ test('a failed test that is skipped or gone isn’t mended', async () => {
   )
   const check = async (test: string, open: NewFinding[] = []) => {
     writeFileSync(join(root, 'b.test.js'), IMPORT + test)
-    return unitTests.run((await testContext(root, { open })).context)
+    return unitTests.run((await testContext(root, { openFindings: open })).context)
   }
   const FAILS = `test('pays', () => expect(1).toBe(2))`
   const open = await withSnippets(root, (await check(FAILS)).findings)
   for (const gone of [FAILS.replace('test', 'test.skip'), `test('sends', () => {})`]) {
     expect(await check(gone, open)).toMatchObject({
-      looked: true,
+      hasLooked: true,
       status: 'needs_review',
       findings: open,
       summary: expect.stringMatching(/ · 1 failed test no longer runs$/),
@@ -162,7 +162,8 @@ test('a failed test that is skipped or gone isn’t mended', async () => {
 test('a failed test that passes elsewhere, or by another script, is mended', async () => {
   const FAILS = `${IMPORT}test('pays', () => expect(1).toBe(2))`
   const root = testProduct({ ...VITEST, 'a.test.js': FAILS, 'b.test.js': 'let = 1' }, { tools: ['vitest'] })
-  const check = async (open: NewFinding[]) => unitTests.run((await testContext(root, { open })).context)
+  const check = async (open: NewFinding[]) =>
+    unitTests.run((await testContext(root, { openFindings: open })).context)
   const open = await withSnippets(root, (await check([])).findings)
   expect(open.map(({ rule }) => rule).sort()).toEqual(['test.failed', 'test.suite'])
   rmSync(join(root, 'a.test.js'))
@@ -188,7 +189,7 @@ test('tests of another folder say nothing of the product', async () => {
     { tools: ['vitest'] },
   )
   expect(await outcomeOf(root)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'needs_review',
     summary: 'The tests that ran aren’t the product’s',
   })
@@ -224,7 +225,7 @@ test('Jest’s report is read in the same way, also where a script has it watch'
       jestProduct('jest-failing.json', 1, 'jest --watchAll --bail 1 --testResultsProcessor jest-junit'),
     ),
   ).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '1 of 6 tests failed',
     tool: 'jest',
@@ -338,7 +339,7 @@ test.each([
 ])('a product without tests isn’t green: %s', async (script, summary) => {
   const pack = { name: 'shop', workspaces: ['mail'], scripts: { test: script } }
   expect(await outcomeOf(testProduct({ 'package.json': pack, 'mail/package.json': {} }))).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'needs_review',
     findings: [{ rule: 'plovin.missing.tests' }],
     summary,
@@ -356,7 +357,7 @@ test('each package’s tests run, by the root’s script or by their own', async
     'apps/docs/package.json': { name: 'docs', scripts: { test: 'echo "No tests yet"' } },
   })
   expect(await outcomeOf(root)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '1 test passed in 1 file · apps/mail: 1 of 1 test failed',
     findings: [{ title: 'pays failed', file: 'apps/mail/src/a.test.js', line: 1 }],
@@ -402,7 +403,7 @@ test('the product’s own command says which tests there are, and with what', as
   writeFileSync(join(root, 'notes'), 'mine')
   symlinkSync(join(root, 'notes'), join(context.reports, 'vitest.json'))
   expect(await unitTests.run(context)).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'passed',
     summary: '1 test passed in 1 file',
     config: { command: 'npm run test:unit' },
@@ -416,7 +417,7 @@ test.each([
   [{ 'package.json': { workspaces: ['mail'] } }, /^Nothing at the root/, /see package\.json/],
 ])('tests that may be elsewhere aren’t called missing: %j', async (files, summary, fixHint) => {
   expect(await outcomeOf(testProduct(files))).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'needs_review',
     summary: expect.stringMatching(summary),
     findings: [{ rule: 'plovin.missing.tests', fixHint: expect.stringMatching(fixHint) }],

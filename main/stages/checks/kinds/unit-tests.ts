@@ -13,7 +13,7 @@ import { inPackages } from './in-packages'
 import { goTest, languageOf, pytest } from './languages'
 import type { Look, Tests } from './look'
 import { noTests } from './no-tests'
-import { reported } from './reported'
+import { withReports } from './reported'
 import { outputOf, runScript } from './script'
 import { runnerFor, unitTestFiles } from './test-runner'
 import { verdictOn } from './test-verdict'
@@ -23,7 +23,7 @@ const NPM_DEFAULT_TEST = /no test specified/i
 /** The first that the product has counts. */
 const TEST_SCRIPTS = ['test', 'test:unit', 'unit', 'test:run', 'test:ci']
 
-const TESTS: Tests = { files: /\.(?!py$)\w+$/, owns: ({ node }) => node !== null }
+const TESTS: Tests = { filePattern: /\.(?!py$)\w+$/, owns: ({ node }) => node !== null }
 
 export const unitTests: CheckDefinition = {
   key: 'unit',
@@ -37,12 +37,12 @@ export const unitTests: CheckDefinition = {
     const files = (await unitTestFiles(context)).map(path => ({ path, dir: packageOf(path, owners) }))
     const filesOf = ({ dir }: RepoFacts) => files.flatMap(file => (file.dir === dir ? file.path : []))
     return inPackages(context, {
-      has: part => part.node !== null && (scriptOf(part) !== null || filesOf(part).length > 0),
+      hasTools: part => part.node !== null && (scriptOf(part) !== null || filesOf(part).length > 0),
       look: own => look(own, filesOf(own.repo)),
-      none: noRunner,
+      noneHasTools: noRunner,
       languages: [pytest, goTest],
       tests: TESTS,
-      lacking: 'Without tests',
+      emptyLabel: 'Without tests',
     })
   },
 }
@@ -56,7 +56,7 @@ async function look(context: CheckContext, files: readonly string[]): Promise<Lo
   const script = scriptOf(context.repo)
   if (script) {
     const tool = `${context.repo.node!.pm} ${script === 'test' ? '' : 'run '}${script}`
-    const ran = await reported(context, env => runScript(context, script, tool, env))
+    const ran = await withReports(context, env => runScript(context, script, tool, env))
     const found = await verdictOn(context, ran)
     // The script may only look for tests of what was changed last.
     const hasTests = ran.reported.tests.some(({ testResults }) => testResults.length)
@@ -77,7 +77,7 @@ async function byItself(context: CheckContext, files: readonly string[]): Promis
     }
   }
   const { program, args } = runner
-  const ran = await reported(context, async env => {
+  const ran = await withReports(context, async env => {
     const result = await exec(program, args, { timeoutMs, env })
     const config = configOf(context, runner.name, { command: commandLine(program, args) })
     return { result, output: outputOf(result), config }
@@ -88,7 +88,7 @@ async function byItself(context: CheckContext, files: readonly string[]): Promis
 }
 
 function noRunner(context: CheckContext): CheckOutcome {
-  const { elsewhere } = context.repo
+  const { otherCodeFile: elsewhere } = context.repo
   const runner = languageOf(context.repo, { python: 'pytest', go: 'go test' })
   if (runner) {
     return noTests(runner, configOf(context, runner), {

@@ -14,7 +14,7 @@ import { leakReason, leaksIn } from '../../build'
 import { approve as approveShown } from '../../common/approval'
 import { isBusy, newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { exclusive, no } from '../../common/work'
-import { CODE_CHANGED, checkedCode, gateReasons, refusalOf, seeCode } from '../gate'
+import { CODE_CHANGED, checkedCode, gateReasons, noteCode, refusalOf } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { writeBuildResult } from '../run/document'
 import { BUILD_RESULT, store } from '../store'
@@ -69,14 +69,14 @@ async function commitChecked(record: Stage07Memory, run: Run): Promise<Result<un
   if (!record.checkout || !code) return ok(null)
   const now = await codeNow(targetOf(record))
   if (now.code === code && !isDeepStrictEqual(now.pending, record.pending)) {
-    seeCode(record, now)
+    noteCode(record, now)
     return fail('gate_not_satisfied', UNSEEN)
   }
   const mayLeak = now.pending.length > 0 || (await holdsSecret(targetOf(record)))
   const leak = mayLeak ? await leakIn(record, now.pending) : null
   if (leak) return fail('gate_not_satisfied', leak)
   const subject = `chore(stage-${pad2(record.stage.number)}): what run #${run.number} has checked`
-  seeCode(record, await commitCode(targetOf(record), code, { subject, run }))
+  noteCode(record, await commitCode(targetOf(record), code, { subject, run }))
   return record.code === code ? ok(null) : fail('gate_not_satisfied', CODE_CHANGED)
 }
 

@@ -14,7 +14,7 @@ import { rerunCheck } from '../../build'
 import { isBusy, newestRun, targetOf } from '../../common/record'
 import { isOpen, put } from '../../common/runs'
 import { isIdle, no, refusedElsewhere, refusedNow } from '../../common/work'
-import { checkedCode, hangsOnCode, refusalOf, seeCode, stagePhase } from '../gate'
+import { checkedCode, isOpenButForCode, noteCode, refusalOf, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { runOverride, testingPolicy } from '../policy/policy'
 import type { Stage07Job, Stage07View } from '../records'
@@ -67,7 +67,7 @@ export async function lookAtCode(record: Stage07Memory): Promise<void> {
   if (
     !record.checkout ||
     isBusy(record) ||
-    !hangsOnCode(record) ||
+    !isOpenButForCode(record) ||
     stagePhase(record) === 'approved' ||
     looking.has(record)
   ) {
@@ -79,7 +79,7 @@ export async function lookAtCode(record: Stage07Memory): Promise<void> {
   const isKnown = !here || here.code === checkedCode(record)
   const now = isKnown ? here : await codeNow(targetOf(record), { fetches: true }).catch(() => here)
   looking.delete(record)
-  if (!isBusy(record) && now?.code && seeCode(record, now)) store.emit(record)
+  if (!isBusy(record) && now?.code && noteCode(record, now)) store.emit(record)
 }
 
 /** The runs that were begun here without anybody asking. */
@@ -91,7 +91,7 @@ function beginQueued(record: Stage07Memory): void {
   const waits = run?.status === 'queued' && !record.checks.length && stagePhase(record) === 'not_started'
   if (!waits || begun.has(run.id)) return
   begun.add(run.id)
-  passOver(record, { kind: 'new-run' }, { isAsked: false })
+  startPass(record, { kind: 'new-run' }, { isAsked: false })
 }
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -101,7 +101,7 @@ interface PassOptions {
   override?: TestingOverrides | null
 }
 
-function passOver(
+function startPass(
   record: Stage07Memory,
   job: Stage07Job,
   { isAsked = true, override = null }: PassOptions = {},
@@ -118,7 +118,7 @@ export async function start(projectId: string, options?: StartOptions): Answer {
   if (!override.ok) return override
   return store.use(
     projectId,
-    record => refuseStart(record) ?? passOver(record, { kind: 'new-run' }, { override: override.data }),
+    record => refuseStart(record) ?? startPass(record, { kind: 'new-run' }, { override: override.data }),
   )
 }
 
@@ -129,13 +129,13 @@ export const begin = (projectId: string): Answer =>
     record => {
       const isAsked = newestRun(record)?.status !== 'queued'
       const kind = stagePhase(record) === 'interrupted' ? 'resume' : 'new-run'
-      return refuseNow(record) ?? passOver(record, { kind }, { isAsked })
+      return refuseNow(record) ?? startPass(record, { kind }, { isAsked })
     },
     true,
   )
 
 export const resume = (projectId: string): Answer =>
-  store.use(projectId, record => refuseNow(record) ?? passOver(record, { kind: 'resume' }))
+  store.use(projectId, record => refuseNow(record) ?? startPass(record, { kind: 'resume' }))
 
 export const rerun = (projectId: string, key: string): Answer =>
   store.use(projectId, async record => {
@@ -148,7 +148,7 @@ export const rerun = (projectId: string, key: string): Answer =>
     }
     if (row.status === 'running') return fail('busy', `${row.def.name} is running.`)
     if (waitsForCheck(record, row.def.key)) return store.reply(record)
-    if (isClosedRun(run) && !record.working) return passOver(record, { kind: 'new-run' })
+    if (isClosedRun(run) && !record.working) return startPass(record, { kind: 'new-run' })
     const queued = row.id ? await rerunCheck(row.id) : null
     if (queued?.ok === false && !record.working) return queued
     // The check's last result stays what it is if the service doesn't hear of this.

@@ -18,14 +18,14 @@ const LONGEST_TASK_REASON = 300
 const MOST_PICKED = 1000
 
 /** Null: nothing was picked, which stands for all. */
-export function picked(ids: unknown): ReadonlySet<string> | null {
+export function pickedIds(ids: unknown): ReadonlySet<string> | null {
   if (ids === undefined || ids === null) return null
   const list = Array.isArray(ids) ? ids.slice(0, MOST_PICKED) : []
   return new Set(list.filter(id => typeof id === 'string'))
 }
 
 const isBeingFixed = ({ working }: Stage07Memory, { id }: FindingRecord) => working?.fix === id
-const stopFirst = ({ agent }: Stage07Memory) => `${agent} is fixing it. Stop the fix first.`
+const stopFirst = ({ agentName: agent }: Stage07Memory) => `${agent} is fixing it. Stop the fix first.`
 
 export const dismiss = (projectId: string, id: string, given: string): Answer =>
   store.use(projectId, async record => {
@@ -49,7 +49,7 @@ export const dismissMany = (projectId: string, ids: string[], given: string): An
     if (refused) return refused
     const reason = givenText(given, LONGEST.dismissal)
     if (!reason) return fail('validation_failed', 'Say why they’re dismissed.')
-    const open = [...(picked(ids) ?? [])].flatMap(id => {
+    const open = [...(pickedIds(ids) ?? [])].flatMap(id => {
       const finding = findingIn(record, id)?.finding
       return finding && isOpenFinding(finding) ? finding : []
     })
@@ -92,7 +92,7 @@ async function dismissEach(
   if (!isFixing) return null
   return fail(
     done ? 'partial' : 'busy',
-    `${some}; ${record.agent} started fixing the other. Stop the fix first.`,
+    `${some}; ${record.agentName} started fixing the other. Stop the fix first.`,
   )
 }
 

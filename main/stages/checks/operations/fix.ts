@@ -18,7 +18,7 @@ import { drive } from '../run/drive'
 import { dropFix, queueFix, stopFix as stopRunning, waitsForCheck } from '../run/queue'
 import { store } from '../store'
 import { type Answer, refuse } from './control'
-import { picked } from './dismiss'
+import { pickedIds } from './dismiss'
 
 const closed = ({ number }: Run) =>
   no(`Run #${number} is closed: run the checks again to fix what they find.`)
@@ -32,13 +32,13 @@ export const fix = (projectId: string, id: string): Answer =>
     if (isClosedRun(run)) return closed(run)
     const finding = findingIn(record, id)?.finding
     if (!finding) return fail('not_found', 'That finding isn’t in the current run.')
-    const reason = unfixable(record, finding)
+    const reason = whyNotFixable(record, finding)
     if (reason) return no(reason)
     queueFix(record, id)
     return drive(record)
   })
 
-function unfixable({ agent }: Stage07Memory, finding: FindingRecord): string | null {
+function whyNotFixable({ agentName: agent }: Stage07Memory, finding: FindingRecord): string | null {
   const { rule } = finding
   const cant = (why: string) => `${agent} can’t fix this one: ${why}`
   if (isSetup(rule)) return cant(`it’s about ${OS.thisDevice}’s setup.`)
@@ -58,7 +58,7 @@ export const createFixTasks = (projectId: string, key: string, ids?: string[]): 
     const run = newestRun(record)
     if (!row || !run) return fail('not_found', 'That check isn’t in the current run.')
     if (isClosedRun(run)) return closed(run)
-    const wanted = picked(ids)
+    const wanted = pickedIds(ids)
     const isConfirming = row.status === 'running' || waitsForCheck(record, row.def.key)
     const isWanted = ({ id }: FindingRecord) =>
       wanted ? wanted.has(id) : !(isConfirming && isMended(record.fixes.get(id)))
@@ -68,8 +68,8 @@ export const createFixTasks = (projectId: string, key: string, ids?: string[]): 
     if (!findings.length) {
       return no(
         wanted
-          ? `None of the selected findings is one ${record.agent} can fix.`
-          : `${row.def.name} has no open finding ${record.agent} can fix.`,
+          ? `None of the selected findings is one ${record.agentName} can fix.`
+          : `${row.def.name} has no open finding ${record.agentName} can fix.`,
       )
     }
     for (const { id } of findings.toSorted((one, other) => rankOf(one) - rankOf(other))) {
@@ -88,7 +88,7 @@ export const stopFix = (projectId: string): Answer =>
       const taskId = job.kind === 'fix' && record.fixes.get(job.findingId)?.taskId
       if (job.kind !== 'fix') continue
       dropFix(record, job.findingId)
-      const told = { status: 'canceled', reason: `Stopped before ${record.agent} started it.` }
+      const told = { status: 'canceled', reason: `Stopped before ${record.agentName} started it.` }
       if (taskId) store.post(record, { method: 'PATCH', path: path`/tasks/${taskId}`, body: told })
     }
     stopRunning(record)

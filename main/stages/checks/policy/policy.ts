@@ -15,13 +15,13 @@ import { config } from '../../../core/config'
 import { fail, ok, type Result } from '../../../core/result'
 import { settingsFile } from '../../../core/settings-file'
 
-/** By project. */
+/** What people have changed in a project's testing settings, by the project's id. */
 const file = settingsFile<Record<string, unknown>>('testing.json')
 
 const projectOverrides = (projectId: string): TestingOverrides =>
   sanitizeTestingOverrides(file.read()[projectId])
 
-/** For no project in particular: what the application itself is set to. */
+/** The settings that apply: `run` goes before the project's own, and those before the application's. Without a project, there are none. */
 export const testingPolicy = (projectId: string | null, run: TestingOverrides | null = null): TestingPolicy =>
   resolveTestingPolicy({
     run,
@@ -29,21 +29,22 @@ export const testingPolicy = (projectId: string | null, run: TestingOverrides | 
     appTimeoutMinutes: config().testTimeoutMinutes,
   })
 
-/** What a start was asked to do otherwise, this one time. Null: nothing. */
+/** The settings that somebody has chosen for one run alone. Null: they chose none. */
 export function runOverride(options: StartOptions | null | undefined): Result<TestingOverrides | null> {
-  const read = parseTestingOverrides(options?.testing)
-  return read.ok && !Object.keys(read.data).length ? ok(null) : read
+  const overrides = parseTestingOverrides(options?.testing)
+  const isEmpty = overrides.ok && !Object.keys(overrides.data).length
+  return isEmpty ? ok(null) : overrides
 }
 
-/** Once, at start-up. */
+/** Called once, at start-up. */
 export function registerTestingHandlers(): void {
-  handle(TestingChannels.policy, (_, projectId) => ofProject(projectId, policyState))
+  handle(TestingChannels.policy, (_, projectId) => withProjectId(projectId, policyState))
   handle(TestingChannels.savePolicy, (_, projectId, overrides) =>
-    ofProject(projectId, id => savePolicy(id, overrides)),
+    withProjectId(projectId, id => savePolicy(id, overrides)),
   )
 }
 
-const ofProject = (
+const withProjectId = (
   projectId: unknown,
   answer: (id: string) => Result<TestingPolicyState>,
 ): Result<TestingPolicyState> =>
@@ -57,10 +58,11 @@ const policyState = (projectId: string): Result<TestingPolicyState> =>
     appTimeoutMinutes: config().testTimeoutMinutes ?? DEFAULT_TESTING_POLICY.timeoutMinutes,
   })
 
-/** The new policy takes the place of all that was saved; without any, the project is forgotten. */
+/** Replaces all that was saved for the project. When nothing differs from the defaults, its entry is removed. */
 function savePolicy(projectId: string, raw: unknown): Result<TestingPolicyState> {
-  const read = parseTestingOverrides(raw)
-  if (!read.ok) return read
-  file.change({ [projectId]: Object.keys(read.data).length ? read.data : undefined })
+  const overrides = parseTestingOverrides(raw)
+  if (!overrides.ok) return overrides
+  const isEmpty = !Object.keys(overrides.data).length
+  file.change({ [projectId]: isEmpty ? undefined : overrides.data })
   return policyState(projectId)
 }

@@ -121,18 +121,18 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
       workspaces: [...workspacesOf(pack, workspaces), ...linkedIn(dependencies)],
       scripts: textsIn(pack.scripts),
       deps: new Set(Object.keys(dependencies)),
-      installed: names.has('node_modules'),
+      isInstalled: names.has('node_modules'),
       // The packages of a workspace may have dependencies where the root has none.
-      installs: hasPackages(pack) || workspaces !== null || (!dir && hasInstallScript(pack)),
+      hasInstallWork: hasPackages(pack) || workspaces !== null || (!dir && hasInstallScript(pack)),
     },
     python: isPython
       ? {
-          ruff: first('ruff') !== null || /^\[tool\.ruff\b/m.test(pythonSettings),
-          mypy: mypyIn(first('mypy') && (await text(first('mypy')!)), pythonSettings),
+          hasRuff: first('ruff') !== null || /^\[tool\.ruff\b/m.test(pythonSettings),
+          mypyArgs: mypyIn(first('mypy') && (await text(first('mypy')!)), pythonSettings),
           manager: names.has('uv.lock') ? 'uv' : names.has('poetry.lock') ? 'poetry' : null,
         }
       : null,
-    go: /^module[ \t]+"?([^\s"]+)/m.exec(goModule ?? '')?.[1] ?? null,
+    goModule: /^module[ \t]+"?([^\s"]+)/m.exec(goModule ?? '')?.[1] ?? null,
     tsconfigs: names.has('tsconfig.json') ? await projectsOf('tsconfig.json', text) : [],
     eslintConfig: first('eslint') ?? (pack?.eslintConfig ? 'package.json' : null),
     biomeConfig: first('biome'),
@@ -142,7 +142,7 @@ async function factsOf(top: string, dir = ''): Promise<RepoFacts> {
     dockerfile: first('docker'),
     composeFile: first('compose'),
     sonarProperties: properties === null ? null : readProperties(properties),
-    elsewhere: first('elsewhere') ?? (pack?.workspaces ? 'package.json' : null),
+    otherCodeFile: first('elsewhere') ?? (pack?.workspaces ? 'package.json' : null),
     name:
       (typeof pack?.name === 'string' && pack.name.replace(/^@[^/]*\//, '').trim()) ||
       basename(root) ||

@@ -16,14 +16,14 @@ const installsIn = (repo: RepoFacts): RepoFacts[] =>
 export async function staleInstalls(repo: RepoFacts): Promise<RepoFacts[]> {
   const stale = await Promise.all(
     installsIn(repo).map(async each => {
-      const members = repo.packages.filter(({ dir, node }) => node?.isMember && isBelow(dir, each))
+      const members = repo.packages.filter(({ dir, node }) => node?.isMember && isInFolder(dir, each))
       return (await installStale(each)) || (await lacksNew(each, members))
     }),
   )
   return installsIn(repo).filter((_, at) => stale[at])
 }
 
-export const isBelow = (dir: string, { dir: above }: Pick<RepoFacts, 'dir'>): boolean =>
+export const isInFolder = (dir: string, { dir: above }: Pick<RepoFacts, 'dir'>): boolean =>
   above === '' || dir === above || dir.startsWith(`${above}/`)
 
 /** Null: it has no packages. */
@@ -44,22 +44,22 @@ const GIT_MS = 30_000
 
 export async function installStale({ root, node }: Repo): Promise<boolean> {
   if (!node) return false
-  if (!node.installed) return node.installs
+  if (!node.isInstalled) return node.hasInstallWork
   if (node.pm === 'bun') return false
   const installed = await installedAt(root)
   if (installed === null) return true
-  const locked = node.lockfile && (await changed(join(root, node.lockfile)))
+  const locked = node.lockfile && (await changedAt(join(root, node.lockfile)))
   return !!locked && locked - installed > SAME_MOMENT_MS
 }
 
-const changed = (path: string): Promise<number | null> =>
+const changedAt = (path: string): Promise<number | null> =>
   stat(path).then(
     ({ mtimeMs }) => mtimeMs,
     () => null,
   )
 
 async function installedAt(root: string): Promise<number | null> {
-  const markers = await Promise.all(MARKERS.map(name => changed(join(root, PACKAGES, name))))
+  const markers = await Promise.all(MARKERS.map(name => changedAt(join(root, PACKAGES, name))))
   return markers.find(time => time !== null) ?? null
 }
 
@@ -67,10 +67,10 @@ async function installedAt(root: string): Promise<number | null> {
 async function lacksNew(top: RepoFacts, members: readonly RepoFacts[]): Promise<boolean> {
   const installed = await installedAt(top.root)
   for (const place of installed === null ? [] : [top, ...members]) {
-    const edited = await changed(join(place.root, 'package.json'))
+    const edited = await changedAt(join(place.root, 'package.json'))
     if (!edited || edited - installed! <= SAME_MOMENT_MS) continue
     for (const name of place.node?.deps ?? []) {
-      const found = await Promise.all(packageFolders(place).map(folder => changed(join(folder, name))))
+      const found = await Promise.all(packageFolders(place).map(folder => changedAt(join(folder, name))))
       if (found.every(time => time === null)) return true
     }
   }
@@ -80,7 +80,7 @@ async function lacksNew(top: RepoFacts, members: readonly RepoFacts[]): Promise<
 const PACKAGES = 'node_modules'
 
 /** Where the repository doesn't say so itself, git would take thousands of files for the product's. */
-export async function keepPackagesOut({ root }: Pick<RepoFacts, 'root'>, env: Env): Promise<void> {
+export async function ignorePackagesInGit({ root }: Pick<RepoFacts, 'root'>, env: Env): Promise<void> {
   const git = (...args: string[]) => run('git', args, { cwd: root, env, timeoutMs: GIT_MS })
   if ((await git('check-ignore', '--quiet', `${PACKAGES}/a`)).code === 0) return
   const { code, stdout } = await git('rev-parse', '--git-path', 'info/exclude')
@@ -91,7 +91,7 @@ export async function keepPackagesOut({ root }: Pick<RepoFacts, 'root'>, env: En
 }
 
 /** Where everything was there already, most package managers leave their marker as it was, older than the lockfile. */
-export async function noteInstalled({ root }: Pick<RepoFacts, 'root'>): Promise<void> {
+export async function markInstalled({ root }: Pick<RepoFacts, 'root'>): Promise<void> {
   const now = new Date()
   for (const name of MARKERS) await utimes(join(root, 'node_modules', name), now, now).catch(() => {})
 }

@@ -22,23 +22,23 @@ export interface RepoFacts {
     workspaces: readonly string[]
     scripts: Record<string, string>
     deps: ReadonlySet<string>
-    installed: boolean
+    isInstalled: boolean
     /** Whether an install brings or does anything. Without packages there is no node_modules afterwards either. */
-    installs: boolean
+    hasInstallWork: boolean
   } | null
   /** Null without one of the files that packages of Python have. */
   python: {
     /** The package has settings for this linter. */
-    ruff: boolean
+    hasRuff: boolean
     /** What its settings leave to be said to this type checker. Null: it has none. */
-    mypy: readonly string[] | null
+    mypyArgs: readonly string[] | null
     /** What its tools are run with, where it has a lockfile of one. */
     manager: 'uv' | 'poetry' | null
   } | null
   /** The name of its Go module. */
-  go: string | null
+  goModule: string | null
   /** Why its packages couldn't be installed. */
-  lacks?: Found | null
+  installProblem?: Found | null
   /** The TypeScript projects to check. */
   tsconfigs: string[]
   eslintConfig: string | null
@@ -50,7 +50,7 @@ export interface RepoFacts {
   composeFile: string | null
   sonarProperties: Record<string, string> | null
   /** The file at the root that tells of code beyond its own package: in workspaces, or in another language. */
-  elsewhere: string | null
+  otherCodeFile: string | null
   name: string
 }
 
@@ -61,7 +61,7 @@ export const NO_REPO: RepoFacts = {
   packages: [],
   node: null,
   python: null,
-  go: null,
+  goModule: null,
   tsconfigs: [],
   eslintConfig: null,
   biomeConfig: null,
@@ -71,6 +71,6 @@ export const NO_REPO: RepoFacts = {
   dockerfile: null,
   composeFile: null,
   sonarProperties: null,
-  elsewhere: null,
+  otherCodeFile: null,
   name: 'project',
 }

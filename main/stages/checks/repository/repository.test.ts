@@ -16,12 +16,12 @@ import { testProduct } from '../for-tests'
 import { REPORTS_DIR } from '../outcome'
 import { detect } from './detect'
 import {
+  ignorePackagesInGit,
   installCommand,
   installEnv,
   installFailure,
   installStale,
-  keepPackagesOut,
-  noteInstalled,
+  markInstalled,
   staleInstalls,
 } from './install'
 import { canInstall } from './ready'
@@ -45,7 +45,7 @@ test('dependencies are installed until that has ended once, and again after the 
   expect(await stale()).toBe(false)
   utimesSync(marker, later(-1500), later(-1500))
   expect(await stale()).toBe(true)
-  await noteInstalled({ root })
+  await markInstalled({ root })
   expect(await stale(), 'Where there was nothing to change, the marker is as old as before').toBe(false)
   writeFileSync(join(root, 'package.json'), '{ "scripts": { "test": "node --test" }, "dependencies": {} }')
   rmSync(join(root, 'node_modules'), { recursive: true })
@@ -122,7 +122,7 @@ test('packages are never taken for the product’s own files', async () => {
   const status = () =>
     execFileSync('git', ['-C', root, 'status', '--porcelain', '-uall'], { encoding: 'utf8' })
   expect(status()).toContain('node_modules')
-  for (let times = 0; times < 2; times++) await keepPackagesOut({ root }, process.env)
+  for (let times = 0; times < 2; times++) await ignorePackagesInGit({ root }, process.env)
   expect(status()).toBe('')
   expect(readFileSync(join(root, '.git/info/exclude'), 'utf8').match(/node_modules/g)).toHaveLength(1)
 })

@@ -2,7 +2,7 @@
 
 import { posix } from 'node:path'
 import type { CheckContext } from '../definition'
-import { isBelow } from './install'
+import { isInFolder } from './install'
 import type { RepoFacts } from './records'
 
 /** "vite.config.ts", ".prettierrc.cjs", "package.json" */
@@ -18,7 +18,7 @@ const TEST_FILE = /\.(?:spec|test)\.[cm]?tsx?$/
 
 /** The folder of the nearest package above a file. */
 export const packageOf = (path: string, packages: readonly RepoFacts[]): string =>
-  packages.findLast(each => isBelow(path, each))?.dir ?? ''
+  packages.findLast(each => isInFolder(path, each))?.dir ?? ''
 
 const DOCUMENT = /^\.vask\/|(?:^|\/)licen[cs]e[^/]*$|\.(?:md|mdx|txt|rst|adoc)$/i
 
@@ -33,17 +33,17 @@ export async function listFiles(
 }
 
 /** All that git knows or would take for the product's. */
-export const OURS = ['--cached', '--others']
+export const TRACKED_AND_NEW = ['--cached', '--others']
 
 /** Whether there is anything but documents and configuration. */
 export async function hasCode(context: Pick<CheckContext, 'exec' | 'shellEnv'>): Promise<boolean> {
-  const files = await listFiles(context, ...OURS)
+  const files = await listFiles(context, ...TRACKED_AND_NEW)
   return !files || files.some(path => !DOCUMENT.test(path) && !isConfigFile(path))
 }
 
 /** Whether a file was made here, and is no part of the product: a build, packages, reports. */
-export async function madeHere(context: CheckContext): Promise<(path: string) => boolean> {
-  const { repo, written } = context
+export async function matchGenerated(context: CheckContext): Promise<(path: string) => boolean> {
+  const { repo, writtenByChecks: written } = context
   const others = (await written()).map(path => posix.relative(repo.dir, path))
   const ignored = await listFiles(context, '--others', '--ignored', '--directory')
   const made = [...(ignored ?? []), ...others].filter(Boolean).map(each => each.replace(/\/$/, ''))

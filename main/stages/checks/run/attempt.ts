@@ -56,7 +56,7 @@ export async function runCheck(
   log(record, run, { type: 'check-start', key, checkId, attempt })
   const live = {
     key: `check:${key}`,
-    title: `${key === 'llm_review' ? commandName(record.agent) : key} · live`,
+    title: `${key === 'llm_review' ? commandName(record.agentName) : key} · live`,
     lines,
   }
   await withTerminal(record, drive, { ...live, logged: `check:${key}:${attempt}` }, async add => {
@@ -86,14 +86,14 @@ export async function runCheck(
     if (isStopped(drive)) {
       add('Canceled.', 'warn')
       Object.assign(row, { ...CANCELED, durationMs, progress: null })
-      tell(record, checkId, { ...CANCELED, durationMs })
+      updateCheckLater(record, checkId, { ...CANCELED, durationMs })
       return
     }
     const outcome = isLate ? withTimeLimit(given, row, stepMs(record), lines) : given
-    const { status, review, looked, costUsd = 0 } = outcome
+    const { status, review, hasLooked: looked, costUsd = 0 } = outcome
     const summary = redact(outcome.summary)
     const blind = await keepFindings(record, drive, row, checkId, outcome, place.tree.path)
-    const gone = new Set(outcome.lost?.map(fingerprint))
+    const gone = new Set(outcome.lostTests?.map(fingerprint))
     const isLost = (each: FindingRecord) => each.resolution === 'open' && gone.has(fingerprint(each))
     const lost = row.findings.filter(isLost).map(({ id }) => id)
     const config = { ...outcome.config }
@@ -125,7 +125,7 @@ export async function runCheck(
     // The review's agent tells of itself.
     if (looked && !review) used(def.toolId)
     // Behind its event: whoever reads that it has passed, knows on what.
-    tell(record, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
+    updateCheckLater(record, checkId, { status, summary: summary.slice(0, LONGEST_SUMMARY), durationMs })
   })
 }
 
@@ -135,10 +135,12 @@ export function failCheck(record: Stage07Memory, row: CheckState, message: strin
   row.status = 'failed'
   row.summary = summary
   row.progress = null
-  if (row.id) tell(record, row.id, { status: 'failed', summary: summary.slice(0, LONGEST_SUMMARY) })
+  if (row.id) {
+    updateCheckLater(record, row.id, { status: 'failed', summary: summary.slice(0, LONGEST_SUMMARY) })
+  }
 }
 
-const tell = (
+const updateCheckLater = (
   record: Stage07Memory,
   checkId: string,
   change: Partial<Pick<RunCheck, 'status' | 'summary' | 'durationMs'>>,
@@ -147,13 +149,13 @@ const tell = (
 /** Gives the id of its record. */
 async function sayItRuns(record: Stage07Memory, { run }: Drive, row: CheckState): Promise<string> {
   // The check's record is being made, or what the review goes on from is being read.
-  if (!row.id || row.def.key === 'llm_review') await record.takingOn
-  if (row.id) tell(record, row.id, { status: 'running', summary: 'Running…' })
-  else row.id = await newCheck(run.id, row, 'running')
+  if (!row.id || row.def.key === 'llm_review') await record.runPreparation
+  if (row.id) updateCheckLater(record, row.id, { status: 'running', summary: 'Running…' })
+  else row.id = await createCheckRecord(run.id, row, 'running')
   return row.id
 }
 
-export async function newCheck(
+export async function createCheckRecord(
   runId: string,
   { def: { toolId, name } }: CheckState,
   status: 'queued' | 'running',
@@ -176,7 +178,7 @@ const couldntRun = (
   message: string,
   lines: readonly OutputLine[],
 ): CheckOutcome => ({
-  looked: false,
+  hasLooked: false,
   status: 'failed',
   summary: `${name} couldn’t run`,
   findings: [
@@ -200,7 +202,7 @@ function withTimeLimit(
   if (outcome.status === 'passed') return outcome
   return {
     ...outcome,
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: `${name} didn’t finish in ${minutesText(limitMs)} (the time limit)`,
     findings: [timeoutFinding(key, name, limitMs, tail(textOf(lines), 10))],

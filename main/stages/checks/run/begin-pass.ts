@@ -6,22 +6,22 @@ import type { Drive } from '../../common/drive'
 import { inCheckout } from '../../common/turn'
 import type { Stage07Memory } from '../memory'
 import { log, store } from '../store'
-import { newCheck } from './attempt'
-import type { LeftBehind } from './fix'
+import { createCheckRecord } from './attempt'
+import type { LeftFilesReader } from './fix'
 import { prepare } from './prepare'
-import { carryOver, type EarlierCheck, readEarlier, supersede } from './supersede'
+import { carryOver, type EarlierCheck, readEarlierChecks, supersede } from './supersede'
 
 /** `left`: what a fix of the run before has left changed. Gives what goes on when the first check can begin. It never fails. */
 export async function beginPass(
   record: Stage07Memory,
   drive: Drive,
-  left: LeftBehind | null,
+  left: LeftFilesReader | null,
 ): Promise<{ beside: Promise<void> }> {
   const { run } = drive
   const isFirst = !hasSuperseded(record)
   if (isFirst) drive.say('Superseding the earlier runs…')
   const taken = isFirst ? takeOn(record, drive) : null
-  record.takingOn = taken
+  record.runPreparation = taken
   // Without an answer, it keeps the name that it had.
   const named = nameAgent(record, drive).catch(() => {})
   try {
@@ -31,7 +31,7 @@ export async function beginPass(
       await tree.followBase()
       const installs = record.queue[0]?.kind !== 'fix'
       // The registry may be there again.
-      if (installs) record.lacks.clear()
+      if (installs) record.failedInstalls.clear()
       await prepare(record, drive, tree, { installs })
       const files = (await left?.(tree)) ?? []
       if (files.length) log(record, run, { type: 'left', files })
@@ -43,7 +43,7 @@ export async function beginPass(
   await named
   if (isFirst) {
     for (const row of record.checks) {
-      if (record.repo) row.tool = row.def.tool(record.repo, record.agent)
+      if (record.repo) row.tool = row.def.tool(record.repo, record.agentName)
     }
   }
   return {
@@ -62,17 +62,17 @@ export async function supersedeOnce(
   drive: Drive,
   earlier?: EarlierCheck[],
 ): Promise<void> {
-  if (record.lacks.size || hasSuperseded(record)) return
-  await supersede(record, drive, earlier ?? (await readEarlier(record, drive)))
+  if (record.failedInstalls.size || hasSuperseded(record)) return
+  await supersede(record, drive, earlier ?? (await readEarlierChecks(record, drive)))
 }
 
 async function nameAgent(record: Stage07Memory, { env }: Drive): Promise<void> {
   const { engine } = await resolveAgent(env, record.stage.tools)
-  record.agent = AGENT_PRODUCT[engine]
+  record.agentName = AGENT_PRODUCT[engine]
 }
 
 async function takeOn(record: Stage07Memory, drive: Drive): Promise<EarlierCheck[]> {
-  const [earlier] = await Promise.all([readEarlier(record, drive), recordChecks(record, drive)])
+  const [earlier] = await Promise.all([readEarlierChecks(record, drive), recordChecks(record, drive)])
   if (!drive.signal.aborted) await carryOver(record, drive.run, earlier)
   return earlier
 }
@@ -81,7 +81,7 @@ async function takeOn(record: Stage07Memory, drive: Drive): Promise<EarlierCheck
 async function recordChecks(record: Stage07Memory, { run, signal }: Drive): Promise<void> {
   for (const row of record.checks) {
     if (signal.aborted) return
-    row.id ??= await newCheck(run.id, row, 'queued').catch(() => null)
+    row.id ??= await createCheckRecord(run.id, row, 'queued').catch(() => null)
     if (!row.id) return
   }
 }

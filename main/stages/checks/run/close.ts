@@ -5,7 +5,7 @@ import { ownVersions } from '../../../pipeline'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
 import { finish } from '../../common/runs'
-import { gateReasons, hangsOnCode, seeCode } from '../gate'
+import { gateReasons, isOpenButForCode, noteCode } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { workedSince } from '../rounds'
 import { store, workOn } from '../store'
@@ -20,7 +20,7 @@ import { queueCheck } from './queue'
  */
 export async function queueOutdated(record: Stage07Memory, { env }: Drive): Promise<boolean> {
   record.code = (await codeNow(targetOf(record), { env })).code
-  if (record.left.length) return false
+  if (record.leftFiles.length) return false
   const outdated = record.checks.filter(
     ({ def, code }) => def.key !== 'llm_review' && code !== null && code !== record.code,
   )
@@ -36,8 +36,8 @@ export async function closePass(record: Stage07Memory, drive: Drive): Promise<bo
   // This waits for a service that is away.
   await store.delivered(record, drive.signal)
   // The gate may open by itself now: nobody looks again.
-  const now = hangsOnCode(record) ? await codeNow(targetOf(record), { env }) : null
-  if (now) seeCode(record, now)
+  const now = isOpenButForCode(record) ? await codeNow(targetOf(record), { env }) : null
+  if (now) noteCode(record, now)
   await writeBuildResult(record, { run, env })
   if (record.queue.length) return false
   await finish(store, record, run, {

@@ -50,7 +50,7 @@ export function contextOf(
     display: record.checkout?.display ?? tree.path,
     project,
     repository: record.github ?? project.facts.repository ?? '',
-    open: reviewable(row.findings),
+    openFindings: findingsToReview(row.findings),
     ...(isReview && {
       llm: reviewContext(record, row),
       reviewer: {
@@ -59,7 +59,7 @@ export function contextOf(
         changed: since => tree.changed(since),
       },
     }),
-    written: async () => (await codeNow(targetOf(record), { env: shellEnv })).left,
+    writtenByChecks: async () => (await codeNow(targetOf(record), { env: shellEnv })).left,
     asMerged: work => asMerged(targetOf(record), drive, tree, work),
     log: (text, level) => add(redact(text), level),
     progress(sub, fraction = null) {
@@ -76,7 +76,7 @@ export function reviewContext(
   { policy, reviewCarry }: Pick<Stage07Memory, 'policy' | 'reviewCarry'>,
   { review, findings }: Pick<CheckState, 'review' | 'findings'>,
 ): LlmReviewContext {
-  const last = review ? { meta: review, previous: reviewable(findings) } : reviewCarry
+  const last = review ? { meta: review, previous: findingsToReview(findings) } : reviewCarry
   return {
     mode: policy.llmReview,
     maxRounds: policy.llmReviewRounds,
@@ -87,7 +87,7 @@ export function reviewContext(
 }
 
 /** What the next attempt has to see mended. */
-export const reviewable = (
+export const findingsToReview = (
   findings: readonly FindingRecord[],
   isOpen = ({ resolution }: FindingRecord) => resolution === 'open',
 ): NewFinding[] =>

@@ -12,7 +12,7 @@ import { resultsIn, store } from '../store'
 import { beginPass, supersedeOnce } from './begin-pass'
 import { closePass, queueOutdated } from './close'
 import { runJob } from './job'
-import { queueRest } from './queue'
+import { queueMissingChecks } from './queue'
 import { takeRun } from './take-run'
 
 /**
@@ -40,10 +40,10 @@ export function drive(record: Stage07Memory, isAsked = true): Result<Stage07View
         endFixes(record)
         // Why the packages couldn’t be installed stands nowhere else.
         const hasFailedSetup = record.live?.key === 'setup' && !job.signal.aborted
-        record.results = resultsIn(record)
+        record.resultEvents = resultsIn(record)
         if (!hasFailedSetup) record.live = null
         record.jobController = null
-        record.takingOn = null
+        record.runPreparation = null
       }
     },
     async failed({ stopped, lost: _, ...failure }) {
@@ -62,7 +62,7 @@ async function pass(record: Stage07Memory, job: Job, taken: () => void): Promise
   const isResume = record.queue[0]?.kind === 'resume'
   if (isNew) record.queue = []
   else if (isResume) record.queue.shift()
-  if (isNew || isResume) queueRest(record)
+  if (isNew || isResume) queueMissingChecks(record)
   const { beside } = await beginPass(record, drive, isNew ? left : null)
   try {
     await work(record, drive, beside)

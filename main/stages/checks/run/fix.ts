@@ -65,11 +65,11 @@ export async function runFix(
   }
   const { key, name } = found.row.def
   const taskId = record.fixes.get(findingId)?.taskId ?? (await newTask(findingId))
-  const left = await leftBehind(record)(place.tree)
+  const left = await leftFilesReader(record)(place.tree)
   tellTask(record, taskId, { status: 'in_progress', reason: null })
   log(record, drive.run, { type: 'fix-start', findingId, taskId, key })
 
-  const title = `${commandName(record.agent)} · fix · ${name.toLowerCase()}`
+  const title = `${commandName(record.agentName)} · fix · ${name.toLowerCase()}`
   const live = { key: `fix:${findingId}`, title, lines: [] }
   return withTerminal(record, drive, { ...live, logged: live.key }, async add => {
     const fix = { ...found, taskId, left, add }
@@ -129,14 +129,17 @@ const tellTask = (record: Stage07Memory, id: string | null, body: Parameters<typ
  * Files that a fix has left changed that was stopped: they belong to the next one. After a crash nobody knows what was the
  * agent's, but for what the checks have written. Asked before the record forgets the run.
  */
-export function leftBehind({ events, left }: Pick<Stage07Memory, 'events' | 'left'>): LeftBehind {
+export function leftFilesReader({
+  events,
+  leftFiles: left,
+}: Pick<Stage07Memory, 'events' | 'leftFiles'>): LeftFilesReader {
   const isCutOff = events.findLast(({ type }) => type === 'fix' || type === 'fix-start')?.type === 'fix-start'
   const wrote = events.flatMap(event => (event.type === 'check' ? event.wrote : []))
   const isWritten = (file: string) => wrote.some(place => file === place || file.startsWith(`${place}/`))
   return async tree => (isCutOff ? (await tree.changed()).filter(file => !isWritten(file)) : left)
 }
 
-export type LeftBehind = (tree: Pick<Tree, 'changed'>) => Promise<string[]>
+export type LeftFilesReader = (tree: Pick<Tree, 'changed'>) => Promise<string[]>
 
 /** One turn, shown as it goes on. */
 async function mend(
@@ -146,14 +149,14 @@ async function mend(
   { row, finding, taskId, left, add }: Fix,
 ): Promise<FixResult> {
   const { key } = row.def
-  const activity = `${record.agent} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
+  const activity = `${record.agentName} is fixing “${finding.title.slice(0, LONGEST_TITLE)}”…`
   workOn(record, { activity })
   const tracker = new TurnTracker(tree.path)
   const showLines = () => {
     const lines = tracker.drain()
     for (const { kind, text } of lines) add(text, LEVEL_OF[kind])
     const tool = lines.findLast(({ kind }) => kind === 'tool')
-    if (tool) drive.say(`${record.agent} · ${tool.text.replace(/^● /, '')}`)
+    if (tool) drive.say(`${record.agentName} · ${tool.text.replace(/^● /, '')}`)
   }
   const ask: RunTurn = (askOf, conversation) =>
     askAgent(

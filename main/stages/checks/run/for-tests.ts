@@ -97,7 +97,7 @@ async function runScript(context: CheckContext): Promise<CheckOutcome> {
   const { stdout, code } = await context.exec(process.execPath, ['check.js'])
   const findings = stdout.split('\n').flatMap(title => (title ? finding({ severity: 'high', title }) : []))
   return {
-    looked: code === 0,
+    hasLooked: code === 0,
     status: findings.length ? 'failed' : 'passed',
     summary: `Exit ${code}`,
     findings,

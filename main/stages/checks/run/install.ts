@@ -15,34 +15,34 @@ import { tail } from '../findings/words'
 import type { Stage07Memory } from '../memory'
 import { repoEnv } from '../repository/commands'
 import {
+  ignorePackagesInGit,
   installCommand,
   installEnv,
   installFailure,
-  isBelow,
+  isInFolder,
   isUnreachable,
-  keepPackagesOut,
-  noteInstalled,
+  markInstalled,
   staleInstalls,
 } from '../repository/install'
 import type { RepoFacts } from '../repository/records'
 import { log } from '../store'
 import { stepMs } from './context'
 import { execIn } from './exec'
-import { show } from './terminal'
+import { showTerminal } from './terminal'
 
 /** True: something may have changed. What has failed isn't tried again before its files have changed, or a new pass begins. */
 export async function installPackages(record: Stage07Memory, drive: Drive, tree: Tree): Promise<boolean> {
   const stale = await staleInstalls(record.repo!)
-  for (const dir of record.lacks.keys()) {
-    if (!stale.some(each => each.dir === dir)) record.lacks.delete(dir)
+  for (const dir of record.failedInstalls.keys()) {
+    if (!stale.some(each => each.dir === dir)) record.failedInstalls.delete(dir)
   }
   let isDone = false
   for (const repo of stale) {
     const of = await filesOf(repo)
-    if (record.lacks.get(repo.dir)?.of === of) continue
-    record.lacks.delete(repo.dir)
+    if (record.failedInstalls.get(repo.dir)?.of === of) continue
+    record.failedInstalls.delete(repo.dir)
     const found = await install(record, drive, tree, repo)
-    if (found) record.lacks.set(repo.dir, { of, found })
+    if (found) record.failedInstalls.set(repo.dir, { of, found })
     isDone = true
   }
   return isDone
@@ -57,14 +57,14 @@ async function filesOf({ root, node }: RepoFacts): Promise<string> {
 }
 
 /** What each package lacks stands with it. */
-export function withLacks(repo: RepoFacts, lacks: Stage07Memory['lacks']): RepoFacts {
+export function withLacks(repo: RepoFacts, lacks: Stage07Memory['failedInstalls']): RepoFacts {
   const lackOf = (each: RepoFacts) => {
     const places = [...lacks.keys()].filter(
-      dir => dir === each.dir || (each.node?.isMember && isBelow(each.dir, { dir })),
+      dir => dir === each.dir || (each.node?.isMember && isInFolder(each.dir, { dir })),
     )
     return lacks.get(places.sort().at(-1) ?? '-')?.found ?? null
   }
-  const told = (each: RepoFacts): RepoFacts => ({ ...each, lacks: lackOf(each) })
+  const told = (each: RepoFacts): RepoFacts => ({ ...each, installProblem: lackOf(each) })
   return { ...told(repo), packages: repo.packages.map(told) }
 }
 
@@ -81,11 +81,11 @@ async function install(
   const name = `${program} ${args[0]}${repo.dir && ` in ${repo.dir}`}`
   const env = installEnv(repoEnv(repo, drive.env))
   const timeoutMs = stepMs(record)
-  const add = show(record, { key: 'setup', title: 'setup · live', lines: [] })
+  const add = showTerminal(record, { key: 'setup', title: 'setup · live', lines: [] })
   drive.say(`Installing dependencies (${name})…`)
   const exec = execIn({ env, repo, timeoutMs, signal: drive.signal, add, onLimit() {} })
   const file = (await which(program, env)) ?? program
-  await keepPackagesOut(repo, drive.env)
+  await ignorePackagesInGit(repo, drive.env)
   // What it writes beside the packages is no more the product's than what a check writes.
   const work = () => tree.guard('install', () => exec(file, args, { timeoutMs }))
   const { result } = (await checkCode(targetOf(record), work, { env: drive.env })).result
@@ -96,7 +96,7 @@ async function install(
     command: [program, ...args].join(' '),
   })
   if (result.code !== 0) return whyNot(result, name, repo, timeoutMs)
-  await noteInstalled(repo)
+  await markInstalled(repo)
   return null
 }
 

@@ -58,7 +58,7 @@ const SHORT_MS = 60_000
 async function mend(record: Stage07Memory, drive: Drive, place: Place, findingId: string): Promise<void> {
   if (!(await runFix(record, drive, place, findingId))) return
   // The fix may have mended what kept packages from being installed, in whichever file that was.
-  record.lacks.clear()
+  record.failedInstalls.clear()
   const mended = fingerprint(findingIn(record, findingId)!.finding)
   for (const { def, durationMs, findings } of record.checks) {
     // Several checks may have found the same.

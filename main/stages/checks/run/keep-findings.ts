@@ -6,7 +6,7 @@ import { retry } from '../../../core/retry'
 import { createFindings, listFindings } from '../../build'
 import type { Drive } from '../../common/drive'
 import type { CheckState } from '../definition'
-import { condensed } from '../findings/condense'
+import { condense } from '../findings/condense'
 import { fingerprint } from '../findings/fingerprint'
 import { reconcile } from '../findings/reconcile'
 import { withSnippets } from '../findings/source'
@@ -46,18 +46,23 @@ type Attempted = [row: CheckState, checkId: string, outcome: CheckOutcome, root:
 
 async function tryToKeep(
   record: Stage07Memory,
-  ...[row, checkId, { findings, looked, what = 'findings' }, root]: Attempted
+  ...[row, checkId, { findings, hasLooked: looked, noun: what = 'findings' }, root]: Attempted
 ): Promise<Result<string[]>> {
   // A dismissal of an earlier run may be about them.
-  await record.takingOn
+  await record.runPreparation
   const each = await withSnippets(root, findings)
   // Somebody may have dismissed some meanwhile, here or elsewhere.
   const known = await listFindings(checkId)
   if (!known.ok) return known
-  const { blind, carry } = { ...row, ...record }
+  const { provisional: blind, carriedDismissals: carry } = { ...row, ...record }
   const dismissals = known.data.filter(({ resolution }) => resolution === 'dismissed')
-  const found = condensed(each, new Set([...dismissals.map(fingerprint), ...carry.keys()]))
-  const { fresh, back, gone, blind: again } = reconcile(known.data, { found, looked, what, blind, carry })
+  const found = condense(each, new Set([...dismissals.map(fingerprint), ...carry.keys()]))
+  const {
+    fresh,
+    back,
+    gone,
+    blind: again,
+  } = reconcile(known.data, { found, hasLooked: looked, noun: what, blind, carry })
   // First what is new: were it lost, nothing must look mended.
   const created = fresh.length
     ? await createFindings(

@@ -22,7 +22,7 @@ export async function prepare(
   if (!reports.ok) throw new Error(reports.error.message)
   record.repo = await detect(tree.path)
   if (installs && (await installPackages(record, drive, tree))) record.repo = await detect(tree.path)
-  record.repo = withLacks(record.repo, record.lacks)
+  record.repo = withLacks(record.repo, record.failedInstalls)
   return { tree, reports: reports.data }
 }
 

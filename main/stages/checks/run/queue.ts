@@ -56,7 +56,7 @@ export function stopFix({ working, jobController }: Pick<Stage07Memory, 'working
 }
 
 /** What the run still lacks: checks that have no result, and those of the suite that it hasn't at all. */
-export function queueRest(record: Stage07Memory): void {
+export function queueMissingChecks(record: Stage07Memory): void {
   const missing = record.defs.filter(({ key }) => !rowOf(record, key)).map(def => newRow(def, record))
   record.checks = inSuiteOrder([...record.checks, ...missing])
   for (const row of record.checks) {

@@ -14,7 +14,7 @@ import type { Stage07Memory } from '../memory'
 import type { FindingRecord, LoggedEvent, ReviewCarry, ReviewMeta } from '../records'
 import { CANCELED, isUnfinished, wasCanceled } from '../rows'
 import { log } from '../store'
-import { reviewable } from './context'
+import { findingsToReview } from './context'
 import { resolveSurely, sideBySide } from './resolve'
 
 export interface EarlierCheck {
@@ -24,7 +24,7 @@ export interface EarlierCheck {
 }
 
 /** The newest first. What can't be read is left out. */
-export async function readEarlier(
+export async function readEarlierChecks(
   { runs }: Pick<Stage07Memory, 'runs'>,
   { run: { id }, signal }: Pick<Drive, 'run' | 'signal'>,
 ): Promise<EarlierCheck[]> {
@@ -82,7 +82,7 @@ async function lastReview(
   const meta = last && (await reviewMetaOf(last.run.id))
   if (!meta) return null
   const waits = (finding: FindingRecord) => finding.resolution === 'open' || isSuperseded(finding)
-  return { fromRun: last.run.number, meta, previous: reviewable(last.findings, waits) }
+  return { fromRun: last.run.number, meta, previous: findingsToReview(last.findings, waits) }
 }
 
 async function reviewMetaOf(runId: string): Promise<ReviewMeta | null> {

@@ -14,14 +14,14 @@ import { testingPolicy } from '../policy/policy'
 import { newRow } from '../rows'
 import { log, store } from '../store'
 import { suiteFor } from '../suite'
-import { type LeftBehind, leftBehind } from './fix'
+import { type LeftFilesReader, leftFilesReader } from './fix'
 
 interface Taken {
   drive: Drive
   /** The run has no checks yet. */
   isNew: boolean
   /** By the run before. */
-  left: LeftBehind
+  left: LeftFilesReader
 }
 
 export async function takeRun(record: Stage07Memory, job: Job): Promise<Taken> {
@@ -51,7 +51,7 @@ export async function takeRun(record: Stage07Memory, job: Job): Promise<Taken> {
   // An approved stage that runs again isn't approved any more, and its branch is a new one.
   if (isStageDone(record.stage)) await store.refresh(record)
   const isNew = drive.run.id !== goesOn?.id
-  const left = leftBehind(record)
+  const left = leftFilesReader(record)
   if (isNew) beginAnew(record)
   log(record, drive.run, { type: 'round' })
   const effective = testingPolicy(record.project.id, record.override)
@@ -70,7 +70,7 @@ function beginAnew(record: Stage07Memory): void {
   record.testedWith = null
   record.events = []
   record.fixes = new Map()
-  record.left = []
-  record.carry = new Map()
+  record.leftFiles = []
+  record.carriedDismissals = new Map()
   record.reviewCarry = null
 }

@@ -15,7 +15,7 @@ const MOST_WRITTEN = 2 * MAX_LINES
 export type AddLine = (text: string, level?: LineLevel) => void
 
 /** Shown alone. The lines are without secrets already. */
-export function show(record: Stage07Memory, live: LiveTerminal): AddLine {
+export function showTerminal(record: Stage07Memory, live: LiveTerminal): AddLine {
   record.live = live
   return (text, level) => {
     addLine(live.lines, text, level)
@@ -30,7 +30,7 @@ export async function withTerminal<T>(
   { logged, ...live }: LiveTerminal & { logged: string },
   work: (add: AddLine) => Promise<T>,
 ): Promise<T> {
-  const shown = show(record, live)
+  const shown = showTerminal(record, live)
   let waiting: OutputLine[] = []
   let written = 0
   const write = () => {

@@ -53,7 +53,7 @@ async function buildIn(
   context: CheckContext,
   docker: Docker,
   { cwd, file }: { cwd: string; file: string },
-): Promise<Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> | null> {
+): Promise<Pick<CheckOutcome, 'hasLooked' | 'status' | 'summary' | 'findings'> | null> {
   const { timeoutMs, log } = context
   const build = (args: string[], buildKit: '0' | '1') =>
     docker(args, { echo: true, timeoutMs, cwd, env: { DOCKER_BUILDKIT: buildKit } })
@@ -85,7 +85,7 @@ function failure({ repo, timeoutMs }: CheckContext, { code, timedOut, stdout, st
   }
   return {
     // Docker itself has said what is wrong with the product.
-    looked: !setup && code !== null && line !== undefined,
+    hasLooked: !setup && code !== null && line !== undefined,
     status: 'failed' as const,
     summary: timedOut ? `docker build didn’t finish in ${minutesText(timeoutMs)}` : 'docker build failed',
     findings: [found],

@@ -13,7 +13,7 @@ import { configOf, singleFinding } from '../../outcome'
 import type { CheckOutcome, CheckStat } from '../../records'
 import { commandLine } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
-import { allOf, inLanguage, inPackages } from '../in-packages'
+import { combineOutcomes, inLanguage, inPackages } from '../in-packages'
 import { lacksPackages } from '../lacks-packages'
 import { goBuild } from '../languages'
 import { scriptOutcome } from '../script'
@@ -34,18 +34,18 @@ export const build: CheckDefinition = {
       const whole = await startTogether(context)
       if (typeof whole === 'string') return dockerBuild(context)
       const image = await dockerBuild(context, false)
-      return allOf([whole, image].map(outcome => ({ dir: '', outcome })))
+      return combineOutcomes([whole, image].map(outcome => ({ dir: '', outcome })))
     }
     const images = packages.filter(part => part.dockerfile)
     if (!images.length) return withoutDockerfile(context)
     // The images may need each other: only the compose file knows how they are started.
     const starts = images.length === 1 && !composeFile
     return inPackages(context, {
-      has: part => part.dockerfile !== null,
+      hasTools: part => part.dockerfile !== null,
       look: async own => ({ outcome: await dockerBuild(own, starts) }),
-      without: async own => (own.repo.dir ? null : together(own, images)),
-      none: withoutDockerfile,
-      lacking: 'Without an image',
+      withoutTools: async own => (own.repo.dir ? null : together(own, images)),
+      noneHasTools: withoutDockerfile,
+      emptyLabel: 'Without an image',
       needsNoPackages: true,
     })
   },
@@ -87,7 +87,7 @@ async function together(context: CheckContext, images: readonly RepoFacts[]): Pr
       })
   return {
     ...singleFinding(found),
-    looked: true,
+    hasLooked: true,
     tool: 'Docker',
     config: configOf(context, 'Docker', { files: composeFile ? [composeFile] : [] }),
   }
@@ -127,7 +127,7 @@ async function dockerBuild(context: CheckContext, starts = true): Promise<CheckO
 
   if (!starts) {
     const built = { ...common, output: { stats }, findings: [] }
-    return { ...built, looked: true, status: 'passed', summary: 'Image built' }
+    return { ...built, hasLooked: true, status: 'passed', summary: 'Image built' }
   }
   return withContainer(context, bin, async (options, name) => {
     // An image of that name in a registry must not be started in its place.
@@ -166,9 +166,9 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
   const { node } = context.repo
   if (!node?.scripts.build) {
     const own = await inLanguage(context, goBuild)
-    if (own.length) return lackingImage(context, allOf(own))
+    if (own.length) return lackingImage(context, combineOutcomes(own))
     return {
-      looked: true,
+      hasLooked: true,
       status: 'needs_review',
       findings: [noDockerfile(context)],
       summary: 'Nothing to build: no Dockerfile and no build script',
@@ -178,7 +178,7 @@ async function withoutDockerfile(context: CheckContext): Promise<CheckOutcome> {
       }),
     }
   }
-  if (context.repo.lacks) return lacksPackages(context, context.repo.lacks)
+  if (context.repo.installProblem) return lacksPackages(context, context.repo.installProblem)
   const outcome = await scriptOutcome(context, 'build', {
     tool: `${node.pm} run build`,
     passed: 'The build script passed',

@@ -48,7 +48,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
 
     const { context, lines } = await contextOf(dockerfile(server(302), 'EXPOSE 22 3000', 'VOLUME /data'))
     expect(await build.run(context)).toMatchObject({
-      looked: true,
+      hasLooked: true,
       status: 'passed',
       findings: [],
       summary: 'Image built; the container answers HTTP 302 on port 3000',
@@ -135,7 +135,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
 
   test('what the product does wrong is a finding of its own', async () => {
     const run = (status: string, summary: string, found?: object) => ({
-      looked: true,
+      hasLooked: true,
       status,
       summary,
       findings: found ? [found] : [],
@@ -206,7 +206,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
     return { shellEnv: { ...engine.env, PATH } }
   }
   const setup = (title: string | RegExp) => ({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     findings: [{ rule: 'plovin.setup.docker', title: expect.stringMatching(title) }],
   })
@@ -217,7 +217,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
       `[ "$DOCKER_BUILDKIT" = 1 ] && echo 'ERROR: BuildKit is enabled but the buildx component is missing or broken.' >&2 && exit 1`,
     )
     const asked = dockerfile(server(200), 'EXPOSE 3000')
-    const failed = (rule: string) => ({ looked: false, status: 'failed', findings: [{ rule }] })
+    const failed = (rule: string) => ({ hasLooked: false, status: 'failed', findings: [{ rule }] })
     const cases: [content: string, more: Partial<CheckContext>, outcome: object][] = [
       ['FROM acme/none:1\n', {}, setup('Docker couldn’t download the base image')],
       [asked, silent('inspect'), setup('Docker stopped answering')],
@@ -230,7 +230,7 @@ await describeOnHost('with a real engine', ({ engine }) => {
       [
         dockerfile('', 'RUN node -e "process.exit(4)"'),
         noBuildx,
-        { looked: true, findings: [{ title: expect.stringMatching(/non-zero code: 4$/) }] },
+        { hasLooked: true, findings: [{ title: expect.stringMatching(/non-zero code: 4$/) }] },
       ],
       [dockerfile('', 'RUN --mount=type=cache,target=/cache true'), noBuildx, setup(/buildx/)],
     ]
@@ -279,7 +279,7 @@ test.each([
   const root = testProduct({ Dockerfile: dockerfile('') })
   const { context } = await testContext(root, { shellEnv: { PATH: said ? PATH : root } })
   expect(await build.run(context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: message,
     findings: [{ title: message, rule: 'plovin.setup.docker', fixHint: expect.stringMatching(hint) }],
@@ -313,7 +313,7 @@ test('images are built from what a deployment has, each in its own folder', asyn
   })
   const both = await buildOf({ ...api, 'web/Dockerfile': '', 'compose.yaml': '' })
   expect(both.built).toEqual(['api: Dockerfile api.py', 'web: Dockerfile'])
-  expect(both.outcome).toMatchObject({ looked: true, findings: [{ rule: 'plovin.setup.compose' }] })
+  expect(both.outcome).toMatchObject({ hasLooked: true, findings: [{ rule: 'plovin.setup.compose' }] })
 })
 
 test('an image that copies the workspace’s lockfile is built from the whole repository', async () => {

@@ -19,7 +19,7 @@ export interface Scan {
   command: string
   result: ChildRunResult
   /** Docker couldn't start it: that says nothing about the code. */
-  notStarted: boolean
+  wasNotStarted: boolean
 }
 
 interface ScanOptions extends Pick<ExecOptions, 'env' | 'onLine'> {
@@ -30,7 +30,7 @@ interface ScanOptions extends Pick<ExecOptions, 'env' | 'onLine'> {
 export interface ReadyScanner {
   /** "semgrep CLI" */
   label: string
-  inDocker: boolean
+  isInDocker: boolean
   /** The checkout, as the scanner sees it. */
   root: string
   scan(args: readonly string[], options?: ScanOptions): Promise<Scan>
@@ -49,11 +49,11 @@ export async function findScanner(
   if (own) {
     return {
       label: `${program} CLI`,
-      inDocker: false,
+      isInDocker: false,
       root: repo.root,
       async scan(args, { env, onLine } = {}) {
         const result = await exec(own, args, { timeoutMs, env: { ...shellEnv, ...env }, onLine })
-        return { command: commandLine(own, args), result, notStarted: false }
+        return { command: commandLine(own, args), result, wasNotStarted: false }
       },
     }
   }
@@ -61,14 +61,14 @@ export async function findScanner(
   if (error !== null) return { label: null, hasDocker: bin !== null }
   return {
     label: `Docker (${image})`,
-    inDocker: true,
+    isInDocker: true,
     root: mount,
     scan: (args, { env, onLine, docker = [] } = {}) =>
       withContainer(context, bin, async named => {
         const run = ['run', '--rm', ...named, ...docker, '-v', `${repo.root}:${mount}`, '-w', mount, image]
         const all = [...run, ...entry, ...args]
         const result = await dockerIn(context, bin)(all, { echo: true, timeoutMs, env, onLine })
-        return { command: commandLine(bin, all), result, notStarted: result.code === DOCKER_FAILED }
+        return { command: commandLine(bin, all), result, wasNotStarted: result.code === DOCKER_FAILED }
       }),
   }
 }

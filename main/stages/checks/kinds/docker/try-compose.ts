@@ -19,7 +19,7 @@ import type { CheckContext } from '../../definition'
 import { tail } from '../../findings/words'
 import { ciSlug, type Docker } from './engine'
 import { forgetContainer, noteContainer } from './left-containers'
-import { lastLines, type Trial, type Tried, tryRunning, wrong } from './try-container'
+import { failedTrial, lastLines, type Trial, type TrialResult, tryRunning } from './try-container'
 
 const DOWN_MS = 60_000
 const EXAMPLES = ['.env.example', '.env.sample', '.env.template']
@@ -30,7 +30,7 @@ export async function tryCompose(
   docker: Docker,
   bin: string,
   file: string,
-): Promise<Tried | string> {
+): Promise<TrialResult | string> {
   const name = `plovin-ci-${ciSlug(context)}-${Date.now().toString(36)}`
   return context.asMerged(folder =>
     inTemporaryFolder('compose', async own => {
@@ -116,7 +116,7 @@ async function start(
   docker: Docker,
   bin: string,
   { name, folder, document, model }: Stack,
-): Promise<Tried | string> {
+): Promise<TrialResult | string> {
   const { timeoutMs, progress, shellEnv } = context
   const compose = ['compose', '-p', name, '--project-directory', folder, '-f', document]
   const services = Object.entries(model.services).map(([service, each]) => ({
@@ -146,10 +146,10 @@ async function start(
         return `${summary} while it can’t write into the repository`
       }
       const snippet = await lastLines(trialOf(fallen.name), 12)
-      return wrong('failed', summary, { snippet, fixHint: WHY })
+      return failedTrial('failed', summary, { snippet, fixHint: WHY })
     }
     if (up.code !== 0) {
-      return wrong('failed', 'What the compose file starts didn’t start', { snippet: tail(output) })
+      return failedTrial('failed', 'What the compose file starts didn’t start', { snippet: tail(output) })
     }
     const web = suggestedService(services)
     const tried = web && (await tryRunning(trialOf(web.name)))

@@ -20,7 +20,7 @@ const REQUEST_MS = 3000
 const BAD_COMMANDS: readonly (number | null)[] = [126, 127]
 const ASK_AGAIN_MS = 1500
 
-export type Tried = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> & {
+export type TrialResult = Pick<CheckOutcome, 'hasLooked' | 'status' | 'summary' | 'findings'> & {
   stats?: CheckStat[]
 }
 
@@ -29,16 +29,16 @@ export interface Trial extends Pick<CheckContext, 'signal' | 'log' | 'progress'>
   name: string
 }
 
-export async function tryContainer(trial: Trial, runArgs: readonly string[]): Promise<Tried> {
+export async function tryContainer(trial: Trial, runArgs: readonly string[]): Promise<TrialResult> {
   const { docker, progress } = trial
   progress('starting')
   const { code, stdout, stderr } = await docker(runArgs, { echo: true, timeoutMs: START_MS })
   if (code !== 0) {
-    const failure = wrong('failed', 'The container didn’t start', {
+    const failure = failedTrial('failed', 'The container didn’t start', {
       snippet: tail(`${stdout}\n${stderr}`, 10),
       fixHint: 'docker run failed before the container started; the log has Docker’s message.',
     })
-    return { ...failure, looked: BAD_COMMANDS.includes(code) }
+    return { ...failure, hasLooked: BAD_COMMANDS.includes(code) }
   }
   const state = await watch(trial)
   if (state?.status === 'exited') return exited(trial, state)
@@ -46,7 +46,7 @@ export async function tryContainer(trial: Trial, runArgs: readonly string[]): Pr
 }
 
 /** What has come up answers, if it publishes a port. */
-export async function tryRunning(trial: Trial): Promise<Tried> {
+export async function tryRunning(trial: Trial): Promise<TrialResult> {
   const ports = await portsOf(trial)
   if (!ports) return noAnswer()
   if (ports[0]) return probe(trial, [ports[0], ...ports.slice(1)])
@@ -54,16 +54,21 @@ export async function tryRunning(trial: Trial): Promise<Tried> {
   return passed('Image built; the container keeps running')
 }
 
-const passed = (summary: string): Tried => ({ looked: true, status: 'passed', summary, findings: [] })
+const passed = (summary: string): TrialResult => ({
+  hasLooked: true,
+  status: 'passed',
+  summary,
+  findings: [],
+})
 
 /** Docker has told what the product does wrong. */
-export const wrong = (
+export const failedTrial = (
   status: 'failed' | 'needs_review',
   summary: string,
   found: Partial<Found>,
   stats?: CheckStat[],
-): Tried => ({
-  looked: true,
+): TrialResult => ({
+  hasLooked: true,
   status,
   summary,
   stats,
@@ -77,7 +82,7 @@ export const wrong = (
   ],
 })
 
-const noAnswer = (): Tried =>
+const noAnswer = (): TrialResult =>
   singleFinding(
     setupFinding(
       'docker',
@@ -135,7 +140,7 @@ export async function lastLines({ docker, name }: Trial, lines: number): Promise
   return tail(`${stdout}\n${stderr}`, lines)
 }
 
-async function exited(trial: Trial, { exitCode }: State, stats?: CheckStat[]): Promise<Tried> {
+async function exited(trial: Trial, { exitCode }: State, stats?: CheckStat[]): Promise<TrialResult> {
   const summary = `The container exited with code ${exitCode}`
   if (exitCode === '0') {
     trial.log('The container ran and exited with code 0.', 'ok')
@@ -147,13 +152,13 @@ async function exited(trial: Trial, { exitCode }: State, stats?: CheckStat[]): P
     snippet: await lastLines(trial, 12),
     fixHint: 'Its last log lines are above: usually a missing environment variable or a crash at startup.',
   }
-  return wrong('failed', summary, found, stats)
+  return failedTrial('failed', summary, found, stats)
 }
 
 // ── What the product answers ─────────────────────────────────────────────────────────────────────────────────────
 
 /** A product may publish ports that speak something else: the first that answers counts. */
-async function probe(trial: Trial, ports: [Port, ...Port[]]): Promise<Tried> {
+async function probe(trial: Trial, ports: [Port, ...Port[]]): Promise<TrialResult> {
   const { signal, log, progress } = trial
   progress('probing HTTP')
   for (const { container, host } of ports) {
@@ -173,7 +178,7 @@ async function probe(trial: Trial, ports: [Port, ...Port[]]): Promise<Tried> {
       fixHint: 'Make the server listen on 0.0.0.0 and on the port the Dockerfile EXPOSEs.',
     }
     const summary = `The container runs but doesn’t answer on port ${container}`
-    return wrong('needs_review', summary, found, [port])
+    return failedTrial('needs_review', summary, found, [port])
   }
   const { status } = answer
   const well = status < 500
@@ -189,7 +194,7 @@ async function probe(trial: Trial, ports: [Port, ...Port[]]): Promise<Tried> {
     snippet: await lastLines(trial, 10),
     fixHint: 'The server starts but fails its first request; its log lines are above.',
   }
-  return wrong('needs_review', `The container ${answers} on port ${container}`, found, stats)
+  return failedTrial('needs_review', `The container ${answers} on port ${container}`, found, stats)
 }
 
 /** Any answer counts, a redirect too. Null: there was none, and none can come once `hasEnded`. */

@@ -15,9 +15,9 @@ import { commandLine, localBin, versionOf } from '../../repository/commands'
 import type { RepoFacts } from '../../repository/records'
 import { inPackages } from '../in-packages'
 import type { Look } from '../look'
-import { type Attempt, judge, messagesOf, noTests, REPORT, RESULTS } from './judge'
+import { type Attempt, judgeTests, messagesOf, noTests, REPORT, RESULTS } from './judge'
 import { passedIn, readReport } from './report'
-import { missingBrowsers, strangerIn } from './setup'
+import { foreignServerError, missingBrowsers } from './setup'
 
 export const playwright: CheckDefinition = {
   key: 'playwright',
@@ -27,10 +27,10 @@ export const playwright: CheckDefinition = {
   queued: () => 'UI tests',
   run: context =>
     inPackages(context, {
-      has: async repo => (await programOf(repo)) !== null,
+      hasTools: async repo => (await programOf(repo)) !== null,
       look: async own => runTests(own, (await programOf(own.repo))!),
-      none: noPlaywright,
-      lacking: 'Without UI tests',
+      noneHasTools: noPlaywright,
+      emptyLabel: 'Without UI tests',
     }),
 }
 
@@ -53,7 +53,7 @@ async function runTests(context: CheckContext, program: string): Promise<Look> {
     for (const old of [file, results]) await rm(old, { recursive: true, force: true })
     const result = await exec(program, args, options)
     const report = await readReport(file)
-    const stranger = report && (await strangerIn(report, settings, signal))
+    const stranger = report && (await foreignServerError(report, settings, signal))
     return { result, report: stranger ? { ...report, errors: [...report.errors, stranger] } : report }
   }
   const asked = versionOf(context, program)
@@ -72,7 +72,7 @@ async function runTests(context: CheckContext, program: string): Promise<Look> {
       command: commandLine(program, args),
       files: [repo.playwrightConfig!],
     }),
-    ...(await judge(last, repo.root)),
+    ...(await judgeTests(last, repo.root)),
   }
   return { outcome, ...(last.report && { hasPassed: passedIn(last.report) }) }
 }

@@ -24,10 +24,10 @@ export interface Attempt {
 export const messagesOf = ({ result, report }: Attempt): string[] =>
   report ? [...testsOf(report).map(errorOf), ...report.errors].map(messageOf) : [outputOf(result)]
 
-type Judgement = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'sub' | 'findings' | 'what'> &
+type Judgement = Pick<CheckOutcome, 'hasLooked' | 'status' | 'summary' | 'sub' | 'findings' | 'noun'> &
   Partial<Pick<CheckOutcome, 'output'>>
 
-export async function judge(attempt: Attempt, root: string): Promise<Judgement> {
+export async function judgeTests(attempt: Attempt, root: string): Promise<Judgement> {
   const { result, report } = attempt
   const setup = setupFindings(messagesOf(attempt))
   if (!report) return setup[0] ? notLooked(setup[0].title, setup) : couldntRun(result)
@@ -51,7 +51,7 @@ export async function judge(attempt: Attempt, root: string): Promise<Judgement> 
   const failures = [unexpected && `${unexpected} failed`, flaky && `${flaky} flaky`].filter(Boolean)
   const scenarios = plural(tests.length, 'scenario')
   return {
-    looked: endedByItself(result) && tests.length > 0 && !tests.some(didNotRun),
+    hasLooked: endedByItself(result) && tests.length > 0 && !tests.some(didNotRun),
     status: found.some(({ severity }) => severity === 'high')
       ? 'failed'
       : found.length
@@ -64,17 +64,17 @@ export async function judge(attempt: Attempt, root: string): Promise<Judgement> 
           .join(', '),
     sub: scenarios,
     findings: found,
-    what: 'Playwright failures',
+    noun: 'Playwright failures',
     output,
   }
 }
 
 const notLooked = (summary: string, findings: CheckOutcome['findings']): Judgement => ({
-  looked: false,
+  hasLooked: false,
   status: 'failed',
   summary,
   findings,
-  what: 'Playwright failures',
+  noun: 'Playwright failures',
 })
 
 /** The stack would push the message out of the excerpt. */
@@ -89,7 +89,7 @@ const couldntRun = (result: ChildRunResult): Judgement => {
 }
 
 export const noTests = (summary: string, fixHint: string): Judgement => ({
-  looked: false,
+  hasLooked: false,
   status: 'needs_review',
   summary,
   findings: [

@@ -41,7 +41,7 @@ const spec = (...tests: string[]) =>
 const PASSES = `test('opens', async ({ page }) => { await page.setContent('<h1>Shop</h1>') })`
 
 const missing = (summary: string) => ({
-  looked: false,
+  hasLooked: false,
   status: 'needs_review',
   summary,
   findings: [{ title: 'No Playwright tests', rule: 'plovin.missing.playwright' }],
@@ -66,7 +66,7 @@ test('each scenario that doesn’t pass is a finding', async () => {
   )
   const outcome = await playwright.run(context)
   expect(outcome).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'failed',
     summary: '1 failed, 1 flaky of 4 scenarios',
     findings: [
@@ -99,7 +99,7 @@ test('each scenario that doesn’t pass is a finding', async () => {
   // The check's own report of before is still there.
   writeFileSync(join(root, 'playwright.config.js'), 'export default {')
   expect(await playwright.run(context)).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: 'Playwright couldn’t run',
     findings: [{ rule: 'playwright', snippet: expect.stringContaining('SyntaxError') }],
@@ -146,13 +146,13 @@ test('green is only what ran, to its end', async () => {
   const cases: [tests: string[] | null, outcome: object][] = [
     [
       [PASSES, `test.skip('later', () => {})`],
-      { looked: true, status: 'passed', summary: '1 scenario passed, 1 skipped', findings: [] },
+      { hasLooked: true, status: 'passed', summary: '1 scenario passed, 1 skipped', findings: [] },
     ],
     [[`test.skip('later', () => {})`], missing('Playwright ran no test')],
     [
       [`test.only('one', () => {})`, `test('other', () => expect(1).toBe(2))`],
       {
-        looked: false,
+        hasLooked: false,
         status: 'failed',
         summary: '1 high of 0 scenarios',
         findings: [{ rule: 'playwright.error', title: expect.stringContaining('.only'), line: 2 }],
@@ -160,7 +160,7 @@ test('green is only what ran, to its end', async () => {
     ],
     [
       [`test('one', () => {})`, `test('other', () => process.kill(process.ppid, 'SIGINT'))`],
-      { looked: false, status: 'failed' },
+      { hasLooked: false, status: 'failed' },
     ],
     [[], missing('Playwright found no tests')],
     [null, missing('No Playwright tests in the repository')],
@@ -176,7 +176,7 @@ test('green is only what ran, to its end', async () => {
 
 test('a missing browser is downloaded once, and is never the product’s fault', async () => {
   const noBrowser = {
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: 'The browser for the UI tests isn’t installed',
     findings: [{ rule: 'plovin.setup.playwright.browser' }],
@@ -244,7 +244,7 @@ test('the app that the tests start is this code’s, and ends with them', async 
     if (REUSE?.includes('several')) writeFileSync(join(root, 'playwright.config.js'), several)
     const again = await testContext(root, { shellEnv: { ...context.shellEnv, REUSE } })
     expect(await playwright.run(again.context), `Reused: ${REUSE}`).toMatchObject({
-      looked: false,
+      hasLooked: false,
       status: 'failed',
       findings: [{ rule: 'plovin.setup.playwright.port' }],
     })

@@ -6,7 +6,7 @@ import { objectIn } from '../../../../../common/json'
 import { firstLine, redact, stripAnsi } from '../../../../core/process'
 import type { Found } from '../../../common/records'
 import { finding } from '../../findings/finding'
-import { pathsIn } from '../../findings/source'
+import { pathMapperFor } from '../../findings/source'
 import { tail } from '../../findings/words'
 
 interface ReportError {
@@ -88,7 +88,7 @@ export async function findingsOf(
   root: string,
   tells: (message: string) => boolean,
 ): Promise<Found[]> {
-  const pathIn = await pathsIn(root)
+  const pathIn = await pathMapperFor(root)
   const ofTests = namedTests(report).flatMap(({ spec, tests }) =>
     tests.flatMap(({ test, name }) => {
       const error = errorOf(test)

@@ -41,7 +41,7 @@ const ANSWER_MS = 2000
  * Where the settings allow it, Playwright tests whatever answers at the app's address, and says nothing of it. Its own server has
  * ended with it, so who still answers is another program. `settings` is the text of its configuration.
  */
-export async function strangerIn(
+export async function foreignServerError(
   { config }: PlaywrightReport,
   settings: string,
   signal: AbortSignal,

@@ -10,14 +10,14 @@ import { AGENT_PRODUCT, resolveAgent, TurnTracker } from '../../../../agents'
 import { REVIEW_TURN, readablePaths } from '../../../build'
 import type { Answer } from '../../../common/turn'
 import type { CheckContext, CheckDefinition } from '../../definition'
-import { pathsIn } from '../../findings/source'
+import { pathMapperFor } from '../../findings/source'
 import { configOf, report } from '../../outcome'
 import type { CheckConfig, CheckOutcome, LlmReviewContext, ReviewMeta } from '../../records'
 import { hasCode } from '../../repository/sources'
 import { LEVEL_OF } from '../../run/output'
 import { parseReview, type ReviewAnswer } from './answer'
-import { noResult, nothingToReview, notLooked, turnFailure } from './failure'
-import { type Judged, judge, REVIEW_NOTES, type Round } from './judge'
+import { noResult, nothingToReview, sawNoCode, turnFailure } from './failure'
+import { type Judged, judgeReview, REVIEW_NOTES, type ReviewRound } from './judge'
 import {
   fullPrompt,
   fullProtocol,
@@ -28,7 +28,7 @@ import {
   verifyProtocol,
 } from './prompts'
 import { Sight } from './sight'
-import { outputOf, REVIEW_COMMAND, settingsOf, summaryOf } from './words'
+import { REVIEW_COMMAND, reviewOutput, reviewSettings, summaryOf } from './words'
 
 const REPORT = 'llm-review.json'
 const SPECS = [
@@ -63,15 +63,15 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
   const config = configOf(context, AGENT_PRODUCT[engine], {
     command: commandOf(engine),
     files: specs,
-    settings: settingsOf(round, features && basename(features), timeoutMs),
+    settings: reviewSettings(round, features && basename(features), timeoutMs),
   })
   const meta: ReviewMeta = {
-    mode: round.verifying ? 'verify' : 'full',
-    round: round.round,
+    mode: round.isVerifying ? 'verify' : 'full',
+    round: round.number,
     commit: commit?.sha ?? null,
     suggestions: 0,
   }
-  if (round.verifying && !round.previous.length && round.changed?.size === 0) {
+  if (round.isVerifying && !round.previous.length && round.changed?.size === 0) {
     return nothingToVerify(context, llm, config, meta)
   }
 
@@ -83,24 +83,24 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
   const ran = ranWith(config, answer)
   const failure = turnFailure(answer, timeoutMs)
   if (failure) return { ...failure, config: ran }
-  const said = parseReview(answer.text, round.verifying)
+  const said = parseReview(answer.text, round.isVerifying)
   if (!said) return { ...noResult(answer), config: ran }
-  if (!answer.hasSeen) return { ...notLooked(answer), config: ran }
+  if (!answer.hasSeen) return { ...sawNoCode(answer), config: ran }
 
-  const judged = judge(said, round, await pathsIn(repo.root))
+  const judged = judgeReview(said, round, await pathMapperFor(repo.root))
   writeReport(file, said, judged, llm, round)
   const { open, fresh, waiting, suggestions } = judged
   const findings = [...open, ...fresh]
   return {
-    looked: true,
+    hasLooked: true,
     status: findings.length ? 'needs_review' : 'passed',
     summary: summaryOf(said, judged, round),
     sub: subOf(round, features),
     tool: ran.tool,
     findings,
-    what: REVIEW_NOTES,
+    noun: REVIEW_NOTES,
     output: {
-      ...outputOf(said, judged, round, answer.costUnknown ? null : answer.costUsd),
+      ...reviewOutput(said, judged, round, answer.costUnknown ? null : answer.costUsd),
       files: [{ label: 'Review (JSON)', path: report(REPORT) }],
     },
     config: ran,
@@ -109,19 +109,26 @@ async function review(context: CheckContext): Promise<CheckOutcome> {
   }
 }
 
-async function roundOf({ reviewer }: CheckContext, llm: LlmReviewContext): Promise<Round> {
+async function roundOf({ reviewer }: CheckContext, llm: LlmReviewContext): Promise<ReviewRound> {
   const { mode, maxRounds, round, previous, since } = llm
   const strict = mode === 'strict'
   const verifying = !strict && round > 1
   // The last review's commit may be gone by now.
   const paths = verifying && since ? await reviewer?.changed(since).catch(() => null) : null
   const changed = paths ? new Set(paths.filter(path => !path.startsWith(OWN_FOLDER))) : null
-  return { strict, verifying, allowNew: strict || round <= maxRounds, round, previous, changed }
+  return {
+    isStrict: strict,
+    isVerifying: verifying,
+    allowsNew: strict || round <= maxRounds,
+    number: round,
+    previous,
+    changed,
+  }
 }
 
 const commandOf = (engine: Answer['engine']) => `${REVIEW_COMMAND[engine]} (read-only: Read, Grep, Glob)`
 
-const subOf = ({ verifying, round }: Round, features: string | null) => {
+const subOf = ({ isVerifying: verifying, number: round }: ReviewRound, features: string | null) => {
   if (verifying) return `round ${round}`
   return features && `vs ${basename(features)}`
 }
@@ -138,7 +145,7 @@ function nothingToVerify(
   )
   const stat = { label: 'Review', value: `Round ${review.round} · nothing to verify`, tone: null }
   return {
-    looked: true,
+    hasLooked: true,
     status: 'passed',
     summary: 'No change since the last review',
     sub: `round ${review.round}`,
@@ -154,7 +161,7 @@ function nothingToVerify(
 /** With the model that the agent itself has named, where its answer names none. */
 async function turn(
   { repo, timeoutMs, reviewer, log, progress }: CheckContext,
-  round: Round,
+  round: ReviewRound,
   about: ReviewSubject,
   since: string | null,
 ): Promise<Answer & { hasSeen: boolean }> {
@@ -164,7 +171,7 @@ async function turn(
   const show = () => {
     for (const { kind, text } of tracker.drain()) log(text, LEVEL_OF[kind])
   }
-  progress(round.verifying ? 'verifying the earlier findings' : 'reading the specs')
+  progress(round.isVerifying ? 'verifying the earlier findings' : 'reading the specs')
   const orders = ordersFor(round, about, since)
   const answer = await reviewer.once(orders, async () => {
     const given = await reviewer.ask(({ name }) => ({
@@ -180,7 +187,7 @@ async function turn(
         if (!tracker.feed(event)) return
         show()
         const { size } = tracker.filesRead
-        const doing = round.verifying ? 'verifying' : 'reviewing'
+        const doing = round.isVerifying ? 'verifying' : 'reviewing'
         progress(size ? `${plural(size, 'file')} read` : doing)
       },
     }))
@@ -191,10 +198,10 @@ async function turn(
   return answer
 }
 
-function ordersFor(round: Round, about: ReviewSubject, since: string | null) {
+function ordersFor(round: ReviewRound, about: ReviewSubject, since: string | null) {
   const { doc } = about
-  if (round.strict) return { prompt: strictPrompt(about), appendSystemPrompt: reviewProtocol(doc) }
-  if (!round.verifying) return { prompt: fullPrompt(about), appendSystemPrompt: fullProtocol(doc) }
+  if (round.isStrict) return { prompt: strictPrompt(about), appendSystemPrompt: reviewProtocol(doc) }
+  if (!round.isVerifying) return { prompt: fullPrompt(about), appendSystemPrompt: fullProtocol(doc) }
   return { prompt: verifyPrompt(about, round, since), appendSystemPrompt: verifyProtocol(doc) }
 }
 
@@ -216,7 +223,7 @@ function writeReport(
   { whole }: ReviewAnswer,
   { open, fresh, suggestions }: Judged,
   { mode }: LlmReviewContext,
-  { round, verifying }: Round,
+  { number: round, isVerifying: verifying }: ReviewRound,
 ): void {
   const findings = [...open, ...fresh].map(({ title }) => title)
   const plovin = { mode, round, verifying, findings, suggestions }

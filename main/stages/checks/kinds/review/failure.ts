@@ -13,7 +13,7 @@ type Failure = Omit<CheckOutcome, 'config'>
 const LAST_LINES = 8
 
 const failed = (summary: string, { costUsd }: Pick<Answer, 'costUsd'>, findings: Found[]): Failure => ({
-  looked: false,
+  hasLooked: false,
   status: 'failed',
   summary,
   findings,
@@ -62,7 +62,7 @@ export const nothingToReview = (): Failure =>
     }),
   ])
 
-export const notLooked = (answer: Answer): Failure =>
+export const sawNoCode = (answer: Answer): Failure =>
   failed('The LLM review didn’t look at the code', answer, [
     finding({
       severity: 'high',

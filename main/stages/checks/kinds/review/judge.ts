@@ -1,7 +1,7 @@
 // Decides what of a review's answer blocks the stage and what is only a suggestion.
 
 import type { Found } from '../../../common/records'
-import { theRest } from '../../findings/cap'
+import { findingForOthers } from '../../findings/cap'
 import { finding } from '../../findings/finding'
 import { rankOf } from '../../findings/words'
 import type { Suggestion } from '../../records'
@@ -19,14 +19,14 @@ const BLOCKING_KINDS = [...FEATURE_KINDS, ...CODE_KINDS]
 const SERIOUS = ['critical', 'high', 'medium']
 
 /** What a review is about, which follows from its mode and round. */
-export interface Round {
+export interface ReviewRound {
   /** Everything counts, from scratch. */
-  strict: boolean
+  isStrict: boolean
   /** Only the earlier findings, and what has become worse since. */
-  verifying: boolean
+  isVerifying: boolean
   /** New findings may still be reported. */
-  allowNew: boolean
-  round: number
+  allowsNew: boolean
+  number: number
   previous: readonly Found[]
   /** The files that have changed since the last review; null: unknown. */
   changed: ReadonlySet<string> | null
@@ -42,7 +42,7 @@ export interface Judged {
 }
 
 /** Why an item is no finding; the first reason that applies. */
-const DOUBTS: readonly [why: string, applies: (item: ReviewItem, round: Round) => boolean][] = [
+const DOUBTS: readonly [why: string, applies: (item: ReviewItem, round: ReviewRound) => boolean][] = [
   ['Not a failure: an improvement or polish.', ({ kind }) => !BLOCKING_KINDS.includes(kind)],
   ['Low impact (%s).', ({ severity }) => !SERIOUS.includes(severity)],
   ['The review didn’t mark it as blocking.', ({ blocking }) => blocking === false],
@@ -57,21 +57,21 @@ const DOUBTS: readonly [why: string, applies: (item: ReviewItem, round: Round) =
   ],
   [
     'The changes since the last review are unknown: only its findings are verified.',
-    (_, { verifying, changed }) => verifying && !changed,
+    (_, { isVerifying: verifying, changed }) => verifying && !changed,
   ],
   [
     'Outside the changes since the last review.',
-    ({ file }, { verifying, changed }) => verifying && !(file && changed?.has(file)),
+    ({ file }, { isVerifying: verifying, changed }) => verifying && !(file && changed?.has(file)),
   ],
   [
     'The review rounds of this iteration are used up: only earlier findings are verified.',
-    (_, { allowNew }) => !allowNew,
+    (_, { allowsNew: allowNew }) => !allowNew,
   ],
 ]
 
 export function classify(
   item: ReviewItem,
-  round: Round,
+  round: ReviewRound,
 ): { finding: Found; suggestion?: never } | { suggestion: Suggestion; finding?: never } {
   const doubt = DOUBTS.find(([, applies]) => applies(item, round))
   return doubt
@@ -79,12 +79,12 @@ export function classify(
     : { finding: findingOf(item, `llm.${item.kind}`) }
 }
 
-export function judge(
+export function judgeReview(
   answer: ReviewAnswer,
-  round: Round,
+  round: ReviewRound,
   pathIn: (path: string | null) => string | null,
 ): Judged {
-  if (round.strict) return { open: [], fresh: strictly(answer, pathIn), waiting: [], suggestions: [] }
+  if (round.isStrict) return { open: [], fresh: strictly(answer, pathIn), waiting: [], suggestions: [] }
   const verdicts = verdictsOf(answer.verdicts, round.previous.length)
   const fresh: Found[] = []
   const waiting: Found[] = []
@@ -131,7 +131,7 @@ function strictly({ findings }: ReviewAnswer, pathIn: (path: string | null) => s
     })
     .sort((one, other) => rankOf(one) - rankOf(other))
   if (found.length <= MAX) return found
-  return [...found.slice(0, MAX - 1), theRest(found.slice(MAX - 1), REVIEW_NOTES)]
+  return [...found.slice(0, MAX - 1), findingForOthers(found.slice(MAX - 1), REVIEW_NOTES)]
 }
 
 const findingOf = ({ severity, title, file, line, hint }: ReviewItem, rule: string): Found =>

@@ -3,7 +3,7 @@
 import type { Found } from '../../../common/records'
 import { fence } from '../../../common/text'
 import type { Commit } from '../../records'
-import { MAX, MAX_BLOCKING, MAX_SUGGESTIONS, type Round } from './judge'
+import { MAX, MAX_BLOCKING, MAX_SUGGESTIONS, type ReviewRound } from './judge'
 
 const MAX_CHANGED = 300
 
@@ -53,7 +53,7 @@ export const strictPrompt = (about: ReviewSubject): string =>
 
 export function verifyPrompt(
   { project, commit, specs, doc }: ReviewSubject,
-  { round, previous, changed, allowNew }: Round,
+  { number: round, previous, changed, allowsNew: allowNew }: ReviewRound,
   since: string | null,
 ): string {
   return [
@@ -85,7 +85,7 @@ const problem = ({ severity, rule, title, file, line, fixHint }: Found, index: n
   fixHint,
 })
 
-function changedBlock(changed: Round['changed'], since: string | null): string {
+function changedBlock(changed: ReviewRound['changed'], since: string | null): string {
   if (!changed) return '<changed>unknown: report no new finding; anything new is a suggestion.</changed>'
   const files = [...changed].slice(0, MAX_CHANGED).join('\n') || '(no file changed)'
   return fence('changed', files, ` since="${since?.slice(0, 7) ?? 'the last review'}"`)

@@ -7,7 +7,7 @@ import type { NewFinding } from '../../records'
 import { reviewContext } from '../../run/context'
 import { parseReview, reviewItem, verdictsOf } from './answer'
 import { testReviews } from './for-tests'
-import { classify, judge, type Round } from './judge'
+import { classify, judgeReview, type ReviewRound } from './judge'
 
 const json = (value: unknown) => `\`\`\`json\n${JSON.stringify(value, null, 2)}\n\`\`\``
 const same = (path: string | null) => path || null
@@ -60,18 +60,18 @@ test('a verification may leave new findings out, and may not garble them', () =>
   expect(verdictsOf(verdicts, 4)).toEqual(['open', 'resolved', 'resolved', 'open'])
 })
 
-const FULL: Round = {
-  strict: false,
-  verifying: false,
-  allowNew: true,
-  round: 1,
+const FULL: ReviewRound = {
+  isStrict: false,
+  isVerifying: false,
+  allowsNew: true,
+  number: 1,
   previous: [],
   changed: null,
 }
-const VERIFY: Round = { ...FULL, verifying: true, round: 2, changed: new Set(['src/pay.js']) }
+const VERIFY: ReviewRound = { ...FULL, isVerifying: true, number: 2, changed: new Set(['src/pay.js']) }
 const BUG = { title: 'Pays twice', severity: 'high', kind: 'bug', file: './src/pay.js', line: 3 }
 
-test.each<[what: string, raw: object, round: Round, why: RegExp | null]>([
+test.each<[what: string, raw: object, round: ReviewRound, why: RegExp | null]>([
   ['a bug with its place', BUG, FULL, null],
   ['a medium one that says it blocks', { ...BUG, severity: 'MEDIUM', blocking: true }, FULL, null],
   ['a medium one that doesn’t say', { ...BUG, severity: 'medium' }, FULL, /didn’t say/],
@@ -90,7 +90,7 @@ test.each<[what: string, raw: object, round: Round, why: RegExp | null]>([
   ],
   ['an old bug in a verification', { ...BUG, file: 'src/old.js' }, VERIFY, /Outside the changes/],
   ['anything after unknown changes', BUG, { ...VERIFY, changed: null }, /are unknown/],
-  ['anything after the last round', BUG, { ...VERIFY, allowNew: false }, /used up/],
+  ['anything after the last round', BUG, { ...VERIFY, allowsNew: false }, /used up/],
 ])('%s', (_, raw, round, why) => {
   const path = (file: string | null) => file?.replace('./', '') || null
   const { finding: found, suggestion } = classify(reviewItem(raw, path)!, round)
@@ -107,7 +107,7 @@ test('what is too much for one review is only a suggestion until the next, and a
   const answer = parseReview(
     json({ findings: many.slice(0, 20), suggestions: [...many, { hint: 'Nothing' }] }),
   )!
-  const balanced = judge(answer, FULL, same)
+  const balanced = judgeReview(answer, FULL, same)
   expect([balanced.fresh.length, balanced.suggestions.length]).toEqual([15, 12])
   const review = { mode: 'full', round: 1, commit: null, suggestions: 12, waiting: balanced.waiting } as const
   const next = reviewContext(
@@ -120,9 +120,9 @@ test('what is too much for one review is only a suggestion until the next, and a
     ...Array(7).fill('Suggeste'),
   ])
 
-  const strict = judge(
+  const strict = judgeReview(
     parseReview(json({ findings: ['A plain sentence', ...many] }))!,
-    { ...FULL, strict: true },
+    { ...FULL, isStrict: true },
     same,
   )
   expect([strict.fresh.length, strict.suggestions.length]).toEqual([25, 0])
@@ -152,7 +152,7 @@ test('reviews the whole code once, then only what was found and what has changed
   ])
   const first = await review()
   expect(first.outcome).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'needs_review',
     summary: '1 finding (1 high)',
     findings: [{ rule: 'llm.bug', file: 'src/pay.js', line: 3 }],
@@ -176,7 +176,7 @@ test('reviews the whole code once, then only what was found and what has changed
   t.checkout.write('.vask/testing/Build-result.md', 'Passed')
   const turns = t.turns().length
   expect((await review(rounds)).outcome).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'passed',
     summary: 'No change since the last review',
     review: { mode: 'verify', round: 2 },
@@ -210,7 +210,7 @@ test('reviews the whole code once, then only what was found and what has changed
 test('a review that has no answer, or has changed the code, has seen nothing', async () => {
   const { review, ...t } = await testReviews()
   const earlier = { round: 2, previous: [LOST] }
-  const refused = { looked: false, status: 'failed' }
+  const refused = { hasLooked: false, status: 'failed' }
 
   t.planTurn(/./, [{ say: 'All is well.' }])
   expect((await review(earlier)).outcome).toMatchObject({

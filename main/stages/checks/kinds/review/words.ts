@@ -5,7 +5,7 @@ import type { AgentEngine } from '../../../../agents'
 import { countBySeverity, minutesText } from '../../findings/words'
 import type { CheckConfig, CheckOutput, CheckStat } from '../../records'
 import type { ReviewAnswer } from './answer'
-import { type Judged, MAX, MAX_BLOCKING, type Round } from './judge'
+import { type Judged, MAX, MAX_BLOCKING, type ReviewRound } from './judge'
 
 const LONGEST_SUMMARY = 160
 
@@ -15,7 +15,13 @@ export const REVIEW_COMMAND: Record<AgentEngine, string> = {
   gemini: 'gemini --prompt "" --output-format stream-json',
 }
 
-const modeOf = ({ strict, verifying, allowNew, round, previous }: Round): string => {
+const modeOf = ({
+  isStrict: strict,
+  isVerifying: verifying,
+  allowsNew: allowNew,
+  number: round,
+  previous,
+}: ReviewRound): string => {
   if (strict) return 'Strict: every finding blocks; each run reviews from scratch'
   if (!verifying) return 'Balanced · round 1: full review; only real failures block'
   const rest = allowNew ? 'regressions in changed files' : 'nothing new blocks'
@@ -23,25 +29,29 @@ const modeOf = ({ strict, verifying, allowNew, round, previous }: Round): string
 }
 
 /** `doc` is the name of the features document; null: there is none. */
-export const settingsOf = (round: Round, doc: string | null, timeoutMs: number): CheckConfig['settings'] => [
+export const reviewSettings = (
+  round: ReviewRound,
+  doc: string | null,
+  timeoutMs: number,
+): CheckConfig['settings'] => [
   { label: 'Compares', value: doc ? `The code vs ${doc}` : 'The code vs the specs it finds' },
   { label: 'Mode', value: modeOf(round) },
   {
     label: 'Findings',
-    value: round.strict
+    value: round.isStrict
       ? `At most ${MAX}: missing/partial features, broken flows, logic security`
       : `At most ${MAX_BLOCKING}, with evidence: a must-have feature missing or partial, a broken flow, a security hole, a regression`,
   },
   { label: 'Time limit', value: minutesText(timeoutMs) },
 ]
 
-export function summaryOf(answer: ReviewAnswer, judged: Judged, round: Round): string {
+export function summaryOf(answer: ReviewAnswer, judged: Judged, round: ReviewRound): string {
   const { length } = judged.suggestions
-  const found = round.verifying ? verifySummary(judged, round) : fullSummary(answer, judged)
+  const found = round.isVerifying ? verifySummary(judged, round) : fullSummary(answer, judged)
   return length ? `${found} · ${plural(length, 'suggestion')}` : found
 }
 
-function verifySummary({ open, fresh }: Judged, { previous }: Round): string {
+function verifySummary({ open, fresh }: Judged, { previous }: ReviewRound): string {
   const { length } = previous
   if (open.length || fresh.length) {
     return [
@@ -70,14 +80,14 @@ const having = (requirements: ReviewAnswer['requirements'], status: string) =>
   requirements.filter(each => each.status === status).length
 
 /** `cost` is null when nobody knows it. */
-export function outputOf(
+export function reviewOutput(
   answer: ReviewAnswer,
   judged: Judged,
-  round: Round,
+  round: ReviewRound,
   cost: number | null,
 ): Pick<CheckOutput, 'stats' | 'suggestions'> {
   const { open, fresh, suggestions } = judged
-  const { strict, verifying, previous } = round
+  const { isStrict: strict, isVerifying: verifying, previous } = round
   const { requirements, summary } = answer
   const stat = (label: string, value: string | number, tone: CheckStat['tone'] = null): CheckStat => ({
     label,
@@ -89,7 +99,7 @@ export function outputOf(
   const kind = verifying ? 'verification' : 'full review'
   return {
     stats: [
-      stat('Review', `${strict ? 'Strict' : `Round ${round.round}`} · ${kind}`),
+      stat('Review', `${strict ? 'Strict' : `Round ${round.number}`} · ${kind}`),
       ...(verifying
         ? [
             stat('Earlier findings', previous.length),

@@ -3,7 +3,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { ScannerAccess } from '../../../../connectors'
 import type { CheckContext } from '../../definition'
-import { mayPass, sonar } from './client'
+import { askSonar, mayPass } from './client'
 
 const CE_TIMEOUT_MS = 15 * 60_000
 const POLL_MS = 2500
@@ -32,7 +32,7 @@ export async function untilProcessed(
   while (Date.now() < latest && !signal.aborted) {
     let task: Task = { status: 'UNKNOWN' }
     try {
-      task = (await sonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id }, signal)).task ?? task
+      task = (await askSonar<{ task: Task }>(access, 'GET', '/api/ce/task', { id }, signal)).task ?? task
     } catch (error) {
       if (!mayPass(error)) return { is: 'lost', why: (error as Error).message }
     }

@@ -12,7 +12,7 @@ import { configOf, singleFinding } from '../../outcome'
 import type { CheckOutcome } from '../../records'
 import { findScanner, type Scan } from '../docker/scanner'
 import { untilProcessed } from './analysis'
-import { judge, type Pages, pagesOf } from './judge'
+import { judgeResults, type Pages, pagesOf } from './judge'
 import { SETTINGS_FILE, settingAstray } from './own-settings'
 import { ensureProject, projectOf, type Refusal } from './project'
 import { readResults } from './results'
@@ -41,7 +41,7 @@ export const sonarqube: CheckDefinition = {
   },
 }
 
-type Verdict = Pick<CheckOutcome, 'looked' | 'status' | 'summary' | 'findings'> & Partial<CheckOutcome>
+type Verdict = Pick<CheckOutcome, 'hasLooked' | 'status' | 'summary' | 'findings'> & Partial<CheckOutcome>
 
 /** Not the code's fault, and nothing is known of the code. */
 const setup = ({ what, title, hint }: Refusal): Verdict =>
@@ -93,9 +93,9 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
   progress('99%', 0.99)
   try {
     const results = await readResults(access, project, processed.analysisId, signal)
-    const { stats, ...verdict } = judge(results, pages)
+    const { stats, ...verdict } = judgeResults(results, pages)
     const files = [{ label: 'Scanner work folder', path: WORK_DIR }]
-    const judged = { config, looked: true, ...verdict, output: { ...output, stats, files } }
+    const judged = { config, hasLooked: true, ...verdict, output: { ...output, stats, files } }
     const hasSeenCode = Number(results.measures.ncloc) > 0 || verdict.findings.length > 0
     return hasSeenCode ? judged : { ...judged, ...nothingAnalysed() }
   } catch (error) {
@@ -105,7 +105,7 @@ async function analyse(context: CheckContext, access: ScannerAccess): Promise<Ve
 
 /** All is excluded, or in languages that it doesn't know: its quality gate passes then. */
 const nothingAnalysed = (): Verdict => ({
-  looked: false,
+  hasLooked: false,
   status: 'needs_review',
   summary: 'SonarQube found no code',
   findings: [
@@ -151,12 +151,12 @@ const noScanner = (hasDocker: boolean): Refusal => ({
 })
 
 /** Where the repository doesn't configure the scan, nothing in it can be the reason. */
-function scanFailed({ repo, timeoutMs }: CheckContext, { result, notStarted }: Scan): Verdict {
+function scanFailed({ repo, timeoutMs }: CheckContext, { result, wasNotStarted: notStarted }: Scan): Verdict {
   const output = `${result.stdout}\n${result.stderr}`
   const why = errorIn(output)
   const title = 'The SonarQube scan failed'
   return {
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: result.timedOut ? `The scan didn’t finish in ${minutesText(timeoutMs)}` : title,
     findings: [

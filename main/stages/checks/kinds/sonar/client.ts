@@ -21,7 +21,7 @@ export class SonarRequestError extends Error {
 }
 
 /** Without an answer, it throws another error than a refusal. */
-export async function sonar<T extends object>(
+export async function askSonar<T extends object>(
   { url, token }: ScannerAccess,
   method: 'GET' | 'POST',
   path: string,
@@ -51,7 +51,7 @@ export const mayPass = (error: unknown): boolean =>
   !(error instanceof SonarRequestError) || statusMayPass(error.status)
 
 /** One bad moment of the network isn't worth a whole scan. */
-export const patiently = <T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> =>
+export const withRetries = <T>(signal: AbortSignal, ask: () => Promise<T>): Promise<T> =>
   retry(ask, {
     signal,
     afterError: (error, attempt) => (attempt < TRIES && mayPass(error) ? TRY_AGAIN_MS : null),

@@ -53,10 +53,10 @@ export function severityOf({ impacts = [], severity = '' }: Pick<Issue, 'impacts
   return worst ?? SEVERITY[severity.toUpperCase()] ?? 'medium'
 }
 
-export function judge(
+export function judgeResults(
   results: Results,
   pages: Pages,
-): Pick<CheckOutcome, 'status' | 'summary' | 'findings' | 'what'> & { stats: CheckStat[] } {
+): Pick<CheckOutcome, 'status' | 'summary' | 'findings' | 'noun'> & { stats: CheckStat[] } {
   const { gate, issues, total, hotspots } = results
   const graded = issues.map(issue => ({ issue, severity: severityOf(issue) }))
   const serious = graded.filter(({ severity }) => severity !== 'low' && severity !== 'info')
@@ -77,7 +77,7 @@ export function judge(
     status: findings.length ? 'needs_review' : 'passed',
     summary: summary.filter(Boolean).join(' · '),
     findings,
-    what: 'SonarQube issues',
+    noun: 'SonarQube issues',
     stats: statsOf(results),
   }
 }

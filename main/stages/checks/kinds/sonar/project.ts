@@ -2,7 +2,7 @@
 
 import type { ScannerAccess } from '../../../../connectors'
 import type { CheckContext } from '../../definition'
-import { SonarRequestError, sonar } from './client'
+import { askSonar, SonarRequestError } from './client'
 
 export interface SonarProject {
   key: string
@@ -42,7 +42,7 @@ export async function ensureProject(
   const name = repo.sonarProperties?.['sonar.projectName'] || project.name
   try {
     const wanted = { project: key, name, organization, visibility: 'private' }
-    await sonar(access, 'POST', '/api/projects/create', wanted, signal)
+    await askSonar(access, 'POST', '/api/projects/create', wanted, signal)
     log(`Created the project ${key}`, 'ok')
     return null
   } catch (error) {
@@ -60,7 +60,7 @@ export async function ensureProject(
       return null
     }
     // Who may scan a project may not always make one.
-    const there = await sonar(access, 'GET', '/api/components/show', { component: key }, signal).then(
+    const there = await askSonar(access, 'GET', '/api/components/show', { component: key }, signal).then(
       () => true,
       () => false,
     )

@@ -1,7 +1,7 @@
 // What SonarQube says of the analysed code. All of it has to be answered: what isn't known may be the worst.
 
 import type { ScannerAccess } from '../../../../connectors'
-import { type Parameters, patiently, sonar } from './client'
+import { askSonar, type Parameters, withRetries } from './client'
 import type { SonarProject } from './project'
 
 const PAGES = 5
@@ -66,7 +66,7 @@ export async function readResults(
   signal: AbortSignal,
 ): Promise<Results> {
   const ask = <T extends object>(path: string, parameters: Parameters) =>
-    patiently(signal, () => sonar<T>(access, 'GET', path, parameters, signal))
+    withRetries(signal, () => askSonar<T>(access, 'GET', path, parameters, signal))
   const of = analysisId ? { analysisId } : { projectKey: key, organization }
   const { projectStatus: gate } = await ask<{ projectStatus: Gate }>('/api/qualitygates/project_status', of)
   if (!gate?.status) throw new Error('It doesn’t say whether the quality gate has passed.')

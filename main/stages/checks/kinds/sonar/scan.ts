@@ -57,7 +57,7 @@ export async function scan(
     () => true,
     () => false,
   )
-  const url = scanner.inDocker ? urlForContainer(access.url) : access.url
+  const url = scanner.isInDocker ? urlForContainer(access.url) : access.url
   const settings: Record<string, string | null | undefined> = {
     // The repository may name another server, which must get neither the source nor the token.
     'sonar.host.url': url,

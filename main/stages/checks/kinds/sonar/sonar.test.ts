@@ -42,7 +42,7 @@ async function setUp({
 }
 
 const setup = (rule: string, title: string | RegExp = /./) => ({
-  looked: false,
+  hasLooked: false,
   status: 'failed',
   findings: [{ rule: `plovin.setup.${rule}`, title: expect.stringMatching(title) }],
 })
@@ -89,7 +89,7 @@ test('a new project is private, and what SonarQube says of it are findings', asy
   sonar.says.measures = { coverage: '41.0', ncloc: '12' }
   const outcome = await run()
   expect(outcome).toMatchObject({
-    looked: true,
+    hasLooked: true,
     status: 'needs_review',
     summary: 'Quality gate failed · 2 findings (1 high, 1 low) · 1 minor issue not listed',
     findings: [
@@ -136,7 +136,7 @@ test('the repository’s own settings count, but don’t lead the source to anot
   expect(scans()[0]?.call).not.toMatch(/sonar\.(?:projectKey|sources)=/)
   sonar.plan('POST /api/ce/submit', 403)
   expect(await run()).toMatchObject({
-    looked: false,
+    hasLooked: false,
     findings: [{ rule: 'sonar.scan', title: 'The SonarQube scan failed: HTTP 403' }],
   })
 })
@@ -151,7 +151,7 @@ test.each([
 ])('a repository that sets %s gets neither the token nor other folders', async (setting, properties) => {
   const { sonar, run } = await setUp({ files: { 'sonar-project.properties': properties } })
   expect(await run()).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     summary: `sonar-project.properties may not set ${setting}`,
     findings: [{ rule: 'sonar.scan', file: 'sonar-project.properties' }],
@@ -186,7 +186,7 @@ test('what SonarQube doesn’t answer after the scan is never good news', async 
   expect(await run(), 'one bad moment').toMatchObject({ status: 'passed' })
   sonar.says.tasks = [{ status: 'FAILED', errorMessage: 'No disk space' }]
   expect(await run()).toMatchObject({
-    looked: false,
+    hasLooked: false,
     status: 'failed',
     findings: [{ rule: 'sonar.ce', snippet: 'No disk space' }],
   })
