@@ -10,7 +10,7 @@ export const GITHUB_HOST = 'github.com'
 export interface Checkout {
   /** Absolute. */
   path: string
-  /** The same, with "~" for the home folder. */
+  /** The path as people read it, with "~" for the home folder. */
   display: string
 }
 
@@ -18,7 +18,7 @@ export interface RepositoryDefaults {
   provider: 'github' | 'ssh' | null
   owner: string | null
   cloneProtocol: 'https' | 'ssh'
-  /** Stage branches, with `{stage}` and `{slug}`. */
+  /** How the branches of stages are called: `{stage}` stands for the stage's number, `{slug}` for the project's name. */
   branchPattern: string
   draftPullRequests: boolean
   requireGreenChecks: boolean
@@ -28,7 +28,7 @@ export interface RepositoryDefaults {
 export interface EnsureCheckoutOptions {
   signal?: AbortSignal
   onLine?: (text: string) => void
-  /** To switch to after a fresh clone. */
+  /** The branch to check out when the repository has to be cloned. */
   branch?: string
 }
 
@@ -45,7 +45,10 @@ export type EnsuredCheckout =
 /** What the work on branches asks of repositories. Filled once, at start-up. */
 export interface Repositories {
   getDefaults(): Promise<RepositoryDefaults>
-  /** With the project's address: only one that is a clone of what is there, which it follows when that has moved. */
+  /**
+   * The project's local clone. When `address` is given, it has to be a clone of the repository there: one whose repository has
+   * moved to that address is told so.
+   */
   findCheckout(projectId: string, address?: string): Promise<Checkout | null>
   /** Clones when there is no checkout yet. Never throws for a failure of git, the network or GitHub. */
   ensureCheckout(
@@ -54,7 +57,10 @@ export interface Repositories {
     env: Env,
     options?: EnsureCheckoutOptions,
   ): Promise<EnsuredCheckout>
-  /** Where git doesn't find its own files anymore. What was there stays beside it. Throws when there can't be a new clone. */
+  /**
+   * Replaces a checkout whose git files are damaged by a new clone. The old folder stays beside it. Throws when the
+   * repository can't be cloned.
+   */
   cloneAnew(checkout: Checkout, env: Env): Promise<void>
   /** The GitHub access token, renewed when it is about to expire. */
   gitToken(): Promise<string | null>

@@ -1,4 +1,4 @@
-// What git did for a run, written into the run's log, where the stage screens read it again.
+// Writes what git did for a run into the run's log, where the stage screens read it.
 
 import { exact, withoutSecrets } from '../core/process'
 import { appendRunLogs } from '../session'
@@ -20,10 +20,10 @@ type GitActionEntry =
 
 const PREFIX = 'plovin:git '
 
-/** By these the stage screens find things again. */
+/** The stage screens look branches and commits up by these fields, so no secret's value is masked in them. */
 const NAMES = new Set(['action', 'branch', 'base', 'sha', 'from'])
 
-/** Never fails: the log doesn't hold up the work that it tells of. */
+/** Never fails: a log that can't be written is no reason to stop the work that it reports. */
 export async function logGitAction(runId: string | null | undefined, entry: GitActionEntry): Promise<void> {
   if (!runId) return
   const fields = Object.entries(entry).map(([field, value]) => [

@@ -3,19 +3,19 @@ import { dirname, join } from 'node:path/posix'
 import { type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
 
 /**
- * Stages whatever is where these files are about to be written: git doesn't mind what it ignores, and that may be the only one of
- * its kind. An ".env", say, that somebody has just taken out of the repository. Gives what it has staged.
+ * Stages the untracked files in the places where git is about to write these paths, and gives what it has staged. Git
+ * overwrites files that it ignores, and one may be the only copy: an ".env", say, that was just taken out of the repository.
  */
 export async function addIgnored(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
   const takenPaths = await takenPlaces(handle.dir, paths)
   if (!takenPaths.size) return []
-  const untracked = (
-    await gitOrThrow(handle, ['ls-files', '--others', '-z'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
-  ).split('\0')
+  const list = await gitOrThrow(handle, ['ls-files', '--others', '-z'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
+  const untracked = list.split('\0')
   const inTheWay = untracked.filter(
-    path => path && !path.endsWith('/') && selfAndParents(path).some(at => takenPaths.has(at)),
+    path => path && !path.endsWith('/') && selfAndParents(path).some(place => takenPaths.has(place)),
   )
   if (!inTheWay.length) return []
+
   // "git add" compares each path with each file: for a "node_modules" that takes minutes.
   await gitOrThrow(handle, ['update-index', '--add', '--remove', '--replace', '-z', '--stdin'], {
     input: inTheWay.join('\0'),
@@ -24,15 +24,17 @@ export async function addIgnored(handle: CheckoutHandle, paths: readonly string[
   return inTheWay
 }
 
-/** By the file itself, by a folder, or by a file or a link that is there in place of the file's folder. */
+/** The places that something else has: a file or folder with the path itself, or a file or link where a folder has to be. */
 async function takenPlaces(dir: string, paths: readonly string[]): Promise<Set<string>> {
   const files = new Set(paths)
   const places = [...new Set(paths.flatMap(selfAndParents))]
   const stats = await Promise.all(places.map(place => lstat(join(dir, place)).catch(() => null)))
-  return new Set(places.filter((place, at) => stats[at] && (files.has(place) || !stats[at].isDirectory())))
+  return new Set(
+    places.filter((place, index) => stats[index] && (files.has(place) || !stats[index].isDirectory())),
+  )
 }
 
-/** "a/b.ts", "a" */
+/** A path and the folders above it: "a/b.ts" gives "a/b.ts" and "a". */
 export function selfAndParents(path: string): string[] {
   const above = dirname(path)
   return above === '.' ? [path] : [path, ...selfAndParents(above)]

@@ -11,37 +11,38 @@ import { someOf } from './some-of'
 import { unstage } from './unstage'
 import { whyFailed } from './why'
 
-/** Git doesn't take a repository without commits, and stops there. */
+/** `git add` fails at a folder that is a repository without commits. */
 const EMPTY_REPOSITORY = /'(.+)\/' does not have a commit checked out/
 
-/** The user may have every name ignored that begins with a dot; what is asked for by name is a stage's own. */
+/** A .gitignore may cover a stage's own files, as one for all names with a dot does. Such files are added with `--force`. */
 const REFUSED_AS_IGNORED = /^The following paths are ignored by one of your \.gitignore files/m
 
 /** Other programs at work in the folder may delete a file between git's first look at it and its second. */
 const VANISHED_FILE = /unable to stat '(.+)': No such file or directory/
 
-/** Keys and passwords live there. Files that show how to write one are for everybody. */
+/** Files with keys and passwords. */
 const ENV_FILE = /(?:^|\/)\.env(?:rc)?(?:\..+)?$/i
+/** Files that only show how to write such a file: they have no secrets. */
 const EXAMPLE = /\.(?:example|sample|template|dist|defaults?|schema)$/i
 
 export const isSecret = (path: string) => ENV_FILE.test(path) && !EXAMPLE.test(path)
 
 /**
- * What we were writing when the application ended: half a file, beside the one that it was to replace. Earlier versions gave it a
- * name that a user's own file may have, too, but hardly in this folder.
+ * Half a file that the application was writing when it ended. Earlier versions called it "….123.tmp", which counts only
+ * below ".vask": elsewhere it may be a user's own file.
  */
 const isUnwritten = (path: string) => NOT_WHOLE.test(path) || /^\.vask\/.*\.\d+\.tmp$/.test(path)
 
-/** The user's version of a file that has changed elsewhere, too, which lies beside it until they have looked. */
+/** The user's version of a file that was changed elsewhere as well. It lies beside the file until they have looked at it. */
 const isRecovered = (path: string) => /\.recovered(?:-\d+)?(?:\/|$)/.test(path)
 
-/** Not even among what is remembered of the folder. */
+/** Never stored in the repository, not even when the state of the folder is saved. */
 const isLeftOut = (path: string) => isSecret(path) || isUnwritten(path)
 
-/** In a commit, when it is new there. */
+/** Kept out of commits, unless it was committed before. */
 export const isUnwanted = (path: string) => isLeftOut(path) || isRecovered(path)
 
-/** Everything, or what is below these paths. Gives the files of the next commit. */
+/** Stages everything, or what is below these paths, and gives the staged files. Throws at a repository within this one. */
 export async function add(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
   const { staged, repositories } = await addPossible(handle, paths)
   const [first, ...others] = repositories
@@ -53,7 +54,7 @@ export async function add(handle: CheckoutHandle, paths?: readonly string[]): Pr
   )
 }
 
-/** The same, with the folders that are repositories themselves left where they are. */
+/** Stages what can be staged, and names the folders that can't: they are git repositories themselves. */
 export async function addPossible(
   handle: CheckoutHandle,
   paths?: readonly string[],
@@ -64,13 +65,13 @@ export async function addPossible(
   return { staged, repositories: [...repositories, ...embedded] }
 }
 
-/** The same for what no commit gets: the user's versions that lie beside their files are the only ones there are. */
+/** Stages for a saved state of the folder, which has the user's recovered versions of files, too. */
 export const addUnfinished = (handle: CheckoutHandle) => addPossible(handle, undefined, isLeftOut)
 
-/** A link to a commit of another repository. */
+/** The mode of an entry that stands for a commit of another repository. */
 export const SUBMODULE_MODE = '160000'
 
-/** Takes out of the next commit what is new in it and nobody wants there. */
+/** Unstages new files that are to stay out, and repositories that aren't submodules. */
 export async function leaveOut(
   handle: CheckoutHandle,
   isExcluded = isUnwanted,
@@ -78,7 +79,7 @@ export async function leaveOut(
   const staged = await stagedFiles(handle)
   const links = staged.filter(file => file.isNewLink).map(file => file.path)
   const submodules = links.length ? await submodulePaths(handle) : []
-  // Their files would be in no commit, and on no other machine.
+  // Of an embedded repository a commit holds only a link: its files would reach no other computer.
   const embedded = links.filter(path => !submodules.includes(path))
   const unwanted = staged.filter(({ path, isNew }) => isNew && isExcluded(path)).map(file => file.path)
   const removed = [...embedded, ...unwanted]
@@ -86,12 +87,14 @@ export async function leaveOut(
   return { staged: staged.map(file => file.path).filter(path => !removed.includes(path)), embedded }
 }
 
-/** Gives the repositories without commits, which git can't take. */
+/** Runs `git add`, and gives the folders that it refuses: repositories without commits. */
 export async function stageChanges(handle: CheckoutHandle, paths?: readonly string[]): Promise<string[]> {
   const pathsToAdd = paths ? await presentOrTracked(handle, paths) : ['.']
   const skippedPaths = await staleSubmodules(handle)
-  const repositories: string[] = []
+  const emptyRepositories: string[] = []
   const options = ['--all', ...(handle.sparse ? ['--sparse'] : [])]
+
+  // Each round leaves out what stopped git in the one before.
   while (pathsToAdd.length) {
     const input = asInput(pathsToAdd, skippedPaths)
     const args = ['add', ...options, ...PATHS_FROM_INPUT]
@@ -99,7 +102,7 @@ export async function stageChanges(handle: CheckoutHandle, paths?: readonly stri
     if (result.code === 0) break
     const emptyRepository = EMPTY_REPOSITORY.exec(result.stderr)?.[1]
     const inTheWay = emptyRepository ?? VANISHED_FILE.exec(result.stderr)?.[1]
-    if (emptyRepository) repositories.push(emptyRepository)
+    if (emptyRepository) emptyRepositories.push(emptyRepository)
     if (inTheWay && !skippedPaths.includes(inTheWay)) {
       skippedPaths.push(inTheWay)
     } else if (paths && REFUSED_AS_IGNORED.test(result.stderr) && !options.includes('--force')) {
@@ -108,10 +111,10 @@ export async function stageChanges(handle: CheckoutHandle, paths?: readonly stri
       throw new GitError(whyFailed(result))
     }
   }
-  return repositories
+  return emptyRepositories
 }
 
-/** Git refuses all paths when one is neither there nor tracked. */
+/** `git add` refuses all paths when one neither exists nor is tracked, so such paths are left out. */
 async function presentOrTracked(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
   const present = await existingPaths(handle.dir, paths)
   const missing = paths.filter(path => !present.includes(path))
@@ -121,14 +124,20 @@ async function presentOrTracked(handle: CheckoutHandle, paths: readonly string[]
   return [...present, ...missing.filter(path => tracked.has(path))]
 }
 
-async function stagedFiles(handle: CheckoutHandle) {
+interface StagedFile {
+  path: string
+  isNew: boolean
+  /** A new link to another repository, also where a file was before. */
+  isNewLink: boolean
+}
+
+async function stagedFiles(handle: CheckoutHandle): Promise<StagedFile[]> {
   const raw = await gitOrThrow(handle, ['diff', '--cached', '--raw', '--no-renames', '-z'])
   const entries = [...raw.matchAll(/:(\d+) (\d+) \S+ \S+ (\w)\0([^\0]+)\0/g)]
-  return entries.map(([, before, mode, change, path = '']) => ({
+  return entries.map(([, oldMode, mode, change, path = '']) => ({
     path,
     isNew: change === 'A',
-    /** Also in the place of a file. */
-    isNewLink: mode === SUBMODULE_MODE && before !== SUBMODULE_MODE,
+    isNewLink: mode === SUBMODULE_MODE && oldMode !== SUBMODULE_MODE,
   }))
 }
 

@@ -1,7 +1,7 @@
 import { askGit, type CheckoutHandle } from './git'
 import { tipInFile } from './tip-in-file'
 
-/** How many commits each side has that the other lacks; null when a side is missing. */
+/** How many commits `ref` has that `otherRef` lacks (ahead), and the reverse (behind). Null when one doesn't exist. */
 export async function aheadBehind(
   handle: CheckoutHandle,
   ref: string,

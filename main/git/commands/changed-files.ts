@@ -4,11 +4,11 @@ import { literalPathsIfFew } from './pathspec'
 
 export interface ChangedFile {
   path: string
-  /** Git doesn't know it yet. */
+  /** A new file that git doesn't track yet. */
   untracked: boolean
 }
 
-/** What differs from the last commit, in the whole checkout or below these paths; without what git ignores. */
+/** The files that differ from the last commit, in the whole checkout or below these paths. Ignored files don't count. */
 export async function changedFiles(
   handle: CheckoutHandle,
   paths: readonly string[] = [],
@@ -28,7 +28,9 @@ export async function changedFiles(
   const list = await gitOrThrow(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })
   const entries = list.split('\0').filter(Boolean)
   const files = entries.map(entry => ({ path: entry.slice(3), untracked: entry.startsWith('??') }))
+
+  // Too many paths for the command line: git has listed all files, and they are sorted out here.
   if (pathArgs.length || !paths.length) return files
   const wantedPaths = new Set(paths)
-  return files.filter(({ path }) => selfAndParents(path).some(at => wantedPaths.has(at)))
+  return files.filter(({ path }) => selfAndParents(path).some(place => wantedPaths.has(place)))
 }

@@ -3,7 +3,10 @@ import { join } from 'node:path'
 import { inflateSync } from 'node:zlib'
 import type { CheckoutHandle } from './execute'
 
-/** What a commit says, line by line. Null: it has no file of its own, as the newest have, and git has to be asked. */
+/**
+ * The lines of a commit object ("tree …", "parent …", its message), read from git's own file. Only recent commits have one:
+ * null means that git has to be asked.
+ */
 export async function commitInFile(
   { commonDir }: Pick<CheckoutHandle, 'commonDir'>,
   commit: string,

@@ -11,14 +11,14 @@ export async function commitStats(handle: CheckoutHandle, revision: string) {
     deletions: 0,
     files: [] as string[],
   }
-  // Taken out one by one, those of many thousand files would hold up everything else.
+  // A loop by index: taking fields out of the list one by one would be slow with many thousand files.
   for (let index = 0; index < fields.length; index++) {
     const [added, deleted, ...path] = (fields[index] ?? '').trimStart().split('\t')
     if (!path.length) continue
     // Files without lines have "-" for a number.
     stats.additions += Number(added) || 0
     stats.deletions += Number(deleted) || 0
-    // A renamed file has its two names behind it, each in a field of its own.
+    // A renamed file has an empty path here, and its old and new name in the next two fields.
     const unrenamedPath = path.join('\t')
     if (!unrenamedPath) index += 2
     const name = unrenamedPath || fields[index]

@@ -3,7 +3,7 @@ import { identity } from './identity'
 import { asInput, PATHS_FROM_INPUT } from './pathspec'
 import { sha } from './sha'
 
-/** Commits what is staged, or these paths alone, and gives the new commit. */
+/** Commits what is staged, or only these paths, and gives the new commit. */
 export async function commit(handle: CheckoutHandle, text: string, paths: string[] = []): Promise<string> {
   const messageAndPaths = paths.length ? ['-m', text, '--only', ...PATHS_FROM_INPUT] : ['--file', '-']
   const input = paths.length ? asInput(paths) : text

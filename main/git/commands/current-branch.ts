@@ -3,12 +3,12 @@ import { join } from 'node:path'
 import { askGit, type CheckoutHandle } from './git'
 import { localRef } from './refs'
 
-/** What stands in HEAD where references are kept in a table instead of files. */
+/** The branch that the HEAD file names in repositories which keep their references in a table. Git has to be asked there. */
 const KEPT_IN_TABLE = '.invalid'
 
-/** Null with a detached head. */
+/** The branch that is checked out. Null when HEAD is a commit without a branch. */
 export async function currentBranch(handle: CheckoutHandle): Promise<string | null> {
-  // Asked before nearly everything, and reading a line takes a hundredth of the time that git needs to start.
+  // Read from git's file: nearly every job asks for it, and starting git takes a hundred times as long.
   const head = await readFile(join(handle.gitDir, 'HEAD'), 'utf8').catch(() => '')
   if (/^[\da-f]{40}/.test(head)) return null
   const branch = branchOfRef(/^ref: (.+)/.exec(head)?.[1])
@@ -16,4 +16,5 @@ export async function currentBranch(handle: CheckoutHandle): Promise<string | nu
   return branchOfRef((await askGit(handle, ['symbolic-ref', '--quiet', 'HEAD']))?.trim())
 }
 
+/** "refs/heads/main" gives "main". */
 const branchOfRef = (ref = '') => (ref.startsWith(localRef('')) ? ref.slice(localRef('').length) : null)

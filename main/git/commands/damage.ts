@@ -1,5 +1,5 @@
-// Knows which repositories have lost a part of themselves, as a power cut or a dying disk does it: git fails there, whatever
-// is tried, until there is a new clone.
+// Remembers which repositories have lost some of git's own files, through a power cut or a dying disk. Every git command
+// fails there until the repository is cloned anew.
 
 const DAMAGED =
   /object file .+ is empty|loose object .+ is corrupt|object corrupt or missing|unable to read (?:tree|sha1 file)|index file (?:corrupt|smaller than expected)|branch appears to be broken/
@@ -9,11 +9,11 @@ export const DAMAGE =
 
 const damagedRepositories = new Set<string>()
 
-/** What the other end says is about its own repository. */
+/** Lines from the remote don't count: they are about its own repository. */
 export const tellsDamage = (output: string): boolean => DAMAGED.test(output.replace(/^remote: .*$/gm, ''))
 
-/** `repository` is git's own folder. */
+/** `repository` is git's own folder, as "…/.git". */
 export const noteDamage = (repository: string): unknown => damagedRepositories.add(repository)
 
-/** Asks once: whoever does looks into it. */
+/** Whether damage was noted there. Answers true only once, since whoever asks then repairs it. */
 export const takeDamageNote = (repository: string): boolean => damagedRepositories.delete(repository)

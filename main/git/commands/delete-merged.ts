@@ -5,8 +5,8 @@ import { localRef, remoteRef } from './refs'
 import { sha } from './sha'
 
 /**
- * Deletes a branch here and on the remote once the base branch has everything of it. What somebody pushed to it since
- * then keeps it alive.
+ * Deletes a branch here and on the remote, each only when the base branch has all of its commits. So a branch that somebody
+ * has pushed to since it was merged stays.
  */
 export async function deleteMerged(handle: CheckoutHandle, branch: string, base: string): Promise<void> {
   if (branch === base) return
@@ -15,6 +15,7 @@ export async function deleteMerged(handle: CheckoutHandle, branch: string, base:
   }
   const remote = await sha(handle, remoteRef(branch))
   if (!remote || !(await isAncestor(handle, remote, remoteRef(base)))) return
+  // Refused when somebody pushes to the branch in this moment.
   const lease = `--force-with-lease=${localRef(branch)}:${remote}`
   await git(handle, ['push', '--quiet', lease, 'origin', `:${localRef(branch)}`], {
     timeoutMs: PUSH_TIMEOUT_MS,

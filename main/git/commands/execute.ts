@@ -1,4 +1,4 @@
-// Starts git in a checkout, as it stands there, and waits while somebody else has the repository's lock.
+// Starts git in a checkout. Waits while another program has the repository's lock, and removes a lock that a killed git has left.
 
 import { readlink, rm, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
@@ -17,9 +17,9 @@ export interface CheckoutHandle {
   display: string
   /** The repository's own folder: ".git", or wherever that points to. */
   gitDir: string
-  /** The same, but for a work tree that shares another one's branches and settings: theirs. */
+  /** The folder with branches and settings. The same as `gitDir`, unless this work tree shares those of another one. */
   commonDir: string
-  /** Without a secret: hooks and filters of the repository read it. */
+  /** For git and all that it starts. It has no secrets, since the repository's hooks and filters can read it. */
   env: Env
   /** Git's settings for the commands that talk to the remote, the user's token among them. */
   remote: Record<string, string>
@@ -27,9 +27,9 @@ export interface CheckoutHandle {
   github: string | null
   /** Git's settings, as they apply to this repository at the moment of the call. */
   settings: () => Promise<Settings>
-  /** What the user has to hear of the job, though it goes well. */
+  /** Sentences that the user has to read, though the job goes well. */
   notices: string[]
-  /** Only some of the repository's files are in the work tree. */
+  /** True when the work tree has only some of the repository's files. */
   sparse?: boolean
 }
 
@@ -43,7 +43,7 @@ export interface GitOptions {
 
 const TIMEOUT_MS = 30_000
 
-/** An editor or a terminal holds the repository's lock for moments only. */
+/** The pauses between the tries while the repository is locked: an editor or a terminal holds the lock for moments only. */
 const LOCK_WAITS_MS = [100, 300, 1000, 2000]
 
 export async function execute(
@@ -66,25 +66,29 @@ export async function execute(
       windowsHide: true,
       ...outputOptions,
     })
+
   let result = await attempt()
   for (const ms of LOCK_WAITS_MS) {
     if (result.code === 0 || !lockIn(result.stderr)) break
     await wait(ms)
     result = await attempt()
   }
-  if (result.code !== 0 && tellsDamage(result.stderr)) noteDamage(commonDir)
-  const lock = result.code === 0 ? null : lockIn(result.stderr)
+  if (result.code === 0) return result
+
+  if (tellsDamage(result.stderr)) noteDamage(commonDir)
+  const lock = lockIn(result.stderr)
   return lock && (await removeDeadLock(resolve(dir, lock))) ? attempt() : result
 }
 
-// A git that is killed leaves its lock behind, which keeps everybody out for good.
+// A git that is killed leaves its lock behind, and no other git can work there until that is removed.
 
-/** Programs that hold a lock without being called "git" do it for moments only. */
+/** A younger lock may belong to a program that isn't called "git". Such programs hold it for moments only. */
 const YOUNGEST_DEAD_LOCK_MS = 3000
 
-/** A process tells its age in whole seconds. */
+/** The system tells when a process was started in whole seconds only. */
 const START_TOLERANCE_MS = 2000
 
+/** The command line of a git program, but for its server (`git daemon`). */
 const GIT_COMMAND = /(?:^|[\\/])git(?:\.exe)?"?(?:\s(?!.*--?daemon)|$)/
 
 /** Removes a lock that no living process can have made. False when one may still have it. */
@@ -96,9 +100,11 @@ async function removeDeadLock(lock: string): Promise<boolean> {
   if (Date.now() - madeAt < YOUNGEST_DEAD_LOCK_MS || !processes.length) return false
   for (const { pid, startedAt, command } of processes) {
     if (!GIT_COMMAND.test(command) || startedAt > madeAt + START_TOLERANCE_MS) continue
-    // Only some systems say where it is at work, and it may have ended just now.
+    // Null where the system doesn't tell a process's folder, and when the process has ended just now.
     const workingFolder = await readlink(`/proc/${pid}/cwd`).catch(() => null)
-    if (workingFolder === null ? isAlive(pid) : `${workingFolder}/`.startsWith(`${repository}/`)) return false
+    const mayHaveLock =
+      workingFolder === null ? isAlive(pid) : `${workingFolder}/`.startsWith(`${repository}/`)
+    if (mayHaveLock) return false
   }
   await rm(lock, { force: true })
   return true

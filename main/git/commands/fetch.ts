@@ -9,7 +9,7 @@ import { whyFailed } from './why'
 
 export const FETCH_TIMEOUT_MS = 90_000
 
-/** Null on success, else the reason, which callers take for being offline. */
+/** Fetches from the remote. Null on success, else why it failed, which callers take for being offline. */
 export async function fetch(handle: CheckoutHandle, timeoutMs = FETCH_TIMEOUT_MS): Promise<string | null> {
   const defaultTip = await sha(handle, remoteRef('HEAD'))
   const args = ['fetch', '--prune', '--quiet', '--no-recurse-submodules', 'origin']
@@ -20,8 +20,9 @@ export async function fetch(handle: CheckoutHandle, timeoutMs = FETCH_TIMEOUT_MS
 }
 
 /**
- * Somebody may have renamed the remote's default branch. The one here gets the new name, too, with all that nobody has pushed yet: under
- * the old one, the next push would make that branch anew. `known` is its last commit there before.
+ * When somebody has renamed the remote's default branch, renames the local one as well, with its commits that nobody has
+ * pushed yet. Under the old name, the next push would bring that branch back. `oldTip` is the default branch's last commit
+ * on the remote before this fetch.
  */
 async function followRenamed(
   handle: CheckoutHandle,
@@ -30,20 +31,23 @@ async function followRenamed(
 ): Promise<void> {
   const head = remoteRef('HEAD')
   if (await hasRef(handle, head)) return
+
   const oldName = (await git(handle, ['symbolic-ref', '--quiet', head])).stdout
     .trim()
     .slice(remoteRef('').length)
   const remoteHead =
     oldName && (await git(handle, ['ls-remote', '--symref', 'origin', 'HEAD'], { timeoutMs })).stdout
   const [, newName] = /^ref: refs\/heads\/(\S+)\tHEAD$/m.exec(remoteHead) ?? []
-  // One that was made anew takes the first branch that it gets for the default one, and that may be a stage's.
+  // A remote that was made anew takes the first branch that is pushed for its default, and that may be a stage's.
   if (!newName || !(await hasRef(handle, remoteRef(newName))) || (await isWorkBranch(newName))) return
-  // A stage goes on under its own name, and a branch that lacks what the old one had there isn't that one.
+
+  // Branches of stages keep their names, and a new default that lacks the old one's commits is another branch.
   const isRenamed =
     !(await isWorkBranch(oldName)) && (!oldTip || (await isAncestor(handle, oldTip, remoteRef(newName))))
   const localTip = isRenamed ? await sha(handle, localRef(oldName)) : null
+  // When a local branch has the new name already, the old one is kept under a name of its own.
   const localName = localTip && (await hasRef(handle, localRef(newName))) ? keptBranch(localTip) : newName
-  // Somebody may be rebasing it. The next fetch tries again.
+  // Fails while somebody is rebasing the branch. The next fetch tries again.
   if (localTip && (await git(handle, ['branch', '--move', oldName, localName])).code !== 0) return
   if (localName === newName) {
     await git(handle, ['branch', '--quiet', `--set-upstream-to=origin/${newName}`, newName])

@@ -4,7 +4,7 @@ export class GitError extends Error {
 
   constructor(
     message: string,
-    /** Two sides have changed the same: trying again leads nowhere. */
+    /** Two sides have changed the same lines. Trying again doesn't help: somebody has to resolve that. */
     readonly isConflict = false,
   ) {
     super(message)
@@ -17,7 +17,8 @@ export class ApartError extends GitError {
     readonly what: string,
     advice: string,
   ) {
-    super(`${what} ${advice}`, true)
+    const isConflict = true
+    super(`${what} ${advice}`, isConflict)
   }
 }
 

@@ -3,10 +3,10 @@ import { type Env, OS } from '../../core/platform'
 import { run, which } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
 
-/** Programs that were found to be new enough. Another one is asked again: the user may have updated it. */
+/** Paths of git programs whose version was checked. One that was too old is checked again: the user may have updated it. */
 const newEnoughPrograms = new Set<string>()
 
-/** The git of this computer, if it can do what is asked of it here. */
+/** The path of this computer's git program, or why it can't be used. */
 export async function gitProgram(env: Env): Promise<Result<string>> {
   const bin = await which('git', env)
   if (!bin) return fail('git_failed', `git isn’t installed on ${OS.thisDevice}.`)

@@ -8,15 +8,17 @@ import { whyFailed } from './why'
 
 export type { CheckoutHandle } from './execute'
 
-/** For what writes the work tree or runs the repository's hooks: stopped halfway, it leaves a mixture behind. */
+/** For commands that write the work tree or run hooks. It is long, since stopping them halfway leaves files of two states. */
 export const WORK_TREE_TIMEOUT_MS = 600_000
 
-export const git = (handle: CheckoutHandle, args: string[], options?: GitOptions): Promise<ChildRunResult> =>
-  (talksToRemote(args) ? executeWithRemote : execute)(handle, args, options)
+/** Runs a git command. A failure is in the result: nothing is thrown. */
+export function git(handle: CheckoutHandle, args: string[], options?: GitOptions): Promise<ChildRunResult> {
+  return talksToRemote(args) ? executeWithRemote(handle, args, options) : execute(handle, args, options)
+}
 
 /**
- * For a question: null is git's "no". A git that fails doesn't say no, and who takes it for one overwrites what is there.
- * `no` is what else git says to a question after something that doesn't exist.
+ * Asks git something, and gives its output. Null is git's "no" (exit code 1). Throws when git fails: taken for a "no", a
+ * failure could have files overwritten. `no` matches errors that mean "no" as well, as for a branch that doesn't exist.
  */
 export async function askGit(
   handle: CheckoutHandle,
@@ -30,7 +32,7 @@ export async function askGit(
   throw new GitError(whyFailed(result))
 }
 
-/** For a command that has to succeed. */
+/** Runs a git command that has to succeed, and gives its output. */
 export async function gitOrThrow(
   handle: CheckoutHandle,
   args: string[],

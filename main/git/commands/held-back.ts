@@ -1,5 +1,5 @@
-// What was pushed once can't be called back, so every push looks first at what the remote doesn't have yet: an agent may have
-// committed a secret's value, and the application may have ended before it could look.
+// Searches commits for the values of secrets before they are pushed, since nobody can call back what was pushed once. An agent
+// may have committed such a value, and the application may have ended before it could look.
 
 import { askGit, type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
 import { isAncestor } from './is-ancestor'
@@ -13,7 +13,7 @@ interface Secret {
 
 let loadSecrets: () => Promise<readonly Secret[]> = async () => []
 
-/** Who knows the values that may be in no commit. Set once, at start-up. */
+/** Sets, once at start-up, what gives the secrets whose values may be in no commit. */
 export function onPushing(secrets: typeof loadSecrets): void {
   loadSecrets = secrets
 }
@@ -21,11 +21,14 @@ export function onPushing(secrets: typeof loadSecrets): void {
 interface SecretInCommit {
   /** "pay.js has the value of STRIPE_KEY" */
   what: string
-  /** The branch's last commit that doesn't have it. */
+  /** The branch's last commit without the value. Null: its first commit has it already. */
   lastClean: string | null
 }
 
-/** The first of a branch's own commits that brings such a value. Null: there is none. What `beside` has isn't its own. */
+/**
+ * Finds the first commit that would make a secret's value public when `revision` is pushed. Null: there is none. Commits that
+ * `beside`, another branch, has as well aren't looked at.
+ */
 export async function secretToHoldBack(
   handle: CheckoutHandle,
   revision: string,
@@ -33,79 +36,113 @@ export async function secretToHoldBack(
 ): Promise<SecretInCommit | null> {
   const secrets = await loadSecrets()
   if (!secrets.length || !(await sha(handle, revision))) return null
-  const other = beside && (await sha(handle, beside))
-  const own = [revision, '--not', '--remotes=origin', ...(other ? [other] : []), '--']
-  const found: (Secret & { commit: string; path: string })[] = []
-  let commit = ''
-  let path = ''
-  let isHead = false
-  let isGone = false
-  const readText = (line: string) => {
-    // What follows a mere carriage return comes as a line without a mark, and belongs to the one before.
-    if (/^[-+ ]/.test(line)) isGone = line.startsWith('-')
-    if (isGone) return
-    for (const secret of secrets) {
-      if (line.includes(secret.value)) found.push({ ...secret, commit, path })
-    }
-  }
-  const read = (line: string) => {
-    if (COMMIT.test(line)) [commit, path, isHead] = [line, '', false]
-    else if (/^(?:diff |@@)/.test(line)) isHead = line.startsWith('diff ')
-    // A line of a file may begin like this, too. Git ends a name that has blanks with a tab.
-    else if (isHead && line.startsWith('+++ ')) path = line.replace(/^\+{3} (?:b\/)?|\t$/g, '')
-    else if (!isHead) readText(line)
-  }
-  // The text of a commit is indented, so that it is no mark of anything. Bundles are often said to have no differences worth showing.
-  const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0', '--text']
-  const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
-  // Names with accents, too, are what is looked for on other branches.
-  const log = ['-c', 'core.quotePath=false', 'log']
-  await gitOrThrow(handle, [...log, ...all, ...plain, ...own], {
-    onLine: read,
-    timeoutMs: WORK_TREE_TIMEOUT_MS,
-  })
-  if (!found.length) return null
-  const edge = await gitOrThrow(handle, ['rev-list', '--boundary', ...own])
-  const theirs = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
+
+  const besideTip = beside && (await sha(handle, beside))
+  const range = [revision, '--not', '--remotes=origin', ...(besideTip ? [besideTip] : []), '--']
+  const occurrences = await findSecrets(handle, secrets, range)
+  if (!occurrences.length) return null
+
+  const edge = await gitOrThrow(handle, ['rev-list', '--boundary', ...range])
+  const pushedBefore = edge.split('\n').flatMap(line => (line.startsWith('-') ? line.slice(1) : []))
   const newest = ['--sort=-committerdate', `--count=${MOST_BRANCHES}`, '--format=%(objectname)']
   const tips = await gitOrThrow(handle, ['for-each-ref', ...newest, 'refs/remotes/origin'])
-  const branches = tips.split('\n').filter(Boolean)
-  for (const { name, value, commit: first, path: place } of found) {
-    // Moved, or written once more: everybody can read it already.
-    if (theirs.length && (await hasAnyLine(handle, theirs, [value]))) continue
-    // The same on another branch: its merge was taken back with what stood below it.
-    if (place && branches.length && (await hasAnyLine(handle, branches, [value], [place]))) continue
-    const what = `${place || `The message of commit ${first.slice(0, 7)}`} has the value of ${name}`
-    return { what, lastClean: await lastWithout(handle, own, first) }
+  const remoteBranches = tips.split('\n').filter(Boolean)
+
+  for (const { name, value, commit, path } of occurrences) {
+    // The value was only moved, or written once more: everybody can read it already.
+    if (pushedBefore.length && (await hasAnyLine(handle, pushedBefore, [value]))) continue
+    // Another branch on the remote has the value in the same file.
+    if (path && remoteBranches.length && (await hasAnyLine(handle, remoteBranches, [value], [path]))) continue
+    const place = path || `The message of commit ${commit.slice(0, 7)}`
+    return { what: `${place} has the value of ${name}`, lastClean: await lastWithout(handle, range, commit) }
   }
   return null
 }
 
-/** What a merge has brought was made elsewhere: the branch goes back to before that merge, and never to there. */
+interface Occurrence extends Secret {
+  commit: string
+  /** The file with the value. Empty: it is in the commit's message. */
+  path: string
+}
+
+/** Searches the messages and the added lines of these commits, the oldest first. */
+async function findSecrets(
+  handle: CheckoutHandle,
+  secrets: readonly Secret[],
+  range: readonly string[],
+): Promise<Occurrence[]> {
+  const occurrences: Occurrence[] = []
+  let commit = ''
+  let path = ''
+  /** Whether the lines are those before a file's changes, which name the file. */
+  let isFileHeader = false
+  let isRemovedLine = false
+
+  const searchText = (line: string) => {
+    // What follows a mere carriage return comes as a line without a mark, and belongs to the one before.
+    if (/^[-+ ]/.test(line)) isRemovedLine = line.startsWith('-')
+    if (isRemovedLine) return
+    for (const secret of secrets) {
+      if (line.includes(secret.value)) occurrences.push({ ...secret, commit, path })
+    }
+  }
+  const readLine = (line: string) => {
+    if (COMMIT.test(line)) {
+      commit = line
+      path = ''
+      isFileHeader = false
+    } else if (/^(?:diff |@@)/.test(line)) {
+      isFileHeader = line.startsWith('diff ')
+    } else if (isFileHeader && line.startsWith('+++ ')) {
+      // Git ends a name that has blanks with a tab.
+      path = line.replace(/^\+{3} (?:b\/)?|\t$/g, '')
+    } else if (!isFileHeader) {
+      searchText(line)
+    }
+  }
+
+  // The messages are indented (%w), so that none of their lines looks like the begin of a commit or a file. Bundled files are
+  // often marked as binary, so `--text` shows their changes, too.
+  const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0', '--text']
+  const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
+  // Paths with accents come as they are: they are looked up on other branches.
+  const log = ['-c', 'core.quotePath=false', 'log']
+  await gitOrThrow(handle, [...log, ...all, ...plain, ...range], {
+    onLine: readLine,
+    timeoutMs: WORK_TREE_TIMEOUT_MS,
+  })
+  return occurrences
+}
+
+/**
+ * The branch's last commit before the one that brings `commit`. When a merge has brought it, that is the commit before the
+ * merge, and never one of the merged branch.
+ */
 async function lastWithout(
   handle: CheckoutHandle,
-  own: readonly string[],
+  range: readonly string[],
   commit: string,
 ): Promise<string | null> {
-  const line = await gitOrThrow(handle, ['rev-list', '--first-parent', '--reverse', ...own])
-  for (const each of line.split('\n').filter(Boolean)) {
-    if (await isAncestor(handle, commit, each)) return sha(handle, `${each}^`)
+  const ownLine = await gitOrThrow(handle, ['rev-list', '--first-parent', '--reverse', ...range])
+  for (const candidate of ownLine.split('\n').filter(Boolean)) {
+    if (await isAncestor(handle, commit, candidate)) return sha(handle, `${candidate}^`)
   }
   return null
 }
 
 const COMMIT = /^[\da-f]{40,64}$/
+/** So many branches of the remote are searched for a value, those with the newest commits. */
 const MOST_BRANCHES = 100
 
-/** Whether one of these lines stands in any file of the commits, or in one of those at `paths`. */
+/** Whether any file of these commits has one of the lines. With `paths`, only these files count. */
 export async function hasAnyLine(
   handle: CheckoutHandle,
   commits: readonly string[],
   lines: readonly string[],
   paths: readonly string[] = [],
 ): Promise<boolean> {
-  // Not among the arguments, which all users of the computer can read.
-  const wanted = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits]
-  const args = paths.length ? [...wanted, ...literalPaths(paths)] : [...wanted, '--']
+  // The lines are the input, since all users of the computer can read a command's arguments.
+  const search = ['grep', '--quiet', '--text', '--fixed-strings', '-f', '-', ...commits]
+  const args = paths.length ? [...search, ...literalPaths(paths)] : [...search, '--']
   return (await askGit(handle, args, undefined, { input: lines.join('\n') })) !== null
 }

@@ -10,10 +10,10 @@ const EMAIL = ['-c', `user.email=${CONTACT_EMAIL}`]
 
 export const PLOVIN_IDENTITY = [...NAME, ...EMAIL]
 
-/** Options before the subcommand: none when the repository's own user is known, else the product's identity. */
+/** Git options that name the committer. None when the user has told git their name and address, else the product's. */
 export async function identity(handle: CheckoutHandle): Promise<string[]> {
   const { values } = await handle.settings()
-  const isKnown = (name: string) => !!values.get(name)?.at(-1)?.trim()
-  if (!isKnown('user.email')) return PLOVIN_IDENTITY
-  return isKnown('user.name') ? [] : NAME
+  const isSet = (name: string) => !!values.get(name)?.at(-1)?.trim()
+  if (!isSet('user.email')) return PLOVIN_IDENTITY
+  return isSet('user.name') ? [] : NAME
 }

@@ -1,7 +1,7 @@
 import { askGit, type CheckoutHandle } from './git'
 import { tipInFile } from './tip-in-file'
 
-/** Whether `b` has everything that `a` has. */
+/** Whether `descendant` has all commits of `ancestor`. False when one of them doesn't exist. */
 export async function isAncestor(
   handle: CheckoutHandle,
   ancestor: string,
@@ -11,12 +11,8 @@ export async function isAncestor(
     tipInFile(handle, ancestor),
     tipInFile(handle, descendant),
   ])
-  if (!from || !to || from === to) return !!from && !!to
-  return (
-    (await askGit(
-      handle,
-      ['merge-base', '--is-ancestor', from, to],
-      /not a valid (?:object|commit) name/i,
-    )) !== null
-  )
+  if (!from || !to) return false
+  if (from === to) return true
+  const args = ['merge-base', '--is-ancestor', from, to]
+  return (await askGit(handle, args, /not a valid (?:object|commit) name/i)) !== null
 }

@@ -2,8 +2,8 @@ import { type CheckoutHandle, gitOrThrow } from './git'
 import { sha } from './sha'
 
 /**
- * Gives commits that are about to lose their last name a branch of their own, so that they can be found again. The
- * branch's name, or null when another branch or tag has them.
+ * Makes a branch for commits that no branch or tag would hold anymore, so that they can be found again. Gives its name, or
+ * null when another branch or tag has them. `losing` is a branch that is about to be moved or deleted: it doesn't count.
  */
 export async function keepCommits(
   handle: CheckoutHandle,

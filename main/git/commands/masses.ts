@@ -3,9 +3,10 @@ import { changedFiles } from './changed-files'
 import { askGit, type CheckoutHandle, gitOrThrow } from './git'
 import { literalPaths } from './pathspec'
 
-/** Where tools put what they install or build. A few files there may be somebody's own, thousands are nobody's. */
+/** Matches a path in a folder where tools put what they install or build; the match is the folder's path. */
 export const IN_GENERATED_FOLDER =
   /^(?:.*?\/)??(?:node_modules|bower_components|\.?venv|__pycache__|target|build|dist|out|obj|coverage|Pods|DerivedData|\.(?:next|nuxt|output|svelte-kit|gradle|dart_tool|cache|parcel-cache|turbo))(?=\/)/
+/** With fewer new files, such a folder may hold somebody's own work. */
 const FEWEST_FILES = 1000
 
 export interface GeneratedFolder {
@@ -13,7 +14,7 @@ export interface GeneratedFolder {
   files: number
 }
 
-/** Folders full of new files that were installed or built, of which the repository has none. */
+/** Folders full of files that were installed or built, none of which is committed. They are hardly meant for a commit. */
 export async function generatedFolders(handle: CheckoutHandle): Promise<GeneratedFolder[]> {
   const folders = new Map<string, string[]>()
   for (const { path, untracked } of await changedFiles(handle)) {
@@ -33,11 +34,11 @@ export async function generatedFolders(handle: CheckoutHandle): Promise<Generate
   return generated
 }
 
-/** Somebody has written "!dist/" into a .gitignore: a built site, say, that is published from the repository. */
+/** Whether a .gitignore asks for the folder, as with "!dist/": a built site may be published from the repository. */
 async function isWanted(handle: CheckoutHandle, folder: string, file: string): Promise<boolean> {
   const args = ['check-ignore', '--verbose', '-z', '--stdin']
   const matches = await askGit(handle, args, undefined, { input: `${folder}\0${file}` })
-  // Git tells four things of each path: its .gitignore, the line, the pattern and the path itself.
-  const patterns = (matches ?? '').split('\0').filter((_, at) => at % 4 === 2)
+  // Git gives four values for each path: the .gitignore, the line's number, the pattern and the path itself.
+  const patterns = (matches ?? '').split('\0').filter((_, index) => index % 4 === 2)
   return patterns.some(pattern => pattern.startsWith('!') && pattern.includes(basename(folder)))
 }

@@ -8,11 +8,11 @@ export const PUSH_TIMEOUT_MS = 180_000
 
 export interface RefusedPush {
   reason: string
-  /** The branch changes by pull requests alone. */
+  /** The branch takes changes only through pull requests. */
   isProtected: boolean
 }
 
-/** Null on success. The remote refuses when it has what this side lacks: nothing is ever forced. */
+/** Pushes a branch, never by force: the remote refuses when it has commits that this side lacks. Null on success. */
 export async function tryPush(
   handle: CheckoutHandle,
   branch: string,
@@ -41,7 +41,10 @@ export async function tryPush(
   return reason === null ? null : { reason, isProtected: false }
 }
 
-/** A server for reviews takes a push to one branch, puts it on another, and git calls that a success. Not with "--quiet". */
+/**
+ * A review server may put a push on another branch than the one that was asked for, and git calls that a success. Gives the
+ * sentence for the user then, else null. `output` is that of a push without "--quiet".
+ */
 export function takenElsewhere(output: string, branch: string): string | null {
   // The user's own settings may have git push tags and submodules too, each to its own name.
   const places = [...output.matchAll(/^ [ *+] .*?(\S+) -> (\S+)$/gm)]

@@ -3,8 +3,11 @@
 export const localRef = (branch: string): string => `refs/heads/${branch}`
 export const remoteRef = (branch: string): string => `refs/remotes/origin/${branch}`
 
-/** What waits in a pull request for a base branch is on one that begins like this. */
+/** Begins the names of branches whose pull request brings approved work to a base branch: "plovin/for-main". */
 export const PROPOSALS = 'plovin/for-'
 
-/** Each names a commit that somebody has made themselves and that was shown with an approval, as was all below it. */
+/**
+ * References below this name mark commits that people have made themselves and an approval has named. All commits before
+ * such a one count as approved, too.
+ */
 export const APPROVED = 'refs/plovin/approved/'

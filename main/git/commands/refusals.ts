@@ -2,6 +2,7 @@
 
 import { someOf } from './some-of'
 
+/** What the pattern's first group matches, each text once. */
 const uniqueMatches = (pattern: RegExp, text: string): string[] => [
   ...new Set([...text.matchAll(pattern)].map(([, first = '']) => first.trim())),
 ]
@@ -9,7 +10,7 @@ const uniqueMatches = (pattern: RegExp, text: string): string[] => [
 /** What the server says, without git's mark before each line, and without the lines that only frame it. */
 const linesOf = (output: string): string[] => uniqueMatches(/^remote:[ \t]*(?:error: )?(.*\w.*)$/gm, output)
 
-/** A rule of the repository is in the way, which a pull request may satisfy. */
+/** Whether a rule for the branch refuses the push. A pull request may satisfy it. */
 export const isProtected = (output: string): boolean => /\bGH0(?:06|13): /.test(output) && !hasSecrets(output)
 
 const hasSecrets = (output: string): boolean => output.includes('Push cannot contain secrets')
@@ -17,7 +18,7 @@ const hasSecrets = (output: string): boolean => output.includes('Push cannot con
 const SIZE = /File (.+?) is [\d.]+ .B; this exceeds GitHub's file size limit/g
 const WORKFLOW_REFUSED = /refusing to allow an? (.+?) to create or update workflow [`'](.+?)[`'] without/
 
-/** A sentence; null when it is none of these. */
+/** Why a push was refused, as a sentence for the user. Null when the output names none of the known causes. */
 export function refusalIn(output: string): string | null {
   const [, who, workflow] = WORKFLOW_REFUSED.exec(output) ?? []
   if (workflow) {

@@ -1,5 +1,5 @@
-// What talks to the remote has the user's token, and it alone. So nothing of the repository's own runs meanwhile: a hook,
-// or a program that its settings name, could read the token and send it anywhere.
+// Runs the git commands that talk to the remote. Only they get the user's token, so no hook runs with them, nor any program
+// that the repository's settings name: those could read the token and send it anywhere.
 
 import type { ChildRunResult } from '../../core/process'
 import { withSettings } from '../token-env'
@@ -7,21 +7,24 @@ import { type CheckoutHandle, execute, type GitOptions } from './execute'
 
 const REMOTE_COMMANDS = new Set(['fetch', 'push', 'ls-remote', 'lfs', 'submodule'])
 
-/** "." stands for the repository itself. */
+/** With "." in place of the remote, a command works on the repository itself. */
 export const talksToRemote = (args: readonly string[]): boolean =>
   REMOTE_COMMANDS.has(args[0] ?? '') && !args.includes('.')
 
-/** Each in place of the repository's own setting, which names a program. */
+/** Overrides the repository's settings that name a program. */
 export const WITHOUT_PROGRAMS: Record<string, string> = {
   'core.hooksPath': '/dev/null',
   'core.fsmonitor': 'false',
   'core.alternateRefsCommand': ':',
-  // Tidying up goes on in the background, with hooks of its own. Commits bring it too.
+  // Git's tidying up goes on in the background and runs hooks. Commits start it as well, without the token.
   'maintenance.auto': 'false',
   'gc.auto': '0',
 }
 
-/** With one of these, a server in between could pass for GitHub, or a program for git-lfs. None can be outweighed. */
+/**
+ * Settings that could give the token away: they let another server pass for GitHub, or another program for git-lfs. They
+ * can't be overridden, so git isn't started with them.
+ */
 const UNSAFE_SETTING = /^(?:http\..*ssl(?:verify|cainfo|capath)|lfs\..*standalonetransferagent|alias\.lfs)$/i
 
 export async function executeWithRemote(
@@ -48,13 +51,12 @@ export async function executeWithRemote(
 }
 
 async function findUnsafeSetting(handle: CheckoutHandle): Promise<string | null> {
-  const { ownNames: own } = await handle.settings()
-  return own.find(name => UNSAFE_SETTING.test(name)) ?? null
+  const { ownNames } = await handle.settings()
+  return ownNames.find(name => UNSAFE_SETTING.test(name)) ?? null
 }
 
 // ── Large files ──────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Sending them may take as long as the files are large. */
 const LARGE_TIMEOUT_MS = 30 * 60_000
 
 /** Whether the repository keeps large files beside git, with git-lfs. */
@@ -64,7 +66,10 @@ async function hasLargeFiles(handle: CheckoutHandle, revision: string): Promise<
   return (await execute(handle, ['grep', '--quiet', 'filter=lfs', revision, ...files])).code === 0
 }
 
-/** The hook that would do it is off, and without them nobody else could check the branch out. Null: there are none. */
+/**
+ * Uploads the large files of the branches that are pushed. Git's own hook would do it, but hooks are off here, and without
+ * the files nobody else could check the branch out. Gives what failed, else null.
+ */
 async function sendLargeFiles(handle: CheckoutHandle, args: string[]): Promise<ChildRunResult | null> {
   const revisions = args.flatMap(arg => /^\+?([^-:][^:]*):/.exec(arg)?.[1] ?? [])
   for (const revision of revisions) {
@@ -79,7 +84,7 @@ async function sendLargeFiles(handle: CheckoutHandle, args: string[]): Promise<C
   return null
 }
 
-/** So that a checkout of this revision finds them here. Offline it finds those that are here already. */
+/** Downloads the large files that a checkout of this revision needs. A failure is ignored: offline, some may be here already. */
 export async function bringLargeFiles(handle: CheckoutHandle, revision: string): Promise<void> {
   if (handle.sparse || !(await hasLargeFiles(handle, revision))) return
   await executeWithRemote(handle, ['lfs', 'fetch', 'origin', revision], { timeoutMs: LARGE_TIMEOUT_MS })

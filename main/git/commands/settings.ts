@@ -1,4 +1,4 @@
-// What git's settings say in a checkout. Each job needs several of them, and one look brings them all.
+// Reads all of git's settings in a checkout at once, since each job needs several of them.
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -9,9 +9,9 @@ import { originOf } from './origin-of'
 import { whyFailed } from './why'
 
 export interface Settings {
-  /** By their names as git lists them, a list for those that were set several times: the last one counts. */
+  /** All values of a setting, by its name as git lists it. The last one counts. */
   values: ReadonlyMap<string, readonly string[]>
-  /** The names of those that the repository itself has. */
+  /** Names of the settings that come from the repository's own files. */
   ownNames: readonly string[]
   /** The remote's address; null when there is none. */
   origin: string | null
@@ -27,25 +27,28 @@ interface Place {
   env: Env
 }
 
-/** What the repository's own files say counts at once, the user's own settings soon. */
+/** A change in the repository's files is noticed at once, one in the user's own settings after this time. */
 const CACHED_MS = 10_000
+/** By `commonDir`. `source` is what `sourcesOf` gave, `at` is when the settings were read. */
 const settingsCache = new Map<string, { from: string; at: number; settings: Settings }>()
 
+/** Settings that name another file with settings. */
 const INCLUDED = /^include(?:if)?\./
 
-/** Throws when git can't work there at all. */
+/** Throws when git can't work in the folder at all. */
 export async function settingsIn(place: Place): Promise<Settings> {
   const source = await sourcesOf(place)
   const cached = settingsCache.get(place.commonDir)
   if (cached?.from === source && performance.now() - cached.at < CACHED_MS) return cached.settings
   const at = performance.now()
   const settings = await readSettings(place)
-  // Other files may change unseen.
+  // A change in an included file wouldn't be noticed.
   if (settings.ownNames.some(name => INCLUDED.test(name))) settingsCache.delete(place.commonDir)
   else settingsCache.set(place.commonDir, { from: source, at, settings })
   return settings
 }
 
+/** The repository's settings files and the environment that git's settings depend on, to notice a change. */
 async function sourcesOf({ gitDir, commonDir, env }: Place): Promise<string> {
   const files = [join(commonDir, 'config'), join(gitDir, 'config.worktree')]
   const texts = await Promise.all(files.map(file => readFile(file, 'utf8').catch(() => '')))
@@ -59,21 +62,23 @@ async function readSettings({ bin, dir, env }: Place): Promise<Settings> {
   const options = { env, timeoutMs: TIMEOUT_MS, windowsHide: true, isPrivate: true }
   const list = (...more: string[]) => run(bin, ['-C', dir, 'config', '--list', '-z', ...more], options)
   let listed = await list('--show-scope')
-  // An older git, which doesn't say whose they are.
+  // An older git has no `--show-scope`. Its output gets the same form, with an empty scope.
   if (listed.code === 129) {
     listed = await list()
     listed.stdout = listed.stdout.replace(/[^\0]+\0/g, '\0$&')
   }
   if (listed.code !== 0) throw new GitError(whyFailed(listed))
   const values = new Map<string, string[]>()
-  const own: string[] = []
+  const ownNames: string[] = []
   for (const [, scope = '', name = '', value = ''] of listed.stdout.matchAll(
     /([^\0]*)\0([^\0\n]*)\n?([^\0]*)\0/g,
   )) {
     values.set(name, [...(values.get(name) ?? []), value])
-    if (scope === 'local' || scope === 'worktree') own.push(name)
+    if (scope === 'local' || scope === 'worktree') ownNames.push(name)
   }
+
+  // The user may have git use another address than the one that is set.
   const isRewritten = [...values.keys()].some(name => /^url\..*\.insteadof$/s.test(name))
   const [url] = values.get('remote.origin.url') ?? []
-  return { values, ownNames: own, origin: isRewritten || !url ? await originOf(dir, env) : url }
+  return { values, ownNames, origin: isRewritten || !url ? await originOf(dir, env) : url }
 }

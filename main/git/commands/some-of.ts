@@ -1,5 +1,5 @@
 const SHOWN = 3
 
-/** As many paths as a sentence can hold. */
+/** The first few paths for a sentence: "a.ts, b.ts, c.ts…" */
 export const someOf = (paths: string[]): string =>
   paths.slice(0, SHOWN).join(', ') + (paths.length > SHOWN ? '…' : '')

@@ -1,5 +1,5 @@
-// Moves local changes into an entry of the user's git stash, and brings them back. Files that git ignores stay where they
-// are, and so do those with keys in them.
+// Moves local changes into an entry of the user's git stash, and brings them back. Files that git ignores and files with keys
+// stay in the folder.
 
 import { addPossible } from './add'
 import { addIgnored } from './add-ignored'
@@ -12,55 +12,62 @@ import { whyFailed } from './why'
 
 const LONG_TIMEOUT = { timeoutMs: WORK_TREE_TIMEOUT_MS }
 
-/** Then whoever saves all the time, like a server its log, keeps those files in the folder. */
+/** After so many tries, files that a program saves all the time, as a server its log, are left in the folder. */
 const TRIES_WITH_ALL = 2
-const TRIES = 5
+const MOST_TRIES = 5
 
+/** Somebody has saved a file after git had looked at it. */
 const SAVED_SINCE = /not uptodate/
-/** Git has looked before it wrote anything. */
+/** Git has refused before it changed any file. */
 const NOTHING_CHANGED = /not uptodate|would be (?:overwritten|removed)|would lose untracked/
 
 const LIST_DELETED = ['diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z']
 
 /**
- * Gives the entry’s commit, null when there was nothing to move. A merge that is under way is given up with it.
- * `before` hears of the entry while everything is still in place.
+ * Moves all local changes into a stash entry and gives its commit, or null when there was nothing to move. A merge that is
+ * under way is given up. `onEntry` is told of the entry while the changes are still in the folder.
  */
 export async function stash(
   handle: CheckoutHandle,
   label: string,
   onEntry: (entry: string) => Promise<unknown> = async () => {},
 ): Promise<string | null> {
-  // Git's own command fails after "git add --intent-to-add", and takes the files with keys along.
+  // `git stash` isn't used: it fails after "git add --intent-to-add", and takes files with keys along.
   const index = await git(handle, ['write-tree'])
+  const stagedBefore = index.code === 0 ? index.stdout.trim() : null
   const busy: string[] = []
   for (let tries = 1; ; tries++) {
     const { staged } = await addPossible(handle)
-    const leave = staged.filter(path => busy.includes(path))
-    await unstage(handle, leave)
+    const stayingPaths = staged.filter(path => busy.includes(path))
+    await unstage(handle, stayingPaths)
+
     let entry: string | null = null
-    if (staged.length > leave.length) {
-      // They come back with the last commit.
+    if (staged.length > stayingPaths.length) {
+      // Clearing the folder brings deleted files back. What lies in their places now would be overwritten.
       await addIgnored(handle, splitPaths(await gitOrThrow(handle, LIST_DELETED)))
       const all = (await gitOrThrow(handle, ['write-tree'])).trim()
-      entry = await makeEntry(handle, label, all, index.code === 0 ? index.stdout.trim() : all)
+      entry = await makeEntry(handle, label, all, stagedBefore ?? all)
       await onEntry(entry)
       await storeEntry(handle, label, entry)
     }
-    // Unlike "--hard", it does nothing when something has been saved since.
+
+    // Unlike `--hard`, `--merge` refuses when somebody has saved a file since.
     const cleared = await git(handle, ['reset', '--merge', '--quiet'], LONG_TIMEOUT)
     if (cleared.code === 0) return entry
+
+    // The folder couldn't be cleared. Everything goes back, and it is tried again where that may help.
     if (tries >= TRIES_WITH_ALL) {
       busy.push(...splitPaths(await gitOrThrow(handle, ['diff', '--name-only', '--no-renames', '-z'])))
     }
     const isUntouched = NOTHING_CHANGED.test(cleared.stderr)
     const isWhole = isUntouched || (await undoHalf(handle))
     if (entry) await undoEntry(handle, entry, isWhole)
-    // A deleted file may be there again: the next look finds it.
-    if (!SAVED_SINCE.test(cleared.stderr) && (!isUntouched || tries === TRIES)) {
+    const isLastTry = tries === MOST_TRIES
+    // Also tried again when a new file is in the way, as a deleted one that somebody has made again.
+    if (!SAVED_SINCE.test(cleared.stderr) && (!isUntouched || isLastTry)) {
       throw new GitError(immovable(handle, whyFailed(cleared), isWhole))
     }
-    if (tries === TRIES) {
+    if (isLastTry) {
       throw new GitError(
         `Files in ${handle.display} are being changed all the time. Stop the program that does it, then retry.`,
       )
@@ -70,7 +77,10 @@ export async function stash(
 
 const splitPaths = (paths: string): string[] => paths.split('\0').filter(Boolean)
 
-/** A filter that fails, say, ends git when some files are out of the folder already. False when not all of them come back. */
+/**
+ * Brings files back that git had removed before it failed, as it does when one of the repository's filters fails. False when
+ * some can't be brought back.
+ */
 async function undoHalf(handle: CheckoutHandle): Promise<boolean> {
   const changed = async (...since: string[]) =>
     splitPaths(await gitOrThrow(handle, ['diff', '--name-only', '--no-renames', '-z', ...since]))
@@ -91,15 +101,18 @@ async function undoHalf(handle: CheckoutHandle): Promise<boolean> {
 const immovable = ({ display }: CheckoutHandle, reason: string, isWhole: boolean): string =>
   `Git can’t move the local changes in ${display} (${reason}). ${isWhole ? 'Commit them, then retry.' : 'What is missing there now is kept in git stash.'}`
 
+/** Drops the entry, unless it has files that the folder lacks now, and stages again what was staged before. */
 async function undoEntry(handle: CheckoutHandle, entry: string, isWhole: boolean): Promise<void> {
   if (isWhole) await dropEntry(handle, entry)
-  // What was staged may be another version than the folder's.
   await gitOrThrow(handle, ['reset', '--quiet', `${entry}^2`, '--', '.'])
 }
 
 const textOf = (label: string) => `plovin: ${label}`
 
-/** A commit in the form that git gives its entries: the work tree's files, and behind them those that were staged. */
+/**
+ * Makes a commit in the form of a stash entry: the folder's files, and as its second parent the staged ones. `files` and
+ * `staged` are trees. The entry isn't in the stash yet: `storeEntry` puts it there.
+ */
 export async function makeEntry(
   handle: CheckoutHandle,
   label: string,
@@ -118,11 +131,11 @@ export async function storeEntry(handle: CheckoutHandle, label: string, entry: s
   await gitOrThrow(handle, [...(await identity(handle)), 'stash', 'store', '--message', textOf(label), entry])
 }
 
-/** The newest first: each one's commit, and what git calls it. */
+/** The entries of the stash, the newest first, each as its commit and its label: "1a2b… On main: …" */
 export const stashEntries = async (handle: CheckoutHandle): Promise<string[]> =>
   (await gitOrThrow(handle, ['stash', 'list', '--format=%H %gs'])).split('\n').filter(Boolean)
 
-/** Stores again what is gone of these: an agent that throws away what it has stashed takes the newest one, whoever has made it. */
+/** Stores entries again that are gone. An agent may drop the newest one as its own, when the user has made it. */
 export async function restoreLostEntries(
   handle: CheckoutHandle,
   entriesBefore: readonly string[],
@@ -140,54 +153,55 @@ export async function dropEntry(handle: CheckoutHandle, entry: string): Promise<
 }
 
 /**
- * False when the changes don't apply on what is checked out now, or on what somebody has saved there meanwhile: then the entry
- * stays, and the work tree is as before.
+ * Brings the changes of an entry back and drops it. False when they conflict with what is checked out now, or with what
+ * somebody has saved meanwhile: then the entry stays, and the folder is as before.
  */
 export async function unstash(handle: CheckoutHandle, entry: string): Promise<boolean> {
   const name = await entryName(handle, entry)
   if (!name || !(await applies(handle, entry))) return false
-  // What was staged stays staged where that is possible.
+  // First with `--index`, which stages again what was staged. That isn't always possible.
   for (const staged of [['--index'], []]) {
     if ((await git(handle, ['stash', 'pop', '--quiet', ...staged, name], LONG_TIMEOUT)).code === 0) {
       await unstageNew(handle, entry)
       return true
     }
-    // What a git left that can't tell beforehand. Nothing that was saved meanwhile goes with it.
+    // Removes what git has left of the failed try, but nothing that somebody has saved meanwhile.
     await git(handle, ['reset', '--merge', '--quiet'], LONG_TIMEOUT)
   }
   return false
 }
 
-/** Tried beside the folder: there, conflicts could only be taken back with what is being saved in that moment. */
+/** Whether the entry applies without conflicts. Tried without touching the folder, where somebody may be saving files. */
 async function applies(handle: CheckoutHandle, entry: string): Promise<boolean> {
   const commit = ['commit-tree', 'HEAD^{tree}', '-p', `${entry}^1`, '-m', 'now']
   const currentCommit = (await gitOrThrow(handle, [...(await identity(handle)), ...commit])).trim()
   const { code } = await git(handle, ['merge-tree', '--write-tree', '--no-messages', currentCommit, entry])
-  // 1 stands for conflicts; everything above for a git that can't do this.
+  // 1 stands for conflicts, everything above for a git that can't try merges.
   return code !== 1
 }
 
-/** Git takes a new file for staged, and one for tracked that was in the index no more. */
+/** After an entry was applied, git has its new files staged. This makes them as they were: untracked, or out of the index. */
 export async function unstageNew(handle: CheckoutHandle, entry: string): Promise<void> {
   const addedSince = async (from: string) => {
     const args = ['diff-tree', '-r', '--name-only', '--no-renames', '--diff-filter=A', '-z', from, entry]
     return splitPaths(await gitOrThrow(handle, args))
   }
-  const unstaged = await addedSince(`${entry}^2`)
-  if (!unstaged.length) return
-  const unknown = new Set(await addedSince(`${entry}^1`))
+  const newSinceStaging = await addedSince(`${entry}^2`)
+  if (!newSinceStaging.length) return
+  const newSinceCommit = new Set(await addedSince(`${entry}^1`))
   await unstage(
     handle,
-    unstaged.filter(path => unknown.has(path)),
+    newSinceStaging.filter(path => newSinceCommit.has(path)),
   )
   await removeFromIndex(
     handle,
-    unstaged.filter(path => !unknown.has(path)),
+    newSinceStaging.filter(path => !newSinceCommit.has(path)),
   )
 }
 
-/** The user may have stashed something of their own meanwhile. */
+/** What git calls the entry now, as "stash@{0}". Null: it isn't in the stash anymore. */
 export async function entryName(handle: CheckoutHandle, entry: string): Promise<string | null> {
-  const at = (await gitOrThrow(handle, ['stash', 'list', '--format=%H'])).split('\n').indexOf(entry)
-  return at < 0 ? null : `stash@{${at}}`
+  const commits = (await gitOrThrow(handle, ['stash', 'list', '--format=%H'])).split('\n')
+  const position = commits.indexOf(entry)
+  return position < 0 ? null : `stash@{${position}}`
 }

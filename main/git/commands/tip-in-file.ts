@@ -6,15 +6,16 @@ import { join, normalize } from 'node:path'
 import { exists } from '../exists'
 import type { CheckoutHandle } from './execute'
 
-/** Those that stand for commits only. */
+/** References that always stand for a commit. A tag may stand for something else. */
 const BRANCH_OR_HEAD = /^(?:\w+_)?HEAD$|^refs\/(?:heads|remotes)\//
 const COMMIT = /^(?:[\da-f]{40}|[\da-f]{64})$/
-/** Git takes none of these for a part of a name, but some for an expression. */
+/** No branch's name has these. Git reads some of them as an expression, as in "HEAD~1". */
 const NO_NAME = /[\s~^:?*[\\]|\.\.|@\{/
 const NOT_FOUND_CODES = ['ENOENT', 'ENOTDIR', 'EISDIR']
+/** How many references may lead to one another, as HEAD leads to a branch. */
 const MOST_HOPS = 5
 
-/** Null: it stands nowhere. Undefined: git itself has to be asked. */
+/** The commit of a branch or HEAD. Null: there is no such branch. Undefined: the files don't tell, and git has to be asked. */
 export async function tipInFile(
   handle: Pick<CheckoutHandle, 'gitDir' | 'commonDir'>,
   ref: string,
@@ -36,7 +37,7 @@ export async function tipInFile(
   }
 }
 
-/** Git gathers the branches that rest in one file. Newer repositories may have all of them in tables that it alone reads. */
+/** Git gathers branches that haven't moved for long in one file. Newer repositories may keep all in tables that only git reads. */
 async function packedTip(folder: string, ref: string): Promise<string | null | undefined> {
   if (await exists(join(folder, 'reftable'))) return undefined
   const packed = await readFile(join(folder, 'packed-refs'), 'utf8').catch(error =>

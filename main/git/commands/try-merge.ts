@@ -1,12 +1,12 @@
 import { type CheckoutHandle, git } from './git'
 
 interface TriedMerge {
-  /** The merged files, with their conflict markers. */
+  /** Git's name for the merged state of all files. Files with conflicts have markers in it. */
   tree: string
   conflicts: string[]
 }
 
-/** What a merge would bring, without touching the checkout. Null when git can't tell. */
+/** What a merge would bring, without touching the checkout. Null when this git can't try merges. */
 export async function tryMerge(
   handle: CheckoutHandle,
   ours: string,

@@ -1,9 +1,9 @@
 import { type CheckoutHandle, gitOrThrow } from './git'
 
-/** The files of an unfinished merge that still have conflicts. The index alone knows: no file is looked at. */
+/** The files of an unfinished merge that git's index has as conflicts. Whether markers are left in them isn't looked at. */
 export async function unmergedPaths(handle: CheckoutHandle): Promise<string[]> {
-  const entries = (
-    await gitOrThrow(handle, ['ls-files', '--unmerged', '--full-name', '-z', '--', ':/'])
-  ).split('\0')
-  return [...new Set(entries.filter(Boolean).map(entry => entry.slice(entry.indexOf('\t') + 1)))]
+  const list = await gitOrThrow(handle, ['ls-files', '--unmerged', '--full-name', '-z', '--', ':/'])
+  const entries = list.split('\0').filter(Boolean)
+  // A file has an entry for each side that has it.
+  return [...new Set(entries.map(entry => entry.slice(entry.indexOf('\t') + 1)))]
 }

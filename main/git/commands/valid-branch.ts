@@ -1,9 +1,9 @@
 import { type CheckoutHandle, git } from './git'
 
-/** What branches are mostly called, and git never refuses. */
+/** Plain names, which git always takes: no need to ask it. */
 const PLAIN = /^(?!HEAD$)\w[\w-]*(?:\/\w[\w-]*)*$/
 
-/** Whether git takes the name for a new branch. "@{-1}" and its like name another branch. */
+/** Whether a new branch can have this name. Git accepts "@{-1}" as well, but as a way to name another branch. */
 export async function validBranch(handle: CheckoutHandle, name: string): Promise<boolean> {
   if (PLAIN.test(name)) return true
   if (name.startsWith('-')) return false

@@ -1,5 +1,5 @@
-// Tells who has made a commit. The application's own name their project; those of agents name them as committer, which stays true on
-// every computer. All others are somebody's own.
+// Tells who has made a commit. The application's commits name their project in the message, and those of agents have an
+// address of their own as committer. All others were made by people themselves: these are "own" commits.
 
 import type { OwnCommit } from '../../../common/repositories'
 import { type CheckoutHandle, gitOrThrow } from './git'
@@ -8,18 +8,18 @@ import { APPROVED } from './refs'
 
 const AGENT_EMAIL = 'agent@plovin.invalid'
 
-/** For the programs of agents. */
+/** Environment for the programs of agents, so that their commits can be told from those of people. */
 export const MARKS_AGENT = { GIT_COMMITTER_NAME: PRODUCT, GIT_COMMITTER_EMAIL: AGENT_EMAIL }
 
-/** Whether an agent has committed since then. The user may do so as well, meanwhile. */
+/** Whether an agent has made any of the commits since `since`. */
 export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): Promise<boolean> =>
   (await gitOrThrow(handle, ['log', '--format=%ce', `${since}..HEAD`, '--']))
     .split('\n')
     .includes(AGENT_EMAIL)
 
 /**
- * Those that neither the application nor an agent has made, the newest first. Whoever adds something to one of the application's
- * ("commit --amend") makes it theirs: only the author's time stays. A merge brings no work of its own unless that was done to it.
+ * The commits that people have made themselves, the newest first. One of the application's that somebody has amended counts as
+ * theirs: its author's time is then older than its commit. A merge counts only when somebody has amended it.
  */
 export async function ownCommits(
   handle: CheckoutHandle,
@@ -30,13 +30,13 @@ export async function ownCommits(
   const ownOrDrafts = commits.filter(commit => !commit.isOurs || isDraft(commit))
   const rewritten = ownOrDrafts.filter(({ writtenAt, committedAt }) => writtenAt < committedAt)
   const copies = rewritten.length ? await copiesOfOurs(handle, rewritten, onBase) : []
-  const unexplained = ownOrDrafts
+  const withoutCopies = ownOrDrafts
     .filter(({ sha }) => !copies.includes(sha))
     .map(({ sha, subject, isOurs }) => ({ sha, subject, ...(isOurs && { isDraft: true }) }))
-  return [...merges, ...unexplained]
+  return [...merges, ...withoutCopies]
 }
 
-/** An approval leaves its merge checked out, and whoever amends "their last commit" then amends that. */
+/** Merges that somebody has amended. An approval leaves its merge checked out, so `git commit --amend` changes that. */
 async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): Promise<OwnCommit[]> {
   const log = await gitOrThrow(handle, ['log', '--merges', '--format=%H %at %ct %ce %s', ...range, '--'])
   const merges = log.split('\n').flatMap(line => {
@@ -44,24 +44,28 @@ async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): 
     return written === committed || committer === AGENT_EMAIL ? [] : { sha, subject: subject.join(' ') }
   })
   if (!merges.length) return []
-  // A rebase makes merges anew, too. What was added to one, none of its parents has.
+
+  // A rebase rewrites merges as well. Only an amended one has content that none of its parents has, which `--cc` shows.
   const input = merges.map(({ sha }) => `${sha}\n`).join('')
   const changes = await gitOrThrow(handle, ['diff-tree', '--stdin', '--cc', '--no-ext-diff'], { input })
   return merges.filter(({ sha }) => changes.includes(`${sha}\ndiff --cc `))
 }
 
 interface OwnOptions {
+  /** The commits are on the base branch. */
   onBase?: boolean
-  /** Of the application's commits: whether somebody has merged it themselves, before anybody has approved it. */
+  /** Whether a commit of the application is a draft that somebody has merged before it was approved. It counts as theirs then. */
   isDraft?(commit: Commit): boolean
 }
 
 export interface Commit extends OwnCommit {
+  /** The application or an agent has made it. */
   isOurs: boolean
-  /** The id of the project whose stage has made it, and that stage's number. */
+  /** The id of the project whose stage has made it; empty when the commit names none. */
   project: string
+  /** That stage's number. 0 for a commit of an agent. */
   stage: number
-  /** Whoever copies a commit leaves its author's address and time as they are. */
+  /** The author's address and time, which stay the same when a commit is copied. */
   authorAndTime: string
   writtenAt: number
   committedAt: number
@@ -72,19 +76,27 @@ async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Prom
     '--format=%H%x00%s%x00%ce%x00%ae%x00%at%x00%ct%x00%(trailers:key=Plovin-Project,valueonly,separator=%x20)%x00%(trailers:key=Plovin-Stage,valueonly,separator=%x20)'
   const log = await gitOrThrow(handle, ['log', '--no-merges', format, ...range, '--'])
   return log.split('\n').flatMap(line => {
-    const [sha = '', subject = '', committer, author, at = '', committed, project = '', stage = ''] =
+    const [sha = '', subject = '', committer, author, written = '', committed, project = '', stage = ''] =
       line.split('\0')
-    const isOurs = committer === AGENT_EMAIL || (!!project && at === committed)
-    const of = { project, stage: committer === AGENT_EMAIL ? 0 : Number.parseInt(stage, 10) }
-    const times = { writtenAt: Number(at), committedAt: Number(committed) }
-    return sha ? { sha, subject, isOurs, authorAndTime: `${author} ${at}`, ...of, ...times } : []
+    const isOurs = committer === AGENT_EMAIL || (!!project && written === committed)
+    if (!sha) return []
+    return {
+      sha,
+      subject,
+      isOurs,
+      authorAndTime: `${author} ${written}`,
+      project,
+      stage: committer === AGENT_EMAIL ? 0 : Number.parseInt(stage, 10),
+      writtenAt: Number(written),
+      committedAt: Number(committed),
+    }
   })
 }
 
 /**
- * A rebase, as in "git pull --rebase", makes the application's commits anew in the user's name. With the same change they stay the
- * application's; git remembers where they were before. On the base branch only what an approval had merged: whoever copies a draft there
- * does it themselves.
+ * Which of these commits are mere copies of the application's. A rebase, as in "git pull --rebase", makes its commits anew in
+ * the user's name; git still has the originals, and the change in them is the same. On the base branch only commits that an
+ * approval had merged count as originals: a draft gets there only when somebody copies it themselves.
  */
 async function copiesOfOurs(
   handle: CheckoutHandle,
@@ -92,7 +104,7 @@ async function copiesOfOurs(
   onBase: boolean,
 ): Promise<string[]> {
   const since = Math.min(...commits.map(({ writtenAt }) => writtenAt))
-  const all = ['--reflog', '--branches', '--remotes', `--since=${since}`]
+  const everywhere = ['--reflog', '--branches', '--remotes', `--since=${since}`]
   const merges = [
     'log',
     '--merges',
@@ -100,26 +112,33 @@ async function copiesOfOurs(
     '--grep=^Merge (stage|phase) .+ into ',
     '--format=%H',
   ]
-  const approved = onBase
-    ? (await gitOrThrow(handle, [...merges, ...all, '--'])).split('\n').filter(Boolean)
-    : all
-  const earlier = approved.length ? await commitsIn(handle, [...approved, `--since=${since}`]) : []
-  // What an approval has named stays approved, too.
+  const searched = onBase
+    ? (await gitOrThrow(handle, [...merges, ...everywhere, '--'])).split('\n').filter(Boolean)
+    : everywhere
+  const earlier = searched.length ? await commitsIn(handle, [...searched, `--since=${since}`]) : []
+  // People's own commits that an approval has named stay approved when they are copied.
   const namedByApprovals = await commitsIn(handle, [`--glob=${APPROVED}*`, `--since=${since}`])
-  // The application copies commits, too, and the user's stay theirs.
+  // People's other commits are no originals: a copy of one is still theirs.
   const originals = [...earlier.filter(({ isOurs }) => isOurs), ...namedByApprovals]
   const pairs = commits.flatMap(copy =>
     originals
-      .filter(each => each.authorAndTime === copy.authorAndTime && each.committedAt < copy.committedAt)
+      .filter(({ authorAndTime }) => authorAndTime === copy.authorAndTime)
+      .filter(({ committedAt }) => committedAt < copy.committedAt)
       .map(original => ({ copy: copy.sha, original: original.sha })),
   )
   if (!pairs.length) return []
+
+  // Git gives the same id to commits with the same change.
   const input = pairs.map(({ copy, original }) => `${copy}\n${original}\n`).join('')
-  const changes = ['diff-tree', '--stdin', '--root', '--patch', '--binary', '--no-ext-diff', '--no-textconv']
-  const ids = await gitOrThrow(handle, ['patch-id', '--stable'], {
-    input: await gitOrThrow(handle, changes, { input }),
-  })
-  const changeOf = new Map(ids.split('\n').map(line => [line.split(' ')[1], line.split(' ')[0]]))
+  const diff = ['diff-tree', '--stdin', '--root', '--patch', '--binary', '--no-ext-diff', '--no-textconv']
+  const changes = await gitOrThrow(handle, diff, { input })
+  const ids = await gitOrThrow(handle, ['patch-id', '--stable'], { input: changes })
+  const changeOf = new Map(
+    ids.split('\n').map(line => {
+      const [change, commit] = line.split(' ')
+      return [commit, change]
+    }),
+  )
   return pairs.flatMap(({ copy, original }) =>
     changeOf.has(copy) && changeOf.get(copy) === changeOf.get(original) ? copy : [],
   )

@@ -5,37 +5,42 @@ import { DAMAGE, tellsDamage } from './damage'
 import { refusalIn } from './refusals'
 import { someOf } from './some-of'
 
+/** In characters. */
 const LONGEST = 300
-/** But for what git says after ssh has told the cause. */
+/** The lines that name the cause. "Could not read from remote" isn't one: ssh has said why before it. */
 const FAILURE = /^(?:fatal(?!: Could not read from remote)|error|remote: error|! \[(?:remote )?rejected\])/i
+/** Words of a line that helps when no line names the cause. */
 const HINT = /denied|rejected|conflict|protected/i
 
-/** Another git may be at work; when it crashed, this file is what keeps everyone out. */
+/** Another git is at work, or has crashed and left its lock file. */
 const LOCK_FAILURE = /Unable to create '(.+\.lock)': File exists|could not lock config file (.+): File exists/
 
+/** The lock file that has stopped git. Null: it failed for another reason. */
 export function lockIn(output: string): string | null {
   const [, lock, config] = LOCK_FAILURE.exec(output) ?? []
   return lock ?? (config ? `${config}.lock` : null)
 }
 
-/** A branch can be at work in one place alone, and the user may have made another work tree for it. */
+/** A branch can be checked out only once, and the user may have made another work tree for it. */
 const CHECKED_OUT_ELSEWHERE =
   /'(?:refs\/heads\/)?([^']+)' (?:is already )?(?:checked out|used by worktree) at '(.+)'/
 
-/** Branches are files in folders: "dev" leaves no place for "dev/stage-01". */
+/** Git keeps branches as files in folders: next to "dev" there can't be a "dev/stage-01". */
 const NAME_IS_FOLDER = /'refs\/heads\/([^']+)' exists; cannot create 'refs\/heads\/([^']+)'/
 
 /** What git itself proposes for a folder whose settings somebody else could have written. */
 const TRUST_COMMAND = /^\s*(git config --global --add safe\.directory .+)$/m
 
-/** GitHub asks who is there when it doesn't take the token, and when there is none. */
+/** GitHub asks for a login when it refuses the token, and when there is none. */
 export const GITHUB_LOGIN_MISSING = /could not read Username for 'https:\/\/github\.com/
 
-/** The address may be wrong, or the password in it old. */
+/** Failures that a wrong address can cause, or an old password in it. */
 const ADDRESS_FAILURE =
   /Authentication failed|could not read (?:Username|Password)|Permission denied|not appear to be a git repo|repository .*(?:not found|does not exist)/i
+
 export const isAboutAddress = (reason: string): boolean => ADDRESS_FAILURE.test(reason)
 
+/** The cause of a failed git command, as half a sentence or a whole one that says what helps. */
 export function whyFailed({ timedOut, stdout, stderr }: ChildRunResult): string {
   if (timedOut) return 'git timed out.'
   const output = redact(`${stderr}\n${stdout}`)
@@ -61,6 +66,8 @@ export function whyFailed({ timedOut, stdout, stderr }: ChildRunResult): string 
   }
   const refusal = refusalIn(output)
   if (refusal) return refusal.slice(0, LONGEST)
+
+  // No known cause: the line that says most.
   const lines = output.split('\n').filter(line => line.trim())
   const firstMatches = [FAILURE, HINT, /./].map(rule => lines.findIndex(line => rule.test(line.trim())))
   const lineIndex = firstMatches.find(index => index >= 0)
@@ -71,9 +78,9 @@ export function whyFailed({ timedOut, stdout, stderr }: ChildRunResult): string 
     .trimEnd()
 }
 
-/** The files that a message speaks of follow it, each on an indented line. */
-function namesBelow(lines: string[], at: number): string[] {
-  const below = lines.slice(at + 1)
+/** The files that a message is about follow it, each on a line that begins with a tab. */
+function namesBelow(lines: string[], messageIndex: number): string[] {
+  const below = lines.slice(messageIndex + 1)
   const end = below.findIndex(line => !line.startsWith('\t'))
   return below.slice(0, end < 0 ? undefined : end).map(line => line.trim())
 }

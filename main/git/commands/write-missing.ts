@@ -5,8 +5,8 @@ import { GitError } from './git-error'
 import { whyFailed } from './why'
 
 /**
- * Writes files as they are in the index, but never over anything: "git restore" would take what is being saved there. False when
- * something was there.
+ * Writes files as they are in git's index, but never over an existing one: `git restore` would overwrite what somebody is
+ * saving there. False when something was in the way.
  */
 export async function writeMissing(handle: CheckoutHandle, paths: readonly string[]): Promise<boolean> {
   if (!paths.length) return true
@@ -15,17 +15,19 @@ export async function writeMissing(handle: CheckoutHandle, paths: readonly strin
     input: paths.join('\0'),
     timeoutMs: WORK_TREE_TIMEOUT_MS,
   })
-  // Git fails without a word for what is there, or isn't in the index.
+  // Git fails without a message where a file exists already, or isn't in the index.
   if (result.code !== 0 && (result.timedOut || result.stderr.trim())) throw new GitError(whyFailed(result))
   return result.code === 0
 }
 
-/** A folder in the place of a file, once what was in it is out. Git's own folder of a submodule has empty ones that it needs. */
+/** Removes a folder that has nothing but empty folders in it, so that a file can take its place. */
 export async function removeEmpty(folder: string): Promise<void> {
   // `lstat` doesn't follow a symbolic link, so a linked folder stays as it is.
   if (!(await lstat(folder).catch(() => null))?.isDirectory()) return
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   if (!entries.every(entry => entry.isDirectory())) return
+
+  // The deepest first.
   const below = entries
     .map(entry => join(entry.parentPath, entry.name))
     .toSorted()
