@@ -5,7 +5,7 @@ import { decoded } from '../../common/texts'
 
 const WITH_LOGIN = /^([a-z][a-z\d+.-]*:\/\/)([^/?#]*)@/i
 
-/** So long a name is a token, which some hosts take in its place. */
+/** In characters. A name that is at least so long is a token, which some hosts take in place of name and password. */
 const TOKEN_LENGTH = 20
 
 interface SplitAddress {
@@ -14,17 +14,19 @@ interface SplitAddress {
   login: string | null
 }
 
-export function splitLogin(given: string): SplitAddress {
-  const whole = given.trim()
-  const [start = '', scheme = '', login = ''] = WITH_LOGIN.exec(whole) ?? []
+export function splitLogin(input: string): SplitAddress {
+  const address = input.trim()
+  const [beginning = '', scheme = '', login = ''] = WITH_LOGIN.exec(address) ?? []
+  const hostAndPath = address.slice(beginning.length)
   const colon = login.indexOf(':')
-  const name = colon < 0 ? login : login.slice(0, colon)
-  const rest = whole.slice(start.length)
+  const hasPassword = colon >= 0
+  const name = hasPassword ? login.slice(0, colon) : login
+
   // Nobody is let in over ssh with a password from the address, and there the name is a part of it.
   if (!/^https?:/i.test(scheme)) {
-    return { address: colon < 0 ? whole : `${scheme}${name}@${rest}`, login: null }
+    return { address: hasPassword ? `${scheme}${name}@${hostAndPath}` : address, login: null }
   }
-  if (colon < 0 && name.length < TOKEN_LENGTH) return { address: whole, login: null }
-  const password = colon < 0 ? '' : login.slice(colon + 1)
-  return { address: scheme + rest, login: `${decoded(name)}:${decoded(password)}` }
+  if (!hasPassword && name.length < TOKEN_LENGTH) return { address, login: null }
+  const password = hasPassword ? login.slice(colon + 1) : ''
+  return { address: scheme + hostAndPath, login: `${decoded(name)}:${decoded(password)}` }
 }

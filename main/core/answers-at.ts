@@ -2,15 +2,15 @@ import { connect, type NetConnectOpts } from 'node:net'
 
 const PATIENCE_MS = 1500
 
-/** Whether somebody takes a connection there. */
-export const answersAt = (place: NetConnectOpts): Promise<boolean> =>
+/** Whether a program takes connections at this port or socket. */
+export const answersAt = (address: NetConnectOpts): Promise<boolean> =>
   new Promise(resolve => {
-    const socket = connect(place)
-    const end = (answer: boolean) => {
+    const socket = connect(address)
+    const finish = (hasAnswered: boolean) => {
       socket.destroy()
-      resolve(answer)
+      resolve(hasAnswered)
     }
-    socket.setTimeout(PATIENCE_MS, () => end(false))
-    socket.once('connect', () => end(true))
-    socket.once('error', () => end(false))
+    socket.setTimeout(PATIENCE_MS, () => finish(false))
+    socket.once('connect', () => finish(true))
+    socket.once('error', () => finish(false))
   })

@@ -12,7 +12,7 @@ export interface Config {
   healthUrl: string
   identityUrl: string
   tokenUrl: string
-  /** Sends its link to who has forgotten their password. */
+  /** Mails people who have forgotten their password a link to set a new one. */
   passwordResetUrl: string
   signInLibraryUrl: string
   githubApiUrl: string
@@ -33,34 +33,35 @@ export interface Config {
   /** Where the screens' other links lead; null: to the documentation. */
   changelogUrl: string | null
   statusUrl: string | null
-  /** Gets the mails of people who can't get in. */
+  /** The address that people write to when they can't sign in. */
   supportEmail: string
   /** The account portal, where the passkey sign-in page lives. */
   accountPageUrl: string
   /** Null: the shell's own folder. */
   userDataDir: string | null
-  /** Tools get this process's environment as it is, not that of the user's login shell. */
+  /** Tools get the environment of this process as it is, and not that of the user's login shell. */
   inheritShellEnv: boolean
-  /** Opens applications and addresses on macOS. */
+  /** The program that opens applications and addresses on macOS. */
   openCommand: string
+  /** Where desktop applications are installed. */
   appsDir: string
   /** Desktop applications are also looked for in the system's own folders, not in `appsDir` alone. */
   systemApps: boolean
   figmaMcpUrl: string
   ollamaUrl: string
-  /** The resolvers of the deployment checks; none: the operating system's own look-up. */
+  /** The servers that the deployment checks ask for names. Empty: the operating system looks them up. */
   dnsServers: string[]
-  /** Stands in for the system's ssh. */
+  /** A program that tests use in place of the system's ssh. */
   sshCommand: string | null
   agentTurnTimeoutMs: number | null
   testTimeoutMinutes: number | null
-  /** The first of the doubling waits between the tries of an agent turn. */
+  /** How long to wait before an agent's turn is tried again. The wait doubles with each try. */
   retryBaseMs: number | null
   /** The local proxy that stands in front of deployed sites in test mode. */
   testProxyPort: number | null
-  /** Asks the service in turns how people and AI teammates get on. Not in test mode, unless a test is about that. */
+  /** Whether the service is asked regularly how people and AI teammates get on. Not in test mode, unless a test is about that. */
   watchesTeam: boolean
-  /** A way into the window for the journeys; test mode only. */
+  /** The port through which tests drive the window. Null outside test mode. */
   testDebugPort: number | null
   singleInstance: boolean
   /** The program that shows the window; null: the shell looks for one. */
@@ -68,7 +69,7 @@ export interface Config {
 }
 
 const OLLAMA_DEFAULT = 'http://127.0.0.1:11434'
-/** A test that hasn't said where a service is reaches nobody. */
+/** Nobody answers here. It stands in for services whose address a test hasn't set. */
 const NOWHERE = 'http://127.0.0.1:9'
 const PUBLIC_DNS = ['1.1.1.1', '8.8.8.8']
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
@@ -76,8 +77,8 @@ const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 let current: Config | null = null
 
 /**
- * The record of this process. It comes from the environment when first asked for, unless the entry has set it
- * by then; ask where a setting is used and not while a module loads.
+ * The settings of this process. They are read from the environment when first asked for, unless `main/index.ts` has set
+ * them before. So ask where a setting is used, and not while a module loads.
  */
 export function config(): Config {
   current ??= loadConfig()
@@ -91,6 +92,7 @@ export function setConfig(record: Config): void {
 export function loadConfig(env: Env = process.env, family: Family = OS.family): Config {
   const read = (name: string) => env[name]?.trim() || null
   const plain = (name: string, fallback: string) => read(name) ?? fallback
+  /** An address that paths are put behind. */
   const base = (name: string, fallback: string) => withoutEndSlashes(plain(name, fallback))
   const whole = (name: string, least: number, most: number) => {
     const number = Number(read(name) ?? Number.NaN)
@@ -98,7 +100,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
   }
 
   const testMode = env.PLOVIN_ENV === 'test'
-  const outside = (address: string) => (testMode ? NOWHERE : address)
+  const unlessTesting = (address: string) => (testMode ? NOWHERE : address)
   const testPort = (name: string) => (testMode ? whole(name, 1, 65535) : null)
   const accountsUrl = base('PLOVIN_B2C_URL', 'https://accounts.plovin.invalid')
   const pipelineApiUrl = base('PLOVIN_PIPELINE_API_URL', 'https://pipeline.plovin.invalid/v1')
@@ -126,10 +128,10 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
     cloudflareMcpUrl: plain('PLOVIN_CLOUDFLARE_MCP_URL', 'https://mcp.cloudflare.com/mcp'),
     vercelMcpUrl: plain('PLOVIN_VERCEL_MCP_URL', 'https://mcp.vercel.com'),
     slackApiUrl: base('PLOVIN_SLACK_API_URL', 'https://slack.com/api'),
-    sonarCloudUrl: base('PLOVIN_SONAR_CLOUD_URL', outside('https://sonarcloud.io')),
-    sonarCloudMcpUrl: plain('PLOVIN_SONAR_CLOUD_MCP_URL', outside('https://api.sonarcloud.io/mcp')),
-    sonarCloudUsUrl: base('PLOVIN_SONAR_CLOUD_US_URL', outside('https://sonarqube.us')),
-    sonarCloudUsMcpUrl: plain('PLOVIN_SONAR_CLOUD_US_MCP_URL', outside('https://api.sonarqube.us/mcp')),
+    sonarCloudUrl: base('PLOVIN_SONAR_CLOUD_URL', unlessTesting('https://sonarcloud.io')),
+    sonarCloudMcpUrl: plain('PLOVIN_SONAR_CLOUD_MCP_URL', unlessTesting('https://api.sonarcloud.io/mcp')),
+    sonarCloudUsUrl: base('PLOVIN_SONAR_CLOUD_US_URL', unlessTesting('https://sonarqube.us')),
+    sonarCloudUsMcpUrl: plain('PLOVIN_SONAR_CLOUD_US_MCP_URL', unlessTesting('https://api.sonarqube.us/mcp')),
     linearMcpUrl: plain('PLOVIN_LINEAR_MCP_URL', 'https://mcp.linear.app/mcp'),
     docsUrl: plain('PLOVIN_DOCS_URL', 'https://docs.plovin.invalid/'),
     changelogUrl: read('PLOVIN_CHANGELOG_URL'),
@@ -156,6 +158,7 @@ export function loadConfig(env: Env = process.env, family: Family = OS.family): 
   }
 }
 
+/** The settings that lead to a service, with their variables. */
 const ADDRESSES = [
   ['PLOVIN_B2C_URL', 'accountsUrl'],
   ['PLOVIN_PIPELINE_API_URL', 'pipelineApiUrl'],
@@ -184,33 +187,38 @@ const ADDRESSES = [
 /** What would let a test reach real services or the user's own machine. Empty outside test mode. */
 export function testModeProblems(settings: Config = config()): string[] {
   if (!settings.testMode) return []
-  const outside = settings.dnsServers.filter(server => !isLoopback(serverHost(server)))
-  const rules: [problem: unknown, message: string][] = [
-    [!settings.userDataDir, 'PLOVIN_USER_DATA_DIR must be set in test mode.'],
-    [!settings.inheritShellEnv, 'PLOVIN_SHELL_ENV=inherit must be set in test mode.'],
-    [settings.systemApps, `PLOVIN_APPS_DIR must be set in test mode (never the ${OS.device}'s own apps).`],
-    [
-      outside.length,
-      `PLOVIN_DNS_SERVERS must be blank or list only resolvers on ${OS.thisDevice} in test mode (got ${outside.join(', ')}).`,
-    ],
-    [
-      !settings.sshCommand,
+  const problems: string[] = []
+  for (const [name, field] of ADDRESSES) {
+    if (!isLoopback(settings[field])) {
+      problems.push(`${name} must point to ${OS.thisDevice} in test mode (got ${settings[field]}).`)
+    }
+  }
+
+  if (!settings.userDataDir) problems.push('PLOVIN_USER_DATA_DIR must be set in test mode.')
+  if (!settings.inheritShellEnv) problems.push('PLOVIN_SHELL_ENV=inherit must be set in test mode.')
+  if (settings.systemApps) {
+    problems.push(`PLOVIN_APPS_DIR must be set in test mode (never the ${OS.device}'s own apps).`)
+  }
+  const farServers = settings.dnsServers.filter(server => !isLoopback(serverHost(server)))
+  if (farServers.length) {
+    problems.push(
+      `PLOVIN_DNS_SERVERS must be blank or list only resolvers on ${OS.thisDevice} in test mode (got ${farServers.join(', ')}).`,
+    )
+  }
+  if (!settings.sshCommand) {
+    problems.push(
       'PLOVIN_SSH_COMMAND must be set in test mode (the test host is reached through a double, never the system ssh).',
-    ],
-  ]
-  return [
-    ...ADDRESSES.filter(([, field]) => !isLoopback(settings[field])).map(
-      ([name, field]) => `${name} must point to ${OS.thisDevice} in test mode (got ${settings[field]}).`,
-    ),
-    ...rules.filter(([problem]) => problem).map(([, message]) => message),
-  ]
+    )
+  }
+  return problems
 }
 
-/** The address that a value in the form of Ollama's own `OLLAMA_HOST` stands for. */
+/** The address that Ollama's own variable `OLLAMA_HOST` stands for: "host", "host:port", ":port" or a whole address. */
 export function ollamaHostUrl(value: string): string {
   const text = value.trim()
   if (!text) return OLLAMA_DEFAULT
-  const address = hasScheme(text) ? text : `http://${text.startsWith(':') ? '127.0.0.1' : ''}${text}`
+  const hostAndPort = text.startsWith(':') ? `127.0.0.1${text}` : text
+  const address = hasScheme(text) ? text : `http://${hostAndPort}`
   const url = URL.canParse(address) ? new URL(address) : null
   if (url?.protocol !== 'http:' && url?.protocol !== 'https:') return OLLAMA_DEFAULT
   if (['0.0.0.0', '[::]'].includes(url.hostname)) url.hostname = '127.0.0.1'
@@ -228,11 +236,11 @@ export function isLoopback(addressOrHost: string): boolean {
 export const serverHost = (server: string): string =>
   /^\[([^\]]*)\](?::\d+)?$/.exec(server)?.[1] ?? /^([^:]+):\d+$/.exec(server)?.[1] ?? server
 
-/** Where a deployed site is reached. */
+/** The address of a deployed site. In test mode a local proxy stands in front of it, with a port of its own. */
 export function siteOrigin(https: boolean, host: string, settings: Config = config()): string {
   if (https) return `https://${host}`
   const port = settings.testMode ? settings.testProxyPort : null
-  return `http://${host}${port && port !== 80 ? `:${port}` : ''}`
+  return port && port !== 80 ? `http://${host}:${port}` : `http://${host}`
 }
 
 const hasScheme = (text: string) => /^[a-z][a-z\d+.-]*:\/\//i.test(text)

@@ -17,11 +17,11 @@ export function device(): string {
 function readOrMake(): string {
   const { deviceId } = file.read()
   if (typeof deviceId === 'string' && deviceId) return deviceId
-  const made = randomUUID()
+  const newId = randomUUID()
   try {
-    file.write({ deviceId: made })
+    file.write({ deviceId: newId })
   } catch {
     // The id serves this process all the same.
   }
-  return made
+  return newId
 }

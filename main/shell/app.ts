@@ -4,7 +4,7 @@ import { createEmitter } from './emitter'
 import type { InstanceLock } from './instance'
 import type { App, Cancel } from './types'
 
-/** How long the process may go on after the last listener has heard that it ends. */
+/** How long the process may go on after the last listener of `will-quit`. */
 const ENDING_MS = 1500
 
 export interface AppContext {
@@ -14,14 +14,14 @@ export interface AppContext {
   focus: App['focus']
   /** Called once it is certain that a window comes. */
   starting(): void
-  /** False: a window stays open. */
+  /** Asks all windows. False: one of them stays open, and so does the application. */
   mayClose(): boolean
   closeAll(): Promise<void>
 }
 
 interface AppDesk extends App {
   emit(event: 'activate' | 'window-all-closed'): void
-  /** The browser is gone by the user's wish: so is the application, unless somebody objects. Then its window is back. */
+  /** The user has ended the browser, and means the application. If somebody objects, the application opens its window again. */
   browserEnded(): void
 }
 
@@ -35,31 +35,33 @@ export function createApp(context: AppContext): AppDesk {
     'window-all-closed': []
     'will-quit': []
   }>()
+  /** Resolves with whether this is the first instance. Without a lock it is. */
   let locking: Promise<boolean> = Promise.resolve(true)
-  let started = false
-  let ready = false
-  let quitting = false
+  let hasStarted = false
+  let isReady = false
+  let isQuitting = false
 
   function start(): void {
-    if (started || quitting) return
-    started = true
+    if (hasStarted || isQuitting) return
+    hasStarted = true
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, quit)
     context.starting()
   }
 
   /** Ready comes after the code that subscribes to it has run to its end, and never in a second instance. */
   async function becomeReady(): Promise<void> {
-    const first = await locking
+    const isFirstInstance = await locking
     await new Promise(resolve => setImmediate(resolve))
-    if (!first || quitting || ready) return
+    if (!isFirstInstance || isQuitting || isReady) return
     start()
-    ready = true
+    isReady = true
     events.emit('ready')
   }
 
-  function laterStart(argv: string[]): boolean {
-    if (quitting) return false
-    // There a link comes through a small helper program, which starts us with nothing else.
+  /** Takes over the command line of a later start. False while this instance is on its way out. */
+  function takeCommandLine(argv: string[]): boolean {
+    if (isQuitting) return false
+    // On macOS a link comes through a small helper program, which starts us with nothing else.
     const link = process.platform === 'darwin' && argv.find(argument => /^[a-z][a-z0-9+.-]+:/i.test(argument))
     if (link) events.emit('open-url', link)
     else events.emit('second-instance', argv)
@@ -67,8 +69,8 @@ export function createApp(context: AppContext): AppDesk {
   }
 
   function quit(): void {
-    if (quitting || !events.allows('before-quit') || !context.mayClose()) return
-    quitting = true
+    if (isQuitting || !events.allows('before-quit') || !context.mayClose()) return
+    isQuitting = true
     void context.closeAll().then(() => {
       events.emit('will-quit')
       context.lock.release()
@@ -81,26 +83,26 @@ export function createApp(context: AppContext): AppDesk {
     ...context.facts,
     registerScheme: context.registerScheme,
     focus: context.focus,
-    isReady: () => ready,
+    isReady: () => isReady,
     quit,
     exit: code => process.exit(code),
     lockInstance() {
-      locking = context.lock.take(laterStart)
+      locking = context.lock.take(takeCommandLine)
       void locking.then(
-        first => first && start(),
+        isFirstInstance => isFirstInstance && start(),
         () => {}, // whoever asked for the lock is told
       )
       return locking
     },
     on(event: string, run: (...args: never[]) => void) {
-      if (event === 'ready' && ready) queueMicrotask(run)
+      if (event === 'ready' && isReady) queueMicrotask(run)
       else if (event === 'ready') void becomeReady()
       return events.on(event as 'ready', run as () => void)
     },
     emit: event => events.emit(event),
     browserEnded() {
       quit()
-      if (!quitting) events.emit('activate')
+      if (!isQuitting) events.emit('activate')
     },
   } as AppDesk
 }

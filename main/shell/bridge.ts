@@ -26,14 +26,15 @@ export function createBridgeDesk(): BridgeDesk {
     },
     async answer(from, request) {
       const { id, channel } = request
-      const run = (id === undefined ? listeners : handlers).get(channel)
+      const expectsAnswer = id !== undefined
+      const run = expectsAnswer ? handlers.get(channel) : listeners.get(channel)
       try {
         if (!run) throw new Error(`Nothing answers on the channel ${channel}.`)
         const value = await run(from, ...(argumentsOf(request) as never[]))
-        return id === undefined ? null : { id, value }
+        return expectsAnswer ? { id, value } : null
       } catch (error) {
         const failure = error instanceof Error ? error.message : String(error)
-        if (id !== undefined) return { id, failure }
+        if (expectsAnswer) return { id, failure }
         console.warn(`[plovin] A message on ${channel} was not heard: ${failure}`)
         return null
       }
@@ -41,6 +42,7 @@ export function createBridgeDesk(): BridgeDesk {
   }
 }
 
+/** JSON has no `undefined`, so the page names the arguments that were. */
 function argumentsOf({ args, absent = [] }: Request): unknown[] {
   return args.map((value, index) => (absent.includes(index) ? undefined : value))
 }

@@ -13,8 +13,8 @@ export function createEmitter<Events extends { [E in keyof Events]: unknown[] }>
   type Run = (...args: never) => void
   const listeners = new Map<keyof Events, Set<Run>>()
 
-  /** One listener's failure is no reason to keep the others in the dark. */
-  function call(run: Run, args: unknown[]): void {
+  /** A listener that fails must not keep the others from being called. */
+  function callListener(run: Run, args: unknown[]): void {
     try {
       run(...(args as never))
     } catch (error) {
@@ -24,23 +24,24 @@ export function createEmitter<Events extends { [E in keyof Events]: unknown[] }>
 
   return {
     on(event, run) {
+      // Wrapped, so that a function that subscribes twice is called twice.
       const wrapped: Run = (...args) => run(...args)
       listeners.set(event, (listeners.get(event) ?? new Set()).add(wrapped))
       return () => void listeners.get(event)?.delete(wrapped)
     },
     emit(event, ...args) {
-      for (const run of [...(listeners.get(event) ?? [])]) call(run, args)
+      for (const run of [...(listeners.get(event) ?? [])]) callListener(run, args)
     },
     allows(event) {
-      let allowed = true
+      let isAllowed = true
       const cancel: Cancel = {
         preventDefault() {
-          allowed = false
+          isAllowed = false
         },
       }
       for (const run of [...(listeners.get(event) ?? [])]) {
-        call(run, [cancel])
-        if (!allowed) return false
+        callListener(run, [cancel])
+        if (!isAllowed) return false
       }
       return true
     },

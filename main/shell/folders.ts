@@ -18,8 +18,8 @@ const FOLDER = 'Plovin Arbenza'
 export const dataHome = (): string => process.env.XDG_DATA_HOME || posix.join(homedir(), '.local', 'share')
 
 /**
- * Not beside the user data on Linux: some of its programs, which open links where there is no desktop environment, know
- * no quotes, and so no path with a blank in it.
+ * Where the launcher lies. On Linux that isn't beside the user data, whose path has a blank in it: some of the programs
+ * that open links where there is no desktop environment know no quotes.
  */
 export const launcherFolder = (platform: string, userData: string): string =>
   platform === 'linux' ? posix.join(dataHome(), 'plovin-arbenza') : userData
@@ -30,12 +30,10 @@ export function downloads(): string {
   const usual = join(home, 'Downloads')
   if (process.platform !== 'linux') return usual
   try {
-    const folders = readFileSync(
-      join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'),
-      'utf8',
-    )
-    const set = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(folders)?.[1]?.replace(/^\$HOME/, home)
-    return set && isAbsolute(set) ? set : usual
+    const settingsFolder = process.env.XDG_CONFIG_HOME || join(home, '.config')
+    const settings = readFileSync(join(settingsFolder, 'user-dirs.dirs'), 'utf8')
+    const chosen = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(settings)?.[1]?.replace(/^\$HOME/, home)
+    return chosen && isAbsolute(chosen) ? chosen : usual
   } catch {
     return usual
   }

@@ -2,8 +2,9 @@
 
 import { createApp } from './app'
 import { createBridgeDesk } from './bridge'
-import { createBrowser, ORIGIN } from './browser/browser'
+import { createBrowser } from './browser/browser'
 import { findBrowser } from './browser/find'
+import { ORIGIN } from './browser/origin'
 import { createDialogs } from './dialogs'
 import { tellWithoutWindow } from './dialogs/last-words'
 import { createFocus } from './focus'
@@ -16,6 +17,7 @@ import { createNotices } from './notices'
 import { createPower } from './power'
 import { createSystem, isSafeAddress } from './system'
 import type { Shell, ShellOptions } from './types'
+import type { PageReport } from './window/page'
 import { createWindows } from './window/windows'
 
 export type * from './types'
@@ -31,9 +33,9 @@ export function createShell(options: ShellOptions): Shell {
   /** What a page wanted to open beside itself. */
   function openOutside(url: string): void {
     if (url.startsWith(`${ORIGIN}/`)) return // a screen's own address means nothing elsewhere
-    // The address at which a tool is signed in to stands on the screen too, and its query is what nobody else may know.
-    const secret = /^https?:[^#]*\?/i.test(url)
     if (isSafeAddress(url)) {
+      // Among the links on the screens are those for signing in to a tool, and nobody else may know their query.
+      const secret = /^https?:[^#]*\?/i.test(url)
       system.openAddress(url, { secret }).catch(error => console.error(`[plovin] ${error.message}`))
     } else {
       console.warn(`[plovin] The window asked for an address that is not opened: ${url.slice(0, 200)}`)
@@ -64,7 +66,8 @@ export function createShell(options: ShellOptions): Shell {
       setImmediate(app.quit) // the window that could not open is gone by then, and asks nobody
     },
   })
-  const onReport = (run: Parameters<typeof windows.on>[1]) => void windows.on('report', run as () => void)
+  const onReport = (run: (facts: PageReport) => void) => void windows.on('report', run)
+
   const system = createSystem({
     browser,
     browserProgram: findProgram,
@@ -74,10 +77,12 @@ export function createShell(options: ShellOptions): Shell {
     anyWindow,
     onReport,
   })
+
   const { start } = options
   const folder = options.userDataDir ?? launcherFolder(process.platform, userData)
   const launcher = start && launcherFor(process.platform, folder, name, start)
   const program = options.program ?? launcher?.path ?? process.execPath
+
   const app = createApp({
     facts: {
       name,

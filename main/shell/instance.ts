@@ -10,9 +10,11 @@ import { jsonIn } from '../../common/json'
 
 const ANSWER_MS = 5000
 const LONGEST_MESSAGE = 100_000
+/** The running instance's answer: it has the command line. */
 const TAKEN = 'taken'
-/** On macOS, where it is shortest. */
+/** In bytes. The path of a socket may be this long on macOS; other systems allow more. */
 const LONGEST_SOCKET = 103
+/** The errors of disks on which no socket can be made. */
 const NO_SOCKETS = ['EPERM', 'ENOSYS', 'ENOTSUP', 'EOPNOTSUPP', 'EINVAL']
 
 /** Takes the command line of a later start; false while this instance is on its way out. */
@@ -37,16 +39,18 @@ export function createInstanceLock(userData: string): InstanceLock {
 
   return {
     async take(welcome, argv = process.argv) {
-      const shared = addressInShared(userData)
-      const own = addressInData(userData)
-      if (!own || !canClose(dirname(own))) return takeAt(shared, welcome, argv)
-      if (isOurs(dirname(shared)) && (await handOver(shared, argv))) return false
+      const sharedAddress = addressInShared(userData)
+      const ownAddress = addressInData(userData)
+      if (!ownAddress || !closeToOthers(dirname(ownAddress))) return takeAt(sharedAddress, welcome, argv)
+
+      const mayWaitInShared = isOurs(dirname(sharedAddress))
+      if (mayWaitInShared && (await handOver(sharedAddress, argv))) return false
       try {
-        return await takeAt(own, welcome, argv)
+        return await takeAt(ownAddress, welcome, argv)
       } catch (error) {
         // Some disks, of other systems or of the network, hold no sockets.
         if (!NO_SOCKETS.includes((error as NodeJS.ErrnoException).code ?? '')) throw error
-        return takeAt(shared, welcome, argv)
+        return takeAt(sharedAddress, welcome, argv)
       }
     },
     release() {
@@ -57,27 +61,31 @@ export function createInstanceLock(userData: string): InstanceLock {
 }
 
 /**
- * Beside what the lock is for: a start from another session, over ssh, say, or by `su`, has other folders for all else.
- * Null where the path would be too long for a socket.
+ * The address in the data folder itself. Every start on the same data finds it there: one from another session, as over
+ * ssh or by `su`, has other folders for temporary files. Null where the path would be too long for a socket.
  */
 function addressInData(userData: string): string | null {
   if (process.platform === 'win32') return null
   mkdirSync(userData, { recursive: true, mode: 0o700 })
-  // There the folder can go in as the number under which this process holds it open.
+  // On Linux the folder can go in as the number under which this process holds it open, so no path is too long.
   if (process.platform === 'linux') return `/proc/self/fd/${openSync(userData, 'r')}/instance/socket`
   const path = join(userData, 'instance', 'socket')
   return Buffer.byteLength(path) <= LONGEST_SOCKET ? path : null
 }
 
-/** Also where earlier versions wait. The data folder's name goes in as a hash. */
+/**
+ * The address in a folder that belongs to no data folder, and so has a hash of the data folder's path in it. Earlier
+ * versions of the application wait here only.
+ */
 function addressInShared(userData: string): string {
   const name = createHash('sha256').update(userData).digest('hex').slice(0, 16)
   if (process.platform === 'win32') return `\\\\.\\pipe\\plovin-arbenza-${name}`
   return join(process.env.XDG_RUNTIME_DIR || tmpdir(), `plovin-arbenza-${process.getuid?.()}`, name)
 }
 
+/** Waits for later starts at this address. Null: somebody has it already. */
 function listen(address: string, welcome: Welcome): Promise<Server | null> {
-  if (process.platform !== 'win32') ownFolder(dirname(address))
+  if (process.platform !== 'win32') requireOwnFolder(dirname(address))
   return new Promise((resolve, reject) => {
     const server = createServer(socket => receive(socket, welcome))
     server.once('error', (error: NodeJS.ErrnoException) =>
@@ -88,14 +96,17 @@ function listen(address: string, welcome: Welcome): Promise<Server | null> {
   })
 }
 
-/** False on disks of other systems, where every folder is open to everybody, and may belong to nobody here. */
-function canClose(folder: string): boolean {
+/**
+ * Makes the folder one that only this user can open. False on disks of other systems, where every folder is open to
+ * everybody, and may belong to nobody here.
+ */
+function closeToOthers(folder: string): boolean {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   try {
     // A copy of the data may have been made without its permissions.
     if (!isClosed(folder) && lstatSync(folder).isDirectory()) chmodSync(folder, 0o700)
   } catch {
-    // The process isn't ours.
+    // The folder belongs to another user, who alone can change it.
   }
   return isClosed(folder)
 }
@@ -103,7 +114,7 @@ function canClose(folder: string): boolean {
 const isClosed = (folder: string) => !(lstatSync(folder).mode & 0o077)
 
 /** In a folder that others can write to, another user could wait for our command lines. */
-function ownFolder(folder: string): void {
+function requireOwnFolder(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   if (lstatSync(folder).uid !== process.getuid?.()) {
     throw new Error(
@@ -146,13 +157,13 @@ function parseArguments(text: string): string[] | null {
 function handOver(address: string, argv: string[]): Promise<boolean> {
   return new Promise(resolve => {
     const socket = connect(address, () => socket.write(`${JSON.stringify(argv)}\n`))
-    const done = (taken: boolean) => {
-      resolve(taken)
+    const finish = (isTaken: boolean) => {
+      resolve(isTaken)
       socket.destroy()
     }
-    socket.setTimeout(ANSWER_MS, () => done(false))
-    socket.setEncoding('utf8').once('data', answer => done(String(answer) === TAKEN))
-    socket.once('error', () => done(false)).once('close', () => done(false))
+    socket.setTimeout(ANSWER_MS, () => finish(false))
+    socket.setEncoding('utf8').once('data', answer => finish(String(answer) === TAKEN))
+    socket.once('error', () => finish(false)).once('close', () => finish(false))
   })
 }
 
@@ -161,13 +172,14 @@ function handOver(address: string, argv: string[]): Promise<boolean> {
  * socket of the one that was quicker. True when an instance has answered after all.
  */
 async function clearStale(address: string, argv: string[]): Promise<boolean> {
-  const turn = `${address}.clearing`
   if (process.platform === 'win32') return false
+  // Whoever could make this folder has the turn.
+  const turnFolder = `${address}.clearing`
   try {
-    mkdirSync(turn)
+    mkdirSync(turnFolder)
   } catch {
     // Whoever had the turn may have been stopped in the middle.
-    if (ageOf(turn) > 2 * ANSWER_MS) rmSync(turn, { recursive: true, force: true })
+    if (ageOf(turnFolder) > 2 * ANSWER_MS) rmSync(turnFolder, { recursive: true, force: true })
     await sleep(50)
     return false
   }
@@ -176,10 +188,11 @@ async function clearStale(address: string, argv: string[]): Promise<boolean> {
     rmSync(address, { force: true })
     return false
   } finally {
-    rmdirSync(turn)
+    rmdirSync(turnFolder)
   }
 }
 
+/** In milliseconds; 0 when it is gone. */
 function ageOf(path: string): number {
   try {
     return Date.now() - statSync(path).mtimeMs

@@ -3,15 +3,17 @@
 import { createCipheriv, createDecipheriv, createHash, randomBytes } from 'node:crypto'
 import type { KeyStore } from './types'
 
+// A sealed text is one byte with this version, the nonce, the tag, and then the encrypted text.
 const VERSION = 1
-const NONCE = 12
-const TAG = 16
-const KEY = 32
-/** A refused request to unlock the store isn't repeated for every file that is read. */
-const REFUSED_MS = 30_000
+const NONCE_BYTES = 12
+const TAG_BYTES = 16
+const KEY_BYTES = 32
 
-/** What the library calls a store whose owner didn't unlock it. */
-const LOCKED = 'NoStorageAccess'
+/** For so long a failure stands: a refused request to unlock the store isn't repeated for every file that is read. */
+const FAILURE_LASTS_MS = 30_000
+
+/** The library's error code for a store whose owner didn't unlock it. */
+const LOCKED_CODE = 'NoStorageAccess'
 
 /** The one entry in the system's store. */
 export interface StoredKey {
@@ -22,14 +24,14 @@ export interface StoredKey {
 
 export function createKeyStore(stored: StoredKey): KeyStore {
   let reading: Promise<Buffer> | null = null
-  let locked = false
+  let isLocked = false
 
   function key(): Promise<Buffer> {
     reading ??= readOrMakeKey(stored).catch(error => {
-      locked = error.code === LOCKED
+      isLocked = error.code === LOCKED_CODE
       setTimeout(() => {
         reading = null
-      }, REFUSED_MS).unref()
+      }, FAILURE_LASTS_MS).unref()
       throw error
     })
     return reading
@@ -41,22 +43,24 @@ export function createKeyStore(stored: StoredKey): KeyStore {
         () => true,
         () => false,
       ),
-    isLocked: () => locked,
+    isLocked: () => isLocked,
     async seal(text) {
-      const nonce = randomBytes(NONCE)
+      const nonce = randomBytes(NONCE_BYTES)
       const cipher = createCipheriv('aes-256-gcm', await key(), nonce)
-      const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
-      return Buffer.concat([Buffer.of(VERSION), nonce, cipher.getAuthTag(), sealed])
+      const encrypted = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return Buffer.concat([Buffer.of(VERSION), nonce, cipher.getAuthTag(), encrypted])
     },
     async open(sealed) {
-      const all = Buffer.from(sealed)
-      const body = 1 + NONCE + TAG
-      if (all[0] !== VERSION || all.length < body) throw new Error('This is no sealed text.')
-      const cipher = createDecipheriv('aes-256-gcm', await key(), all.subarray(1, 1 + NONCE), {
-        authTagLength: TAG,
-      })
-      cipher.setAuthTag(all.subarray(1 + NONCE, body))
-      return Buffer.concat([cipher.update(all.subarray(body)), cipher.final()]).toString('utf8')
+      const bytes = Buffer.from(sealed)
+      const tagStart = 1 + NONCE_BYTES
+      const textStart = tagStart + TAG_BYTES
+      if (bytes[0] !== VERSION || bytes.length < textStart) throw new Error('This is no sealed text.')
+
+      const nonce = bytes.subarray(1, tagStart)
+      const decipher = createDecipheriv('aes-256-gcm', await key(), nonce, { authTagLength: TAG_BYTES })
+      decipher.setAuthTag(bytes.subarray(tagStart, textStart))
+      const text = Buffer.concat([decipher.update(bytes.subarray(textStart)), decipher.final()])
+      return text.toString('utf8')
     },
   }
 }
@@ -65,11 +69,11 @@ export function createKeyStore(stored: StoredKey): KeyStore {
 async function readOrMakeKey(stored: StoredKey): Promise<Buffer> {
   let key = await stored.read()
   if (!key) {
-    await stored.write(randomBytes(KEY))
+    await stored.write(randomBytes(KEY_BYTES))
     // What counts is what the store kept, which may be another start's key.
     key = await stored.read()
   }
-  if (key?.length !== KEY) throw new Error('The key store did not keep the key.')
+  if (key?.length !== KEY_BYTES) throw new Error('The key store did not keep the key.')
   return Buffer.from(key)
 }
 

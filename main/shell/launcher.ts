@@ -8,14 +8,15 @@ import type { Start } from './types'
 interface Launcher {
   /** The program to start. */
   path: string
-  /** Null where the system makes it itself. */
+  /** What stands in that program. Null on macOS, where the system makes it. */
   text: string | null
-  /** On Windows: what Node.js is to run, for a link too. */
+  /** On Windows: the script that Node.js runs, whether the launcher or a link starts it. */
   script?: { path: string; text: string }
 }
 
 const shellQuoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`
 
+/** The start as one line for `sh`, with its settings. */
 export const shellCommand = ({ command, env }: Start): string => {
   const settings = Object.entries(env).map(([name, value]) => `${name}=${shellQuoted(value)}`)
   return ['exec env', ...settings, ...command.map(shellQuoted)].join(' ')
@@ -29,8 +30,9 @@ export function launcherFor(platform: string, folder: string, name: string, star
   if (platform === 'win32') {
     const path = win32.join(folder, 'plovin-arbenza.cmd')
     const script = { path: windowsScript(path), text: scriptFor(start) }
+    const node = start.command[0] ?? ''
     // Takes no arguments: a link could make this kind of script run something else.
-    const line = `@start "" /min "${batchText(start.command[0] ?? '')}" "${batchText(script.path)}"`
+    const line = `@start "" /min "${batchText(node)}" "${batchText(script.path)}"`
     return { path, text: ['@chcp 65001 >nul', line, ''].join('\r\n'), script }
   }
   return {
@@ -39,7 +41,10 @@ export function launcherFor(platform: string, folder: string, name: string, star
   }
 }
 
-/** Beside the launcher. The registry has no place for settings, and a link without them would open another workspace. */
+/**
+ * The script beside the launcher, with the settings of this instance. The registry, which links start from, has no place
+ * for them, and a link without them would open another workspace.
+ */
 export const windowsScript = (launcher: string): string => launcher.replace(/\.cmd$/, '.mjs')
 
 const scriptFor = ({ command: [, script = ''], env }: Start): string =>
@@ -51,6 +56,7 @@ const scriptFor = ({ command: [, script = ''], env }: Start): string =>
     '',
   ].join('\n')
 
+/** Batch files read `%name%` as a variable. */
 const batchText = (text: string) => text.replaceAll('%', '%%')
 
 /** Written anew when the application has moved, or runs on another Node.js. Without it everything else still works. */

@@ -8,10 +8,13 @@ import { type Command, run } from './run'
 import type { Start } from './types'
 
 interface Scheme {
+  /** As in "scheme://…". */
   scheme: string
+  /** The application's name. */
   name: string
-  /** What the system is to start. */
+  /** The program that the system starts for a link. */
   program: string
+  /** For an application that runs from its sources. */
   start?: Start
 }
 
@@ -22,9 +25,8 @@ interface Scheme {
 export function registryCommands({ scheme, program, start }: Scheme): Command[] {
   const key = `HKCU\\Software\\Classes\\${scheme}`
   const add = (...args: string[]): Command => ({ program: 'reg.exe', args: ['add', ...args, '/f'] })
-  const command = (start ? [start.command[0], windowsScript(program)] : [program])
-    .map(part => `"${part}"`)
-    .join(' ')
+  const commandParts = start ? [start.command[0], windowsScript(program)] : [program]
+  const command = commandParts.map(part => `"${part}"`).join(' ')
   return [
     add(key, '/ve', '/d', `URL:${scheme}`),
     add(key, '/v', 'URL Protocol', '/d', ''),
@@ -71,27 +73,29 @@ export function desktopEntry({ scheme, name, program }: Scheme): string {
     .replace(/(["`$\\])/g, '\\$1')
     .replaceAll('\\', '\\\\')
     .replaceAll('%', '%%')
+  // Not every program that reads this knows quotes, so only a path that needs them has some.
+  const isPlainPath = /^[\w./+-]+$/.test(program)
+  const command = isPlainPath ? program : `"${escaped}"`
   return [
     '[Desktop Entry]',
     'Type=Application',
     `Name=${name}`,
-    // Not every program that reads this knows quotes.
-    `Exec=${/^[\w./+-]+$/.test(program) ? program : `"${escaped}"`} %u`,
+    `Exec=${command} %u`,
     'NoDisplay=true',
     `MimeType=x-scheme-handler/${scheme};`,
     '',
   ].join('\n')
 }
 
-/** False when the system declines. */
-export async function registerScheme(wanted: Scheme): Promise<boolean> {
-  if (process.platform === 'darwin') return allSucceed(bundleCommands(wanted))
-  if (process.platform === 'win32') return allSucceed(registryCommands(wanted))
-  const { scheme } = wanted
+/** Has the system open links of this scheme with the application. False when the system declines. */
+export async function registerScheme(options: Scheme): Promise<boolean> {
+  if (process.platform === 'darwin') return allSucceed(bundleCommands(options))
+  if (process.platform === 'win32') return allSucceed(registryCommands(options))
+  const { scheme } = options
   const folder = join(dataHome(), 'applications')
   const file = `${scheme}.desktop`
   await mkdir(folder, { recursive: true })
-  await writeFile(join(folder, file), desktopEntry(wanted))
+  await writeFile(join(folder, file), desktopEntry(options))
   return allSucceed([{ program: 'xdg-mime', args: ['default', file, `x-scheme-handler/${scheme}`] }])
 }
 

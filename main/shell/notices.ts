@@ -1,4 +1,4 @@
-// Notices of the operating system. A page shows them, since the browser is who may.
+// Notices of the operating system. A page shows them, since the system lets the browser do so.
 
 import { createEmitter } from './emitter'
 import { run } from './run'
@@ -10,13 +10,17 @@ interface NoticesOptions {
   onReport(run: (facts: PageReport) => void): void
 }
 
+/** How long the page may take to show a notice. */
 const SHOWING_MS = 5000
 
 export function createNotices({ anyWindow, onReport }: NoticesOptions): Notices {
-  const shown = new Map<number, (event: 'click' | 'close' | 'failed') => void>()
+  /** What each open notice does about its events, by its id. */
+  const openNotices = new Map<number, (event: 'click' | 'close' | 'failed') => void>()
   let lastId = 0
   onReport(({ notice }) => {
-    if (notice) shown.get(notice[0])?.(notice[1])
+    if (!notice) return
+    const [id, event] = notice
+    openNotices.get(id)?.(event)
   })
 
   return {
@@ -24,8 +28,8 @@ export function createNotices({ anyWindow, onReport }: NoticesOptions): Notices 
     create({ title, body, silent = false }) {
       const id = ++lastId
       const events = createEmitter<{ click: []; close: []; failed: [string?] }>()
-      shown.set(id, event => {
-        if (event !== 'click') shown.delete(id)
+      openNotices.set(id, event => {
+        if (event !== 'click') openNotices.delete(id)
         events.emit(event)
       })
 
@@ -43,7 +47,7 @@ export function createNotices({ anyWindow, onReport }: NoticesOptions): Notices 
       return {
         show: () =>
           void show().catch((error: Error) => {
-            shown.delete(id)
+            openNotices.delete(id)
             events.emit('failed', error.message)
           }),
         on: events.on as Notice['on'],

@@ -10,8 +10,9 @@ interface PowerOptions {
   onReport(run: (facts: PageReport) => void): void
 }
 
+/** How often the clock is looked at. */
 const TICK_MS = 5000
-/** A timer that is this late slept with the computer. */
+/** A timer that is so late has slept with the computer. */
 const SLEPT_MS = 30_000
 
 /** What keeps the computer awake for as long as it runs, while the display may sleep. */
@@ -50,32 +51,33 @@ const SLEEP_WATCH: Command = {
 
 export function createPower({ hasWindow, onReport }: PowerOptions): Power {
   const events = createEmitter<Record<'suspend' | 'resume' | 'lock-screen' | 'unlock-screen', []>>()
-  let idle: boolean | null = null
-  let locked = false
-  let ticking = false
-  let watching = false
+  /** Null until a page has told it. */
+  let isIdle: boolean | null = null
+  let isLocked = false
+  let watchesResume = false
+  let watchesSuspend = false
 
   onReport(facts => {
-    if (facts.idle !== undefined) idle = facts.idle
-    if (facts.locked === undefined || facts.locked === locked) return
-    locked = facts.locked
-    events.emit(locked ? 'lock-screen' : 'unlock-screen')
+    if (facts.idle !== undefined) isIdle = facts.idle
+    if (facts.locked === undefined || facts.locked === isLocked) return
+    isLocked = facts.locked
+    events.emit(isLocked ? 'lock-screen' : 'unlock-screen')
   })
 
-  function noticeResume(): void {
-    if (ticking) return
-    ticking = true
-    let last = Date.now()
+  function watchResume(): void {
+    if (watchesResume) return
+    watchesResume = true
+    let lastTick = Date.now()
     setInterval(() => {
-      const slept = Date.now() - last > TICK_MS + SLEPT_MS
-      last = Date.now()
-      if (slept) events.emit('resume')
+      const hasSlept = Date.now() - lastTick > TICK_MS + SLEPT_MS
+      lastTick = Date.now()
+      if (hasSlept) events.emit('resume')
     }, TICK_MS).unref()
   }
 
-  function noticeSuspend(): void {
-    if (watching || process.platform !== 'linux') return
-    watching = true
+  function watchSuspend(): void {
+    if (watchesSuspend || process.platform !== 'linux') return
+    watchesSuspend = true
     const watcher = runBeside(SLEEP_WATCH)
     watcher.stdout?.setEncoding('utf8').on('data', (text: string) => {
       if (text.includes('PrepareForSleep (true')) events.emit('suspend')
@@ -84,11 +86,11 @@ export function createPower({ hasWindow, onReport }: PowerOptions): Power {
 
   return {
     on(event, run) {
-      if (event === 'resume') noticeResume()
-      if (event === 'suspend') noticeSuspend()
+      if (event === 'resume') watchResume()
+      if (event === 'suspend') watchSuspend()
       return events.on(event, run)
     },
-    isIdle: () => (hasWindow() ? idle : null),
+    isIdle: () => (hasWindow() ? isIdle : null),
     keepAwake() {
       const helper = runBeside(awakeCommand(process.platform, process.pid))
       return () => {

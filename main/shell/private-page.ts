@@ -6,30 +6,32 @@ import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { downloads } from './folders'
 
-/** A browser that has to start first takes its time. */
+/** How long the page lies there: a browser that has to start first takes its time. */
 const LASTS_MS = 60_000
 
 /**
- * Browsers in a sandbox see downloads, or at least what is not hidden in the user's own folder, and each has a
- * temporary folder of its own. macOS asks the user before a program may look into either of the first two.
+ * Where the page's folder may lie, as the beginning of its path. Browsers in a sandbox have a temporary folder of their
+ * own, so on Linux the page lies where they see it: in the downloads, or unhidden in the user's own folder. macOS would ask
+ * the user before a program may look into either.
  */
 const places = () => [
   ...(process.platform === 'linux' ? [join(downloads(), '.plovin-'), join(homedir(), 'plovin-')] : []),
   join(tmpdir(), 'plovin-'),
 ]
 
-const folders = new Set<string>()
+/** The folders that are still there. */
+const pageFolders = new Set<string>()
 
-process.on('exit', () => folders.forEach(removeFolder))
+process.on('exit', () => pageFolders.forEach(removeFolder))
 
 function removeFolder(folder: string): void {
-  folders.delete(folder)
+  pageFolders.delete(folder)
   rmSync(folder, { recursive: true, force: true })
 }
 
 export function privatePage(address: string): { file: string; remove(): void } {
   const folder = privateFolder()
-  folders.add(folder)
+  pageFolders.add(folder)
   const remove = () => removeFolder(folder)
   setTimeout(remove, LASTS_MS).unref()
   const file = join(folder, 'continue.html')
@@ -42,7 +44,8 @@ function privateFolder(): string {
     try {
       const folder = mkdtempSync(place)
       // Disks of other systems know no rights and show everything to everybody.
-      if (!(statSync(folder).mode & 0o077)) return folder
+      const isOpenToOthers = Boolean(statSync(folder).mode & 0o077)
+      if (!isOpenToOthers) return folder
       rmSync(folder, { recursive: true })
     } catch {}
   }

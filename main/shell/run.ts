@@ -11,7 +11,10 @@ export interface Command {
   isQuoted?: boolean
 }
 
-/** A script for Windows. It goes in encoded, so that no quote in it is lost on the way; texts come as variables. */
+/**
+ * Runs a script on Windows. It goes in encoded, so that no quote in it is lost on the way. Texts of others don't stand in
+ * the script, but in variables of its environment.
+ */
 export const powershell = (script: string, variables: Record<string, string> = {}): Command => ({
   program: 'powershell.exe',
   args: ['-NoProfile', '-STA', '-EncodedCommand', Buffer.from(script, 'utf16le').toString('base64')],
@@ -49,6 +52,7 @@ export function runBeside({ program, args, env }: Command): ChildProcess {
   return child
 }
 
+/** A program that has run for so long without a failure has taken what it was given. */
 const TAKEN_MS = 5000
 
 /**
@@ -64,11 +68,11 @@ export function handOver({ program, args, env, isQuoted }: Command): Promise<voi
       windowsHide: true,
       windowsVerbatimArguments: isQuoted,
     })
-    const taken = setTimeout(resolve, TAKEN_MS)
+    const takenTimer = setTimeout(resolve, TAKEN_MS)
     child.unref()
     child.once('error', reject)
     child.once('exit', code => {
-      clearTimeout(taken)
+      clearTimeout(takenTimer)
       // The programs of Windows say nothing useful by their exit code.
       if (code === 0 || process.platform === 'win32') resolve()
       else reject(new Error(`${program} failed with exit code ${code}.`))

@@ -23,7 +23,7 @@ interface SystemOptions {
   onReport(run: (facts: PageReport) => void): void
 }
 
-/** Everything else could start another program or reach another machine's files. */
+/** Addresses with any other scheme could start another program or reach another machine's files. */
 const SAFE_SCHEMES = ['http:', 'https:', 'mailto:']
 
 export function isSafeAddress(url: string): boolean {
@@ -32,13 +32,13 @@ export function isSafeAddress(url: string): boolean {
 
 const system32 = (program: string) => win32.join(process.env.SystemRoot ?? 'C:\\Windows', 'System32', program)
 
-/** The program that opens an address, a file or a folder. */
-export function openCommandFor(platform: string, openCommand: string, what: string): Command {
-  if (platform === 'darwin') return { program: openCommand, args: [what] }
+/** Opens `target`, which is an address, a file or a folder, with the program that the user has chosen for it. */
+export function openCommandFor(platform: string, openCommand: string, target: string): Command {
+  if (platform === 'darwin') return { program: openCommand, args: [target] }
   if (platform === 'win32') {
-    return { program: system32('rundll32.exe'), args: ['url.dll,FileProtocolHandler', what] }
+    return { program: system32('rundll32.exe'), args: ['url.dll,FileProtocolHandler', target] }
   }
-  return { program: 'xdg-open', args: [what] }
+  return { program: 'xdg-open', args: [target] }
 }
 
 /** The commands that show a file in its folder; the next is tried when one fails. */
@@ -90,7 +90,7 @@ export function createSystem({
 
   const start = (command: Command) => handOver({ ...command, env: launchEnv })
 
-  async function openWith(command: Command, isPage: boolean): Promise<void> {
+  async function openWith(command: Command, { isPage }: { isPage: boolean }): Promise<void> {
     try {
       await start(command)
     } catch (error) {
@@ -108,13 +108,12 @@ export function createSystem({
       const { href } = new URL(url)
       // Windows shows the command lines of a user's programs to nobody else.
       const page = secret && process.platform !== 'win32' ? privatePage(href) : null
-      const what = page?.file ?? href
+      const target = page?.file ?? href
       try {
-        const usual = process.platform === 'darwin' && (await usualInstance(href, browserProgram, what))
-        await openWith(
-          usual || openCommandFor(process.platform, openCommand, what),
-          !href.startsWith('mailto:'),
-        )
+        const usualBrowser =
+          process.platform === 'darwin' && (await usualInstance(href, browserProgram, target))
+        const command = usualBrowser || openCommandFor(process.platform, openCommand, target)
+        await openWith(command, { isPage: !href.startsWith('mailto:') })
       } catch (error) {
         page?.remove()
         throw error
@@ -174,12 +173,17 @@ export function createSystem({
   }
 }
 
+/** What each process uses: the processor in percent, and memory in kilobytes. Empty on Windows, which has no `ps`. */
 async function usageOf(pids: number[]): Promise<Map<number, { cpu: number; memory: number }>> {
   const { output } = await run({
     program: 'ps',
     args: ['-o', 'pid=,pcpu=,rss=', '-p', pids.join(',')],
     env: { ...process.env, LC_ALL: 'C' },
   }).catch(() => ({ output: '' }))
-  const lines = output.split('\n').map(line => line.trim().split(/\s+/).map(Number))
-  return new Map(lines.flatMap(([pid = 0, cpu = 0, memory = 0]) => (pid ? [[pid, { cpu, memory }]] : [])))
+  const usage = new Map<number, { cpu: number; memory: number }>()
+  for (const line of output.split('\n')) {
+    const [pid = 0, cpu = 0, memory = 0] = line.trim().split(/\s+/).map(Number)
+    if (pid) usage.set(pid, { cpu, memory })
+  }
+  return usage
 }

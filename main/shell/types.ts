@@ -1,37 +1,55 @@
 // What the rest of the main process knows of the desktop shell. How the window is made stays in this folder.
 
-export type Off = () => void // unsubscribes
+/** Ends what the function that gave it has begun, as a subscription. */
+export type Off = () => void
+
+/** An event that its listeners can keep from having its consequences. */
 export interface Cancel {
   preventDefault(): void
 }
 
 export interface ShellOptions {
-  name: string // "Plovin Arbenza"; in test mode "plovin-arbenza-test"
+  /** "Plovin Arbenza"; in test mode "plovin-arbenza-test". */
+  name: string
   version: string
   packaged: boolean
-  testMode: boolean // mock key store
-  background: boolean // backgroundWindow of 1.101: no visible window
-  debugPort: number | null // test mode only (section 9); null: no port
-  userDataDir: string | null // null: the default folder
-  browser: string | null // its program; null: search
-  openCommand: string // Config.openCommand, macOS
-  launchEnv: Record<string, string> // for the programs that open addresses and files
-  bridgeScript: string // a classic script that declares `var bridgeScript`, a BridgeScript
-  /** How the first window looks. With it the browser starts as soon as it is certain that a window comes. */
+  /** The key store is a stand-in, and `debugPort` counts. */
+  testMode: boolean
+  /** No window appears on a screen. */
+  background: boolean
+  /** Where tests reach the browser. Null: no port is open. */
+  debugPort: number | null
+  /** Null: the default folder. */
+  userDataDir: string | null
+  /** The browser's program. Null: an installed one is looked for. */
+  browser: string | null
+  /** On macOS: the program that opens addresses, files and folders. */
+  openCommand: string
+  /** The environment of programs that open addresses and files. */
+  launchEnv: Record<string, string>
+  /** A classic script that declares `var bridgeScript`, a `BridgeScript`. */
+  bridgeScript: string
+  /** The size of the first window. With it the browser starts as soon as it is certain that a window comes. */
   firstWindow?: Pick<WindowOptions, 'width' | 'height'>
-  /** The program that the user starts; none: it runs from its sources, and `start` says how. */
+  /** The program that the user starts. Left out when the application runs from its sources: then `start` says how. */
   program?: string
   start?: Start
-  dialogs?: Dialogs // stand-ins for tests
+  /** A stand-in for tests. */
+  dialogs?: Dialogs
+  /** A stand-in for tests. */
   keyStore?: KeyStore
 }
+
+/** How the application is started from its sources. */
 export interface Start {
   /** Node.js and its script. */
   command: string[]
   /** Settings without which it would be another instance. */
   env: Record<string, string>
 }
-export type CreateShell = (options: ShellOptions) => Shell // starts no process, writes no file
+
+/** Starts no process, and writes no file. */
+export type CreateShell = (options: ShellOptions) => Shell
 
 export interface Shell {
   readonly app: App
@@ -50,14 +68,20 @@ export interface App {
   readonly isPackaged: boolean
   readonly shellVersion: string
   readonly runtimeVersion: string
-  readonly exePath: string // what starts the application again
+  /** The program that starts the application again. */
+  readonly exePath: string
   path(name: 'userData' | 'downloads'): string
-  lockInstance(): Promise<boolean> // false: the first instance has been given our command line
-  registerScheme(scheme: string): Promise<boolean> // false: the system declined
+  /** False: another instance runs, and has been given our command line. */
+  lockInstance(): Promise<boolean>
+  /** Has the system open links of this scheme with the application. False: the system declined. */
+  registerScheme(scheme: string): Promise<boolean>
   isReady(): boolean
-  focus(): Promise<void> // take the focus from other applications, as far as the system lets us
-  quit(): void // before-quit, close the windows, will-quit, end
-  exit(code: number): never // at once, no events
+  /** Takes the focus from other applications, as far as the system lets us. */
+  focus(): Promise<void>
+  /** Asks with `before-quit` and closes the windows; then comes `will-quit`, and the end. */
+  quit(): void
+  /** Ends at once, without any event. */
+  exit(code: number): never
   on(event: 'before-quit', run: (event: Cancel) => void): Off
   on(event: 'second-instance', run: (argv: string[]) => void): Off
   on(event: 'open-url', run: (url: string) => void): Off
@@ -70,33 +94,49 @@ export interface WindowOptions {
   height: number
   minWidth: number
   minHeight: number
-  background: string // "#RRGGBB"
-  files: string // folder of the renderer's built files; index.html is the start page
-  devServer: string | null // loaded in place of the files
+  /** As "#RRGGBB". */
+  background: string
+  /** The folder of the screens' built files. `index.html` is the first page. */
+  files: string
+  /** The development server's address, which is loaded in place of the files. */
+  devServer: string | null
 }
+
 export interface Windows {
-  create(options: WindowOptions): ShellWindow // requests made before the page is up are queued
-  all(): ShellWindow[] // open ones, oldest first
+  /** Scripts that are to be evaluated before the page is there wait for it. */
+  create(options: WindowOptions): ShellWindow
+  /** The open ones, the oldest first. */
+  all(): ShellWindow[]
   focused(): ShellWindow | null
   on(event: 'created', run: (window: ShellWindow) => void): Off
 }
+
 export interface ShellWindow {
-  readonly id: number // the asking page's identity of "team:viewing"
-  readonly url: string // with its "#…" route
-  isAlive(): boolean // window open and page not crashed
+  readonly id: number
+  /** With its "#…" route. */
+  readonly url: string
+  /** The window is open, and its page hasn't crashed. */
+  isAlive(): boolean
   isVisible(): boolean
   isMinimized(): boolean
   isFocused(): boolean
-  bringForward(): Promise<void> // restore, show, focus
+  /** Restores the window, shows it, and gives it the focus. */
+  bringForward(): Promise<void>
   close(): void
-  holdsClose(hold: boolean): void // work is in flight: closing must ask first (section 3)
-  push(channel: string, value?: unknown): void // does nothing when not alive
-  evaluate(script: string, timeoutMs: number): Promise<unknown> // in the shell's own script world; rejects on timeout
-  capture(): Promise<Uint8Array> // PNG of the page; empty when there is none
+  /** With true, work is in flight: closing has to ask first. */
+  holdsClose(hold: boolean): void
+  /** Does nothing when the window isn't alive. */
+  push(channel: string, value?: unknown): void
+  /** Runs a script in the shell's own script world. Rejects when it takes longer. */
+  evaluate(script: string, timeoutMs: number): Promise<unknown>
+  /** The page as a PNG; empty when there is no page. */
+  capture(): Promise<Uint8Array>
   on(event: 'close', run: (event: Cancel) => void): Off
   on(event: 'closed', run: () => void): Off
-  on(event: 'page', run: (event: PageEvent) => void): Off // for watchRenderer
+  /** What goes wrong in the page, for the application's diagnostics. */
+  on(event: 'page', run: (event: PageEvent) => void): Off
 }
+
 export type PageEvent =
   | { type: 'console'; level: string; text: string; source: string; line: number }
   | { type: 'gone'; reason: string | null; code: number | null }
@@ -104,60 +144,77 @@ export type PageEvent =
   | { type: 'bridge-error'; file: string; error: unknown }
   | { type: 'load-failed'; code: number | null; description: string; url: string; mainFrame: boolean }
 
+/** The main process's side of the bridge. `from` is the window that asked. */
 export interface Bridge {
-  // `from` is the window that asked
-  handle(channel: string, run: (from: ShellWindow, ...args: never[]) => unknown): void // one handler a channel
-  listen(channel: string, run: (from: ShellWindow, ...args: never[]) => void): void // one-way
-  broadcast(channel: string, value?: unknown): void // every live window
+  /** Answers the requests on a channel. A second handler for it is refused. */
+  handle(channel: string, run: (from: ShellWindow, ...args: never[]) => unknown): void
+  /** Hears the messages on a channel, which expect no answer. */
+  listen(channel: string, run: (from: ShellWindow, ...args: never[]) => void): void
+  /** Pushes a value to every window that is alive. */
+  broadcast(channel: string, value?: unknown): void
 }
+
+/** The page's side of the bridge. The bridge script gets it, and the page's own scripts never do. */
 export interface BridgePort {
-  // given to the bridge script, never to the page
   invoke(channel: string, ...args: unknown[]): Promise<unknown>
   send(channel: string, ...args: unknown[]): void
   on(channel: string, run: (value: unknown) => void): Off
 }
-export type BridgeScript = (port: BridgePort, platform: string) => object // the result becomes window.plovin
+
+/** What it answers becomes `window.plovin`. */
+export type BridgeScript = (port: BridgePort, platform: string) => object
 
 export interface Filter {
   name: string
   extensions: string[]
 }
+
+/** Whoever dismisses a file dialog answers null, or an empty list. All of them reject when no dialog can be shown. */
 export interface Dialogs {
-  // null or []: cancelled; rejects when none can be shown
   openFiles(
-    o: { title?: string; button?: string; multiple?: boolean; filters?: Filter[] },
+    options: { title?: string; button?: string; multiple?: boolean; filters?: Filter[] },
     parent?: ShellWindow | null,
   ): Promise<string[]>
-  chooseFolder(o: { title?: string; button?: string }, parent?: ShellWindow | null): Promise<string | null> // can make a new folder
-  save(
-    o: { title?: string; button?: string; path: string; filters?: Filter[] },
+  /** The user can also make a new folder. */
+  chooseFolder(
+    options: { title?: string; button?: string },
     parent?: ShellWindow | null,
   ): Promise<string | null>
+  save(
+    options: { title?: string; button?: string; path: string; filters?: Filter[] },
+    parent?: ShellWindow | null,
+  ): Promise<string | null>
+  /** The index of the chosen button. */
   warn(
-    o: {
+    options: {
       title?: string
       message: string
       detail: string
       buttons: string[]
+      /** The button that has the focus, and that counts when the question is dismissed or taken back. */
       cancel: number
+      /** Takes the question back. */
       signal?: AbortSignal
     },
     parent?: ShellWindow | null,
   ): Promise<number>
-} // `cancel`: default button and answer when dismissed; also when `signal` takes the question back
+}
 
 export interface KeyStore {
   available(): Promise<boolean>
   /** Why it wasn't available the last time: it is there, and nobody unlocked it. */
   isLocked(): boolean
-  seal(text: string): Promise<Uint8Array> // rejects when unavailable
-  open(sealed: Uint8Array): Promise<string> // rejects when unavailable, damaged or sealed elsewhere
+  /** Rejects when the store isn't available. */
+  seal(text: string): Promise<Uint8Array>
+  /** Rejects when the store isn't available, and when the bytes are damaged or were sealed elsewhere. */
+  open(sealed: Uint8Array): Promise<string>
 }
 
 export interface Notices {
   isSupported(): boolean
-  create(o: { title: string; body: string; silent?: boolean }): Notice
+  create(options: { title: string; body: string; silent?: boolean }): Notice
 }
+
 export interface Notice {
   show(): void
   on(event: 'click' | 'close', run: () => void): Off
@@ -166,17 +223,21 @@ export interface Notice {
 
 export interface Power {
   on(event: 'suspend' | 'resume' | 'lock-screen' | 'unlock-screen', run: () => void): Off
-  isIdle(): boolean | null // no input for 300 s; null: can't tell
-  keepAwake(): Off // the display may sleep
+  /** True after five minutes without any input; null when that can't be told. */
+  isIdle(): boolean | null
+  /** Until it is ended, the computer doesn't sleep, although its display may. */
+  keepAwake(): Off
 }
 
 export interface System {
-  /** In the system's browser. `secret`: no other user of the computer may see the address. Rejects when refused. */
+  /** In the user's usual browser. `secret`: no other user of the computer may see the address. Rejects when refused. */
   openAddress(url: string, options?: { secret?: boolean }): Promise<void>
-  reveal(path: string): Promise<void> // selected in the file manager
+  /** Shows the file in the file manager. */
+  reveal(path: string): Promise<void>
   openFolder(path: string): Promise<void>
   copyText(text: string): Promise<void>
   isOnline(): boolean
+  /** The browser's processes. */
   processes(): Promise<
     {
       pid: number

@@ -1,31 +1,35 @@
-// macOS gives an address to a running instance of the user's usual browser, whichever that is. Where that browser draws
-// this application's window as well, it would come back to us: so the program itself is told, which knows its usual
-// instance by the profile.
+// macOS gives an address to any running instance of the user's usual browser. When the same browser draws this
+// application's windows, that may be our own instance. So its program is started with the address: it finds the instance
+// that the user browses with, by the profile.
 
 import { type Command, run } from './run'
 
-const ASK = `ObjC.import('AppKit')
+const ASK_SCRIPT = `ObjC.import('AppKit')
 function run([address]) {
   const app = $.NSWorkspace.sharedWorkspace.URLForApplicationToOpenURL($.NSURL.URLWithString(address))
   return ObjC.unwrap(app.path)
 }`
 
-/** `address` is any of the kind that is to be opened. */
+/** Asks macOS for the application that opens addresses such as this one. */
 const askForApplication = (address: string): Command => ({
   program: 'osascript',
-  args: ['-l', 'JavaScript', '-e', ASK, address],
+  args: ['-l', 'JavaScript', '-e', ASK_SCRIPT, address],
 })
 
-/** Null when another application takes such addresses. */
+/**
+ * The command that opens `target` in the user's usual browser. Null when another application than the browser of our
+ * windows takes addresses like `url`.
+ */
 export async function usualInstance(
   url: string,
   browserProgram: () => string,
-  what: string,
+  target: string,
 ): Promise<Command | null> {
+  // The address itself may be a secret, and stands in no command line.
   const { protocol } = new URL(url)
   const example = protocol === 'mailto:' ? 'mailto:nobody@example.com' : `${protocol}//example.com`
   const { output } = await run(askForApplication(example)).catch(() => ({ output: '' }))
   const bundle = output.trim()
   const program = browserProgram()
-  return bundle && program.startsWith(`${bundle}/`) ? { program, args: [what] } : null
+  return bundle && program.startsWith(`${bundle}/`) ? { program, args: [target] } : null
 }

@@ -8,13 +8,15 @@ import type { Family, Machine } from '../platform'
 export interface DesktopApp {
   /** The bundle's name. */
   mac?: string
-  /** Below a folder of installed programs. */
+  /** Paths of the executable below a folder of installed programs. */
   windows: readonly string[]
+  /** Names of what is installed: executables below /opt and in folders for programs, and entries of the desktop's menu. */
   linux?: { opt?: readonly string[]; bin?: readonly string[]; desktop?: readonly string[] }
+  /** What the process is called while the application runs. */
   process: Readonly<Record<Family, string>>
 }
 
-/** Where the user's applications are, as `Config` says it. */
+/** The settings that say where the user's applications are. */
 export type AppFolders = Pick<Config, 'appsDir' | 'systemApps'>
 
 export const PEN: DesktopApp = {
@@ -52,14 +54,14 @@ export const OLLAMA: DesktopApp = {
 export function appCandidates(app: DesktopApp, machine: Machine, folders: AppFolders): string[] {
   const { family, home } = machine
   const { appsDir, systemApps } = folders
-  const system = (dirs: string[]) => (systemApps ? dirs : [])
+  const ifAllowed = (systemDirs: string[]) => (systemApps ? systemDirs : [])
   const candidates: Record<Family, () => string[]> = {
-    mac: () => joined(family, [appsDir, ...system([`${home}/Applications`])], app.mac ? [app.mac] : []),
-    windows: () => joined(family, [appsDir, ...system(windowsRoots(machine))], app.windows),
+    mac: () => eachIn(family, [appsDir, ...ifAllowed([`${home}/Applications`])], app.mac ? [app.mac] : []),
+    windows: () => eachIn(family, [appsDir, ...ifAllowed(windowsRoots(machine))], app.windows),
     linux: () => [
-      ...joined(family, [appsDir], app.linux?.opt),
-      ...joined(family, system(linuxBinDirs(home)), app.linux?.bin),
-      ...joined(family, system(linuxDesktopDirs(home)), app.linux?.desktop),
+      ...eachIn(family, [appsDir], app.linux?.opt),
+      ...eachIn(family, ifAllowed(linuxBinDirs(home)), app.linux?.bin),
+      ...eachIn(family, ifAllowed(linuxDesktopDirs(home)), app.linux?.desktop),
     ],
   }
   return unique(candidates[family]())
@@ -71,7 +73,7 @@ export const resourcesDir = (app: string, family: Family): string =>
     ? posix.join(app, 'Contents/Resources')
     : pathRules(family).join(pathRules(family).dirname(app), 'resources')
 
-/** "/C:/tools" as Windows writes it; other paths are as they should be. */
+/** "/C:/tools" becomes "C:\tools" on Windows. Other paths stay as they are. */
 export const nativePath = (path: string, family: Family): string =>
   family === 'windows' && /^\/[a-z]:\//i.test(path) ? path.slice(1).replaceAll('/', '\\') : path
 
@@ -122,5 +124,6 @@ const linuxDesktopDirs = (home: string) => [
 
 const pathRules = (family: Family) => (family === 'windows' ? win32 : posix)
 
-const joined = (family: Family, dirs: readonly string[], names: readonly string[] = []): string[] =>
+/** Each of the names in each of the folders. */
+const eachIn = (family: Family, dirs: readonly string[], names: readonly string[] = []): string[] =>
   dirs.flatMap(dir => names.map(name => pathRules(family).join(dir, name)))

@@ -11,36 +11,46 @@ interface Query {
 }
 
 interface RunningQuery extends Query {
-  /** What the command's result means. */
+  /** Whether the application runs, by the command's result. */
   running(result: { code: number | null; stdout: string }): boolean
   /** Matches the command line of the running application, where the system lists one. */
   command?: RegExp
 }
 
-/** With an applications folder of their own, only the processes started from there count. */
+/**
+ * Asks whether an application runs, by the name of its process. Where applications are looked for in a folder of their own
+ * alone, only the processes that were started from there count.
+ */
 export function runningQuery(name: string, machine: Machine, folders: AppFolders): RunningQuery {
-  const { appsDir, systemApps } = folders
-  if (machine.family !== 'windows') {
-    const bundle = machine.family === 'mac' ? '\\.app/Contents/MacOS' : ''
-    const pattern = `${literally(appsDir)}/[^[:blank:]]+${bundle}/${literally(name)}([[:blank:]]|$)`
-    return {
-      file: '/usr/bin/pgrep',
-      args: systemApps ? ['-x', name] : ['-f', pattern],
-      running: ({ code }) => code === 0,
-      command: new RegExp(
-        systemApps ? `^(?:\\S*/)?${literally(name)}(?:\\s|$)` : pattern.replaceAll('[:blank:]', '\\s'),
-      ),
-    }
+  if (machine.family !== 'windows') return queryOfUnix(name, machine, folders)
+  return folders.systemApps ? queryByName(name, machine) : queryByFolder(name, machine, folders.appsDir)
+}
+
+function queryOfUnix(name: string, machine: Machine, { appsDir, systemApps }: AppFolders): RunningQuery {
+  const bundle = machine.family === 'mac' ? '\\.app/Contents/MacOS' : ''
+  const inFolder = `${literally(appsDir)}/[^[:blank:]]+${bundle}/${literally(name)}([[:blank:]]|$)`
+  const anywhere = `^(?:\\S*/)?${literally(name)}(?:\\s|$)`
+  return {
+    file: '/usr/bin/pgrep',
+    args: systemApps ? ['-x', name] : ['-f', inFolder],
+    running: ({ code }) => code === 0,
+    command: new RegExp(systemApps ? anywhere : inFolder.replaceAll('[:blank:]', '\\s')),
   }
-  if (systemApps) {
-    const quoted = `"${name.toLowerCase()}"`
-    return {
-      file: win32.join(windowsDirs(machine).system32, 'tasklist.exe'),
-      args: ['/FI', `IMAGENAME eq ${name}`, '/FO', 'CSV', '/NH'],
-      running: ({ code, stdout }) =>
-        code === 0 && stdout.split('\n').some(line => line.trim().toLowerCase().startsWith(quoted)),
-    }
+}
+
+/** On Windows. */
+function queryByName(name: string, machine: Machine): RunningQuery {
+  const quoted = `"${name.toLowerCase()}"`
+  return {
+    file: win32.join(windowsDirs(machine).system32, 'tasklist.exe'),
+    args: ['/FI', `IMAGENAME eq ${name}`, '/FO', 'CSV', '/NH'],
+    running: ({ code, stdout }) =>
+      code === 0 && stdout.split('\n').some(line => line.trim().toLowerCase().startsWith(quoted)),
   }
+}
+
+/** On Windows, where only PowerShell tells from which folder a process was started. */
+function queryByFolder(name: string, machine: Machine, appsDir: string): RunningQuery {
   const process = quote(name.replace(/\.exe$/i, ''))
   const inFolder = `$_.Path.StartsWith(${quote(`${appsDir}\\`)}, [StringComparison]::OrdinalIgnoreCase)`
   const script = `@(Get-Process -ErrorAction SilentlyContinue | Where-Object { $_.ProcessName -eq ${process} -and $_.Path -and ${inFolder} }).Count`
@@ -65,5 +75,5 @@ const powerShell = (machine: Machine, script: string): Query => ({
   args: ['-NoProfile', '-NonInteractive', '-Command', script],
 })
 
-/** PowerShell also ends a text at typographic quotes. */
+/** A text for PowerShell, which also takes typographic quotes for the end of one. */
 const quote = (text: string) => `'${text.replace(/['‘’‚‛]/g, '$&$&')}'`

@@ -13,5 +13,6 @@ export async function isRunning(name: string, machine: Machine, folders: AppFold
   const result = await run(file, args, { timeoutMs: QUERY_MS, windowsHide: true })
   // Smaller systems don't have the program that is asked.
   if (!result.spawnError || !command) return running(result)
-  return (await listProcesses()).some(found => command.test(found.command))
+  const processes = await listProcesses()
+  return processes.some(process => command.test(process.command))
 }

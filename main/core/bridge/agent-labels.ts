@@ -4,10 +4,11 @@ import type { AgentEngine } from '../../../common/who-can'
 
 export type { AgentEngine }
 
-/** The agent behind a model as people are shown it: "OpenCode · qwen3". */
+/** The agent behind a model, by the model's label on the screens, as "OpenCode · qwen3". */
 export function engineOfModel(label: string | null): AgentEngine {
   if (label?.startsWith('OpenCode · ')) return 'opencode'
-  return label?.startsWith('Gemini · ') ? 'gemini' : 'claude_code'
+  if (label?.startsWith('Gemini · ')) return 'gemini'
+  return 'claude_code'
 }
 
 export const isOpenCodeSession = (id: string | null): boolean => id?.startsWith('ses_') ?? false

@@ -20,9 +20,9 @@ export const IpcChannels = channels(
     pickDirectory: ask<() => string | null>(),
     /** Whether the system has a key store that opens. */
     keepsSecrets: ask<() => boolean | 'locked'>(),
-    /** By their names. Null: none was ever kept. */
+    /** What the screens have given `keepText`, by name. Null: they never have. */
     keptTexts: ask<() => Record<string, string> | null>(),
-    /** Null: there is none anymore. */
+    /** Keeps a text that must outlive the application, as what the user has typed. Null forgets it. */
     keepText: tell<(name: string, text: string | null) => void>(),
     authBootstrap: ask<() => AuthState>(),
     authInstallation: ask<() => Installation | null>(),

@@ -1,14 +1,15 @@
-// What a brand consists of and what is missing in it. The form says it before a run, and the run decides by it.
+// What a brand consists of, and what a user's brand kit lacks. The form says that before a run, and the run decides by it.
 
 import type { BrandColor, BrandKit, IdentityTask } from '../../stages/design/identity/records'
 
-/** In characters, but for the number of colors. */
 export const BRAND_LIMITS = {
+  // In characters.
   brandName: 80,
   line: 160,
   input: 4000,
   family: 40,
   colorName: 30,
+  // How many there may be.
   colors: 8,
   tone: 6,
   constraints: 8,
@@ -17,71 +18,81 @@ export const BRAND_LIMITS = {
 export const BRAND_ROLES = ['Primary', 'Accent', 'Text', 'Surface', 'Success', 'Warning'] as const
 const NEEDED_ROLES = ['Primary', 'Text', 'Surface']
 
-/** By their relative luminance. */
+// Luminances, as `luminance` gives them: a color below `DARK` is dark, and one above `LIGHT` is light.
 export const DARK = 0.2
 export const LIGHT = 0.7
-/** Nothing that is to be seen on white is drawn in it. */
+/** A color above this luminance can't be seen on white. */
 export const NEAR_WHITE = 0.8
 
-/** "#2fa", "2FA" and "#22ffaa" are "#22FFAA". */
+/** A color in its full form: "#2fa", "2FA" and "#22ffaa" are "#22FFAA". Null: the value is no color. */
 export function hexOf(value: unknown): string | null {
   const digits = typeof value === 'string' ? /^#?([\da-f]{3}|[\da-f]{6})$/i.exec(value.trim())?.[1] : null
   if (!digits) return null
-  return `#${(digits.length === 3 ? digits.replace(/./g, '$&$&') : digits).toUpperCase()}`
+  const sixDigits = digits.length === 3 ? digits.replace(/./g, '$&$&') : digits
+  return `#${sixDigits.toUpperCase()}`
 }
 
 export type Rgb = [red: number, green: number, blue: number]
 
-/** Each from 0 to 255. */
+/** Each part is a number from 0 to 255. */
 export const rgbOf = (hex: string): Rgb =>
-  [1, 3, 5].map(at => Number.parseInt(hex.slice(at, at + 2), 16)) as Rgb
+  [1, 3, 5].map(start => Number.parseInt(hex.slice(start, start + 2), 16)) as Rgb
 
-const channels = (hex: string) => rgbOf(hex).map(part => part / 255)
+/** Red, green and blue, each from 0 to 1. */
+const fractionsOf = (hex: string) => rgbOf(hex).map(part => part / 255)
 
-/** As WCAG 2 measures it: black is 0, white is 1. */
+/** How bright a color is, as WCAG 2 measures it: black is 0, white is 1. */
 export function luminance(hex: string): number {
-  const [red = 0, green = 0, blue = 0] = channels(hex).map(part =>
+  const [red = 0, green = 0, blue = 0] = fractionsOf(hex).map(part =>
     part <= 0.03928 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4,
   )
   return 0.2126 * red + 0.7152 * green + 0.0722 * blue
 }
 
+/** From 0 for a gray to 1 for a pure color. */
 function saturation(hex: string): number {
-  const parts = channels(hex)
-  const most = Math.max(...parts)
-  return most === 0 ? 0 : (most - Math.min(...parts)) / most
+  const parts = fractionsOf(hex)
+  const strongest = Math.max(...parts)
+  return strongest === 0 ? 0 : (strongest - Math.min(...parts)) / strongest
 }
 
-const sameRole = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase()
+const isSameRole = (one: string, other: string) => one.trim().toLowerCase() === other.trim().toLowerCase()
 
 export const hasRole = (colors: readonly Pick<BrandColor, 'role'>[], role: string): boolean =>
-  colors.some(color => sameRole(color.role, role))
+  colors.some(color => isSameRole(color.role, role))
 
-/** What the user left open: the darkest is for text, the lightest for surfaces, the strongest is the brand's own. */
+/**
+ * The valid colors, with the main roles given to colors without one where the user has left them open: the darkest is for
+ * text, the lightest for surfaces, and the strongest is the brand's own.
+ */
 export function withRoles(colors: readonly BrandColor[]): BrandColor[] {
-  const all = colors
+  const result = colors
     .filter(({ hex }) => /^#[\da-f]{6}$/i.test(hex))
     .map(color => ({ ...color, role: color.role.trim() }))
-  const give = (role: string, measure: (hex: string) => number, fits: (hex: string) => boolean) => {
-    if (hasRole(all, role)) return
-    const free = all.filter(color => !color.role && fits(color.hex))
-    const [best, ...others] = free
-    if (!best) return
-    others.reduce((first, next) => (measure(next.hex) > measure(first.hex) ? next : first), best).role = role
+
+  /** Gives the role to the fitting color that measures most, unless a color has it already. */
+  function giveRole(role: string, measure: (hex: string) => number, fits: (hex: string) => boolean): void {
+    if (hasRole(result, role)) return
+    const [first, ...others] = result.filter(color => !color.role && fits(color.hex))
+    if (!first) return
+    let best = first
+    for (const color of others) {
+      if (measure(color.hex) > measure(best.hex)) best = color
+    }
+    best.role = role
   }
-  give(
-    'Text',
-    hex => -luminance(hex),
-    hex => luminance(hex) < DARK,
-  )
-  give('Surface', luminance, hex => luminance(hex) > LIGHT)
-  give('Primary', saturation, () => true)
-  return all
+
+  const darkness = (hex: string) => -luminance(hex)
+  giveRole('Text', darkness, hex => luminance(hex) < DARK)
+  giveRole('Surface', luminance, hex => luminance(hex) > LIGHT)
+  giveRole('Primary', saturation, () => true)
+  return result
 }
 
 export type BrandGap = 'logo' | 'colors' | 'fonts'
 
-type Given = Pick<BrandKit, 'colors' | 'headingFont' | 'bodyFont' | 'notes'> & {
+/** What counts of a brand kit here. Of the logos, only whether there are any. */
+type KitParts = Pick<BrandKit, 'colors' | 'headingFont' | 'bodyFont' | 'notes'> & {
   logo: unknown
   logoDark: unknown
 }
@@ -91,7 +102,7 @@ export function brandGaps({
   colors,
   headingFont,
   bodyFont,
-}: Omit<Given, 'logoDark' | 'notes'>): BrandGap[] {
+}: Omit<KitParts, 'logoDark' | 'notes'>): BrandGap[] {
   const roles = withRoles(colors)
   const isMissing: Record<BrandGap, boolean> = {
     logo: !logo,
@@ -101,11 +112,14 @@ export function brandGaps({
   return (Object.keys(isMissing) as BrandGap[]).filter(gap => isMissing[gap])
 }
 
-export const kitIsEmpty = ({ logo, logoDark, colors, headingFont, bodyFont, notes }: Given): boolean =>
-  !logo && !logoDark && !colors.length && !headingFont && !bodyFont && !notes.trim()
+export function kitIsEmpty({ logo, logoDark, colors, headingFont, bodyFont, notes }: KitParts): boolean {
+  const hasLogo = Boolean(logo || logoDark)
+  const hasFont = Boolean(headingFont || bodyFont)
+  return !hasLogo && !hasFont && !colors.length && !notes.trim()
+}
 
-/** What a run has to do for such a kit. */
-export function identityTask(kit: Given | null, hasFeedback: boolean): IdentityTask {
+/** What a run has to do: propose directions for a new brand, complete the user's own kit, or take it as it is. */
+export function identityTask(kit: KitParts | null, hasFeedback: boolean): IdentityTask {
   if (!kit?.logo) return 'directions'
   return brandGaps(kit).length || hasFeedback ? 'complete' : 'as_is'
 }

@@ -7,7 +7,7 @@ import { ask, channels, news } from './operations'
 
 export const CommentsChannels = channels('comments:', {
   list: ask<(artifactId: string) => Result<Comment[]>>(),
-  /** What stands against an approval of the stage. */
+  /** The comments that stand against an approval of the stage, since nobody has resolved them. */
   open: ask<(projectId: string, stageNumber: number) => Result<OpenComment[]>>(),
   create: ask<(artifactId: string, input: NewComment) => Result<Comment>>(),
   resolve: ask<(commentId: string, resolved: boolean) => Result<Comment>>(),

@@ -12,9 +12,9 @@ export interface ConnectivityState {
   online: boolean
   /** While offline: the server that doesn't answer, though this computer has a network. */
   silentServer?: string | null
-  /** When it came to be so, in ms. */
+  /** When `online` last changed, in ms. */
   since: number
-  /** Null while online. */
+  /** When the application looks again, in ms. Null while online. */
   nextCheckAt: number | null
   checking: boolean
 }

@@ -7,20 +7,20 @@ import type { Asked, Form, Heard, Told } from './operations'
 
 export type Answer<F extends Form> = ReturnType<F> | Promise<Awaited<ReturnType<F>>>
 
-let askedYet = false
-let uponFirst: (() => void)[] = []
+let hasHadRequest = false
+let firstRequestListeners: (() => void)[] = []
 
-/** Runs once a window has asked for anything. */
+/** Runs once a window has asked for anything: at once when that was before. */
 export function onFirstRequest(run: () => void): void {
-  if (askedYet) run()
-  else uponFirst.push(run)
+  if (hasHadRequest) run()
+  else firstRequestListeners.push(run)
 }
 
 function noteRequest(): void {
-  if (askedYet) return
-  askedYet = true
-  for (const run of uponFirst) setImmediate(run)
-  uponFirst = []
+  if (hasHadRequest) return
+  hasHadRequest = true
+  for (const run of firstRequestListeners) setImmediate(run)
+  firstRequestListeners = []
 }
 
 /**
@@ -32,19 +32,20 @@ export function handle<F extends Form>(
   channel: string & Asked<F>,
   answer: (from: ShellWindow, ...args: Parameters<F>) => Answer<F>,
 ): void {
-  shell().bridge.handle(channel, logged(channel, answer))
+  shell().bridge.handle(channel, withLog(channel, answer))
 }
 
-/** Hears what the screens only say. */
+/** Hears messages of the screens that expect no answer. */
 export function listen<F extends Form>(
   channel: string & Told<F>,
   run: (from: ShellWindow, ...args: Parameters<F>) => void,
 ): void {
-  const hear = logged(channel, run)
+  const hear = withLog(channel, run)
   shell().bridge.listen(channel, (from, ...args) => void hear(from, ...args).catch(() => {}))
 }
 
-const logged =
+/** Writes every failure to the log before it goes on to the caller. */
+const withLog =
   <Args extends unknown[]>(channel: string, run: (from: ShellWindow, ...args: Args) => unknown) =>
   async (from: ShellWindow, ...args: never[]): Promise<unknown> => {
     noteRequest()
@@ -56,11 +57,11 @@ const logged =
     }
   }
 
-/** To every window. */
+/** Tells every window. */
 export const push = <F extends Form>(channel: string & Heard<F>, ...value: Parameters<F>): void =>
   shell().bridge.broadcast(channel, value[0])
 
-/** To one window: what belongs to a request that it made, or to the window in front. */
+/** Tells one window: the one whose request the news belongs to, or the one in front. */
 export const pushTo = <F extends Form>(
   window: ShellWindow,
   channel: string & Heard<F>,

@@ -11,10 +11,11 @@ export const IntegrationsChannels = channels('integrations:', {
   /** Waits a moment for GitHub's record to be brought in line. */
   list: ask<() => Result<ListedIntegration[]>>(),
   get: ask<(toolId: string) => Result<IntegrationRecord>>(),
-  /** The last five, the newest first. */
+  /** The last five checks of the connection, the newest first. */
   listChecks: ask<(toolId: string) => Result<ConnectionCheck[]>>(),
   /**
-   * Also forgets what is kept of the tool on this machine, or that alone. Answers in a sentence what is left for the user to do.
+   * Disconnects the tool for the workspace, and forgets what is kept of it on this machine; with `onlyHere`, only the latter.
+   * Answers in a sentence what is left for the user to do.
    */
   disconnect: ask<(toolId: string, onlyHere?: boolean) => Result<string | null>>(),
   localStatus: ask<(toolId: string) => Result<ToolStatus>>(),
@@ -24,11 +25,11 @@ export const IntegrationsChannels = channels('integrations:', {
   testConnection: ask<(toolId: string) => Result<ConnectionTestResult>>(),
   rotateToken: ask<(toolId: string) => Result<ConnectionTestResult>>(),
   runProbe: ask<(toolId: string) => Result<ProbeResult>>(),
-  /** A line for the program that waits for one. */
+  /** Answers the tool's program, which waits for a line of input. */
   sendInput: ask<(toolId: string, text: string) => Result<null>>(),
   mcpStatus: ask<(toolId: string) => Result<ConnectorStatus>>(),
   mcpAuthorize: ask<(toolId: string) => Result<ConnectorStatus>>(),
-  /** Doesn't wait for the application to answer. */
+  /** Opens the desktop application, and doesn't wait until it answers. */
   mcpOpenApp: ask<(toolId: string) => Result<null>>(),
   mcpConfigure: ask<(toolId: string, input: unknown) => Result<ConnectorStatus>>(),
   mcpInstallServer: ask<(toolId: string) => Result<ConnectorStatus>>(),
@@ -38,6 +39,6 @@ export const IntegrationsChannels = channels('integrations:', {
   /** Null: the best one, whichever that is. */
   plovinSetModel: ask<(model: string | null) => Result<PlovinModels>>(),
   cancel: ask<(toolId: string) => void>(),
-  /** Only to the window that asked for the operation. */
+  /** What the tool's program prints. Only the window that asked for the operation is told. */
   terminalEvent: news<(event: TerminalEvent) => void>(),
 })

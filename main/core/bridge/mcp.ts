@@ -8,7 +8,7 @@ import { ask, channels } from './operations'
 export const McpChannels = channels('mcp:', {
   listProviders: ask<() => Result<CodeHostState[]>>(),
   listRepositories: ask<(provider: string) => Result<GitHubRepository[]>>(),
-  /** The repository as "owner/name", or by its address. */
+  /** `repository` is "owner/name" or an address. */
   listBranches: ask<(provider: string, repository: string) => Result<string[]>>(),
   /** Opens the page on which the user enters the code. */
   startConnect: ask<(provider: string) => Result<StartedCodeHostConnection>>(),

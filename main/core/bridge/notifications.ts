@@ -35,18 +35,12 @@ export const DEFAULT_NOTIFICATION_PREFS: Readonly<NotificationPrefs> = {
 
 export const NOTIFICATION_PREF_KEYS = Object.keys(DEFAULT_NOTIFICATION_PREFS) as NotificationPref[]
 
-/** As the user is told of it, wherever that is. */
+/** How the user is told, in a notice of the system as on the screens, that another agent goes on with a stage. */
 export function harnessFallbackCopy(notice: HarnessFallback): { title: string; body: string } {
   const { product, resetsAt } = notice
-  return {
-    title: `${product} limit reached`,
-    body: [
-      `${product} hit its usage limit. This stage continues on ${successor(notice)}`,
-      resetsAt && `We won’t try ${product} again until ${resetsAt}.`,
-    ]
-      .filter(Boolean)
-      .join(' '),
-  }
+  const whatHappens = `${product} hit its usage limit. This stage continues on ${successor(notice)}`
+  const untilWhen = resetsAt ? ` We won’t try ${product} again until ${resetsAt}.` : ''
+  return { title: `${product} limit reached`, body: whatHappens + untilWhen }
 }
 
 function successor({ product, via, model, provider }: HarnessFallback): string {

@@ -3,12 +3,13 @@
 
 export type Form = (...args: never[]) => unknown
 
-/** For the compiler alone: at run time, a channel is its name, by which `kindOf` knows it. */
+/** What the compiler knows of an operation. At run time, there is nothing but the channel's name, a text. */
 interface Operation<Kind, F, Name> {
   readonly kind: Kind
   readonly form: F
   readonly name: Name
 }
+
 export type Asked<F, Name = string> = Operation<'asked', F, Name>
 export type Told<F, Name = string> = Operation<'told', F, Name>
 export type Heard<F, Name = string> = Operation<'heard', F, Name>
@@ -23,15 +24,17 @@ export const tell = <F extends Form>() => 'told' as unknown as Told<F>
 export const news = <F extends Form>() => 'heard' as unknown as Heard<F>
 
 type Kind = 'asked' | 'told' | 'heard'
-const kinds = new Map<string, Kind>()
-export const kindOf = (channel: string): Kind => kinds.get(channel)!
+const kindsByChannel = new Map<string, Kind>()
+export const kindOf = (channel: string): Kind => kindsByChannel.get(channel)!
 
+/** `setRole` becomes "set-role". */
 type Kebab<Key extends string> = Key extends `${infer First}${infer Rest}`
   ? `${First extends Lowercase<First> ? First : `-${Lowercase<First>}`}${Kebab<Rest>}`
   : ''
 
-type Channel<One, Name extends string> =
-  One extends Operation<infer Kind, infer F, string> ? Name & Operation<Kind, F, Name> : never
+/** The channel of an operation: its name for the program, and its form for the compiler. */
+type Channel<AnyOperation, Name extends string> =
+  AnyOperation extends Operation<infer Kind, infer F, string> ? Name & Operation<Kind, F, Name> : never
 
 type Channels<Start extends string, Table, Others> = {
   readonly [Key in keyof Table & string]: Channel<
@@ -51,16 +54,16 @@ export const channels = <
   others?: Others,
 ) => {
   const kebab = (key: string) => key.replace(/[A-Z]/g, letter => `-${letter.toLowerCase()}`)
-  const written: { [key: string]: string | undefined } = { ...others }
-  const names = Object.entries(table).map(([key, kind]) => {
-    const name = written[key] ?? start + kebab(key)
-    kinds.set(name, kind)
+  const otherNames: { [key: string]: string | undefined } = { ...others }
+  const namesByKey = Object.entries(table).map(([key, kind]) => {
+    const name = otherNames[key] ?? start + kebab(key)
+    kindsByChannel.set(name, kind)
     return [key, name]
   })
-  return Object.fromEntries(names) as Channels<Start, Table, Others>
+  return Object.fromEntries(namesByKey) as Channels<Start, Table, Others>
 }
 
-/** The same table with a name before each key: `state` becomes `stage01State`. */
+/** A table's channels, with a name before each key: under "stage01", `state` becomes `stage01State`. */
 export const under = <const Name extends string, Table extends object>(name: Name, table: Table) =>
   Object.fromEntries(
     Object.entries(table).map(([key, channel]) => [
@@ -69,14 +72,17 @@ export const under = <const Name extends string, Table extends object>(name: Nam
     ]),
   ) as { readonly [Key in keyof Table & string as `${Name}${Capitalize<Key>}`]: Table[Key] }
 
-type Both<Union> = (Union extends unknown ? (one: Union) => void : never) extends (all: infer All) => void
+/** Makes `A & B` of `A | B`: the compiler infers for a function's parameter what fits all of them. */
+type Merged<Union> = (Union extends unknown ? (one: Union) => void : never) extends (all: infer All) => void
   ? All
   : never
 
-type NameOf<Kind, One> = One extends Operation<Kind, Form, infer Name extends string> ? Name : never
-type FormOf<One> = One extends Operation<unknown, infer F extends Form, string> ? F : never
+/** Never, when the operation is of another kind. */
+type NameOf<Kind, AnyOperation> =
+  AnyOperation extends Operation<Kind, Form, infer Name extends string> ? Name : never
+type FormOf<AnyOperation> = AnyOperation extends Operation<unknown, infer F extends Form, string> ? F : never
 
 /** The forms of one kind of operation in all these tables, by the channels' names. */
-export type FormsOf<Kind extends 'asked' | 'heard', Tables> = Both<
+export type FormsOf<Kind extends 'asked' | 'heard', Tables> = Merged<
   Tables extends unknown ? { [Key in keyof Tables as NameOf<Kind, Tables[Key]>]: FormOf<Tables[Key]> } : never
 >

@@ -7,33 +7,34 @@ import { type Asked, type Form, type Heard, kindOf, type Told } from './operatio
 import { ProjectChannels } from './pipeline'
 import * as stages from './pipeline-stages'
 
-/** What a page has for a channel: a request, a word to the main process, or a subscription. */
-type Served<One> =
-  One extends Asked<infer F extends Form>
+/** The function that a page has for a channel: a request, a message to the main process, or a subscription. */
+type Served<Channel> =
+  Channel extends Asked<infer F extends Form>
     ? (...args: Parameters<F>) => Promise<Awaited<ReturnType<F>>>
-    : One extends Told<infer F extends Form>
+    : Channel extends Told<infer F extends Form>
       ? (...args: Parameters<F>) => void
-      : One extends Heard<infer F extends Form>
+      : Channel extends Heard<infer F extends Form>
         ? (listener: F) => Off
         : never
 
-type NameOf<Key extends string, One, Others> = Key extends keyof Others
+/** What that function is called: see `all`. */
+type NameOf<Key extends string, Channel, Others> = Key extends keyof Others
   ? Others[Key] & string
-  : One extends Heard<Form>
+  : Channel extends Heard<Form>
     ? `on${Capitalize<Key>}`
     : Key
 
-/** The news of a stage is its state. */
+/** The event of every stage tells its new state. */
 const STAGE = { event: 'onState' } as const
 
 export default function bridge(port: BridgePort, platform: string) {
-  const serve = <One extends string>(channel: One) => {
-    const ways = {
+  const serve = <Channel extends string>(channel: Channel) => {
+    const functions = {
       asked: (...args: unknown[]) => port.invoke(channel, ...args),
       told: (...args: unknown[]) => port.send(channel, ...args),
       heard: (listener: (value: unknown) => void) => port.on(channel, value => listener(value)),
     }
-    return ways[kindOf(channel)] as Served<One>
+    return functions[kindOf(channel)] as Served<Channel>
   }
 
   /** Every operation of the table, under its own key (news as "on…") or under the name that `others` has for it. */
@@ -44,12 +45,16 @@ export default function bridge(port: BridgePort, platform: string) {
     table: Table,
     others?: Others,
   ) => {
-    const names: Record<string, string | undefined> = { ...others }
-    const usual = (key: string, channel: string) =>
+    const otherNames: Record<string, string | undefined> = { ...others }
+    const usualName = (key: string, channel: string) =>
       kindOf(channel) === 'heard' ? `on${key.charAt(0).toUpperCase()}${key.slice(1)}` : key
-    return Object.fromEntries(
-      Object.entries(table).map(([key, channel]) => [names[key] ?? usual(key, channel), serve(channel)]),
-    ) as { [Key in keyof Table & string as NameOf<Key, Table[Key], Others>]: Served<Table[Key]> }
+    const functions = Object.entries(table).map(([key, channel]) => [
+      otherNames[key] ?? usualName(key, channel),
+      serve(channel),
+    ])
+    return Object.fromEntries(functions) as {
+      [Key in keyof Table & string as NameOf<Key, Table[Key], Others>]: Served<Table[Key]>
+    }
   }
 
   const app = tables.IpcChannels

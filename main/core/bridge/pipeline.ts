@@ -103,7 +103,7 @@ export const ProjectChannels = channels('pipeline:', {
   pipelineFileEvent: news<(state: PipelineFileState) => void>(),
 })
 
-/** The stages' operations too, each with the name of its stage: `stage01State`. */
+/** The operations of projects, and those of stages 01 to 06, each with its stage before its name: `stage01State`. */
 export const PipelineChannels = {
   ...ProjectChannels,
   ...under('stage01', Stage01Channels),

@@ -38,7 +38,7 @@ export const COPY = {
     ThisDevice: 'This computer',
     keychain: 'system keyring',
     inKeychain: 'in this computer’s keyring',
-    /** What is so, and what helps; the sentence goes on with what for. */
+    /** What is wrong, and what helps. A sentence begins with it, and goes on with what that is good for. */
     noKeychain: 'this computer has no keyring. Install GNOME Keyring or KWallet',
     lockedKeychain: 'this computer’s keyring is locked. Unlock it',
     fileManager: 'file manager',
@@ -46,7 +46,7 @@ export const COPY = {
   },
 } as const satisfies Record<Family, Record<string, string>>
 
-/** Every word for "this machine", to recognise it in a message whoever wrote it. */
+/** What "this Mac" and the like may be called in a message, whichever computer has written it. */
 export const THIS_DEVICE_NAMES: readonly string[] = Object.values(COPY).map(words => words.thisDevice)
 
 export const osFamily = (platform: string): Family => {
@@ -61,6 +61,7 @@ export function platformCopy(platform: string) {
   return { family, ...COPY[family], shortcut }
 }
 
+/** The keys of a Mac, by what a PC's keyboard has in their place. */
 export const KEY_NAMES: Readonly<Record<string, string>> = {
   '⌘': 'Ctrl',
   '⌃': 'Ctrl',

@@ -5,7 +5,10 @@ import type { ProductionSetupInput, Stage10View } from '../../stages/release/rec
 import type { Result } from '../result'
 import { ask, channels, news } from './operations'
 
-/** `mark` and `shown` name what was on the screen when the word was typed: nothing else goes out. */
+/**
+ * Whoever releases types a word to confirm it. `mark` and `shown` name what was on the screen at that moment, so that
+ * nothing newer goes out.
+ */
 export const Stage10Channels = channels('stage10:', {
   state: ask<(projectId: string, refresh?: boolean) => Result<Stage10View>>(),
   saveSetup: ask<(projectId: string, setup: ProductionSetupInput) => Result<Stage10View>>(),
@@ -33,7 +36,7 @@ export const Stage10Channels = channels('stage10:', {
   retry: ask<(projectId: string) => Result<Stage10View>>(),
   /** `shown` is the deployment whose version the user was offered. */
   rollback: ask<(projectId: string, shown: string) => Result<Stage10View>>(),
-  /** `asks` stands for what a row of the checklist has told. */
+  /** Ticks a row of the checklist. `asks` stands for what that row said, so that nothing newer is confirmed. */
   confirm: ask<(projectId: string, asks: string) => Result<Stage10View>>(),
   cancel: ask<(projectId: string) => Result<Stage10View>>(),
   schedule:
@@ -54,7 +57,7 @@ export const Stage10Channels = channels('stage10:', {
   event: news<(view: Stage10View) => void>(),
 })
 
-/** How long a release can be brought back. */
+/** For so many days after a release, the version before it can be brought back. */
 export const ROLLBACK_DAYS = 7
 
 export interface NotesInput {

@@ -10,17 +10,18 @@ export interface Work {
   since: string
   /** One line: "Cloning acme/shop…" */
   activity: string
-  /** What it is as a whole, for the question at quit: the activity may only tell of a detail. */
+  /** The work as a whole, for the question at quit: `activity` may only tell of a detail. */
   whole?: string
-  /** How long its stop may take when something must be put in order first. Without it, a few seconds. */
+  /** How long stopping it may take, when something must be put in order first. Without it, a few seconds. */
   windDownMs?: number
   /** Nothing is lost when the application ends meanwhile: nobody is asked because of it. */
   harmless?: true
 }
 
+/** Another person has gone on with a run that this computer worked on. */
 export interface TakenOver {
   run: string
-  /** Their member id; null: they were done with it before this computer could ask. */
+  /** That person's member id. Null: their work was over before this computer could ask who it was. */
   by: string | null
   at: string
 }
@@ -28,16 +29,17 @@ export interface TakenOver {
 export interface StageView {
   projectId: string
   stage: Stage
-  /** The newest. */
+  /** The newest run. Null: the stage has none yet. */
   run: Run | null
+  /** What this computer does for the stage right now. */
   working: Work | null
   /** Another computer that works on the newest run, and when it was last heard of. */
   elsewhere: Run['drive'] | null
   /** Somebody went on with the newest run on another computer, while this one worked on it. */
   takenOver?: TakenOver
-  /** The pipeline is, and the stage needs a new run to go on: the service refuses one until somebody resumes it. */
+  /** The project's pipeline is paused, and the stage can't go on without a new run, which the service refuses meanwhile. */
   pipelinePaused?: true
-  /** Where the user can mend what has gone wrong in the stage's work. */
+  /** The screen on which the user can mend what has gone wrong in the stage's work. */
   way: WayOn | null
   /** What the stage waits for from a person: "Your answers" */
   waits: string | null
@@ -51,13 +53,13 @@ export interface StageView {
 /** What the screens are shown of a stage whose agent makes documents. */
 export interface AuthoredView extends StageView {
   projectName: string
-  /** Newest first. */
+  /** The newest first. */
   runs: Run[]
-  /** The one that the agent's last session ran on, as people are shown it. */
+  /** The model of the agent's last session, as people are shown it. */
   model: string | null
-  /** In US dollars, of the newest run. */
+  /** What the newest run has cost, in US dollars. */
   costUsd: number
-  /** As people read it: "~/Plovin/shop" */
+  /** The folder with the clone, as people are shown it: "~/Plovin/shop" */
   checkout: string | null
   /** "owner/name" */
   repository: string | null

@@ -1,3 +1,5 @@
+// What the screens are shown of a stage, by the stage's kind.
+
 import type { StageKind } from '../../session/records'
 import type { Stage06View } from '../../stages/build/phases/records'
 import type { Stage05View } from '../../stages/build/plan/records'

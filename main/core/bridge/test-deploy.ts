@@ -20,7 +20,7 @@ export const Stage08Channels = channels('stage08:', {
   deployPhase: ask<(projectId: string, phase: number) => Result<Stage08View>>(),
   diagnose: ask<(projectId: string) => Result<Stage08View>>(),
   stopDiagnosis: ask<(projectId: string) => Result<Stage08View>>(),
-  /** `mends`: the request is for the fix of a failed deployment, which no colleague is to pay for, too. */
+  /** `mends`: the agent is to fix a failed deployment. Then a colleague's computer doesn't pay for the same fix. */
   agentSend: ask<(projectId: string, text: string, mends?: boolean) => Result<Stage08View>>(),
   agentStop: ask<(projectId: string) => Result<Stage08View>>(),
   agentSetVariables: ask<(projectId: string, values: Record<string, string>) => Result<Stage08View>>(),
@@ -30,5 +30,5 @@ export const Stage08Channels = channels('stage08:', {
   event: news<(view: Stage08View) => void>(),
 })
 
-/** Where names of the user's own lead to on Vercel. */
+/** For a site on Vercel, a domain of the user's own needs a CNAME record with this target. */
 export const VERCEL_CNAME = 'cname.vercel-dns.com'

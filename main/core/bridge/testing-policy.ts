@@ -15,10 +15,10 @@ export interface TestingFields {
   llmReviewRounds: number
 }
 
-/** An empty record overrides nothing. */
+/** The fields that are set at one place; those that are missing come from elsewhere. */
 export type TestingOverrides = Partial<TestingFields>
 
-/** Where a field's value comes from; the first of these that has one. */
+/** Where a field's value comes from: the first of these that has one. */
 type PolicySource = 'run' | 'project' | 'app' | 'default'
 
 export interface TestingPolicy extends TestingFields {
@@ -29,7 +29,7 @@ export interface TestingPolicyState {
   projectId: string
   /** What is saved for the project. */
   project: TestingOverrides
-  /** Without what a single run overrides. */
+  /** The settings of the next run, unless that run overrides some. */
   effective: TestingPolicy
   appTimeoutMinutes: number
 }
@@ -59,7 +59,7 @@ export const inRange = (value: unknown, { min, max }: Range): value is number =>
 
 const between = ({ min, max }: Range) => `from ${min} to ${max}`
 
-/** What each field may be, and what is said of anything else. The first that is wrong is told. */
+/** What each field may be, and what people are told of any other value. Of several wrong fields, they hear of the first. */
 const RULES: { [Name in keyof TestingFields]: { valid(value: unknown): boolean; refusal: string } } = {
   timeoutMinutes: {
     valid: value => inRange(value, TIMEOUT_MINUTES_RANGE),
@@ -80,17 +80,16 @@ const FIELDS = Object.keys(RULES) as (keyof TestingFields)[]
 /** For stored settings: what can't be used is left out. */
 export function sanitizeTestingOverrides(raw: unknown): TestingOverrides {
   if (!isObject(raw)) return {}
-  return Object.fromEntries(
-    FIELDS.filter(name => RULES[name].valid(raw[name])).map(name => [name, raw[name]]),
-  )
+  const validNames = FIELDS.filter(name => RULES[name].valid(raw[name]))
+  return Object.fromEntries(validNames.map(name => [name, raw[name]]))
 }
 
 /** For settings that somebody has just made: what can't be used is refused. */
 export function parseTestingOverrides(raw: unknown): Result<TestingOverrides> {
   if (raw === undefined || raw === null) return ok({})
   if (!isObject(raw)) return fail('validation_failed', 'The test settings must be an object.')
-  const wrong = FIELDS.find(name => (raw[name] ?? null) !== null && !RULES[name].valid(raw[name]))
-  return wrong ? fail('validation_failed', RULES[wrong].refusal) : ok(sanitizeTestingOverrides(raw))
+  const wrongName = FIELDS.find(name => (raw[name] ?? null) !== null && !RULES[name].valid(raw[name]))
+  return wrongName ? fail('validation_failed', RULES[wrongName].refusal) : ok(sanitizeTestingOverrides(raw))
 }
 
 interface PolicyLayers {
@@ -101,24 +100,37 @@ interface PolicyLayers {
 
 /** Each field by itself comes from the first layer that has it. */
 export function resolveTestingPolicy({ run, project, appTimeoutMinutes }: PolicyLayers): TestingPolicy {
-  const layers: [PolicySource, TestingOverrides][] = [
-    ['run', sanitizeTestingOverrides(run)],
-    ['project', sanitizeTestingOverrides(project)],
-    ['app', sanitizeTestingOverrides({ timeoutMinutes: appTimeoutMinutes })],
-    ['default', DEFAULT_TESTING_POLICY],
-  ]
-  const from = (name: keyof TestingFields) => layers.find(([, fields]) => fields[name] !== undefined)!
+  const ofRun = sanitizeTestingOverrides(run)
+  const ofProject = sanitizeTestingOverrides(project)
+  const ofApp = sanitizeTestingOverrides({ timeoutMinutes: appTimeoutMinutes })
+
+  function sourceOf(name: keyof TestingFields): PolicySource {
+    if (name in ofRun) return 'run'
+    if (name in ofProject) return 'project'
+    if (name in ofApp) return 'app'
+    return 'default'
+  }
+
   return {
-    ...Object.assign({ ...DEFAULT_TESTING_POLICY }, ...FIELDS.map(name => ({ [name]: from(name)[1][name] }))),
-    sources: Object.fromEntries(FIELDS.map(name => [name, from(name)[0]])),
+    ...DEFAULT_TESTING_POLICY,
+    ...ofApp,
+    ...ofProject,
+    ...ofRun,
+    sources: {
+      timeoutMinutes: sourceOf('timeoutMinutes'),
+      llmReview: sourceOf('llmReview'),
+      llmReviewRounds: sourceOf('llmReviewRounds'),
+    },
   }
 }
 
 /** "balanced, up to 3 rounds" */
-const reviewWords = ({ llmReview, llmReviewRounds: rounds }: TestingFields) =>
-  llmReview === 'balanced' ? `balanced, up to ${rounds} ${rounds === 1 ? 'round' : 'rounds'}` : llmReview
+function reviewWords({ llmReview, llmReviewRounds }: TestingFields): string {
+  if (llmReview !== 'balanced') return llmReview
+  return `balanced, up to ${llmReviewRounds} ${llmReviewRounds === 1 ? 'round' : 'rounds'}`
+}
 
-/** With where each setting comes from. */
+/** "60 min per step (default) · LLM review: balanced, up to 3 rounds (this project / default)" */
 export function describeTestingPolicy(policy: TestingPolicy): string {
   const { timeoutMinutes, llmReview, llmReviewRounds } = policy.sources
   const sources = [...new Set([llmReview, llmReviewRounds])].map(source => SOURCE_LABEL[source])
@@ -126,6 +138,6 @@ export function describeTestingPolicy(policy: TestingPolicy): string {
   return `${limit} · LLM review: ${reviewWords(policy)} (${sources.join(' / ')})`
 }
 
-/** What a run will do, for who is about to start one. */
+/** The settings of the next run, for somebody who is about to start it. */
 export const policyLine = (policy: TestingFields): string =>
   `Each step may run up to ${policy.timeoutMinutes} min · LLM review: ${reviewWords(policy)}`

@@ -11,10 +11,10 @@ export const UpdatesChannels = channels('updates:', {
   cancelDownload: ask<() => void>(),
   discardDownload: ask<() => void>(),
   install: ask<() => Result<unknown>>(),
-  /** The one that the last update has left; null: there is none to go back to. */
+  /** The version that the last update has replaced. Null: there is none to go back to. */
   versionBefore: ask<() => string | null>(),
   goBack: ask<() => Result<unknown>>(),
-  /** Whether the window shows a screen, or that it can't: by that a new version is judged. */
+  /** Whether the window shows a screen, or an error in its place: by that a new version is judged. */
   tellScreen: tell<(stands: boolean) => void>(),
   changed: news<(snapshot: UpdateSnapshot) => void>(),
 })

@@ -24,7 +24,7 @@ export const Stage09Channels = channels('stage09:', {
 export interface ValidationOptions {
   /** For this run only. */
   testing?: TestingOverrides | null
-  /** A new plan, also where the features document is the same. */
+  /** Makes a new plan of the scenarios, even when the features document is still the same. */
   replan?: boolean
 }
 

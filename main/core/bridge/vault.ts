@@ -16,15 +16,16 @@ export const VaultChannels = channels('vault:', {
 
 export interface VaultState {
   secrets: SecretView[]
-  /** So many days after which a value is due for a new one. */
+  /** After so many days, a secret is due for a new value. */
   rotationDays: number
+  /** After so many days, the master key is due for a new one. */
   keyRotationDays: number
   /** Why nothing can be sealed or opened now. */
   keyError: string | null
   /** The vault can never be opened again on this computer: only `beginAnew` helps. */
   keyLost?: boolean
   canManage: boolean
-  /** After sealing everything anew: how many there were. */
+  /** How many secrets `rotateMasterKey` has just sealed anew. */
   rotated?: number
 }
 

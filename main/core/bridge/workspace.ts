@@ -21,7 +21,7 @@ export const WorkspaceChannels = channels(
     setRole: ask<(id: string, role: string) => Result<WorkspaceMember>>(),
     remove: ask<(id: string) => Result<null>>(),
     resend: ask<(id: string) => Result<WorkspaceMember>>(),
-    /** To be passed on by hand, where no mail went out. */
+    /** An invitation's text, for the user to pass on by hand where no mail went out. */
     letter: ask<(id: string) => Result<{ text: string }>>(),
     roles: ask<() => Result<WorkspaceRole[]>>(),
     list: ask<() => Result<WorkspaceSummary[]>>(),

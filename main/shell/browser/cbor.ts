@@ -1,14 +1,36 @@
 // The browser's debugging messages in its own binary form (CBOR, with every map and list in an envelope that
 // tells its length). Beside the JSON form it carries bytes as they are, and large messages arrive in a third of
 // the time.
+//
+// Each value begins with a byte that has its kind in the upper three bits. The lower five hold its length, or the number
+// itself; a larger one follows in bytes of its own.
 
+const UNSIGNED = 0
+const NEGATIVE = 1
+const BYTES = 2
+const TEXT = 3
+const LIST = 4
+const MAP = 5
+const TAGGED = 6
+
+const FALSE = 0xf4
+const TRUE = 0xf5
 const NULL = 0xf6
+const DOUBLE = 0xfb
+const LIST_START = 0x9f
+const MAP_START = 0xbf
+/** Ends a map or a list. */
 const STOP = 0xff
+/** Stands before bytes that aren't text. */
+const BINARY_TAG = 0xd6
+
+/** How an envelope begins. The length of what is in it follows, in four bytes. */
 const ENVELOPE = [0xd8, 0x18, 0x5a]
 const ENVELOPE_SIZE = 7
+
 const stop = Symbol('stop')
 
-/** The length of the message that begins here, once that much is known. */
+/** The length of the message that begins here; null while too little of it is there. */
 export function messageLength(start: Buffer): number | null {
   return start.length < ENVELOPE_SIZE ? null : start.readUInt32BE(ENVELOPE.length) + ENVELOPE_SIZE
 }
@@ -22,17 +44,14 @@ export function encode(message: object): Buffer {
 function write(value: unknown, parts: Buffer[]): void {
   if (typeof value === 'string') {
     const text = Buffer.from(value)
-    parts.push(head(3, text.length), text)
+    parts.push(head(TEXT, text.length), text)
   } else if (typeof value === 'number') {
-    parts.push(number(value))
+    parts.push(numberBytes(value))
   } else if (typeof value === 'boolean') {
-    parts.push(Buffer.of(value ? 0xf5 : 0xf4))
+    parts.push(Buffer.of(value ? TRUE : FALSE))
   } else if (value instanceof Uint8Array) {
-    parts.push(
-      Buffer.of(0xd6),
-      head(2, value.length),
-      Buffer.from(value.buffer, value.byteOffset, value.length),
-    )
+    const bytes = Buffer.from(value.buffer, value.byteOffset, value.length)
+    parts.push(Buffer.of(BINARY_TAG), head(BYTES, value.length), bytes)
   } else if (value && typeof value === 'object') {
     writeEnvelope(value, parts)
   } else {
@@ -40,103 +59,107 @@ function write(value: unknown, parts: Buffer[]): void {
   }
 }
 
+/** Writes a map or a list. */
 function writeEnvelope(value: object, parts: Buffer[]): void {
-  const inner: Buffer[] = [Buffer.of(Array.isArray(value) ? 0x9f : 0xbf)]
+  const content: Buffer[] = [Buffer.of(Array.isArray(value) ? LIST_START : MAP_START)]
   if (Array.isArray(value)) {
-    for (const item of value) write(item, inner)
+    for (const item of value) write(item, content)
   } else {
     for (const [key, item] of Object.entries(value)) {
       if (item !== undefined) {
-        write(key, inner)
-        write(item, inner)
+        write(key, content)
+        write(item, content)
       }
     }
   }
-  inner.push(Buffer.of(STOP))
+  content.push(Buffer.of(STOP))
+
+  const contentLength = content.reduce((length, part) => length + part.length, 0)
   const envelope = Buffer.alloc(ENVELOPE_SIZE)
   envelope.set(ENVELOPE)
-  envelope.writeUInt32BE(
-    inner.reduce((length, part) => length + part.length, 0),
-    ENVELOPE.length,
-  )
+  envelope.writeUInt32BE(contentLength, ENVELOPE.length)
   parts.push(envelope)
-  for (const part of inner) parts.push(part)
+  for (const part of content) parts.push(part)
 }
 
 /** Whole numbers have 32 bits here; the browser takes larger ones as fractions. */
-function number(value: number): Buffer {
-  if (value === (value | 0)) return value < 0 ? head(1, -1 - value) : head(0, value)
-  const double = Buffer.alloc(9, 0xfb)
+function numberBytes(value: number): Buffer {
+  const isWhole32 = value === (value | 0)
+  if (isWhole32) return value < 0 ? head(NEGATIVE, -1 - value) : head(UNSIGNED, value)
+  const double = Buffer.alloc(9, DOUBLE)
   double.writeDoubleBE(value, 1)
   return double
 }
 
-function head(major: number, length: number): Buffer {
-  const kind = major << 5
-  if (length < 24) return Buffer.of(kind | length)
-  if (length < 0x100) return Buffer.of(kind | 24, length)
-  const long = Buffer.alloc(5, kind | 26)
+/** The first byte of a value, and the bytes of its length where that doesn't fit into the first. */
+function head(kind: number, length: number): Buffer {
+  const kindBits = kind << 5
+  if (length < 24) return Buffer.of(kindBits | length)
+  if (length < 0x100) return Buffer.of(kindBits | 24, length)
+  const long = Buffer.alloc(5, kindBits | 26)
   long.writeUInt32BE(length, 1)
   return long
 }
 
 export function decode(message: Buffer): unknown {
-  let at = 0
+  let position = 0
 
-  function length(first: number): number {
+  /** The length in a value's first byte, or in the bytes after it. */
+  function readLength(first: number): number {
     const short = first & 31
     if (short < 24) return short
     const size = 1 << (short - 24)
-    const value = size > 4 ? Number(message.readBigUInt64BE(at)) : message.readUIntBE(at, size)
-    at += size
-    return value
+    const length = size > 4 ? Number(message.readBigUInt64BE(position)) : message.readUIntBE(position, size)
+    position += size
+    return length
   }
 
-  function bytes(first: number): Buffer {
-    const end = length(first)
-    at += end
-    return message.subarray(at - end, at)
+  function readBytes(first: number): Buffer {
+    const length = readLength(first)
+    position += length
+    return message.subarray(position - length, position)
   }
 
-  function list(): unknown[] {
+  function readList(): unknown[] {
     const items: unknown[] = []
     for (let item = read(); item !== stop; item = read()) items.push(item)
     return items
   }
 
-  function map(): Record<string, unknown> {
+  function readMap(): Record<string, unknown> {
     const entries: Record<string, unknown> = {}
     for (let key = read(); key !== stop; key = read()) entries[key as string] = read()
     return entries
   }
 
   function read(): unknown {
-    const first = message[at++] ?? STOP
+    const first = message[position++] ?? STOP
     switch (first >> 5) {
-      case 0:
-        return length(first)
-      case 1:
-        return -1 - length(first)
-      case 2: // text beyond ASCII that the browser keeps in 16 bits a character
-        return bytes(first).toString('utf16le')
-      case 3:
-        return bytes(first).toString()
-      case 4:
-        return list()
-      case 5:
-        return map()
-      case 6:
-        if (first === 0xd6) return bytes(message[at++] ?? 0)
-        at += ENVELOPE_SIZE - 1
+      case UNSIGNED:
+        return readLength(first)
+      case NEGATIVE:
+        return -1 - readLength(first)
+      case BYTES: // without a tag: text beyond ASCII, which the browser keeps in 16 bits a character
+        return readBytes(first).toString('utf16le')
+      case TEXT:
+        return readBytes(first).toString()
+      case LIST:
+        return readList()
+      case MAP:
+        return readMap()
+      case TAGGED:
+        if (first === BINARY_TAG) return readBytes(message[position++] ?? 0)
+        position += ENVELOPE_SIZE - 1
         return read()
     }
-    if (first === 0xfb) {
-      at += 8
-      return message.readDoubleBE(at - 8)
+
+    if (first === DOUBLE) {
+      position += 8
+      return message.readDoubleBE(position - 8)
     }
     if (first === STOP) return stop
-    if (first === 0xf5) return true
-    if (first === 0xf4) return false
+    if (first === TRUE) return true
+    if (first === FALSE) return false
     return null
   }
 

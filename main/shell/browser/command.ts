@@ -26,11 +26,13 @@ export interface BrowserCommand {
   height: number
   /** Nothing appears on a screen. */
   headless: boolean
+  /** For tests, which drive the screens through it. Null: no port is open. */
   debugPort: number | null
+  /** The application runs as the user root. */
   root: boolean
 }
 
-/** What every start needs, the one that only hands a new window to the running browser too. */
+/** Every start needs these, also the one that only hands a new window to the running browser. */
 const COMMON = [
   '--no-first-run',
   '--no-default-browser-check',
@@ -41,7 +43,7 @@ const COMMON = [
   // The window's frame, and what it shows before any page, are dark as the screens are.
   '--force-dark-mode',
   '--disable-component-update',
-  // The second: no process kept ready for a page that never comes. The window is there sooner without it.
+  // Without `SpareRenderer…`, no process is kept ready for a page that never comes, and the window is there sooner.
   '--disable-features=Translate,SpareRendererForSitePerProcess',
   // The message sound and the celebration start without a click.
   '--autoplay-policy=no-user-gesture-required',
@@ -82,16 +84,20 @@ export function profileFolder(userData: string, program: string, home = homedir(
   return join(home, 'snap', snap, 'common', `plovin-arbenza-${name}`)
 }
 
+/** In bytes. A program that is smaller is a script. */
 const LONGEST_SCRIPT = 10_000
 
-/** The snap's name. Ubuntu's packages of browsers are scripts that start the snap. */
+/**
+ * The name of the snap that the program belongs to, or null when it comes from none. Ubuntu's packages of browsers are
+ * scripts that start a snap, and name it in their text.
+ */
 function snapOf(program: string): string | null {
-  const named = (text: string) => /\/snap\/bin\/([\w-]+)/.exec(text)?.[1] ?? null
+  const snapIn = (text: string) => /\/snap\/bin\/([\w-]+)/.exec(text)?.[1] ?? null
   try {
     const isScript = statSync(program).size < LONGEST_SCRIPT
-    return named(program) ?? (isScript ? named(readFileSync(program, 'latin1')) : null)
+    return snapIn(program) ?? (isScript ? snapIn(readFileSync(program, 'latin1')) : null)
   } catch {
-    return named(program)
+    return snapIn(program)
   }
 }
 
@@ -103,15 +109,17 @@ const LEAVING_MS = 3000
  * instance of the application works on the same user data, this one gets a folder of its own.
  */
 export async function freeProfile(userData: string, program: string): Promise<string> {
-  const usual = profileFolder(userData, program)
-  for (const end = Date.now() + LEAVING_MS; await isInUse(usual); await sleep(50)) {
-    if (Date.now() > end) {
+  const usualFolder = profileFolder(userData, program)
+  const deadline = Date.now() + LEAVING_MS
+  while (await isInUse(usualFolder)) {
+    if (Date.now() > deadline) {
       let number = 2
-      while (await isInUse(`${usual}-${number}`)) number++
-      return prepare(`${usual}-${number}`)
+      while (await isInUse(`${usualFolder}-${number}`)) number++
+      return prepareProfile(`${usualFolder}-${number}`)
     }
+    await sleep(50)
   }
-  return prepare(usual)
+  return prepareProfile(usualFolder)
 }
 
 function isInUse(profile: string): Promise<boolean> {
@@ -119,11 +127,15 @@ function isInUse(profile: string): Promise<boolean> {
   return new Promise(resolve => {
     // The link leads to a socket that only a living browser answers on.
     const socket = connect(realPath(join(profile, 'SingletonSocket')))
-    socket.once('connect', () => resolve(true)).once('error', () => resolve(false))
-    socket.once('connect', () => socket.destroy())
+    socket.once('error', () => resolve(false))
+    socket.once('connect', () => {
+      resolve(true)
+      socket.destroy()
+    })
   })
 }
 
+/** Where the link leads; the link itself where it leads nowhere. */
 function realPath(link: string): string {
   try {
     return realpathSync(link)
@@ -149,29 +161,30 @@ interface BrowserSettings {
 }
 
 /** The browser would keep passwords, and the text of every other field in the clear: also a password that is being shown. */
-const keepingNothing = (settings: BrowserSettings) => ({
+const withoutMemory = (settings: BrowserSettings) => ({
   ...settings,
   credentials_enable_service: false,
   profile: { ...settings.profile, password_manager_enabled: false },
   autofill: { ...settings.autofill, profile_enabled: false, credit_card_enabled: false },
 })
 
-function prepare(profile: string): string {
+/** Makes the folder ready for the browser's start, and gives it back. */
+function prepareProfile(profile: string): string {
   const folder = join(profile, 'Default')
   const file = join(folder, 'Preferences')
   const settings = readSettings(file)
   if (settings.autofill?.profile_enabled !== false) {
     mkdirSync(folder, { recursive: true, mode: 0o700 })
-    // Here it has kept what was typed in earlier versions.
+    // With earlier versions of the application, the browser has kept what was typed in these files.
     for (const name of ['Web Data', 'Web Data-journal']) rmSync(join(folder, name), { force: true })
-    writeFileSync(file, JSON.stringify(keepingNothing(settings)))
+    writeFileSync(file, JSON.stringify(withoutMemory(settings)))
   }
-  // Left over from the last time, it would send a test to a port that is closed.
+  // Left over from an earlier start, this file would send a test to a port that is closed.
   rmSync(join(profile, 'DevToolsActivePort'), { force: true })
   return profile
 }
 
-/** Empty where there are none, and where the browser would begin anew since they are damaged. */
+/** Empty where there are none yet, and where they are damaged: the browser would begin anew then, too. */
 function readSettings(file: string): BrowserSettings {
   try {
     return Object(JSON.parse(readFileSync(file, 'utf8')))

@@ -33,25 +33,28 @@ interface Message {
 
 type Listener = (...params: never[]) => void
 
-interface Waiting {
+/** A command that the browser hasn't answered yet. */
+interface OpenCommand {
+  /** The id of the page's session; empty for the browser's own. */
   session: string
   resolve(result: never): void
   reject(error: Error): void
 }
 
 export function connect(input: Writable, output: Readable): Connection {
-  const listeners = new Map<string, Map<string, Listener[]>>()
-  const waiting = new Map<number, Waiting>()
+  /** By the session's id, and then by the event's name. */
+  const listenersBySession = new Map<string, Map<string, Listener[]>>()
+  const openCommands = new Map<number, OpenCommand>()
   let lastId = 0
-  let open = true
+  let isOpen = true
 
   function session(id: string): Session {
-    const own = new Map<string, Listener[]>()
-    listeners.set(id, own)
+    const listeners = new Map<string, Listener[]>()
+    listenersBySession.set(id, listeners)
     const send: Session['send'] = (method, ...[params]) =>
       new Promise((resolve, reject) => {
-        if (!open) return reject(new Error(`${method}: the browser is gone.`))
-        waiting.set(++lastId, {
+        if (!isOpen) return reject(new Error(`${method}: the browser is gone.`))
+        openCommands.set(++lastId, {
           session: id,
           resolve,
           reject: error => reject(new Error(`${method}: ${error.message}`)),
@@ -61,62 +64,71 @@ export function connect(input: Writable, output: Readable): Connection {
     return {
       send,
       tell: (method, ...params) => void send(method, ...params).catch(() => {}),
-      on: (event, run) => void own.set(event, [...(own.get(event) ?? []), run as Listener]),
+      on: (event, run) => void listeners.set(event, [...(listeners.get(event) ?? []), run as Listener]),
     }
   }
 
-  function fail(failing: (call: Waiting) => boolean, reason: string): void {
-    for (const [id, call] of waiting) {
-      if (failing(call)) {
-        waiting.delete(id)
-        call.reject(new Error(reason))
+  /** Rejects the open commands that `isLost` names: nobody will answer them. */
+  function rejectCommands(isLost: (command: OpenCommand) => boolean, reason: string): void {
+    for (const [id, command] of openCommands) {
+      if (isLost(command)) {
+        openCommands.delete(id)
+        command.reject(new Error(reason))
       }
     }
   }
 
   function receive(message: Message): void {
-    if (message.id !== undefined) {
-      const call = waiting.get(message.id)
-      waiting.delete(message.id)
-      if (message.error) call?.reject(new Error(message.error.message))
-      else call?.resolve(message.result as never)
-    } else {
-      const own = listeners.get(message.sessionId ?? '')
-      for (const run of own?.get(message.method ?? '') ?? []) run(message.params as never)
+    if (message.id === undefined) {
+      const listeners = listenersBySession.get(message.sessionId ?? '')
+      for (const run of listeners?.get(message.method ?? '') ?? []) run(message.params as never)
+      return
     }
+    const command = openCommands.get(message.id)
+    openCommands.delete(message.id)
+    if (message.error) command?.reject(new Error(message.error.message))
+    else command?.resolve(message.result as never)
   }
 
   const browser = session('')
-  // Nobody answers what was asked of a page that has closed meanwhile.
   browser.on('Target.detachedFromTarget', ({ sessionId }) => {
-    listeners.delete(sessionId)
-    fail(call => call.session === sessionId, 'the page is gone.')
+    listenersBySession.delete(sessionId)
+    rejectCommands(command => command.session === sessionId, 'the page is gone.')
   })
 
+  readMessages(output, receive)
+  output.on('close', () => {
+    isOpen = false
+    rejectCommands(() => true, 'the browser is gone.')
+  })
+  for (const stream of [input, output]) stream.on('error', () => {})
+
+  return { ...browser, session }
+}
+
+/** Messages arrive in parts of any length, and one part may hold several of them. */
+function readMessages(output: Readable, receive: (message: Message) => void): void {
   let parts: Buffer[] = []
+  /** How many bytes `parts` have. */
   let received = 0
+  /** How many bytes the current message has; null while too little of it is there to know. */
   let expected: number | null = null
+
   output.on('data', (part: Buffer) => {
     parts.push(part)
     received += part.length
     while (received >= (expected ?? 1)) {
       // Joining costs a copy, so a large message is joined once, when all of it is there.
-      const all: Buffer = parts.length === 1 ? parts[0]! : Buffer.concat(parts)
-      parts = [all]
-      expected ??= messageLength(all)
+      const bytes: Buffer = parts.length === 1 ? parts[0]! : Buffer.concat(parts)
+      parts = [bytes]
+      expected ??= messageLength(bytes)
       if (expected === null || received < expected) return
-      parts = received > expected ? [all.subarray(expected)] : []
+
+      parts = received > expected ? [bytes.subarray(expected)] : []
       received -= expected
-      const message = all.subarray(0, expected)
+      const message = bytes.subarray(0, expected)
       expected = null
       receive(decode(message) as Message)
     }
   })
-  output.on('close', () => {
-    open = false
-    fail(() => true, 'the browser is gone.')
-  })
-  for (const stream of [input, output]) stream.on('error', () => {})
-
-  return { ...browser, session }
 }

@@ -2,13 +2,13 @@
 
 import { browserPlaces, isProgram } from './places.mjs'
 
-/** The browser's program. A setting that names none fails here, and isn't passed over in silence. */
+/** The browser's program. `setting` is the user's choice; when it names no program, this fails rather than look for another. */
 export function findBrowser(setting: string | null): string {
   if (setting) {
     if (isProgram(setting)) return setting
     throw new Error(`The browser that is set, ${setting}, is not a program on this computer.`)
   }
-  const found = browserPlaces(process.platform, process.env).find(isProgram)
-  if (found) return found
+  const program = browserPlaces(process.platform, process.env).find(isProgram)
+  if (program) return program
   throw new Error('No browser was found. Install Google Chrome, Chromium or Microsoft Edge and start again.')
 }

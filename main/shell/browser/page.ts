@@ -3,7 +3,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { Connection, Session } from './connection'
 
-/** How large a window begins. */
+/** The size with which a window opens. */
 export interface Look {
   width: number
   height: number
@@ -12,7 +12,7 @@ export interface Look {
 export type Answer =
   | { status: number; headers: Record<string, string>; body: Uint8Array }
   | 'refuse'
-  /** The browser gets it by itself. */
+  /** The browser asks the network itself. */
   | 'let go'
 
 export interface Page {
@@ -36,22 +36,22 @@ export interface Crash {
   code: number | null
 }
 
-/** As the browser keeps it. */
+/** A page with what only the browser's own side may know and change. */
 export interface OpenPage extends Page {
   isOpen: boolean
   readonly sessionId: string
 }
 
 export function createPage(connection: Connection, targetId: string, sessionId: string): OpenPage {
-  const place = () => connection.send('Browser.getWindowForTarget', { targetId })
+  const findWindow = () => connection.send('Browser.getWindowForTarget', { targetId })
   return {
     target: targetId,
     sessionId,
     session: connection.session(sessionId),
     isOpen: true,
-    bounds: async () => (await place()).bounds,
+    bounds: async () => (await findWindow()).bounds,
     async setBounds(bounds) {
-      const { windowId } = await place()
+      const { windowId } = await findWindow()
       await connection.send('Browser.setWindowBounds', { windowId, bounds })
     },
     close: () => connection.tell('Target.closeTarget', { targetId }),

@@ -13,11 +13,11 @@ export function chooseInPage(
   { multiple = false, filters = [] }: Choice,
 ): Promise<string[]> {
   const accept = filters.flatMap(({ extensions }) => extensions.map(extension => `.${extension}`)).join()
-  return window.chosenPaths(`(${choose})(${JSON.stringify({ multiple, accept })})`)
+  return window.chosenPaths(`(${chooseFiles})(${JSON.stringify({ multiple, accept })})`)
 }
 
 /** Runs in the page, in the shell's own script world. */
-function choose(options: { multiple: boolean; accept: string }): Promise<File[]> {
+function chooseFiles(options: { multiple: boolean; accept: string }): Promise<File[]> {
   const field = Object.assign(document.createElement('input'), { type: 'file', ...options })
   return new Promise(resolve => {
     field.addEventListener('change', () => resolve([...(field.files ?? [])]))

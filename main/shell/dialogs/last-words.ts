@@ -3,21 +3,25 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 
+/** The command lines that show a message, by the program that a desktop may have. */
 const PROGRAMS = [
   (title: string, text: string) => ['zenity', '--error', '--no-markup', `--title=${title}`, `--text=${text}`],
   (title: string, text: string) => ['kdialog', '--title', title, '--error', text],
 ]
 
-/** Where one of these programs is there. It outlives this process, which may end once this is through. */
+/**
+ * Shows the text with the first of the programs that is installed, and does nothing where none is. The program goes on
+ * after this process, which may end as soon as this resolves.
+ */
 export async function tellWithoutWindow(title: string, text: string, programs = PROGRAMS): Promise<void> {
-  const [next, ...others] = programs
-  if (process.platform !== 'linux' || !next) return
-  const [program, ...args] = next(title, text)
+  const [firstProgram, ...otherPrograms] = programs
+  if (process.platform !== 'linux' || !firstProgram) return
+  const [program, ...args] = firstProgram(title, text)
   const child = spawn(program!, args, { detached: true, stdio: 'ignore' })
   child.unref()
   try {
     await once(child, 'spawn')
   } catch {
-    await tellWithoutWindow(title, text, others)
+    await tellWithoutWindow(title, text, otherPrograms)
   }
 }

@@ -17,7 +17,7 @@ export interface FileQuestion {
   filters?: Filter[]
 }
 
-/** Where choosing begins. Left to itself, zenity shows the files used last and no folder. */
+/** Choosing begins in the user's own folder. Left to itself, zenity shows the files used last and no folder. */
 const HOME = join(homedir(), '/')
 
 export const zenity = ({ kind, title, multiple, path = HOME, filters = [] }: FileQuestion): Command => ({
@@ -48,7 +48,7 @@ export const kdialog = ({ kind, title, multiple, path = HOME, filters = [] }: Fi
   ],
 })
 
-/** Both programs tell capital letters from small ones. */
+/** As "*.png *.PNG", since both programs tell capital letters from small ones. */
 const patterns = (extensions: string[]) =>
   extensions.flatMap(extension => [`*.${extension}`, `*.${extension.toUpperCase()}`]).join(' ')
 

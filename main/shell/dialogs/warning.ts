@@ -22,21 +22,15 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
     })
     const takeBack = () => page.close()
     options.signal?.addEventListener('abort', takeBack)
-    const ask = async () => {
+
+    async function ask(): Promise<number> {
       await show(page.session, warningPage(title, options))
-      const height = await evaluate<number>(`(${fullHeight})()`)
-      const around = await (parent as AppWindow | null)?.bounds()
-      await page.setBounds({ height, ...(around && centred(around, height)) })
-      return evaluate<number>(`(${awaitAnswer})(${options.cancel})`)
+      const height = await evaluate(page.session, `(${fullHeight})()`)
+      const parentBounds = await (parent as AppWindow | null)?.bounds()
+      await page.setBounds({ height, ...(parentBounds && centredOn(parentBounds, height)) })
+      return evaluate(page.session, `(${awaitAnswer})(${options.cancel})`)
     }
-    async function evaluate<T>(expression: string): Promise<T> {
-      const { result } = await page.session.send('Runtime.evaluate', {
-        expression,
-        awaitPromise: true,
-        returnByValue: true,
-      })
-      return result.value as T
-    }
+
     try {
       if (options.signal?.aborted) return options.cancel
       return await ask().catch(error => (page.isOpen ? Promise.reject(error) : dismissed))
@@ -47,12 +41,22 @@ export function createWarnings(browser: Browser, name: string): Dialogs['warn'] 
   }
 }
 
+/** The number that the script in the page answers. */
+async function evaluate(session: Session, expression: string): Promise<number> {
+  const { result } = await session.send('Runtime.evaluate', {
+    expression,
+    awaitPromise: true,
+    returnByValue: true,
+  })
+  return result.value
+}
+
 /** Resolves when this very page has loaded: the window's first, empty one may still be on its way. */
 async function show(session: Session, html: string): Promise<void> {
-  const loaded = new Set<string>()
+  const loadedIds = new Set<string>()
   let check = () => {}
   session.on('Page.lifecycleEvent', ({ name, loaderId }) => {
-    if (name === 'load') loaded.add(loaderId)
+    if (name === 'load') loadedIds.add(loaderId)
     check()
   })
   await Promise.all([
@@ -63,20 +67,25 @@ async function show(session: Session, html: string): Promise<void> {
   const { loaderId = '' } = await session.send('Page.navigate', { url })
   await new Promise<void>(resolve => {
     check = () => {
-      if (loaded.has(loaderId)) resolve()
+      if (loadedIds.has(loaderId)) resolve()
     }
     check()
   })
 }
 
-/** Runs in the page. Until a new window is on the screen it says that it has no height, and its frame isn't known. */
+/**
+ * The height that the window needs to show all of the question. Runs in the page. Until a new window is on the screen it
+ * says that it has no height, and how high its frame is isn't known.
+ */
 async function fullHeight(): Promise<number> {
-  for (let tries = 0; !outerHeight && tries < 100; tries++) await new Promise(done => setTimeout(done, 20))
+  for (let tries = 0; !outerHeight && tries < 100; tries++) {
+    await new Promise(resolve => setTimeout(resolve, 20))
+  }
   const content = Math.ceil(document.body.getBoundingClientRect().height)
   return Math.min(content + Math.max(0, outerHeight - innerHeight), screen.availHeight)
 }
 
-/** Runs in the page. */
+/** The index of the button that a person has clicked. Runs in the page; scripts' clicks and keys don't count. */
 function awaitAnswer(cancel: number): Promise<number> {
   const buttons = [...document.querySelectorAll('button')]
   // A text that is higher than the screen is read from its beginning.
@@ -89,8 +98,10 @@ function awaitAnswer(cancel: number): Promise<number> {
   })
 }
 
-function centred({ left = 0, top = 0, width = WIDTH, height = HEIGHT }: Bounds, own: number): Bounds {
-  return { left: left + Math.round((width - WIDTH) / 2), top: top + Math.round((height - own) / 2) }
+/** Where a warning of this height lies in the middle of its parent window. */
+function centredOn(parent: Bounds, ownHeight: number): Bounds {
+  const { left = 0, top = 0, width = WIDTH, height = HEIGHT } = parent
+  return { left: left + Math.round((width - WIDTH) / 2), top: top + Math.round((height - ownHeight) / 2) }
 }
 
 function warningPage(title: string, { message, detail, buttons }: Warning): string {

@@ -5,7 +5,7 @@ import { readFileSync } from 'node:fs'
 import { createShell } from '..'
 
 const { FILES = '', DATA = '', LOCK, BROWSER, VISIBLE } = process.env
-const say = (...what: unknown[]) => void process.stdout.write(`${JSON.stringify(what)}\n`)
+const say = (...event: unknown[]) => void process.stdout.write(`${JSON.stringify(event)}\n`)
 
 const size = { width: 1440, height: 900, background: '#0B1220' }
 const shell = createShell({
@@ -32,10 +32,10 @@ if (!LOCK || (await shell.app.lockInstance())) {
     const large = text.repeat(1e6 / text.length)
     // With one typographic character, all of them take twice the room in memory.
     const answers: Record<string, unknown> = { small: 1, large, typographic: `“${large}”` }
-    shell.bridge.handle('ask', async (_, what: string, value?: unknown) => {
-      if (what === 'pids') return (await shell.system.processes()).map(({ pid }) => pid)
-      if (what === 'say') say('page', value)
-      return answers[what]
+    shell.bridge.handle('ask', async (_, question: string, value?: unknown) => {
+      if (question === 'pids') return (await shell.system.processes()).map(({ pid }) => pid)
+      if (question === 'say') say('page', value)
+      return answers[question]
     })
     shell.windows.create({ ...size, minWidth: 1120, minHeight: 720, files: FILES, devServer: null })
   })

@@ -4,7 +4,7 @@ import { readFile, realpath } from 'node:fs/promises'
 import { extname, join, sep } from 'node:path'
 import type { Answer } from '../browser/page'
 
-const TYPES: Record<string, string> = {
+const CONTENT_TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',
   '.css': 'text/css; charset=utf-8',
@@ -24,7 +24,10 @@ const TYPES: Record<string, string> = {
 /** Without `allow-popups` the browser refuses every new window that a page asks for. */
 const SANDBOX = 'sandbox allow-scripts allow-same-origin allow-forms allow-modals'
 
-/** An address could tell others what an agent has read, so nothing is fetched but the fonts that users pick. */
+/**
+ * What a page may load. The address of a request could tell others what an agent has read, so nothing is fetched from
+ * outside but the fonts that users pick.
+ */
 const POLICY = [
   "default-src 'none'",
   "script-src 'self'",
@@ -41,15 +44,15 @@ const POLICY = [
   SANDBOX,
 ].join('; ')
 
-const empty = (status: number): Answer => ({ status, headers: {}, body: new Uint8Array() })
+const emptyAnswer = (status: number): Answer => ({ status, headers: {}, body: new Uint8Array() })
 
 /** The file at this path of the page's origin, from the folder and never from outside it. */
 export async function serveFile(folder: string, path: string): Promise<Answer> {
   try {
     const root = await realpath(folder)
     const file = await realpath(join(root, decodeURIComponent(path)))
-    if (!file.startsWith(root + sep)) return empty(404)
-    const type = TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
+    if (!file.startsWith(root + sep)) return emptyAnswer(404)
+    const type = CONTENT_TYPES[extname(file).toLowerCase()] ?? 'application/octet-stream'
     return {
       status: 200,
       headers: {
@@ -60,8 +63,8 @@ export async function serveFile(folder: string, path: string): Promise<Answer> {
       body: await readFile(file),
     }
   } catch {
-    // The browser asks for it on its own account and would complain of its absence.
-    return empty(path === '/favicon.ico' ? 204 : 404)
+    // The browser asks for an icon on its own account and would complain of its absence.
+    return emptyAnswer(path === '/favicon.ico' ? 204 : 404)
   }
 }
 

@@ -1,56 +1,58 @@
-// What of a long push the page doesn't have yet. A stage's view comes several times a second while a program prints, and little
-// of it is new each time.
+// Pushes to a page, without what the page has already. A stage's view is pushed several times a second while a program
+// prints, and little of it is new each time.
 
 import { isObject } from '../../../common/texts'
 import type { News, Push } from './page'
 
-/** A short text is sent as it is. */
-const KEPT_LENGTH = 2000
+/** In characters. A value that is shorter is sent whole each time, and nothing is remembered of it. */
+const SHORT_LENGTH = 2000
 
 export interface Pushes {
   /** The message that brings the page's copy up to date. */
   next(channel: string, value: unknown): Push
-  /** The page hasn't got what it was sent: all of it, once more. */
+  /** All of the last value once more, since the page has missed a message. Null: nothing is remembered of the channel. */
   again(channel: string): Push | null
 }
 
-/** For one load of the page. */
+/** For one load of the page: the next load begins without any copies. */
 export function pushesOf(): Pushes {
-  const kept = new Map<string, { at: number; value: unknown }>()
+  const lastByChannel = new Map<string, { at: number; value: unknown }>()
   let count = 0
   return {
     next(channel, value) {
-      const last = kept.get(channel)
-      if (!last && (JSON.stringify(value)?.length ?? 0) < KEPT_LENGTH) return { channel, value }
-      const known = { at: ++count, value: copyOf(value, last?.value) }
-      kept.set(channel, known)
-      return last
-        ? { channel, at: known.at, since: last.at, news: newsOf(last.value, known.value) }
-        : { channel, ...known }
+      const last = lastByChannel.get(channel)
+      if (!last && (JSON.stringify(value)?.length ?? 0) < SHORT_LENGTH) return { channel, value }
+
+      const current = { at: ++count, value: copyOf(value, last?.value) }
+      lastByChannel.set(channel, current)
+      if (!last) return { channel, ...current }
+      return { channel, at: current.at, since: last.at, news: newsOf(last.value, current.value) }
     },
     again(channel) {
-      const known = kept.get(channel)
-      return known ? { channel, ...known } : null
+      const last = lastByChannel.get(channel)
+      return last ? { channel, ...last } : null
     },
   }
 }
 
 /**
- * The value as it would cross the bridge now: what it was made from may change meanwhile. What is frozen all through can't, and
- * stands in the copy itself: of a long conversation, nothing but the newest words is looked at again.
+ * The value as it would cross the bridge now, since what it was made from may change meanwhile. Parts that are frozen all
+ * through can't change, and stand in the copy themselves: of a long conversation, only the newest words are copied again.
  */
-function copyOf(value: unknown, last: unknown): unknown {
-  if (value === last || typeof value !== 'object' || value === null) return value
+function copyOf(value: unknown, lastCopy: unknown): unknown {
+  if (value === lastCopy || typeof value !== 'object' || value === null) return value
   if ('toJSON' in value) return JSON.parse(JSON.stringify(value))
   if (Array.isArray(value)) {
-    const before = Array.isArray(last) ? last : []
-    return value.map((each, at) => copyOf(each, before[at]))
+    const lastItems = Array.isArray(lastCopy) ? lastCopy : []
+    return value.map((item, index) => copyOf(item, lastItems[index]))
   }
-  const before = Object(last)
-  const fields = Object.entries(value).filter(([, each]) => each !== undefined)
-  const copies = fields.map(([name, each]) => [name, copyOf(each, before[name])] as const)
-  const isSettled = Object.isFrozen(value) && fields.every(([, each], at) => each === copies[at]![1])
-  return isSettled ? value : Object.fromEntries(copies)
+
+  const lastFields = Object(lastCopy)
+  const fields = Object.entries(value).filter(([, field]) => field !== undefined)
+  const copies = fields.map(([name, field]) => [name, copyOf(field, lastFields[name])] as const)
+  const isFrozenThrough =
+    Object.isFrozen(value) && fields.every(([, field], index) => field === copies[index]![1])
+  return isFrozenThrough ? value : Object.fromEntries(copies)
 }
 
 /** What has changed from `last` to `next`. Both come from `copyOf`, so nobody changes them meanwhile. */
@@ -58,9 +60,12 @@ function newsOf(last: unknown, next: unknown): News {
   if (Object.is(last, next)) return 0
   if (Array.isArray(last) && Array.isArray(next)) return listNews(last, next)
   if (!isObject(last) || !isObject(next)) return [next]
+
   const names = Object.keys(next)
-  const known = Object.keys(last)
-  if (names.length !== known.length || names.some((name, at) => name !== known[at])) return [next]
+  const lastNames = Object.keys(last)
+  const hasSameNames = names.length === lastNames.length && names.every((name, i) => name === lastNames[i])
+  if (!hasSameNames) return [next]
+
   const changed = names.flatMap(name => {
     const news = newsOf(last[name], next[name])
     return news === 0 ? [] : [[name, news] as const]
@@ -68,17 +73,39 @@ function newsOf(last: unknown, next: unknown): News {
   return changed.length ? { changed } : 0
 }
 
-/** The oldest lines of a terminal make room for new ones: most of it has only moved. */
+/** The oldest lines of a terminal make room for new ones: most of such a list has only moved towards its beginning. */
 function listNews(last: unknown[], next: unknown[]): News {
-  const moved = last.findIndex(
-    (each, at) => newsOf(each, next[0]) === 0 && newsOf(last.at(-1), next[last.length - 1 - at]) === 0,
+  const movedBy = last.findIndex(
+    (item, index) => newsOf(item, next[0]) === 0 && newsOf(last.at(-1), next[last.length - 1 - index]) === 0,
   )
-  const from = Math.max(moved, 0)
+  const from = Math.max(movedBy, 0)
+
   const changed: [number, News][] = []
-  for (const [at, each] of next.entries()) {
-    const news = from + at < last.length ? newsOf(last[from + at], each) : ([each] as const)
-    if (news !== 0) changed.push([at, news])
+  for (const [index, item] of next.entries()) {
+    const isAdded = from + index >= last.length
+    const news = isAdded ? ([item] as const) : newsOf(last[from + index], item)
+    if (news !== 0) changed.push([index, news])
   }
   if (!changed.length && !from && last.length === next.length) return 0
   return { changed, from, length: next.length }
+}
+
+/** The page's copy with the news in it. Runs in the page, so it uses nothing from outside itself. */
+export function applyNews(last: unknown, news: News): unknown {
+  if (news === 0) return last
+  if (!('changed' in news)) return news[0]
+
+  const { changed, from = 0, length } = news
+  if (length !== undefined) {
+    const lastItems = last as unknown[]
+    const items = lastItems.slice(from, from + length)
+    for (const [index, itemNews] of changed) {
+      items[Number(index)] = applyNews(lastItems[from + Number(index)], itemNews)
+    }
+    return items
+  }
+
+  const fields = new Map<string | number, unknown>(Object.entries(last as object))
+  for (const [name, fieldNews] of changed) fields.set(name, applyNews(fields.get(name), fieldNews))
+  return Object.fromEntries(fields)
 }

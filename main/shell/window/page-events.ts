@@ -1,40 +1,49 @@
 // What goes wrong in a page, in the words of the application's diagnostics.
 
 import type { Protocol } from 'devtools-protocol'
+import type { Session } from '../browser/connection'
 import type { PageEvent } from '../types'
 
 type ConsoleEvent = Extract<PageEvent, { type: 'console' }>
 
-/** The console's own functions whose messages are warnings or errors under another name. */
+/** Tells of whatever the page's scripts and the browser itself write to the page's console. */
+export function tellMessages(session: Session, tell: (event: PageEvent) => void): void {
+  session.on('Runtime.consoleAPICalled', event => tell(consoleEvent(event)))
+  session.on('Runtime.exceptionThrown', event => tell(exceptionEvent(event)))
+  session.on('Log.entryAdded', event => {
+    // The page's policy keeps scripts and its own origin on purpose; the browser remarks on it at every load.
+    if (!event.entry.text.includes('escape its sandboxing')) tell(logEvent(event))
+  })
+}
+
+/** The console's functions whose names aren't the level that their messages have here. */
 const LEVELS: Record<string, string> = { assert: 'error', log: 'info' }
 
-export function consoleEvent({
-  type,
-  args,
-  stackTrace,
-}: Protocol.Runtime.ConsoleAPICalledEvent): ConsoleEvent {
-  const text = args.map(arg => String(arg.description ?? arg.value ?? arg.unserializableValue ?? arg.type))
-  return { type: 'console', level: LEVELS[type] ?? type, text: text.join(' '), ...place(stackTrace) }
+function consoleEvent({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent): ConsoleEvent {
+  const texts = args.map(arg => String(arg.description ?? arg.value ?? arg.unserializableValue ?? arg.type))
+  return { type: 'console', level: LEVELS[type] ?? type, text: texts.join(' '), ...placeOf(stackTrace) }
 }
 
-export function exceptionEvent({ exceptionDetails }: Protocol.Runtime.ExceptionThrownEvent): ConsoleEvent {
+function exceptionEvent({ exceptionDetails }: Protocol.Runtime.ExceptionThrownEvent): ConsoleEvent {
   const { text, exception, stackTrace, url = '', lineNumber } = exceptionDetails
-  const from = stackTrace?.callFrames.length ? place(stackTrace) : { source: url, line: lineNumber + 1 }
-  const what = exception?.description ?? exception?.value
-  return { type: 'console', level: 'error', text: what ? `${text} ${what}` : text, ...from }
+  const hasFrames = Boolean(stackTrace?.callFrames.length)
+  const place = hasFrames ? placeOf(stackTrace) : { source: url, line: lineNumber + 1 }
+  const thrown = exception?.description ?? exception?.value
+  return { type: 'console', level: 'error', text: thrown ? `${text} ${thrown}` : text, ...place }
 }
 
-export function logEvent({ entry }: Protocol.Log.EntryAddedEvent): ConsoleEvent {
+function logEvent({ entry }: Protocol.Log.EntryAddedEvent): ConsoleEvent {
   const { level, text, url = '', lineNumber } = entry
   return { type: 'console', level, text, source: url, line: lineNumber === undefined ? 0 : lineNumber + 1 }
 }
 
-/** The browser counts lines from 0. */
-function place(trace?: Protocol.Runtime.StackTrace): { source: string; line: number } {
+/** Where a message was written. The browser counts lines from 0, and here 0 is an unknown line. */
+function placeOf(trace?: Protocol.Runtime.StackTrace): { source: string; line: number } {
   const frame = trace?.callFrames[0]
   return frame ? { source: frame.url, line: frame.lineNumber + 1 } : { source: '', line: 0 }
 }
 
+/** The browser's own numbers for why a page didn't load. */
 const LOAD_ERRORS: Record<string, number> = {
   ERR_FAILED: -2,
   ERR_ABORTED: -3,
@@ -50,7 +59,7 @@ const LOAD_ERRORS: Record<string, number> = {
   ERR_EMPTY_RESPONSE: -324,
 }
 
-/** "net::ERR_CONNECTION_REFUSED" with the number that it has in the browser. */
+/** `text` is the browser's own, as "net::ERR_CONNECTION_REFUSED". */
 export function loadFailure(text: string, url: string): PageEvent {
   const description = text.replace(/^net::/, '')
   return { type: 'load-failed', code: LOAD_ERRORS[description] ?? null, description, url, mainFrame: true }

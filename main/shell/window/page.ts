@@ -1,9 +1,9 @@
-// What the shell runs inside a window's page. Both functions travel as text, so they may use nothing from outside
-// themselves.
+// What the shell runs inside a window's page, and the messages that go to it and come from it. Both functions travel as
+// text, so they may use nothing from outside themselves.
 
 import type { BridgePort, BridgeScript, Off } from '../types'
 
-/** The names by which both sides find each other. The page never learns them. */
+/** The names by which both sides find each other. They are new for each window, and the page's own scripts never learn them. */
 export interface PageNames {
   /** The function that carries a text to the main process. */
   post: string
@@ -18,18 +18,24 @@ export interface PageNames {
 /** A message to the page: the answer to a request, or a push. */
 export type ToPage = { id: number; value?: unknown } | { id: number; failure: string } | Push
 
-/** `at` numbers what the page keeps, so that the next one on the channel need only tell what is new since. */
+/**
+ * A value for the listeners of a channel. The page keeps one that has a number (`at`), so that the next message need only
+ * tell what is new since that number.
+ */
 export type Push =
   | { channel: string; value?: unknown; at?: number }
   | { channel: string; news: News; at: number; since: number }
 
-/** 0: all is as it was. One value: that takes its place. Of a list, `length` entries stay, from the one at `from` on. */
+/**
+ * How a value becomes its successor. 0: it stays as it is. A list of one: that value takes its place. Otherwise only the
+ * fields in `changed` do; of a list, `length` entries remain, beginning with the one at `from`, and then `changed` counts.
+ */
 export type News =
   | 0
   | readonly [value: unknown]
   | { changed: (readonly [name: string | number, news: News])[]; from?: number; length?: number }
 
-/** In place of a long message: where the page fetches it, and which request it answers. */
+/** Sent in place of a long message: the key under which the page fetches it, and which request it answers. */
 export interface Letter {
   letter: string
   id?: number
@@ -52,23 +58,35 @@ export interface PageReport {
   notice?: [id: number, event: 'click' | 'close' | 'failed']
 }
 
-/** The page's side of the bridge, in the page's own script world, before its first script. */
-export function connectPage(names: PageNames, platform: string, script: () => BridgeScript): void {
+/** Functions that `connectPage` needs, and that travel beside it. */
+interface PageTools {
+  applyNews(last: unknown, news: News): unknown
+  unpack(packed: ArrayBuffer): Promise<string>
+}
+
+/** The page's side of the bridge. It runs in the page's own script world, before the page's first script. */
+export function connectPage(
+  names: PageNames,
+  platform: string,
+  script: () => BridgeScript,
+  { applyNews, unpack }: PageTools,
+): void {
   const world = globalThis as unknown as Record<string, unknown>
   const post = world[names.post] as (text: string) => void
   delete world[names.post]
   if (window !== top) return
+
   // Whatever the page does to these later, the bridge keeps working.
   const { stringify, parse } = JSON
   const { fetch } = window
-  const waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  const openRequests = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
   const listeners = new Map<string, Set<(value: unknown) => void>>()
-  const kept = new Map<string, { at: number; value: unknown }>()
+  const lastPushes = new Map<string, { at: number; value: unknown }>()
   let lastId = 0
-  let arrival = Promise.resolve()
+  let lastArrival = Promise.resolve()
 
-  function message(channel: string, given: unknown[], id?: number): string {
-    const args = [...given]
+  function messageFor(channel: string, values: unknown[], id?: number): string {
+    const args = [...values]
     while (args.length && args.at(-1) === undefined) args.pop()
     const absent = args.flatMap((value, index) => (value === undefined ? [index] : []))
     return stringify({ id, channel, args, absent: absent.length ? absent : undefined })
@@ -78,42 +96,29 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
     invoke: (channel, ...args) =>
       new Promise((resolve, reject) => {
         const id = ++lastId
-        post(message(channel, args, id))
-        waiting.set(id, { resolve, reject })
+        post(messageFor(channel, args, id))
+        openRequests.set(id, { resolve, reject })
       }),
-    send: (channel, ...args) => post(message(channel, args)),
+    send: (channel, ...args) => post(messageFor(channel, args)),
     on(channel, run): Off {
-      const own = (value: unknown) => run(value)
-      listeners.set(channel, (listeners.get(channel) ?? new Set()).add(own))
-      return () => void listeners.get(channel)?.delete(own)
+      // Wrapped, so that a function that subscribes twice is called twice.
+      const listener = (value: unknown) => run(value)
+      listeners.set(channel, (listeners.get(channel) ?? new Set()).add(listener))
+      return () => void listeners.get(channel)?.delete(listener)
     },
   }
 
-  function renewed(last: unknown, news: News): unknown {
-    if (news === 0) return last
-    if (!('changed' in news)) return news[0]
-    const { changed, from = 0, length } = news
-    if (length !== undefined) {
-      const before = last as unknown[]
-      const list = before.slice(from, from + length)
-      for (const [at, each] of changed) list[Number(at)] = renewed(before[from + Number(at)], each)
-      return list
-    }
-    const fields = new Map<string | number, unknown>(Object.entries(last as object))
-    for (const [name, each] of changed) fields.set(name, renewed(fields.get(name), each))
-    return Object.fromEntries(fields)
-  }
-
-  function hear(push: Push): void {
+  function receivePush(push: Push): void {
     const { channel, at } = push
-    const last = kept.get(channel)
-    // What came before got lost: all of it comes again.
+    const last = lastPushes.get(channel)
+    // The push that this one builds on got lost, so the page asks for the whole value.
     if ('news' in push && last?.at !== push.since) {
       port.send(names.lacking, channel)
       return
     }
-    const value = 'news' in push ? renewed(last?.value, push.news) : push.value
-    if (at) kept.set(channel, { at, value })
+
+    const value = 'news' in push ? applyNews(last?.value, push.news) : push.value
+    if (at) lastPushes.set(channel, { at, value })
     for (const run of [...(listeners.get(channel) ?? [])]) {
       try {
         run(value)
@@ -124,36 +129,20 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
   }
 
   function receive(message: ToPage): void {
-    if ('id' in message) {
-      const call = waiting.get(message.id)
-      waiting.delete(message.id)
-      if ('failure' in message) call?.reject(new Error(message.failure))
-      else call?.resolve(message.value)
-    } else {
-      hear(message)
+    if (!('id' in message)) {
+      receivePush(message)
+      return
     }
-  }
-
-  /** A `Response` would do the same in twice the time. */
-  async function unpack(packed: ArrayBuffer): Promise<string> {
-    const { writable, readable } = new DecompressionStream('deflate-raw')
-    const writer = writable.getWriter()
-    // What is wrong with the bytes shows at the other end.
-    writer.write(packed).catch(() => {})
-    writer.close().catch(() => {})
-    const reader = readable.getReader()
-    const decoder = new TextDecoder()
-    let text = ''
-    for (let part = await reader.read(); !part.done; part = await reader.read()) {
-      text += decoder.decode(part.value, { stream: true })
-    }
-    return text
+    const request = openRequests.get(message.id)
+    openRequests.delete(message.id)
+    if ('failure' in message) request?.reject(new Error(message.failure))
+    else request?.resolve(message.value)
   }
 
   async function fetchLetter({ letter, id }: Letter): Promise<ToPage> {
     try {
-      const packed = await (await fetch(names.letters + letter)).arrayBuffer()
-      return parse(await unpack(packed))
+      const response = await fetch(names.letters + letter)
+      return parse(await unpack(await response.arrayBuffer()))
     } catch (error) {
       if (id === undefined) throw error
       return { id, failure: `The answer got lost: ${error}` }
@@ -163,7 +152,7 @@ export function connectPage(names: PageNames, platform: string, script: () => Br
   addEventListener(names.inbox, event => {
     const message = parse((event as CustomEvent<string>).detail) as ToPage | Letter
     // One after the other, so that a long text isn't overtaken by what was sent after it.
-    arrival = arrival
+    lastArrival = lastArrival
       .then(async () => receive('letter' in message ? await fetchLetter(message) : message))
       .catch(reportError)
   })
@@ -190,36 +179,41 @@ export function watchPage(names: PageNames): void {
   if (window !== top) return
   const post = world[names.post] as (text: string) => void
   const report = (facts: PageReport) => post(JSON.stringify(facts))
-  const look = () => report({ focused: document.hasFocus(), visible: document.visibilityState === 'visible' })
 
-  for (const event of ['focus', 'blur']) addEventListener(event, look)
-  document.addEventListener('visibilitychange', look)
-  look()
+  const reportFocus = () =>
+    report({ focused: document.hasFocus(), visible: document.visibilityState === 'visible' })
+  for (const event of ['focus', 'blur']) addEventListener(event, reportFocus)
+  document.addEventListener('visibilitychange', reportFocus)
+  reportFocus()
   report({ languages: navigator.languages })
 
-  let resized: ReturnType<typeof setTimeout>
+  let resizeTimer: ReturnType<typeof setTimeout>
   addEventListener('resize', () => {
-    clearTimeout(resized)
-    resized = setTimeout(() => report({ resized: true }), 200)
+    clearTimeout(resizeTimer)
+    resizeTimer = setTimeout(() => report({ resized: true }), 200)
   })
 
   // The browser opens a window of its own for a middle click and for one with a key held, even for the screens' own
   // addresses. What the page dealt with itself is left alone.
-  const click = (event: MouseEvent) => {
+  const followLink = (event: MouseEvent) => {
     const link = event.composedPath().find(node => node instanceof HTMLAnchorElement && node.href)
     if (!link || event.defaultPrevented || event.button > 1) return
     const { href } = link as HTMLAnchorElement
-    const own = href.split('#')[0] === location.href.split('#')[0]
-    if (own && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey) return
+    const isOwnAddress = href.split('#')[0] === location.href.split('#')[0]
+    const isPlainClick = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey
+    if (isOwnAddress && isPlainClick) return
     event.preventDefault()
-    if (!own) report({ outside: href })
+    if (!isOwnAddress) report({ outside: href })
   }
-  addEventListener('click', click)
-  addEventListener('auxclick', click)
+  addEventListener('click', followLink)
+  addEventListener('auxclick', followLink)
 
-  const hold = (event: Event) => event.preventDefault()
-  world.holdClose = (held: boolean) =>
-    held ? addEventListener('beforeunload', hold) : removeEventListener('beforeunload', hold)
+  // While the window is held, the browser asks before it closes the page.
+  const objectToLeaving = (event: Event) => event.preventDefault()
+  world.holdClose = (isHeld: boolean) =>
+    isHeld
+      ? addEventListener('beforeunload', objectToLeaving)
+      : removeEventListener('beforeunload', objectToLeaving)
 
   world.notify = (id: number, title: string, options: NotificationOptions) => {
     const notice = new Notification(title, options)
@@ -228,17 +222,18 @@ export function watchPage(names: PageNames): void {
     notice.onerror = () => report({ notice: [id, 'failed'] })
   }
 
-  interface Idle extends EventTarget {
+  // The published types don't know this function of the browser yet.
+  interface IdleDetector extends EventTarget {
     userState: string
     screenState: string
     start(options: { threshold: number }): Promise<void>
   }
-  const Detector = world.IdleDetector as (new () => Idle) | undefined
+  const Detector = world.IdleDetector as (new () => IdleDetector) | undefined
   if (!Detector) return
-  const idle = new Detector()
-  idle.addEventListener('change', () =>
-    report({ idle: idle.userState === 'idle', locked: idle.screenState === 'locked' }),
+  const detector = new Detector()
+  detector.addEventListener('change', () =>
+    report({ idle: detector.userState === 'idle', locked: detector.screenState === 'locked' }),
   )
   // Where the system can't tell, nothing is reported.
-  idle.start({ threshold: 300_000 }).catch(() => {})
+  detector.start({ threshold: 300_000 }).catch(() => {})
 }

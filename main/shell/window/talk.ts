@@ -2,23 +2,20 @@
 // page reports of itself.
 
 import { randomUUID } from 'node:crypto'
-import { promisify } from 'node:util'
-import { constants, deflateRaw, type InputType, type ZlibOptions } from 'node:zlib'
 import type { Protocol } from 'devtools-protocol'
 import { type BridgeDesk, parseFromPage } from '../bridge'
-import { ORIGIN } from '../browser/browser'
+import { ORIGIN } from '../browser/origin'
 import type { Answer, Page } from '../browser/page'
 import type { ShellWindow } from '../types'
-import { type Pushes, pushesOf } from './news'
+import { createLetters, unpack } from './letters'
+import { applyNews, type Pushes, pushesOf } from './news'
 import { connectPage, type Letter, type PageNames, type PageReport, type ToPage, watchPage } from './page'
 
-const deflate = promisify<InputType, ZlibOptions, Uint8Array>(deflateRaw)
+/** The script world that belongs to the shell: the page's own scripts can't reach it. */
+const SHELL_WORLD = 'plovin-shell'
 
-const WORLD = 'plovin-shell'
-/** A longer text reaches the page sooner when the page fetches it than when it is sent. */
+/** In characters. A longer text reaches the page sooner when the page fetches it than when it is sent. */
 const LETTER_LENGTH = 50_000
-/** The parts of a text that are packed side by side. */
-const PART_LENGTH = 1 << 18
 
 interface TalkContext {
   desk: BridgeDesk
@@ -45,10 +42,12 @@ export interface Talk {
   letter(url: string): Promise<Answer> | null
 }
 
-/** One load of the page, with the ids of its own script world and of the shell's. What belongs to an earlier one is lost. */
+/** One load of the page. What belongs to an earlier load, such as the answer to its request, is dropped. */
 interface Load {
-  page?: number
-  shell?: number
+  /** The id of the page's own script world, once it is there. */
+  pageWorld?: number
+  /** The id of the shell's script world, once it is there. */
+  shellWorld?: number
   pushes: Pushes
 }
 
@@ -61,8 +60,9 @@ export function createTalk(context: TalkContext): Talk {
     lacking: randomUUID(),
     letters: `${ORIGIN}/${randomUUID()}/`,
   }
-  const letters = new Map<string, Promise<Uint8Array>>()
-  const waiting = new Set<() => void>()
+  const letters = createLetters(names.letters)
+  /** Scripts that wait until the page can be talked to. */
+  const waitingScripts = new Set<() => void>()
   let page: TalkingPage | null = null
   let load = newLoad()
 
@@ -71,99 +71,87 @@ export function createTalk(context: TalkContext): Talk {
     page = opened
     session.on('Runtime.executionContextCreated', ({ context: { id, name, auxData } }) => {
       if (auxData?.frameId !== target) return
-      if (auxData.isDefault) load.page = id
-      if (name !== WORLD) return
-      load.shell = id
-      for (const go of waiting) go()
-      waiting.clear()
+      if (auxData.isDefault) load.pageWorld = id
+      if (name !== SHELL_WORLD) return
+      load.shellWorld = id
+      for (const run of waitingScripts) run()
+      waitingScripts.clear()
       context.loaded()
     })
-    session.on('Runtime.executionContextsCleared', forget)
+    session.on('Runtime.executionContextsCleared', forgetLoad)
     session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
-      if (executionContextId === load.page) void hear(payload)
-      else if (executionContextId === load.shell) context.report(JSON.parse(payload))
+      if (executionContextId === load.pageWorld) void hear(payload)
+      else if (executionContextId === load.shellWorld) context.report(JSON.parse(payload))
     })
-
-    const own = JSON.stringify(names)
-    const platform = JSON.stringify(process.platform)
-    const bridge = `() => {${context.bridgeScript}\n;return bridgeScript}`
-    await Promise.all([
-      session.send('Runtime.enable'),
-      session.send('Runtime.addBinding', { name: names.post }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${connectPage})(${own}, ${platform}, ${bridge})`,
-      }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${watchPage})(${own})`,
-        worldName: WORLD,
-      }),
-    ])
+    await installScripts(opened, names, context.bridgeScript)
   }
 
-  function forget(): void {
+  function forgetLoad(): void {
     load = newLoad()
     letters.clear()
   }
 
+  /** Deals with a message from the page. */
   async function hear(payload: string): Promise<void> {
-    const asked = load
+    const loadOfMessage = load
     const message = parseFromPage(payload)
     if (!message) return
     if ('broken' in message) {
-      const { name, message: text } = message.broken
-      return context.failed(Object.assign(new Error(text), { name }))
+      const error = new Error(message.broken.message)
+      error.name = message.broken.name
+      context.failed(error)
+      return
     }
     if (message.channel === names.lacking) {
-      const all = asked.pushes.again(String(message.args[0]))
-      return all ? deliver(all, asked) : undefined
+      const wholePush = loadOfMessage.pushes.again(String(message.args[0]))
+      if (wholePush) deliver(wholePush, loadOfMessage)
+      return
     }
+
     const reply = await context.desk.answer(context.window(), message)
     if (!reply || !('id' in reply)) return
     try {
-      deliver(reply, asked)
+      deliver(reply, loadOfMessage)
     } catch (error) {
-      deliver({ id: reply.id, failure: `The answer can't cross the bridge: ${error}` }, asked)
+      deliver({ id: reply.id, failure: `The answer can't cross the bridge: ${error}` }, loadOfMessage)
     }
   }
 
-  function deliver(message: ToPage, to: Load): void {
-    if (!page || to !== load || !to.shell) return
+  function deliver(message: ToPage, receiver: Load): void {
+    if (!page || receiver !== load || !receiver.shellWorld) return
     const text = JSON.stringify(message)
-    if (text.length > LETTER_LENGTH) {
-      const key = randomUUID()
-      const id = 'id' in message ? message.id : undefined
-      post(JSON.stringify({ letter: key, id } satisfies Letter), to.shell)
-      // The page is on its way for it meanwhile.
-      letters.set(key, pack(text))
-    } else {
-      post(text, to.shell)
+    if (text.length <= LETTER_LENGTH) {
+      post(text, receiver.shellWorld)
+      return
     }
+
+    const letter: Letter = { letter: randomUUID(), id: 'id' in message ? message.id : undefined }
+    post(JSON.stringify(letter), receiver.shellWorld)
+    // While the text is packed, the page is on its way to fetch it.
+    letters.put(letter.letter, text)
   }
 
-  function post(detail: string, shell: number): void {
+  function post(detail: string, shellWorld: number): void {
     page?.session.tell('Runtime.callFunctionOn', {
-      executionContextId: shell,
+      executionContextId: shellWorld,
       functionDeclaration: 'function (type, detail) { dispatchEvent(new CustomEvent(type, { detail })) }',
       arguments: [{ value: names.inbox }, { value: detail }],
       silent: true,
     })
   }
 
-  async function letter(key: string): Promise<Answer> {
-    const body = (await letters.get(key)) ?? new Uint8Array()
-    letters.delete(key)
-    // A page of the development server has another origin.
-    return { status: 200, headers: { 'access-control-allow-origin': '*' }, body }
-  }
-
-  async function run(script: string, returnByValue: boolean): Promise<Protocol.Runtime.RemoteObject> {
-    if (!load.shell) await new Promise<void>(resolve => waiting.add(resolve))
+  /** Runs a script in the shell's world. `byValue`: the result itself comes back, and not just a reference to it. */
+  async function run(
+    script: string,
+    { byValue }: { byValue: boolean },
+  ): Promise<Protocol.Runtime.RemoteObject> {
+    if (!load.shellWorld) await new Promise<void>(resolve => waitingScripts.add(resolve))
     if (!page) throw new Error('The window has no page.')
     const { result, exceptionDetails } = await page.session.send('Runtime.evaluate', {
       expression: script,
-      contextId: load.shell,
+      contextId: load.shellWorld,
       awaitPromise: true,
-      returnByValue,
+      returnByValue: byValue,
       // Some of what scripts do is only allowed after a click, such as writing to the clipboard.
       userGesture: true,
     })
@@ -175,49 +163,61 @@ export function createTalk(context: TalkContext): Talk {
     begin,
     end() {
       page = null
-      forget()
+      forgetLoad()
     },
     push(channel, value) {
-      if (load.shell) deliver(load.pushes.next(channel, value), load)
+      if (load.shellWorld) deliver(load.pushes.next(channel, value), load)
     },
-    evaluate: async (script, timeoutMs) => (await within(timeoutMs, run(script, true))).value,
+    async evaluate(script, timeoutMs) {
+      const result = await within(timeoutMs, run(script, { byValue: true }))
+      return result.value
+    },
     async chosenPaths(script) {
-      const { objectId } = await run(script, false)
-      if (!page || !objectId) return []
-      const { session } = page
-      const { result } = await session.send('Runtime.getProperties', { objectId, ownProperties: true })
-      const files = result.flatMap(({ value }) => (value?.className === 'File' ? [value.objectId!] : []))
-      const found = files.map(file => session.send('DOM.getFileInfo', { objectId: file }))
-      return (await Promise.all(found)).map(({ path }) => path)
+      const { objectId } = await run(script, { byValue: false })
+      return page && objectId ? pathsOfFiles(page, objectId) : []
     },
-    letter: url => (url.startsWith(names.letters) ? letter(url.slice(names.letters.length)) : null),
+    letter: letters.answer,
   }
 }
 
-/** One packed text, although its parts are packed at the same time: all but the last leave the end open. */
-async function pack(text: string): Promise<Uint8Array> {
-  const encoder = new TextEncoder()
-  const parts: Promise<Uint8Array>[] = []
-  for (let start = 0, end = 0; start < text.length; start = end) {
-    end = start + PART_LENGTH
-    if (isFirstHalf(text.charCodeAt(end - 1))) end++
-    const finishFlush = end < text.length ? constants.Z_SYNC_FLUSH : constants.Z_FINISH
-    const options = { level: 1, chunkSize: PART_LENGTH, finishFlush }
-    parts.push(deflate(encoder.encode(text.slice(start, end)), options))
-  }
-  return Buffer.concat(await Promise.all(parts))
+/** Has the browser run both scripts at the beginning of every document. Functions go in as their text. */
+async function installScripts(
+  { session }: TalkingPage,
+  names: PageNames,
+  bridgeScript: string,
+): Promise<void> {
+  const namesJson = JSON.stringify(names)
+  const platformJson = JSON.stringify(process.platform)
+  const bridge = `() => {${bridgeScript}\n;return bridgeScript}`
+  const tools = `{ applyNews: ${applyNews}, unpack: ${unpack} }`
+  await Promise.all([
+    session.send('Runtime.enable'),
+    session.send('Runtime.addBinding', { name: names.post }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${connectPage})(${namesJson}, ${platformJson}, ${bridge}, ${tools})`,
+    }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: `(${watchPage})(${namesJson})`,
+      worldName: SHELL_WORLD,
+    }),
+  ])
 }
 
-/** The first half of a character that takes two places in a text. */
-const isFirstHalf = (code: number) => code >= 0xd800 && code < 0xdc00
+/** The paths of the files in a list that the page holds. */
+async function pathsOfFiles({ session }: TalkingPage, listId: string): Promise<string[]> {
+  const { result } = await session.send('Runtime.getProperties', { objectId: listId, ownProperties: true })
+  const fileIds = result.flatMap(({ value }) => (value?.className === 'File' ? [value.objectId!] : []))
+  const files = await Promise.all(fileIds.map(objectId => session.send('DOM.getFileInfo', { objectId })))
+  return files.map(({ path }) => path)
+}
 
 async function within<T>(ms: number, work: Promise<T>): Promise<T> {
   let timer: NodeJS.Timeout | undefined
-  const late = new Promise<never>((_, reject) => {
+  const timeout = new Promise<never>((_, reject) => {
     timer = setTimeout(() => reject(new Error(`The page did not answer within ${ms} ms.`)), ms)
   })
   try {
-    return await Promise.race([work, late])
+    return await Promise.race([work, timeout])
   } finally {
     clearTimeout(timer)
   }

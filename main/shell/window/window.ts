@@ -3,24 +3,24 @@
 
 import type { Protocol } from 'devtools-protocol'
 import type { BridgeDesk } from '../bridge'
-import { ORIGIN } from '../browser/browser'
+import { ORIGIN } from '../browser/origin'
 import type { Answer, Crash, Page } from '../browser/page'
 import { createEmitter } from '../emitter'
 import type { Cancel, PageEvent, ShellWindow, WindowOptions } from '../types'
 import { developmentPage, serveFile } from './files'
+import { createHeartbeat } from './heartbeat'
 import type { PageReport } from './page'
-import { consoleEvent, exceptionEvent, loadFailure, logEvent } from './page-events'
+import { loadFailure, tellMessages } from './page-events'
 import { createTalk, type Talk } from './talk'
 
-const PING_MS = 5000
-/** Half a minute of unanswered pings. */
-const UNRESPONSIVE = 6
+/** How long the page may take to take in that closing has to ask first. */
+const HOLD_MS = 5000
 
 interface WindowContext {
   desk: BridgeDesk
   bridgeScript: string
   /** Opens an empty window, perhaps in place of one that crashed; null: there is to be none any more. */
-  openPage(crashed: boolean): Promise<Page | null>
+  openPage(hasCrashed: boolean): Promise<Page | null>
   report(facts: PageReport): void
   outside(url: string): void
   /** The window is gone for good. */
@@ -37,24 +37,36 @@ export interface AppWindow extends ShellWindow, Pick<Talk, 'chosenPaths'> {
 
 export function createWindow(id: number, options: WindowOptions, context: WindowContext): AppWindow {
   const events = createEmitter<{ close: [Cancel]; closed: []; page: [PageEvent] }>()
-  const start = options.devServer ?? `${ORIGIN}/index.html`
-  const view = { url: start, focused: false, minimized: false }
-  /** `leaving`: the page is on its way to another or loads again. `closing`: nobody is asked any more. */
-  const state = { crashed: false, held: false, leaving: false, closing: false, ended: false }
-  let page: Page | null = null
-  let prepared: Promise<unknown> = Promise.resolve()
-  let unanswered = 0
+  const tell = (event: PageEvent) => events.emit('page', event)
+  const startAddress = options.devServer ?? `${ORIGIN}/index.html`
+  let address = startAddress
+  let isFocused = false
+  let isMinimized = false
 
-  const bridgeFailed = (error: unknown) =>
-    events.emit('page', { type: 'bridge-error', file: 'page.js', error })
+  /** Null before the window is open, and while it is opened again. */
+  let page: Page | null = null
+  /** Resolves when the bridge is in the page. */
+  let prepared: Promise<unknown> = Promise.resolve()
+  /** The page is gone, and its window is still there. */
+  let isCrashed = false
+  /** Work is in flight, so closing has to ask first. */
+  let isHeld = false
+  /** The page is on its way to another, or loads again. */
+  let isLoading = false
+  /** The window is certain to close, and nobody is asked any more. */
+  let isClosing = false
+  let hasEnded = false
+
+  const heartbeat = createHeartbeat(() => (isCrashed ? null : page), tell)
+  const bridgeFailed = (error: unknown) => tell({ type: 'bridge-error', file: 'page.js', error })
   const talk = createTalk({
     desk: context.desk,
     bridgeScript: context.bridgeScript,
     window: () => window,
     loaded() {
-      state.crashed = false
-      unanswered = 0
-      if (state.held) window.holdsClose(true)
+      isCrashed = false
+      heartbeat.reset()
+      if (isHeld) window.holdsClose(true)
     },
     report: learn,
     failed: bridgeFailed,
@@ -63,14 +75,14 @@ export function createWindow(id: number, options: WindowOptions, context: Window
   const window: AppWindow = {
     id,
     get url() {
-      return view.url
+      return address
     },
-    isAlive: () => !state.ended && !state.crashed,
-    isVisible: () => page !== null && !view.minimized,
-    isMinimized: () => view.minimized,
-    isFocused: () => view.focused,
+    isAlive: () => !hasEnded && !isCrashed,
+    isVisible: () => page !== null && !isMinimized,
+    isMinimized: () => isMinimized,
+    isFocused: () => isFocused,
     async bringForward() {
-      if (view.minimized) await page?.setBounds({ windowState: 'normal' })
+      if (isMinimized) await page?.setBounds({ windowState: 'normal' })
       await page?.session.send('Page.bringToFront')
     },
     close() {
@@ -78,20 +90,20 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     },
     mayClose: () => events.allows('close'),
     destroy() {
-      state.closing = true
+      isClosing = true
       if (page) page.close()
       else finish()
     },
-    holdsClose(held) {
-      state.held = held
-      talk.evaluate(`holdClose(${held})`, PING_MS).catch(() => {}) // the next load gets it anyway
+    holdsClose(hold) {
+      isHeld = hold
+      talk.evaluate(`holdClose(${hold})`, HOLD_MS).catch(() => {}) // the next load gets it anyway
     },
     push: (channel, value) => {
       if (window.isAlive()) talk.push(channel, value)
     },
     evaluate: talk.evaluate,
     async capture() {
-      if (!page || state.crashed) return new Uint8Array()
+      if (!page || isCrashed) return new Uint8Array()
       // The picture comes as bytes; the published types know the JSON form only.
       const { data } = await page.session.send('Page.captureScreenshot', { format: 'png' })
       return data as unknown as Uint8Array
@@ -101,20 +113,29 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     on: events.on as ShellWindow['on'],
   }
 
-  async function open(afterCrash = false): Promise<void> {
+  async function open({ afterCrash }: { afterCrash: boolean }): Promise<void> {
     const opened = await context.openPage(afterCrash)
-    if (!opened || state.ended) {
+    if (!opened || hasEnded) {
       opened?.close()
-      return finish()
+      finish()
+      return
     }
-    page = Object.assign(opened, { answer, crashed, closed })
-    if (state.closing) return page.close()
+
+    page = opened
+    opened.answer = answer
+    opened.crashed = crashed
+    opened.closed = closed
+    if (isClosing) {
+      opened.close()
+      return
+    }
+
     try {
-      prepared = prepare(page)
+      prepared = prepare(opened)
       prepared.catch(() => {}) // met below, unless the page is gone before
-      const { errorText } = await page.session.send('Page.navigate', { url: view.url })
+      const { errorText } = await opened.session.send('Page.navigate', { url: address })
       await prepared
-      if (errorText) events.emit('page', loadFailure(errorText, view.url))
+      if (errorText) tell(loadFailure(errorText, address))
       // Nobody should get back to the empty page that the window began with.
       page?.session.tell('Page.resetNavigationHistory')
     } catch (error) {
@@ -125,31 +146,28 @@ export function createWindow(id: number, options: WindowOptions, context: Window
 
   function prepare({ session, target }: Page): Promise<unknown> {
     session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.id === target && frame.url.startsWith(start)) view.url = frame.url + (frame.urlFragment ?? '')
+      const isOwnPage = frame.id === target && frame.url.startsWith(startAddress)
+      if (isOwnPage) address = frame.url + (frame.urlFragment ?? '')
     })
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === target) view.url = url
+      if (frameId === target) address = url
     })
     session.on('Page.frameStartedNavigating', () => {
-      state.leaving = true
+      isLoading = true
     })
     session.on('Page.frameStoppedLoading', () => {
-      state.leaving = false
+      isLoading = false
     })
     // While work is in flight the browser asks before it closes the page. It also asks before it loads the page again,
     // which costs no work.
     session.on('Page.javascriptDialogOpening', ({ type }) => {
       if (type !== 'beforeunload') return
-      if (!state.leaving) state.closing ||= window.mayClose()
-      session.tell('Page.handleJavaScriptDialog', { accept: state.leaving || state.closing })
+      if (!isLoading && !isClosing) isClosing = window.mayClose()
+      session.tell('Page.handleJavaScriptDialog', { accept: isLoading || isClosing })
     })
     session.on('Page.windowOpen', ({ url }) => context.outside(url))
-    session.on('Runtime.consoleAPICalled', event => events.emit('page', consoleEvent(event)))
-    session.on('Runtime.exceptionThrown', event => events.emit('page', exceptionEvent(event)))
-    session.on('Log.entryAdded', event => {
-      // The page's policy keeps scripts and its own origin on purpose; the browser remarks on it at every load.
-      if (!event.entry.text.includes('escape its sandboxing')) events.emit('page', logEvent(event))
-    })
+    tellMessages(session, tell)
+
     return Promise.all([
       session.send('Page.enable'),
       session.send('Log.enable'),
@@ -169,7 +187,7 @@ export function createWindow(id: number, options: WindowOptions, context: Window
   }
 
   function learn(facts: PageReport): void {
-    if (facts.focused !== undefined) view.focused = facts.focused
+    if (facts.focused !== undefined) isFocused = facts.focused
     if (facts.visible !== undefined || facts.resized) void checkBounds()
     if (facts.outside) context.outside(facts.outside)
     context.report(facts)
@@ -181,55 +199,45 @@ export function createWindow(id: number, options: WindowOptions, context: Window
     const bounds = await page?.bounds().catch(() => null)
     if (!bounds) return
     const { windowState, width = minWidth, height = minHeight } = bounds
-    view.minimized = windowState === 'minimized'
+    isMinimized = windowState === 'minimized'
     if (windowState === 'normal' && (width < minWidth || height < minHeight)) {
       await page?.setBounds({ width: Math.max(width, minWidth), height: Math.max(height, minHeight) })
     }
   }
 
   function crashed(crash: Crash): void {
-    state.crashed = true
-    events.emit('page', { type: 'gone', ...crash })
+    isCrashed = true
+    tell({ type: 'gone', ...crash })
   }
 
   function closed(crash: Crash | null): void {
     page = null
     talk.end()
-    view.focused = false
-    view.minimized = false
-    if (crash && !state.closing) crashed(crash)
+    isFocused = false
+    isMinimized = false
+    if (crash && !isClosing) crashed(crash)
+
     // A person closed it, or the browser failed: the application may want to keep it, and a failure is no wish.
-    if (!state.closing && (crash || !window.mayClose())) void open(crash !== null)
+    const staysOpen = !isClosing && (crash !== null || !window.mayClose())
+    if (staysOpen) void open({ afterCrash: crash !== null })
     else finish()
   }
 
   function finish(): void {
-    if (state.ended) return
-    state.ended = true
-    clearInterval(pinging)
+    if (hasEnded) return
+    hasEnded = true
+    heartbeat.stop()
     context.ended(window)
     events.emit('closed')
   }
 
-  const pinging = setInterval(() => {
-    if (!page || state.crashed) return
-    if (++unanswered === UNRESPONSIVE) events.emit('page', { type: 'unresponsive' })
-    page.session.send('Runtime.evaluate', { expression: '0' }).then(
-      () => {
-        if (unanswered >= UNRESPONSIVE) events.emit('page', { type: 'responsive' })
-        unanswered = 0
-      },
-      () => {},
-    )
-  }, PING_MS)
-  pinging.unref()
-
-  void open()
+  void open({ afterCrash: false })
   return window
 }
 
 /** "#0B1220" as the browser wants it. */
 function rgb(color: string): { r: number; g: number; b: number } {
-  const [r = 0, g = 0, b = 0] = (color.match(/[0-9a-f]{2}/gi) ?? []).map(part => Number.parseInt(part, 16))
+  const parts = color.match(/[0-9a-f]{2}/gi) ?? []
+  const [r = 0, g = 0, b = 0] = parts.map(part => Number.parseInt(part, 16))
   return { r, g, b }
 }

@@ -2,14 +2,15 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { BridgeDesk } from '../bridge'
-import { type Browser, ClosedDisplay } from '../browser/browser'
+import type { Browser } from '../browser/browser'
+import { ClosedDisplay } from '../browser/launch'
 import type { Look, Page } from '../browser/page'
 import { createEmitter } from '../emitter'
 import type { ShellWindow, Windows } from '../types'
 import type { PageReport } from './page'
 import { type AppWindow, createWindow } from './window'
 
-/** A browser that fails again within a minute is started again at growing intervals. */
+/** A browser that fails again before it has run for so long is started again after a pause, which grows each time. */
 const STEADY_MS = 60_000
 const LONGEST_PAUSE_MS = 30_000
 
@@ -35,34 +36,37 @@ interface WindowDesk extends Windows {
 export function createWindows(options: WindowsOptions): WindowDesk {
   const { browser, desk, bridgeScript, outside } = options
   const events = createEmitter<{ created: [ShellWindow]; 'all-closed': []; report: [PageReport] }>()
-  const open: AppWindow[] = []
-  let prepared: { page: Promise<Page>; look: Look } | null = null
+  /** The oldest first. */
+  const openWindows: AppWindow[] = []
+  /** The window that opened early, until the first `create` takes it. */
+  let preparedWindow: { page: Promise<Page>; look: Look } | null = null
   let lastId = 0
   let failures = 0
-  let lastOpened = 0
-  let ending = false
+  /** When a window has last opened; 0 before the first. */
+  let lastOpenedAt = 0
+  let isEnding = false
 
-  async function openPage(look: Look, crashed: boolean): Promise<Page | null> {
-    if (crashed) failures = Date.now() - lastOpened > STEADY_MS ? 0 : failures + 1
-    while (!ending) {
-      // Without its browser, this pause is all that the application lives for.
+  /** An empty window, after as many tries as it takes. Null: the application ends, or no window can be shown at all. */
+  async function openPage(look: Look, hasCrashed: boolean): Promise<Page | null> {
+    if (hasCrashed) failures = Date.now() - lastOpenedAt > STEADY_MS ? 0 : failures + 1
+    while (!isEnding) {
+      // No unref: while there is no browser, only this timer keeps the application from ending.
       if (failures > 1) await sleep(Math.min(500 * 2 ** failures, LONGEST_PAUSE_MS))
-      const early = prepared
-      prepared = null
+      const early = preparedWindow
+      preparedWindow = null
       try {
         const page = await (early?.page ?? browser.open(look))
-        if (early && !page.isOpen) continue
-        if (early && (early.look.width !== look.width || early.look.height !== look.height)) {
-          await page.setBounds({ width: look.width, height: look.height })
-        }
-        lastOpened = Date.now()
+        if (early && !page.isOpen) continue // somebody has closed it before it was used
+        const hasOtherSize = early && (early.look.width !== look.width || early.look.height !== look.height)
+        if (hasOtherSize) await page.setBounds({ width: look.width, height: look.height })
+        lastOpenedAt = Date.now()
         return page
       } catch (error) {
         failures++
         // Whoever logs out takes the display along. Without a window, the application ends in its usual order.
-        const isOver = lastOpened && error instanceof ClosedDisplay
-        if (lastOpened && !isOver) continue
-        if (!ending && !isOver) options.failed(error)
+        const hasLostDisplay = lastOpenedAt > 0 && error instanceof ClosedDisplay
+        if (lastOpenedAt > 0 && !hasLostDisplay) continue
+        if (!isEnding && !hasLostDisplay) options.failed(error)
         return null
       }
     }
@@ -76,27 +80,27 @@ export function createWindows(options: WindowsOptions): WindowDesk {
         desk,
         bridgeScript,
         outside,
-        openPage: crashed => openPage({ width, height }, crashed),
+        openPage: hasCrashed => openPage({ width, height }, hasCrashed),
         report: facts => events.emit('report', facts),
-        ended(gone) {
-          open.splice(open.indexOf(gone), 1)
-          if (open.length === 0 && !ending) queueMicrotask(() => events.emit('all-closed'))
+        ended(closed) {
+          openWindows.splice(openWindows.indexOf(closed), 1)
+          if (openWindows.length === 0 && !isEnding) queueMicrotask(() => events.emit('all-closed'))
         },
       })
-      open.push(created)
+      openWindows.push(created)
       events.emit('created', created)
       return created
     },
-    all: () => [...open],
-    focused: () => open.find(window => window.isFocused()) ?? null,
+    all: () => [...openWindows],
+    focused: () => openWindows.find(window => window.isFocused()) ?? null,
     prepare(look) {
       const page = browser.open(look)
       page.catch(() => {}) // `create` meets the failure
-      prepared = { page, look }
+      preparedWindow = { page, look }
     },
     async closeAll() {
-      ending = true
-      for (const window of [...open]) window.destroy()
+      isEnding = true
+      for (const window of [...openWindows]) window.destroy()
       await browser.close()
     },
     on: events.on as WindowDesk['on'],
