@@ -33,7 +33,6 @@ export {
 export { deployTarget } from './operations/pull-request'
 export { documentsIn, readablePaths } from './turns/documents'
 
-/** Once, at start-up. */
 export function registerBuildStages(): void {
   onPushing(secretsToGuard)
   registerStage('phase_breakdown', stage05)

@@ -22,10 +22,10 @@ const MODE_RULE: Record<MessageMode, string> = {
   answer: 'their answer to your question: go on with it',
 }
 
-/** How a message begins that reaches the agent in the middle of its work. */
+/** The beginning of every message that reaches the agent in the middle of its work. */
 export const MESSAGE_TAG = '[Message from the user'
 
-/** The agent's session repeats it word for word once it was read. */
+/** A message for an agent that is at work. Once the agent has read it, its session repeats this text word for word. */
 export const liveMessage = ({ mode, text }: UserMessage): string =>
   `${MESSAGE_TAG} — ${MODE_LABEL[mode]}] ${text.trim()}
 (It is ${MODE_RULE[mode]}. Reply to it briefly in your next message, then go on with the task; finish with the COMMIT, QUESTION or BLOCKED line as before.)`
@@ -38,11 +38,11 @@ export const messageBlock = (messages: readonly UserMessage[]): string =>
       .join('\n'),
   )
 
-/** What the messages ask of the agent. */
+/** Says what each kind of message asks of the agent. */
 export function rulesOf(messages: readonly UserMessage[]): string {
   const modes = [...new Set(messages.map(({ mode }) => mode))]
   const [first] = modes
-  return messages.length === 1 && first
-    ? `Each one is ${MODE_RULE[first]}.`
-    : `Each one is marked with its kind: ${modes.map(mode => `${MODE_LABEL[mode]} — ${MODE_RULE[mode]}`).join('; ')}.`
+  if (messages.length === 1 && first) return `Each one is ${MODE_RULE[first]}.`
+  const rules = modes.map(mode => `${MODE_LABEL[mode]} — ${MODE_RULE[mode]}`).join('; ')
+  return `Each one is marked with its kind: ${rules}.`
 }

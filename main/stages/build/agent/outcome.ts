@@ -1,12 +1,13 @@
-// The last word of an agent's turn: a line that says whether there is something to commit, or what it needs.
+// Reads the last word of an agent's turn: a line such as "COMMIT: feat: add the cart" or "BLOCKED: the key is missing".
 
 import { shortened } from '../../../core/process'
 
-/** Agents like to write it in bold. */
 const MARKER = /^(COMMIT|BLOCKED|QUESTION):[*_]*\s*(.+)$/i
+
+/** Agents like to write the line in bold, as a quote or as code. */
 const MARKED_LINE = /^[*_`>\s]*(?:COMMIT|BLOCKED|QUESTION):/i
 
-/** Far more than anybody is shown. */
+/** In characters. The expressions below take too long on much longer lines, and nobody is shown that much. */
 const LONGEST_LINE = 10_000
 
 const LONGEST = { commit: 300, blocked: 300, question: 1000, reply: 4000 }
@@ -20,7 +21,7 @@ export interface AgentOutcome {
   question: string | null
 }
 
-/** Only the last such line counts. */
+/** Only the last such line counts. `longest`: how much of a reason or question is taken, in characters. */
 export function parseOutcome(text: string, longest?: number): AgentOutcome {
   const none: AgentOutcome = { subject: null, blocked: null, question: null }
   for (const line of text.split(/\r?\n/).reverse()) {
@@ -29,8 +30,8 @@ export function parseOutcome(text: string, longest?: number): AgentOutcome {
       .slice(0, LONGEST_LINE)
       .replace(/^[*_`>\s]+/, '')
       .replace(/[*_`\s]+$/, '')
-    const [, marker = '', rest = ''] = MARKER.exec(bare) ?? []
-    const value = rest
+    const [, marker = '', afterMarker = ''] = MARKER.exec(bare) ?? []
+    const value = afterMarker
       .trim()
       .replace(/^(["'])(.*)\1$/, '$2')
       // The closing backtick went with the marks above.
@@ -43,7 +44,7 @@ export function parseOutcome(text: string, longest?: number): AgentOutcome {
   return none
 }
 
-/** What the user reads of it. */
+/** What the user reads of the agent's answer: all but the lines that are meant for the application. */
 export function replyText(text: string): string {
   const reply = text
     .split('\n')

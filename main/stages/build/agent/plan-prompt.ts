@@ -19,6 +19,7 @@ export interface PlanRequest extends ProductFacts {
   project: string
   phase: { number: number; name: string; goal: string | null; exitCriteria: string[]; risks: string[] }
   features: readonly PhaseFeature[]
+  /** The other phases of the plan. */
   others: readonly {
     number: number
     name: string
@@ -30,11 +31,11 @@ export interface PlanRequest extends ProductFacts {
   firstTask: number
   /** The task files that an earlier attempt has left. */
   existing: readonly string[]
-  /** Why those couldn't be built. */
+  /** Why the phase can't be built from those. Null: nothing is wrong with them. */
   problem: string | null
-  /** The command pack's form of a feature's spec. */
+  /** The command pack's form of a feature's spec. Null: it isn't installed. */
   template: string | null
-  /** The documents that are there. */
+  /** Paths of the earlier stages' documents that the checkout has. */
   specFiles: readonly string[]
   design: DesignFacts
   /** The features document's file name. */
@@ -45,6 +46,10 @@ export function planPrompt(request: PlanRequest): string {
   const { project, phase, features, others, existing, problem, template, specFiles, design } = request
   const { featuresDoc = 'PRODUCT.md' } = request
   const firstTask = String(request.firstTask).padStart(3, '0')
+  const otherPhases = others.map(
+    other => `Phase ${other.number} · ${other.name} (${other.status}): ${other.features.join(', ')}`,
+  )
+  const changedFeatures = features.flatMap(({ id, changes }) => (changes ? `${id} changes ${changes}` : []))
   return sections(
     `Prepare phase ${phase.number} · ${phase.name} of the ${project} MVP for implementation.`,
     phase.goal && `Phase goal: ${phase.goal}`,
@@ -52,16 +57,11 @@ export function planPrompt(request: PlanRequest): string {
       `Features in this phase (VASK slug — name — effort — description):\n${fence('features', features.map(featureLine).join('\n'))}`,
     points(
       `These change a feature that is built already. The phase’s goal, ${featuresDoc} and DESIGN.md say what it must do now, its FEATURE spec what was built. Plan only the difference, and bring that spec up to date:`,
-      features.flatMap(({ id, changes }) => (changes ? `${id} changes ${changes}` : [])),
+      changedFeatures,
     ),
     points('Exit criteria of the phase:', phase.exitCriteria),
     points('Known risks:', phase.risks),
-    points(
-      'The other phases, for context only: don’t plan them.',
-      others.map(
-        other => `Phase ${other.number} · ${other.name} (${other.status}): ${other.features.join(', ')}`,
-      ),
-    ),
+    points('The other phases, for context only: don’t plan them.', otherPhases),
     `Read first: ${specFiles.join(', ') || '.vask/specs/'}. Then look at the codebase: the work of earlier phases may already be in it, and new tasks must build on it.`,
     existingProduct(request),
     whatToWrite(firstTask),
@@ -92,11 +92,8 @@ const whatToWrite = (firstTask: string) => `For each feature of the phase, write
 3. Its task index .vask/tasks/feature-<slug>/README.md, with the table "| ID | Título | Área | Prioridade | Estimativa | Status | Depende de |".
 Use the slugs above exactly.`
 
-const taskTemplate = (firstTask: string, design: DesignFacts, featuresDoc: string) =>
-  `Each task file has this front matter, with the keys exactly as written and the status always "para implementar":
-${fence(
-  'task',
-  `---
+function taskTemplate(firstTask: string, design: DesignFacts, featuresDoc: string): string {
+  const template = `---
 id: ${firstTask}
 title: Short imperative title
 status: para implementar
@@ -119,11 +116,13 @@ spec_refs:
 ## Critérios de aceitação
 - [ ] …
 ## Notas técnicas
-## Riscos / dependências externas`,
-)}
+## Riscos / dependências externas`
+  return `Each task file has this front matter, with the keys exactly as written and the status always "para implementar":
+${fence('task', template)}
 Write the section headings and contents in the language ${featuresDoc} is written in.`
+}
 
-/** How the tasks refer to the design. */
+/** Tells how the tasks refer to the design's frames. */
 function designRule({ screens, pen, figma }: DesignFacts): string[] {
   if (!screens && !pen && !figma) {
     return ['Frontend tasks name the DESIGN.md screen they implement, when there is one.']
@@ -142,6 +141,6 @@ function designRule({ screens, pen, figma }: DesignFacts): string[] {
   ]
 }
 
-/** "Pen.dev and Figma", or an empty text. */
+/** The design tools that the agent can use, as "Pen.dev and Figma". Empty without any. */
 export const designTools = ({ pen, figma }: Omit<DesignFacts, 'screens'>): string =>
   [pen && 'Pen.dev', figma && 'Figma'].filter(Boolean).join(' and ')

@@ -19,9 +19,9 @@ export const PULL_REQUEST_PROTOCOL = [
 export interface PullRequestFix {
   /** The project's name. */
   project: string
-  /** Null: what was mended of later stages' findings, on the stage's own branch. */
+  /** Null: it isn't about a phase, but about the fixes of later stages' findings, which are on the stage's own branch. */
   phase: { number: number; name: string } | null
-  /** Null: there is none, and the phase's branch is to be brought together with what others have pushed to it. */
+  /** Null: there is none. The work is only to be merged with what others have pushed. */
   pullRequest: { number: number; url: string } | null
   base: string
   /** What the conflicts are with: the base branch, or what others have pushed to the phase's own. */
@@ -30,18 +30,19 @@ export interface PullRequestFix {
   failing: readonly Pick<CheckEntry, 'name' | 'excerpt'>[]
   /** From 1. */
   attempt: number
-  /** Why the one before has stopped. */
+  /** Why the attempt before this one has stopped. Null: there was none, or it went well. */
   stopped: string | null
 }
 
 export function pullRequestPrompt(fix: PullRequestFix): string {
   const { project, phase, pullRequest, base, attempt, stopped } = fix
   const work = phase ? `phase ${phase.number} · ${phase.name}` : 'the fixes'
+  const lastStop = stopped ? ` The last one stopped: ${stopped}` : ''
   return sections(
     pullRequest
       ? `Fix pull request #${pullRequest.number} (${pullRequest.url}) — ${work} of the ${project} MVP — so it can be merged into ${base}.`
       : `Bring ${work} of the ${project} MVP together with what others have pushed.`,
-    attempt > 1 && `This is attempt ${attempt}.${stopped ? ` The last one stopped: ${stopped}` : ''}`,
+    attempt > 1 && `This is attempt ${attempt}.${lastStop}`,
     conflictsOf(fix),
     checksOf(fix),
     `Then:
@@ -54,10 +55,11 @@ export function pullRequestPrompt(fix: PullRequestFix): string {
 function conflictsOf({ conflicts, merging, phase }: PullRequestFix): string {
   if (!conflicts.length) return ''
   const lockfiles = conflicts.filter(({ lockfile }) => lockfile).map(({ path }) => path)
+  const branch = phase ? 'phase' : 'stage'
   return [
-    `The working tree is in the middle of merging ${merging} into the ${phase ? 'phase' : 'stage'}’s branch, and these files have conflicts (marked <<<<<<<, ======= and >>>>>>>):`,
-    ...conflicts.map(({ path, reason }) => `- ${path}${reason ? ` — ${reason}` : ''}`),
-    `Resolve every conflict so that both sides’ intent survives: the changes of ${merging} and this ${phase ? 'phase' : 'stage'}’s work. Remove every marker. Don’t merge lock files by hand (${lockfiles.join(', ') || 'none here'}): settle the manifest (package.json…) first, then regenerate the lock file with the project’s package manager.`,
+    `The working tree is in the middle of merging ${merging} into the ${branch}’s branch, and these files have conflicts (marked <<<<<<<, ======= and >>>>>>>):`,
+    ...conflicts.map(({ path, reason }) => (reason ? `- ${path} — ${reason}` : `- ${path}`)),
+    `Resolve every conflict so that both sides’ intent survives: the changes of ${merging} and this ${branch}’s work. Remove every marker. Don’t merge lock files by hand (${lockfiles.join(', ') || 'none here'}): settle the manifest (package.json…) first, then regenerate the lock file with the project’s package manager.`,
   ].join('\n')
 }
 

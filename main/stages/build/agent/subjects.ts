@@ -1,10 +1,12 @@
-// The subjects of commits: what the agent proposes, when it is a conventional one, or else one made of the task.
+// The subjects of commits: the one that the agent proposes when it is a conventional one, or else one made from the task.
 
 import { taskLabel } from '../tasks/ids'
 import type { TaskFile } from '../tasks/records'
 
+/** In characters. */
 const LONGEST = { subject: 100, scope: 30 }
 
+/** "feat(cart): add items" */
 const CONVENTIONAL = /^(?:feat|fix|test|chore|refactor|docs|build|ci|perf|style)(?:\([\w./-]+\))?!?: \S.{2,}$/
 
 const TYPE_OF_AREA = new Map([
@@ -13,13 +15,13 @@ const TYPE_OF_AREA = new Map([
   ['observability', 'chore'],
 ])
 
-/** The proposed one, or else the other, as long as a subject may be. */
-export const subjectOr = (proposed: string | null, other: string): string =>
+/** The proposed subject when it can be used, else `fallback`, shortened to the length of a subject. */
+export const subjectOr = (proposed: string | null, fallback: string): string =>
   proposed && proposed.length <= LONGEST.subject && CONVENTIONAL.test(proposed)
     ? proposed
-    : other.slice(0, LONGEST.subject)
+    : fallback.slice(0, LONGEST.subject)
 
-/** "Add tests" is "add tests", and "API keys" stays. */
+/** "Add tests" becomes "add tests", and "API keys" stays. */
 export const uncapitalized = (text: string): string =>
   text.replace(/^\p{Lu}(?!\p{Lu})/u, first => first.toLowerCase())
 

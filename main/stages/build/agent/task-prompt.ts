@@ -1,4 +1,4 @@
-// The turn that builds one task, and how it goes on when the user has written meanwhile.
+// What the agent that builds a task is told: at the beginning, and when it goes on after the user has written to it.
 
 import { taskName } from '../tasks/ids'
 import type { DesignFacts, TaskFile } from '../tasks/records'
@@ -26,15 +26,16 @@ export interface TaskRequest extends ProductFacts {
   project: string
   phase: { number: number; name: string }
   task: TaskFile
-  /** "VASK-6 — Sign up" */
+  /** The phase's finished tasks: "VASK-6 — Sign up" */
   done: readonly string[]
+  /** The tasks that come after this one. */
   next: readonly string[]
-  /** Set when an earlier attempt has stopped; null: nobody knows why. */
+  /** Set when an earlier attempt at the task has stopped. The reason is null when it isn't known. */
   stopped?: { reason: string | null }
   design: DesignFacts
   /** What the user wrote about this task before it began. */
   messages: readonly UserMessage[]
-  /** And about the phase's other tasks, or in an earlier attempt. */
+  /** What the user wrote about the phase's other tasks, or about this one in an earlier attempt. */
   notes: readonly string[]
 }
 
@@ -48,6 +49,7 @@ const HOW_TO_WORK = `How to work:
 export function taskPrompt(request: TaskRequest): string {
   const { project, phase, task, done, next, stopped, design, messages, notes } = request
   const file = task.file && ` (${task.file})`
+  const whyStopped = stopped?.reason ? ` (${stopped.reason})` : ''
   return sections(
     `Implement VASK task ${taskName(task)}${file}, part of phase ${phase.number} · ${phase.name} of the ${project} MVP.`,
     `${task.file ? 'Read the task file first, then what it references' : 'Read first'}: the FEATURE spec in .vask/features/, and .vask/specs/SPEC.md, architecture.md and DESIGN.md when they exist.`,
@@ -56,7 +58,7 @@ export function taskPrompt(request: TaskRequest): string {
     points('Already done in this phase (committed):', done),
     points('Comes after this task (don’t do it now):', next),
     stopped &&
-      `An earlier attempt at this task stopped${stopped.reason ? ` (${stopped.reason})` : ''}. Its partial work may be in the working tree: check git status and git diff, and continue from it.`,
+      `An earlier attempt at this task stopped${whyStopped}. Its partial work may be in the working tree: check git status and git diff, and continue from it.`,
     points('What the user has said about this phase’s tasks (follow it here too):', notes),
     messages.length > 0 &&
       `The user wrote about this task before it started. Start your first message by replying to it briefly, then follow it:\n${messageBlock(messages)}`,
@@ -64,6 +66,7 @@ export function taskPrompt(request: TaskRequest): string {
   )
 }
 
+/** Tells the agent where it sees what a screen has to look like. */
 function designPointer({ screens, pen, figma }: DesignFacts): string {
   const thumbnail = '.vask/design/thumbs/<frameId>.png'
   const tools = designTools({ pen, figma })
@@ -74,7 +77,7 @@ function designPointer({ screens, pen, figma }: DesignFacts): string {
   return `The task’s design_refs name the frames it implements ("pen:<frameId>", "figma:<nodeId>"); a screen without refs is in .vask/design/screens.json. Read those frames in ${tools} (structure, text, sizes, tokens and states) and build the UI to match them, reusing the codebase’s components and tokens.${pictures}`
 }
 
-/** Goes on with the task's session. */
+/** For an agent that goes on with the task's session. */
 export const resumePrompt = (
   task: Pick<TaskFile, 'vaskId' | 'title'>,
   messages: readonly UserMessage[],

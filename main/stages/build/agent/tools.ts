@@ -1,4 +1,5 @@
-// What the agents of stages 06, 07 and 09 may use, and for how long. Commits, branches and pushes are the application's.
+// Which tools the agents of the build, of the tests and of the validation may use, and for how long. Commits, branches and pushes
+// are the application's business.
 
 import type { Ask } from '../../common/turn'
 
@@ -9,8 +10,8 @@ const WEB = ['WebFetch', 'WebSearch']
 const MINUTE_MS = 60_000
 
 /**
- * These commands only read, as long as nobody asks them for more: git writes a log wherever `--output` says. `find` and
- * `rg` could start programs: the tools Glob and Grep do their work.
+ * These commands usually only read, though git would write a log wherever `--output` says. `find` and `rg` are missing because they
+ * can start programs: the tools Glob and Grep do their work.
  */
 const READ_ONLY_BASH: readonly string[] = [
   'ls',
@@ -48,13 +49,13 @@ const CHANGING_GIT = [
   'config',
 ]
 
-/** Agents find ways around them: what counts is where the branch stands after the turn. */
+/** Commands that agents are refused. They find ways around that, so the branch is looked at after each turn as well. */
 export const GIT_GUARDS: readonly string[] = [
   ...CHANGING_GIT.map(command => `Bash(git ${command}:*)`),
   'Bash(gh:*)',
 ]
 
-/** Writes the tasks of a phase. */
+/** For the agent that writes a phase's tasks. */
 export const PLAN_TURN: TurnRules = {
   tools: `Read,Write,Edit,Grep,Glob,Bash,${TASK_LIST}`,
   allowedTools: READ_ONLY_BASH,
@@ -62,7 +63,7 @@ export const PLAN_TURN: TurnRules = {
   timeoutMs: 30 * MINUTE_MS,
 }
 
-/** Builds a task, changes it once more, or mends a pull request. */
+/** For the agent that builds a task, changes it once more, or mends a pull request. */
 export const TASK_TURN: TurnRules = {
   tools: `Read,Write,Edit,NotebookEdit,Bash,${TASK_LIST},${WEB.join(',')}`,
   allowedTools: ['Bash', ...WEB],
@@ -70,10 +71,10 @@ export const TASK_TURN: TurnRules = {
   timeoutMs: 60 * MINUTE_MS,
 }
 
-/** Without a shell it can't write, wherever that may be. */
+/** What an agent is refused that must not change anything. A shell could write wherever it likes. */
 const CHANGES_NOTHING = ['Bash', 'Write', 'Edit', 'NotebookEdit']
 
-/** Answers the user, and changes nothing. */
+/** For the agent that answers the user and changes nothing. */
 export const TALK_TURN: TurnRules = {
   tools: `Read,Grep,Glob,${TASK_LIST},${WEB.join(',')}`,
   allowedTools: WEB,
@@ -81,19 +82,19 @@ export const TALK_TURN: TurnRules = {
   timeoutMs: 15 * MINUTE_MS,
 }
 
-/** An agent that reads what the product prints or others have written runs no command and opens no address. */
+/** For agents that read what the product prints or others have written. That may try to misuse them, so they run no command and open no address. */
 export const READS_ONLY: Omit<TurnRules, 'timeoutMs'> = {
   tools: 'Read,Grep,Glob',
   allowedTools: [],
   disallowedTools: [...CHANGES_NOTHING, ...WEB],
 }
 
-/** Judges the code, whose own words may ask for anything. */
+/** For the agent that judges the code. */
 export const REVIEW_TURN: typeof READS_ONLY & Pick<Ask, 'judges'> = {
   ...READS_ONLY,
   judges: true,
   tools: `${READS_ONLY.tools},${TASK_LIST}`,
 }
 
-/** Mends one finding of a check. */
+/** For the agent that mends one finding of a check. */
 export const FIX_TURN: TurnRules = { ...TASK_TURN, timeoutMs: 45 * MINUTE_MS }

@@ -20,18 +20,20 @@ const SCREENS_JSON = '.vask/design/screens.json'
 const LONGEST_PREMISE = 300
 
 /**
- * Makes them when there are none. An approval may not have got as far as the service: until one is begun, they are those
- * of the plan on the base branch.
+ * Sends the build plan's phases to the service when it has none, or others: the plan's approval may not have got that far. Once
+ * something is built, the phases stay as they are.
  */
 export async function ensurePhases(record: Stage06Memory, drive: Drive): Promise<void> {
   await refreshPhases(record)
   if (record.phases.some(({ api, startedAt }) => api.status !== 'pending' || startedAt)) return
+
   const unplanned = unplannedIteration(record)
   if (unplanned) throw new Error(unplannedMessage(unplanned))
   drive.say('Reading the build plan…')
   await bringCheckout(store, record, drive)
   // The build plan's own stage may have sent them just now.
   await refreshPhases(record)
+
   const { phases, project } = record
   const planned = plannedPhases(await readBaseFile(targetOf(record), PLAN_FILE))
   if (phases.length && (!planned.length || isAsPlanned(phases, planned))) return
@@ -43,8 +45,9 @@ export async function ensurePhases(record: Stage06Memory, drive: Drive): Promise
       `The project has no build phases. Approve Build-plan.md in ${stageCalled(project.stages, 'phase_breakdown')} again.`,
     )
   }
+
   const send = phases.length ? replacePhases : createPhases
-  const made = await send(project.id, {
+  const sent = await send(project.id, {
     phases: planned.map(({ number, name, weeks, features, exitCriteria, risks }) => ({
       number,
       name,
@@ -54,22 +57,28 @@ export async function ensurePhases(record: Stage06Memory, drive: Drive): Promise
       risks,
     })),
   })
-  if (!made.ok) throw new Error(`Couldn’t create the build phases: ${made.error.message}`)
-  rebuild(record, [...made.data, ...(record.fixes ? [record.fixes] : [])], planned)
+  if (!sent.ok) throw new Error(`Couldn’t create the build phases: ${sent.error.message}`)
+  rebuild(record, [...sent.data, ...(record.fixes ? [record.fixes] : [])], planned)
   store.emit(record)
 }
 
-/** What they are to build, however it is worded. */
-const isAsPlanned = (phases: readonly PhaseRow[], planned: readonly PlannedPhase[]): boolean =>
-  JSON.stringify(phases.map(({ api }) => [api.number, api.name, api.features])) ===
-  JSON.stringify(planned.map(({ number, name, features }) => [number, name, features.map(each => each.name)]))
+/** Whether the phases are called and contain what the plan says. Goals, criteria and risks may differ. */
+function isAsPlanned(phases: readonly PhaseRow[], planned: readonly PlannedPhase[]): boolean {
+  const inService = phases.map(({ api }) => [api.number, api.name, api.features])
+  const inPlan = planned.map(({ number, name, features }) => [
+    number,
+    name,
+    features.map(feature => feature.name),
+  ])
+  return JSON.stringify(inService) === JSON.stringify(inPlan)
+}
 
-/** For a pipeline without a build plan. */
+/** The only phase of a pipeline that has no build plan: it builds every screen of the design, or else the whole product. */
 async function singlePhase(record: Stage06Memory): Promise<PlannedPhase> {
   const { name, premise } = record.project
   const text = await readBaseFile(targetOf(record), SCREENS_JSON)
   const screens = listOf(fieldsOf(text && parseJson(text)).screens).flatMap(screenFeature)
-  const whole = {
+  const wholeProduct = {
     id: idOf(name),
     name,
     description: premise.trim().slice(0, LONGEST_PREMISE) || null,
@@ -82,16 +91,18 @@ async function singlePhase(record: Stage06Memory): Promise<PlannedPhase> {
     number: 1,
     name: 'Build',
     goal: 'Build everything the SPEC and the approved design describe, in one pull request.',
-    features: screens.length ? screens : [whole],
+    features: screens.length ? screens : [wholeProduct],
     exitCriteria: [doneWhen, 'Lint, typecheck and the tests pass.'],
     risks: [],
     weeks: null,
   }
 }
 
+/** A screen as a feature that is to be built, or nothing when it has no name. */
 function screenFeature(value: unknown): PhaseFeature[] {
-  const { id, name: given, purpose } = fieldsOf(value)
-  const name = textOf(given)?.trim()
+  const screen = fieldsOf(value)
+  const name = textOf(screen.name)?.trim()
   if (!name) return []
-  return [{ id: idOf(textOf(id) || name), name, description: textOf(purpose) || null, effort: null }]
+  const id = idOf(textOf(screen.id) || name)
+  return [{ id, name, description: textOf(screen.purpose) || null, effort: null }]
 }

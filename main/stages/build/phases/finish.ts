@@ -11,7 +11,7 @@ import type { Stage06View } from './records'
 import { totalCost } from './service'
 import { store } from './store'
 
-/** Closes the run, approves the stage and has the next one begin. What is done already isn't done again. */
+/** Closes the run, approves the stage and has the next one begin. Steps that were taken earlier are left out. */
 export async function finishStage(record: Stage06Memory, note: string | null): Promise<Result<Stage06View>> {
   const wasDone = isStageDone(record.stage)
   const run = newestRun(record)
@@ -19,15 +19,16 @@ export async function finishStage(record: Stage06Memory, note: string | null): P
     await finish(store, record, run, { status: 'done', costUsd: totalCost(record), outputs: [] }).catch(
       () => {},
     )
-    // An automatic gate has opened: what follows has begun.
-    if (isStageDone(record.stage) && !wasDone) return settled(record)
+    // The stage's gate is automatic, so it has opened with the end of the run, and the next stage has begun.
+    if (isStageDone(record.stage) && !wasDone) return replyDone(record)
   }
+
   await store.refresh(record)
   if (!isStageDone(record.stage)) {
     const approved = await approveStage(record.project.id, record.stage.number, { comment: note })
     if (approved.ok) record.stage = approved.data
     else await store.refresh(record)
-    // Another computer may have been faster.
+    // The approval may have been refused because another computer was faster.
     if (!approved.ok && !isStageDone(record.stage)) {
       const { error } = approved
       record.error = about(error, `Every phase is merged, but approving the stage failed: ${error.message}`)
@@ -35,11 +36,12 @@ export async function finishStage(record: Stage06Memory, note: string | null): P
       return approved
     }
   }
+
   startNextStage(record.project, record.stage.number).catch(() => {})
-  return settled(record)
+  return replyDone(record)
 }
 
-function settled(record: Stage06Memory): Result<Stage06View> {
+function replyDone(record: Stage06Memory): Result<Stage06View> {
   record.error = null
   record.recovery = null
   store.emit(record)

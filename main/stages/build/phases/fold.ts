@@ -1,5 +1,5 @@
-// What the log tells becomes the phases, their tasks and their conversations. Turns only write events: what they do is
-// seen at once by the same way that it is read again after a restart.
+// Makes the phases, their tasks and their conversations out of the log's events. Turns change none of these themselves:
+// they write an event, which is folded at once, and once more after a restart.
 
 import type { Phase } from '../../../session/records'
 import { eventOf, type LogLine } from '../../common/log'
@@ -10,7 +10,6 @@ import type {
   LoggedEvent,
   PhaseRow,
   PrFixRow,
-  StepChip,
   TaskOutcome,
   TaskReply,
   TaskRow,
@@ -19,44 +18,48 @@ import type {
 } from './records'
 import { phaseRow, tasksOf } from './rows'
 
-type Of<Type> = Extract<LoggedEvent, { type: Type }>
+type EventOf<Type> = Extract<LoggedEvent, { type: Type }>
 type EventType = LoggedEvent['type']
 
 export const COMMIT_STEP = { key: 'commit', label: 'Commit' } as const
 
+/** Adds one line of the log to the record. */
 export function fold(record: Stage06Memory, line: LogLine): void {
   const event = eventOf(line) as LoggedEvent | null
   if (!event) return
   const logged = { ...event, runNumber: line.run, ts: line.at }
   record.events.push(logged)
   apply(record, logged)
-  // Somebody has got further elsewhere: what had failed here counts no more.
+
+  // Nobody works here, so somebody has got further on another computer: what had failed here counts no more.
   if (!isBusy(record) && GOES_ON.includes(event.type)) {
     record.error = null
     record.recovery = null
   }
 }
 
-/** All over again, with other phases. */
+/** Makes the phases anew from those of the service and of the plan, and folds all events into them again. */
 export function rebuild(
   record: Stage06Memory,
   phases: readonly Phase[],
   planned: readonly PlannedPhase[],
 ): void {
+  const oldRows = record.phases
   record.fixes = phases.find(({ kind }) => kind === 'fixes') ?? null
-  const before = record.phases
   record.phases = phases
     .filter(({ kind }) => kind !== 'fixes')
     .sort((one, other) => one.number - other.number)
     .map(phase => {
-      const row = phaseRow(
-        phase,
-        planned.find(({ number }) => number === phase.number),
-      )
-      // Work under way goes on with the same row, and how its pull request stands isn't in the log.
-      const known = before.find(({ api }) => api.id === phase.id)
-      return known ? Object.assign(known, row, { report: known.report, checks: known.checks }) : row
+      const plannedPhase = planned.find(({ number }) => number === phase.number)
+      const newRow = phaseRow(phase, plannedPhase)
+      const oldRow = oldRows.find(({ api }) => api.id === phase.id)
+      if (!oldRow) return newRow
+
+      // Work under way holds the old row, so that one has to stay. How its pull request stands isn't in the log.
+      const { report, checks } = oldRow
+      return Object.assign(oldRow, newRow, { report, checks })
     })
+
   record.model = null
   record.returnCostUsd = 0
   record.focus = null
@@ -65,23 +68,25 @@ export function rebuild(
   for (const event of record.events) apply(record, event)
 }
 
-/** Numbers are given again when the plan changes: what happened to a phase that is gone counts no more. */
+/** Has one event change its phase, its task and the stage. Events of a phase that the plan no longer has count no more. */
 function apply(record: Stage06Memory, event: LoggedEvent): void {
   const row = 'phaseId' in event ? record.phases.find(({ api }) => api.id === event.phaseId) : undefined
   if ('phaseId' in event && !row) return
   const task = 'task' in event ? row?.tasks.find(({ vaskId }) => vaskId === event.task) : undefined
+
   if (row) handlerIn(PHASE, event)?.(row, event, record)
   if (task) handlerIn(TASK, event)?.(task, event, record)
   handlerIn(STAGE, event)?.(record, event, record)
-  waitAfter(record, event, task)
+  updateWaiting(record, event, task)
 }
 
-type Handlers<Row> = { [Type in EventType]?: (row: Row, event: Of<Type>, record: Stage06Memory) => void }
+/** What each type of event changes in a row. Types that change nothing there are missing. */
+type Handlers<Row> = { [Type in EventType]?: (row: Row, event: EventOf<Type>, record: Stage06Memory) => void }
 
 const handlerIn = <Row>(handlers: Handlers<Row>, { type }: LoggedEvent) =>
   handlers[type] as ((row: Row, event: LoggedEvent, record: Stage06Memory) => void) | undefined
 
-// ── Of a phase ───────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What events change in a phase ───────────────────────────────────────────────────────────────────────────────────────────────────
 
 const PHASE: Handlers<PhaseRow> = {
   'phase-start'(row, { branch, ts }) {
@@ -98,10 +103,10 @@ const PHASE: Handlers<PhaseRow> = {
     row.planCostUsd += costUsd
   },
   commit(row, { sha, subject, at, additions, deletions, files, pushed, task }) {
-    if (pushed) allPushed(row)
+    if (pushed) markAllPushed(row)
     row.commits.push({ sha, subject, at, additions, deletions, files, pushed, url: null, task })
   },
-  pushed: allPushed,
+  pushed: markAllPushed,
   pr(row, { number, url, draft, nodeId }) {
     row.pr = { number, url, draft, state: 'open', nodeId }
   },
@@ -122,18 +127,17 @@ const PHASE: Handlers<PhaseRow> = {
   'fix-end'(row, { fix, outcome, reason, costUsd, tokens, commit, ts }) {
     const attempt = row.fixes.findLast(({ n }) => n === fix)
     if (!attempt) return
-    const steps: StepChip[] = outcome === 'done' ? [{ ...COMMIT_STEP, status: 'done' }] : attempt.steps
     attempt.status = outcome
     attempt.reason = reason
     attempt.finishedAt = ts
     attempt.costUsd = costUsd
     attempt.tokens = tokens
     attempt.commit = commit
-    attempt.steps = steps
+    if (outcome === 'done') attempt.steps = [{ ...COMMIT_STEP, status: 'done' }]
   },
 }
 
-function allPushed({ commits }: PhaseRow): void {
+function markAllPushed({ commits }: PhaseRow): void {
   for (const commit of commits) commit.pushed = true
 }
 
@@ -148,7 +152,7 @@ const NEW_FIX: Omit<PrFixRow, 'n' | 'conflicts' | 'failing'> = {
   commit: null,
 }
 
-// ── Of a task ────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What events change in a task ────────────────────────────────────────────────────────────────────────────────────────────────────
 
 const STATUS_AFTER: Record<TaskOutcome, TaskStatus> = {
   done: 'done',
@@ -167,11 +171,11 @@ const TASK: Handlers<TaskRow> = {
     task.question = null
   },
   'task-end'(task, { outcome, reason, way, costUsd, tokens, files, outside, commit, sessionId, model, ts }) {
-    const asks = outcome === 'question'
+    const isQuestion = outcome === 'question'
     task.status = STATUS_AFTER[outcome]
-    task.reason = asks || outcome === 'done' ? null : reason
+    task.reason = isQuestion || outcome === 'done' ? null : reason
     task.way = way
-    task.question = asks ? reason : null
+    task.question = isQuestion ? reason : null
     task.finishedAt = ts
     task.costUsd += costUsd
     task.tokens += tokens
@@ -193,33 +197,36 @@ const TASK: Handlers<TaskRow> = {
   reply: absorbReply,
 }
 
-function absorbReply(task: TaskRow, event: Of<'reply'>): void {
-  const { id, to, kind, text, question, commit, files, costUsd, tokens, sessionId, ts } = event
+function absorbReply(task: TaskRow, event: EventOf<'reply'>): void {
+  const { id, to: messageIds, kind, text, question, commit, files, costUsd, tokens, sessionId, ts } = event
   for (const entry of task.thread) {
-    if (entry.from === 'user' && to.includes(entry.id)) entry.status = 'answered'
+    if (entry.from === 'user' && messageIds.includes(entry.id)) entry.status = 'answered'
   }
   const reply: TaskReply = { id, from: 'agent', at: ts, text, kind, commit }
   task.thread.push(reply)
   task.costUsd += costUsd
   task.tokens += tokens
   task.sessionId = sessionId ?? task.sessionId
+  if (files?.length) task.files = files
+
   if (kind === 'question') {
     task.question = question ?? text
     if (task.rework) task.rework.head = null
-  } else if (!isAside(task, to)) {
+  } else if (!areRemarks(task, messageIds)) {
     task.question = null
     task.rework = null
   }
-  if (files?.length) task.files = files
 }
 
-/** Who asks or remarks something has not answered the agent's own question yet. */
-const isAside = ({ thread }: TaskRow, to: readonly string[]): boolean => {
-  const heard = thread.flatMap(entry => (entry.from === 'user' && to.includes(entry.id) ? entry.mode : []))
-  return heard.length > 0 && heard.every(mode => mode === 'ask' || mode === 'comment')
+/** Whether these messages only ask or remark something: then the agent's own question is still open. */
+function areRemarks({ thread }: TaskRow, messageIds: readonly string[]): boolean {
+  const modes = thread.flatMap(entry =>
+    entry.from === 'user' && messageIds.includes(entry.id) ? entry.mode : [],
+  )
+  return modes.length > 0 && modes.every(mode => mode === 'ask' || mode === 'comment')
 }
 
-// ── Of the stage ─────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What events change in the stage ─────────────────────────────────────────────────────────────────────────────────────────────────
 
 const STAGE: Handlers<Stage06Memory> = {
   'phase-start'(record, { base }) {
@@ -250,26 +257,43 @@ const STAGE: Handlers<Stage06Memory> = {
   },
 }
 
+// ── What the stage waits for ─────────────────────────────────────────────────────────────────────────────────────
+
+/** After these events the build goes on, so it waits for nobody. */
 const GOES_ON: readonly EventType[] = ['task-start', 'checkpoint-end', 'review', 'merged', 'phase-start']
 
-/** A question that comes up in a review puts the review aside until it is answered. */
-function waitAfter(record: Stage06Memory, event: LoggedEvent, about?: TaskRow): void {
-  const wait = (waiting: Waiting | null, aside: Waiting | null = null) =>
-    Object.assign(record, { waiting, reviewAfterAnswer: aside }, waiting && { focus: focusOf(waiting) })
-  if (GOES_ON.includes(event.type)) wait(null)
-  if (event.type === 'checkpoint') wait({ phase: event.phase, task: event.task, reason: 'review' })
+/**
+ * Notes whether the build now waits for the user's review or answer. A question that comes up during a review puts the
+ * review aside until it is answered.
+ */
+function updateWaiting(record: Stage06Memory, event: LoggedEvent, taskRow?: TaskRow): void {
+  if (GOES_ON.includes(event.type)) waitFor(record, null)
+  if (event.type === 'checkpoint') {
+    waitFor(record, { phase: event.phase, task: event.task, reason: 'review' })
+  }
   if (event.type !== 'reply' && event.type !== 'task-end') return
+
   const { phase, task } = event
   const { waiting, reviewAfterAnswer } = record
-  const isHere = waiting?.phase === phase && waiting.task === task
-  const asks = event.type === 'reply' ? event.kind === 'question' : event.outcome === 'question'
-  if (asks) {
-    wait({ phase, task, reason: 'question' }, waiting?.reason === 'review' ? waiting : reviewAfterAnswer)
+  const isAboutWaiting = waiting?.phase === phase && waiting.task === task
+  const isQuestion = event.type === 'reply' ? event.kind === 'question' : event.outcome === 'question'
+  if (isQuestion) {
+    const review = waiting?.reason === 'review' ? waiting : reviewAfterAnswer
+    waitFor(record, { phase, task, reason: 'question' }, review)
   } else if (event.type === 'task-end') {
-    if (isHere) wait(null)
-  } else if (!waiting || (isHere && waiting.reason === 'question' && !about?.question)) {
-    wait(reviewAfterAnswer)
+    if (isAboutWaiting) waitFor(record, null)
+  } else {
+    const isAnswered = isAboutWaiting && waiting.reason === 'question' && !taskRow?.question
+    if (!waiting || isAnswered) waitFor(record, reviewAfterAnswer)
   }
 }
 
-const focusOf = ({ phase, task }: Waiting) => ({ phase, task })
+function waitFor(
+  record: Stage06Memory,
+  waiting: Waiting | null,
+  reviewAfterAnswer: Waiting | null = null,
+): void {
+  record.waiting = waiting
+  record.reviewAfterAnswer = reviewAfterAnswer
+  if (waiting) record.focus = { phase: waiting.phase, task: waiting.task }
+}

@@ -17,7 +17,7 @@ import type {
   Waiting,
 } from './records'
 
-/** A task's turn under way. */
+/** The turn that works on a task now. */
 export interface LiveTurn {
   phase: number
   task: string
@@ -25,16 +25,18 @@ export interface LiveTurn {
   say: ((message: TaskMessage) => boolean) | null
 }
 
+/** What didn't work with git or GitHub. */
 export type GitTrouble = 'push' | 'open' | 'read' | 'stash' | 'offline'
 
 export interface Stage06Memory extends StageRecord {
   working: Stage06Working | null
-  /** The stage that must be approved before: the build plan, or else the one before. */
+  /** The stage that must be approved before anything is built: the build plan, or without one the stage before this one. */
   upstream: Stage | null
-  /** By number, without the one that mends what later stages have found. */
+  /** In the order of their numbers. */
   phases: PhaseRow[]
+  /** The phase whose tasks mend what later stages have found. Null: nothing was sent back. */
   fixes: Phase | null
-  /** In the order of the log. */
+  /** All events of the log, oldest first. */
   events: LoggedEvent[]
   /** "owner/name" */
   github: string | null
@@ -42,7 +44,7 @@ export interface Stage06Memory extends StageRecord {
   base: string
   settings: Stage06Settings
   options: Stage06Options
-  /** The work ends after the task under way. */
+  /** The user has asked for a pause: the work ends after the task under way. */
   pausing: boolean
   focus: Focus | null
   /** Follows the turn under way. */
@@ -50,20 +52,21 @@ export interface Stage06Memory extends StageRecord {
   /** The terminal of what is in focus, when no turn is under way. */
   focusLines: TrackerLine[]
   model: string | null
+  /** An error of git or GitHub that doesn't stop the work. */
   gitError: string | null
-  /** What it is about: it is forgotten once that works again. */
+  /** What `gitError` is about: once that works again, the error is forgotten. */
   gitTrouble: GitTrouble | null
   recovery: Recovery | null
-  /** The build has stopped since what others have pushed conflicts with it. */
+  /** The work has stopped because it conflicts with what others have pushed. */
   isInConflict: boolean
   waiting: Waiting | null
   /** A review that is put aside while a question is open. */
   reviewAfterAnswer: Waiting | null
   live: LiveTurn | null
-  /** The round of fixes for the queued run has begun by itself. */
+  /** The fixes for the queued run were begun once already: they don't begin by themselves again. */
   returnTried: boolean
   returnCostUsd: number
-  /** When the pull request is looked at next. */
+  /** The timer that looks at the pull request next. */
   monitor: NodeJS.Timeout | null
 }
 
@@ -93,15 +96,15 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
   monitor: null,
 })
 
-/** Taken from the project, also when that is read again. */
+/** Takes what this stage needs from its project, whenever that was read. */
 export function place(record: Stage06Memory): void {
   const { project, stage } = record
-  record.upstream =
-    plannerOf(project, stage) ?? project.stages.find(({ number }) => number === stage.number - 1) ?? null
+  const stageBefore = project.stages.find(({ number }) => number === stage.number - 1)
+  record.upstream = plannerOf(project, stage) ?? stageBefore ?? null
   record.base ||= project.facts.branch
 }
 
-/** The stage that plans the phases, when the template has it before this one. */
+/** The stage that plans the build phases. Null when the template has none before this one. */
 export function plannerOf({ stages }: Pick<Project, 'stages'>, { number }: Stage): Stage | null {
   const planner = stageOfKind(stages, 'phase_breakdown')
   return planner && planner.number < number ? planner : null

@@ -1,4 +1,4 @@
-// How the user wants stage 06 to work, on this computer, by project.
+// How the user wants stage 06 to work. It is kept on this computer, for each project.
 
 import { settingsFile } from '../../../core/settings-file'
 import type { Stage06Options } from './records'

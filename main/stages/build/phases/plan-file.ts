@@ -1,4 +1,5 @@
-// The build plan as its file in the repository tells it. People may have changed it by hand, so it is read leniently.
+// Reads the phases out of the build plan's file in the repository. People may have changed it by hand, so whatever can't be
+// read is left out.
 
 import { fieldsOf, listOf, textOf } from '../../../../common/json'
 import type { PlannedPhase as SentPhase } from '../../../session'
@@ -12,28 +13,33 @@ export interface PlannedPhase
   features: PhaseFeature[]
 }
 
-/** Without a file, or in one that nobody can read, there are none. */
+/** `text` is what the file says; null when there is none. Then, or when it can't be read, there are no phases. */
 export function plannedPhases(text: string | null): PlannedPhase[] {
   const plan = text === null ? null : parseJson(text)
-  const phases = listOf(fieldsOf(plan).phases)
-    .map(fieldsOf)
-    .flatMap(({ number: given, name, goal, features, exitCriteria, risks, weeks }) => {
-      const number = Number(given)
-      if (!Number.isInteger(number) || typeof name !== 'string') return []
-      return {
-        number,
-        name,
-        goal: textOf(goal),
-        features: listOf(features).flatMap(featureOf),
-        exitCriteria: listOf(exitCriteria).filter(isText),
-        risks: listOf(risks).filter(isText),
-        weeks: typeof weeks === 'number' ? weeks : null,
-      }
-    })
-  return phasesToBuild(phases)
+  return phasesToBuild(listOf(fieldsOf(plan).phases).flatMap(phaseIn))
 }
 
-function featureOf(value: unknown): PhaseFeature[] {
+/** The phase, or nothing when it lacks its number or name. */
+function phaseIn(value: unknown): PlannedPhase[] {
+  const fields = fieldsOf(value)
+  const { name, goal, features, exitCriteria, risks, weeks } = fields
+  const number = Number(fields.number)
+  if (!Number.isInteger(number) || typeof name !== 'string') return []
+  return [
+    {
+      number,
+      name,
+      goal: textOf(goal),
+      features: listOf(features).flatMap(featureIn),
+      exitCriteria: listOf(exitCriteria).filter(isText),
+      risks: listOf(risks).filter(isText),
+      weeks: typeof weeks === 'number' ? weeks : null,
+    },
+  ]
+}
+
+/** A feature may be a record, or its name alone. */
+function featureIn(value: unknown): PhaseFeature[] {
   const feature = typeof value === 'string' ? { name: value } : fieldsOf(value)
   const name = textOf(feature.name) || textOf(feature.id)
   if (!name) return []

@@ -1,4 +1,4 @@
-// How far the stage is, as its screen, its drives and its operations see it alike.
+// How far the stage, its phases and their tasks are. Whatever shows or decides something asks here.
 
 import { newFailure, wayOf } from '../../../core/result'
 import type { MergedPhase } from '../../../git'
@@ -10,12 +10,13 @@ import type { Stage06Memory } from './memory'
 import type { PhaseRow, PhaseStatus, Stage06Phase, TaskRow, Waiting } from './records'
 import { currentReturn } from './returns'
 
-/** The first phase that isn't merged. */
+/** The phase that is built or reviewed: the first that isn't merged. Null: all are. */
 export const currentRow = ({ phases }: Pick<Stage06Memory, 'phases'>): PhaseRow | null =>
   phases.find(({ api }) => api.status !== 'merged') ?? null
 
 export const phaseTitle = ({ api }: Pick<PhaseRow, 'api'>): string => `Phase ${api.number} · ${api.name}`
 
+/** The phases that are on the base branch, each with the commit that stands for it. */
 export const mergedPhases = ({ phases }: Pick<Stage06Memory, 'phases'>): MergedPhase[] =>
   phases.flatMap(({ api: { number, name, status }, mergeSha, commits, pr }) => {
     const commit = mergeSha ?? commits.at(-1)?.sha
@@ -24,25 +25,28 @@ export const mergedPhases = ({ phases }: Pick<Stage06Memory, 'phases'>): MergedP
 
 export const closed = (status: TaskStatus): boolean => status === 'done' || status === 'canceled'
 
-/** Edited since, it waits for a new approval: that holds up merging, not building. */
-const approved = (stage: Stage): boolean => isStageDone(stage) || stage.gate.approvedAt !== null
+/** A stage that was edited after its approval waits for another one. That holds up merging, but not building. */
+const wasApproved = (stage: Stage): boolean => isStageDone(stage) || stage.gate.approvedAt !== null
 
 export function stagePhase(record: Stage06Memory): Stage06Phase {
   const current = currentRow(record)
   if (!current && isStageDone(record.stage)) return 'approved'
-  if (record.upstream && !approved(record.upstream)) return 'locked'
+  if (record.upstream && !wasApproved(record.upstream)) return 'locked'
   if (!current) {
     if (currentReturn(record)) return 'returned'
-    if (record.phases.length) return 'review'
-    return 'not_started'
+    return record.phases.length ? 'review' : 'not_started'
   }
+
   const status = phaseStatus(record, current)
   if (status === 'review') return 'review'
   const isUntouched = record.phases.every(({ api, startedAt }) => api.status === 'pending' && !startedAt)
   return status === 'pending' && !record.working && isUntouched ? 'not_started' : 'building'
 }
 
-/** Its last task may be done, and the work have ended before the phase was ready for its review. */
+/**
+ * Whether the stage waits for an approval. That isn't so yet when the last task is done, but the work ended before the phase
+ * was made ready for its review.
+ */
 export const isUpForReview = (record: Stage06Memory): boolean =>
   stagePhase(record) === 'review' && currentRow(record)?.finishedAt !== null
 
@@ -62,25 +66,27 @@ export const isStuck = ({ status }: { status: TaskStatus }): boolean =>
 /** The task that holds up the phase until a person helps it on. */
 export const stuckTask = ({ tasks }: PhaseRow): TaskRow | null => tasks.find(isStuck) ?? null
 
-/** Why the build stands still. A task that is stuck tells it after a restart too, and on every computer. */
+/**
+ * Why the build stands still, and what the user can do about it. An error is known only where it came up: after a restart, and on
+ * other computers, the task that is stuck tells it.
+ */
 export function stopReasonOf(record: Stage06Memory): Pick<Stage06Memory, 'error' | 'recovery'> {
   const { error, recovery } = record
   const row = currentRow(record)
   const task = row && stuckTask(row)
   const isAtRest = !isBusy(record) && !elsewhereOf(record) && stagePhase(record) === 'building'
   if (!task || error !== null || !isAtRest) return { error, recovery }
-  const what = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
+
+  const whatHappened = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
+  const message = task.reason ? `${whatHappened}: ${task.reason}` : `${whatHappened}.`
+  const way = task.way === undefined ? wayOf(failureInWords(task.reason ?? '')) : task.way
   return {
-    error: newFailure(
-      task.status,
-      task.reason ? `${what}: ${task.reason}` : `${what}.`,
-      task.way === undefined ? wayOf(failureInWords(task.reason ?? '')) : task.way,
-    ),
+    error: newFailure(task.status, message, way),
     recovery: { kind: 'task', phase: row.api.number, task: task.vaskId },
   }
 }
 
-/** What the stage waits for, unless that has been settled in another way. */
+/** What the stage waits for. Null: for nothing, also when the task was skipped, merged or answered meanwhile. */
 export function waitingOf({ phases, waiting }: Pick<Stage06Memory, 'phases' | 'waiting'>): Waiting | null {
   const row = phases.find(({ api }) => api.number === waiting?.phase)
   const task = row?.tasks.find(({ vaskId }) => vaskId === waiting?.task)
@@ -97,8 +103,8 @@ export function askingTask(record: Pick<Stage06Memory, 'phases' | 'waiting'>): T
 }
 
 /**
- * The first that is open and waits for no other. Tasks that wait for each other, or for a later phase, would never begin:
- * when nothing else holds the phase up, the first open one is next.
+ * The task that is built next: the first that is open and depends on no unfinished one. Tasks that depend on each other, or on a
+ * later phase, would never begin: when no task is stuck, the first open one is next all the same.
  */
 export function nextTask({ phases }: Pick<Stage06Memory, 'phases'>, { tasks }: PhaseRow): TaskRow | null {
   const open = tasks.filter(({ status }) => status === 'pending' || status === 'in_progress')

@@ -17,12 +17,12 @@ export type MessageMode = (typeof MODES)[number]
 export interface TaskMessage {
   id: string
   from: 'user'
-  /** The member who wrote it; without one, nobody knows. */
+  /** The id of the member who wrote it. Missing where that isn't known. */
   by?: string | null
   at: string
   text: string
   mode: MessageMode
-  /** "sent": a running turn has it. "answered": a reply names it. */
+  /** "queued": no agent has got it yet. "sent": a running turn has it. "answered": a reply names it. */
   status: 'queued' | 'sent' | 'answered'
 }
 
@@ -30,7 +30,7 @@ export type ReplyKind = 'answer' | 'noted' | 'changed' | 'question' | 'blocked' 
 
 export interface CommitInfo {
   sha: string
-  /** Without those of the stages' own documents. */
+  /** How many files it changes, without the stages' own documents. */
   files: number
   additions: number
   deletions: number
@@ -47,7 +47,7 @@ export interface TaskReply {
 
 export type ThreadEntry = TaskMessage | TaskReply
 
-/** What the screen sends of a task's conversation. */
+/** A message to the agent of a task, as the screen sends it. */
 export interface TaskMessageInput {
   phase: number
   task: string
@@ -61,34 +61,34 @@ export interface TaskRow extends TaskFile {
   /** The id of the pipeline service's task. */
   apiId: string | null
   status: TaskStatus
-  /** What the task has changed. */
+  /** Paths of the files that the task has changed. */
   files: string[]
-  /** What its agent has written elsewhere than in the checkout. */
+  /** Files that its agent has written outside the checkout. */
   outside?: string[]
   steps: StepChip[]
   /** Why it is blocked, failed or skipped. */
   reason: string | null
-  /** Where the user can mend that. Missing: nobody has said. */
+  /** Where the user can mend that. Null: nowhere. Missing: the log doesn't say, so the reason's words have to tell. */
   way?: WayOn | null
   startedAt: string | null
   finishedAt: string | null
   tokens: number
   costUsd: number
   commit: string | null
-  /** The agent's session, to go on with. */
+  /** The agent's session, which a later turn can go on with. */
   sessionId: string | null
   model: string | null
   thread: ThreadEntry[]
-  /** That the agent waits to have answered. */
+  /** What the agent has asked, while it waits for the answer. */
   question: string | null
-  /** How the change of what is done has begun that it is in. */
+  /** Set while the agent changes the finished task once more, as the user has asked. */
   rework?: Rework | null
 }
 
 interface Rework {
-  /** Files that were changed before, and aren't part of it. */
+  /** Files that were changed before the rework began, so they aren't part of it. */
   others: string[]
-  /** The last commit before. Null: of no use any more. */
+  /** The last commit before the rework. Null once the agent has asked something: its next turn begins at a newer one. */
   head: string | null
 }
 
@@ -106,7 +106,7 @@ export interface PhasePullRequest {
   url: string
   draft: boolean
   state: 'open' | 'closed' | 'merged'
-  /** By which GitHub's other interface knows it. */
+  /** Its id in GitHub's GraphQL interface, which alone can mark it ready for review. */
   nodeId: string | null
 }
 
@@ -114,7 +114,7 @@ export interface ChecksSummary {
   state: 'none' | 'pending' | 'failure' | 'success'
   /** One line: "2 of 5 checks failed" */
   summary: string
-  /** Some of them couldn't be read: `state` tells only of the others. */
+  /** Some checks couldn't be read: `state` tells only of the others. */
   unread?: true
   checkedAt: string
 }
@@ -128,7 +128,7 @@ export interface CommitRow {
   files: number
   pushed: boolean
   url: string | null
-  /** Null: of the plan, a fix or a skipped task. */
+  /** The id of the task that it belongs to. Null for commits of the phase's plan, a fix or a skipped task. */
   task: string | null
 }
 
@@ -136,7 +136,7 @@ type FixStatus = 'running' | 'done' | 'stopped' | 'blocked' | 'failed'
 
 /** One attempt at mending a pull request. */
 export interface PrFixRow {
-  /** From 1, in each phase. */
+  /** The attempt's number: from 1, in each phase. */
   n: number
   status: FixStatus
   /** The files that had conflicts. */
@@ -153,11 +153,11 @@ export interface PrFixRow {
 }
 
 export interface PhaseRow {
-  /** The pipeline service's. */
+  /** The phase as the pipeline service has it. */
   api: Phase
   goal: string | null
   features: PhaseFeature[]
-  /** The phase has its tasks. */
+  /** An agent has written the phase's tasks. */
   planned: boolean
   /** In the order in which they run. */
   tasks: TaskRow[]
@@ -178,7 +178,7 @@ export interface PhaseRow {
 export type TaskOutcome = 'done' | 'question' | 'blocked' | 'failed' | 'stopped' | 'skipped'
 export type FixOutcome = Exclude<FixStatus, 'running'>
 
-/** Events name their phase by its number, and by its id: numbers are given again when the plan changes. */
+/** Which phase an event is about. Its number alone doesn't tell: numbers are given again when the plan changes. */
 export interface OfPhase {
   phase: number
   phaseId: string
@@ -197,7 +197,7 @@ export type Stage06Event =
   | ({ type: 'plan-failed'; error: string; costUsd: number; tokens: number } & OfPhase)
   /** `others`: files that were changed before its first attempt, and aren't its work. */
   | ({ type: 'task-start'; task: string; others?: string[] } & OfPhase)
-  /** What was blocked or had failed is open again. */
+  /** The task was blocked or had failed, and is open again. */
   | ({ type: 'retry'; task: string } & OfPhase)
   | ({
       type: 'task-end'
@@ -233,7 +233,7 @@ export type Stage06Event =
       text: string
       question: string | null
       commit: CommitInfo | null
-      /** What the task has changed, when that is more now. */
+      /** All files that the task has changed, when the reply came with further changes. */
       files?: string[]
       costUsd: number
       tokens: number
@@ -279,7 +279,7 @@ export type Stage06Event =
   | { type: 'return-start'; from: number; attempt: number; tasks: number }
   | { type: 'return-end'; outcome: 'stopped' | 'blocked' | 'done' }
 
-/** As it stands in the log. */
+/** An event with the run and the time at which the log has it. */
 export type LoggedEvent = Stage06Event & { runNumber: number; ts: string }
 
 // ── What the screen is shown ─────────────────────────────────────────────────────────────────────────────────────
@@ -381,7 +381,7 @@ export interface LoopReturnView extends Pick<LoopReturn, 'maxAttempts'> {
   fixTasks: number
 }
 
-/** An iteration has nothing to build yet. */
+/** An iteration that has nothing to build yet. `plan` is the build plan of an earlier one; null: the template has none. */
 export interface UnplannedIteration {
   iteration: number
   plan: { number: number; name: string; artifactName: string; fromIteration: number | null } | null
@@ -402,7 +402,7 @@ export interface Stage06View extends Omit<AuthoredView, 'failure'> {
   options: Stage06Options
   focus: Focus | null
   terminal: TrackerLine[]
-  /** Spent on what is in focus. */
+  /** Tokens and costs of what is in focus. */
   tokens: number
   costUsd: number
   totalCostUsd: number
@@ -416,7 +416,7 @@ export interface Stage06View extends Omit<AuthoredView, 'failure'> {
   interrupted: { run: number; reason: string } | null
   /** How the current phase's pull request stands. */
   report: PullRequestReport | null
-  /** The fix on show. */
+  /** The attempt at mending a pull request that is shown. */
   fix: (PrFixRow & { phase: number }) | null
   loopReturn: LoopReturnView | null
 }

@@ -7,6 +7,7 @@ import { listPhases } from '../../../session'
 import type { LoopReturn, Phase, PhaseTask, ReturnOrigin, Run } from '../../../session/records'
 import type { Stage06Memory } from './memory'
 
+/** Why a later stage has sent the work of this iteration back. Null: it hasn't. */
 export function currentReturn({
   project,
   stage,
@@ -27,11 +28,11 @@ type ReturnFrom = Pick<ReturnOrigin, 'reasons' | 'findingIds'> & {
   runId: string | null
 }
 
-/** As a run was told when it was queued for a return. */
+/** Which return a run was queued for. Null: for none. */
 export function returnFromOf({ inputs }: Pick<Run, 'inputs'>): ReturnFrom | null {
-  const told = inputs?.params?.returnFrom
-  if (!told || typeof told !== 'object') return null
-  const { stageNumber, runId, reasons, findingIds } = fieldsOf(told)
+  const returnFrom = inputs?.params?.returnFrom
+  if (!returnFrom || typeof returnFrom !== 'object') return null
+  const { stageNumber, runId, reasons, findingIds } = fieldsOf(returnFrom)
   return {
     stageNumber: typeof stageNumber === 'number' ? stageNumber : null,
     runId: textOf(runId),
@@ -42,7 +43,7 @@ export function returnFromOf({ inputs }: Pick<Run, 'inputs'>): ReturnFrom | null
 
 const textsIn = (value: unknown) => listOf(value).flatMap(item => textOf(item) ?? [])
 
-/** The tasks for these findings; without findings, all of them. */
+/** The tasks that mend these findings. When `findingIds` is empty, those of all findings. */
 export const returnTasks = (
   { fixes }: Pick<Stage06Memory, 'fixes'>,
   findingIds: readonly string[],
@@ -53,7 +54,7 @@ export const returnTasks = (
       (!findingIds.length || (findingId !== null && findingIds.includes(findingId))),
   )
 
-/** Reads them again. They stay as they are when the service doesn't answer. */
+/** Reads the phase that mends findings again. Its tasks stay as they are when the service doesn't answer. */
 export async function refreshFixes(record: Stage06Memory): Promise<Result<Phase[]>> {
   const phases = await listPhases(record.project.id)
   if (phases.ok) record.fixes = phases.data.find(({ kind }) => kind === 'fixes') ?? null

@@ -25,7 +25,7 @@ const newTaskRow = (entry: TaskFile): TaskRow => ({
   question: null,
 })
 
-/** The row of a task that only the service knows. */
+/** The row of a task that stands in no task file: only the service has it. */
 const taskFromApi = ({ externalId, name }: PhaseTask, index: number): TaskRow =>
   newTaskRow({
     vaskId: normalizeId(externalId) ?? `x${index + 1}`,
@@ -39,10 +39,11 @@ const taskFromApi = ({ externalId, name }: PhaseTask, index: number): TaskRow =>
     vaskStatus: null,
   })
 
-/** The planned tasks, each with what the service keeps of it, and behind them those that it alone knows. */
+/** The planned tasks, each with what the service keeps of it, and behind them those that the service alone has. */
 export function tasksOf(planned: readonly TaskFile[], api: Phase): TaskRow[] {
   const rows = planned.map(newTaskRow)
-  for (const [index, task] of api.tasks.filter(({ origin }) => (origin ?? 'plan') === 'plan').entries()) {
+  const tasksOfPlan = api.tasks.filter(({ origin }) => (origin ?? 'plan') === 'plan')
+  for (const [index, task] of tasksOfPlan.entries()) {
     const id = normalizeId(task.externalId)
     let row = rows.find(({ vaskId }) => vaskId === id)
     if (!row) {
@@ -58,12 +59,13 @@ export function tasksOf(planned: readonly TaskFile[], api: Phase): TaskRow[] {
   return rows
 }
 
-export function phaseRow(api: Phase, entry?: PlannedPhase): PhaseRow {
+/** `planned` is the same phase in the build plan's file, which says more of it than the service keeps. */
+export function phaseRow(api: Phase, planned?: PlannedPhase): PhaseRow {
   const tasks = tasksOf([], api)
   return {
     api,
-    goal: entry?.goal ?? null,
-    features: entry?.features.length ? entry.features : api.features.map(featureOf),
+    goal: planned?.goal ?? null,
+    features: planned?.features.length ? planned.features : api.features.map(featureOf),
     planned: tasks.length > 0,
     tasks,
     branch: null,
@@ -86,10 +88,12 @@ const featureOf = (name: string): PhaseFeature => ({
   effort: null,
 })
 
+/** The service keeps a phase's pull request with its tasks. */
 function pullRequestOf({ status, tasks }: Phase): PhasePullRequest | null {
-  const known = tasks.find(({ pullRequest }) => pullRequest?.number && pullRequest.url)?.pullRequest
-  if (!known) return null
-  const { number, url } = known
-  const state = status === 'merged' ? 'merged' : (known.state as PhasePullRequest['state']) || 'open'
+  const task = tasks.find(({ pullRequest }) => pullRequest?.number && pullRequest.url)
+  if (!task?.pullRequest) return null
+  const { number, url } = task.pullRequest
+  const stateOfPullRequest = (task.pullRequest.state as PhasePullRequest['state']) || 'open'
+  const state = status === 'merged' ? 'merged' : stateOfPullRequest
   return { number, url, draft: false, state, nodeId: null }
 }

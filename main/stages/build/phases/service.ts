@@ -1,5 +1,5 @@
-// What the pipeline service is told of tasks and costs. The log decides how things stand: the service hears of it in time, so
-// nothing here holds up the work.
+// Tells the pipeline service how the tasks stand and what they cost. What counts is the log: the service may hear of it later,
+// so the work never waits for it.
 
 import { mayPass } from '../../../core/may-pass'
 import { createTask, path, type updateTask } from '../../../session'
@@ -13,51 +13,57 @@ import { costOf } from './view'
 
 type TaskChange = Parameters<typeof updateTask>[1]
 
-function post(record: Stage06Memory, id: string, change: TaskChange): void {
-  const tasks = [...record.phases.map(({ api }) => api), record.fixes].flatMap(phase => phase?.tasks ?? [])
-  Object.assign(tasks.find(task => task.id === id) ?? {}, change)
+/** Changes one of the service's tasks, and what is known of it here. */
+function changeApiTask(record: Stage06Memory, id: string, change: TaskChange): void {
+  const phases = [...record.phases.map(({ api }) => api), record.fixes]
+  const task = phases.flatMap(phase => phase?.tasks ?? []).find(each => each.id === id)
+  if (task) Object.assign(task, change)
   store.post(record, { method: 'PATCH', path: path`/tasks/${id}`, body: change })
 }
 
-/** Nothing for a task that the service doesn't know yet: it hears all of it when it is made. */
+/** For tasks that mend what later stages have found. No log tells how these stand: the service does. */
+export const noteFixTask = changeApiTask
+
+/**
+ * Tells the service how a task of the phase stands now. One that the service doesn't have yet is left out: `ensureApiTasks`
+ * tells all of it.
+ */
 export function syncTask(
   record: Stage06Memory,
   { apiId, status, steps }: TaskRow,
   more: TaskChange = {},
 ): void {
-  if (apiId) post(record, apiId, { status, steps, ...more })
+  if (apiId) changeApiTask(record, apiId, { status, steps, ...more })
 }
 
 /**
- * Makes those that are missing. A service that can't be reached is asked again the next time; one that refuses throws.
- * What it says otherwise than the log of a closed task is put right.
+ * Creates the phase's tasks that the service lacks, and corrects the status of the others. When the service can't be reached,
+ * the next call tries again. Throws when it refuses.
  */
 export async function ensureApiTasks(record: Stage06Memory, row: PhaseRow): Promise<void> {
   for (const task of row.tasks) {
     const { apiId, vaskId: externalId, title: name, status } = task
     if (apiId) {
-      const known = row.api.tasks.find(({ id }) => id === apiId)
-      if (known && known.status !== status) syncTask(record, task)
+      const inService = row.api.tasks.find(({ id }) => id === apiId)
+      if (inService && inService.status !== status) syncTask(record, task)
       continue
     }
-    const made = await createTask(row.api.id, { externalId, name, status })
-    if (!made.ok && mayPass(made.error)) return
-    if (!made.ok) {
-      throw new Error(`Couldn’t save ${taskLabel(task)} in the Pipeline API: ${made.error.message}`)
+
+    const created = await createTask(row.api.id, { externalId, name, status })
+    if (!created.ok && mayPass(created.error)) return
+    if (!created.ok) {
+      throw new Error(`Couldn’t save ${taskLabel(task)} in the Pipeline API: ${created.error.message}`)
     }
-    row.api.tasks.push(made.data)
-    task.apiId = made.data.id
+    row.api.tasks.push(created.data)
+    task.apiId = created.data.id
     if (task.steps.length || task.files.length) syncTask(record, task, { filesChanged: task.files })
   }
 }
 
-/** For tasks that mend what later stages have found: they stand as the service has them, so the service is told. */
-export const noteFixTask = post
-
 export const totalCost = ({ phases, returnCostUsd }: Stage06Memory): number =>
   phases.reduce((sum, row) => sum + costOf(row), returnCostUsd)
 
-/** Tells the service what the whole stage has cost so far. */
+/** Tells the service what the stage has cost, as the cost of this run. */
 export function patchCost(record: Stage06Memory, run: Run): void {
   const cost = {
     amount: Number(totalCost(record).toFixed(6)),

@@ -28,6 +28,7 @@ import type { OfPhase, PhaseRow, Stage06Event, Stage06Settings, Stage06Working }
 import { readFocus } from './terminal'
 import { view } from './view'
 
+/** How long a view stays at least before the screen gets the next one: an agent's work changes it many times a second. */
 const PACE_MS = 250
 
 export const store: StageStore<'implementation', Stage06Memory> = stageStore<'implementation', Stage06Memory>(
@@ -46,7 +47,7 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     paceMs: PACE_MS,
     loaded(record) {
       void readFocus(record).then(() => store.emit(record))
-      for (const begin of beginnings) begin(record)
+      for (const begin of loadListeners) begin(record)
     },
     dropped(record) {
       clearTimeout(record.monitor ?? undefined)
@@ -60,21 +61,25 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
   },
 )
 
-const beginnings: ((record: Stage06Memory) => void)[] = []
+const loadListeners: ((record: Stage06Memory) => void)[] = []
 
-/** What goes on by itself once the record is known, and belongs to a folder that comes later. */
-export const onLoaded = (begin: (record: Stage06Memory) => void): void => void beginnings.push(begin)
+/** Calls `begin` whenever a record was loaded. With it, files that use this store begin what goes on by itself. */
+export const onLoaded = (begin: (record: Stage06Memory) => void): void => {
+  loadListeners.push(begin)
+}
 
+/** Reads what the log doesn't have: the phases, their plan, the repository's name on GitHub and the settings. */
 async function load(record: Stage06Memory): Promise<Result<unknown>> {
   const { project, checkout } = record
-  // The same name may stand for a repository on another server.
-  const planned = githubRepo(repositoryOf(project))
+  const githubOfProject = githubRepo(repositoryOf(project))
   const [phases, plan, github] = await Promise.all([
     listPhases(project.id),
     checkout && readInside(checkout.path, PLAN_FILE).catch(() => null),
-    checkout ? githubOf(checkout).catch(() => planned) : planned,
+    // The checkout knows better: the project's name for its repository may stand for one on another server.
+    checkout ? githubOf(checkout).catch(() => githubOfProject) : githubOfProject,
   ])
   if (!phases.ok) return phases
+
   record.github = github
   record.settings = settingsNow()
   record.options = getOptions(project.id)
@@ -82,13 +87,14 @@ async function load(record: Stage06Memory): Promise<Result<unknown>> {
   return ok(null)
 }
 
-/** A new plan may have been approved while another one was built. */
+/** Takes over the service's phases when they are others now: a new plan may have been approved meanwhile. */
 export async function refreshPhases(record: Stage06Memory): Promise<void> {
   const phases = await listPhases(record.project.id)
   if (!phases.ok) return
   const idsOf = (list: readonly Phase[]) =>
     list.flatMap(({ id, kind }) => (kind === 'fixes' ? [] : id)).join()
   if (idsOf(phases.data) === idsOf(record.phases.map(({ api }) => api))) return
+
   const plan = record.checkout && (await readInside(record.checkout.path, PLAN_FILE).catch(() => null))
   rebuild(record, phases.data, plannedPhases(plan))
 }
@@ -98,17 +104,21 @@ export function settingsNow(): Stage06Settings {
   return { draftPullRequests, requireGreenChecks }
 }
 
-/** How a pull request stands is asked again soon. What went wrong here counts until somebody has got further. */
+/**
+ * What a record that was loaded again takes over from the old one: how the pull requests stood, which isn't in the log, and what
+ * went wrong here. An error counts until the log has something newer.
+ */
 function keep(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory> {
   for (const row of loaded.phases) {
-    const known = old.phases.find(({ api }) => api.id === row.api.id)
-    if (!known || known.pr?.number !== row.pr?.number) continue
-    row.report = known.report
-    row.checks = known.checks
-    if (row.pr && known.pr && row.pr.state === 'open') row.pr = known.pr
+    const oldRow = old.phases.find(({ api }) => api.id === row.api.id)
+    if (!oldRow || oldRow.pr?.number !== row.pr?.number) continue
+    row.report = oldRow.report
+    row.checks = oldRow.checks
+    if (row.pr && oldRow.pr && row.pr.state === 'open') row.pr = oldRow.pr
   }
+
   const { missingRepository, gitError, gitTrouble, error, recovery, returnTried, monitor, focusLines } = old
-  const isNews = loaded.events.length !== old.events.length
+  const hasNewEvents = loaded.events.length !== old.events.length
   return {
     missingRepository,
     gitError,
@@ -116,34 +126,36 @@ function keep(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory>
     returnTried,
     monitor,
     focusLines,
-    ...(!isNews && { error, recovery }),
+    ...(!hasNewEvents && { error, recovery }),
   }
 }
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** The fields by which an event names its phase: `log(record, run, { type: 'pushed', ...ofPhase(row) })` */
 export const ofPhase = ({ api }: PhaseRow): OfPhase => ({ phase: api.number, phaseId: api.id })
 
-/** Into the record at once, and into the run's log in time. */
+/** Folds the events into the record at once. The run's log gets them a little later. */
 export const log = (record: Stage06Memory, run: Run, ...events: Stage06Event[]): void =>
-  store.log(
-    record,
-    run,
-    events.map(event => line.event(partsAsTheyAre(event, NAMES))),
-  )
+  store.log(record, run, events.map(logLineOf))
 
-/** For what a person does: whom the service refuses hears of it. Without a connection, it arrives later. */
+/**
+ * Writes an event into the run's log before anything else happens, for what a person does: they have to hear it when the service
+ * refuses them. Without a connection, the log gets it later.
+ */
 export async function logNow(record: Stage06Memory, run: Run, event: Stage06Event): Promise<Result<unknown>> {
-  const written = line.event(partsAsTheyAre(event, NAMES))
-  const sent = await appendRunLogs(run.id, [written])
+  const logLine = logLineOf(event)
+  const sent = await appendRunLogs(run.id, [logLine])
   if (!sent.ok && !mayPass(sent.error)) return sent
   if (sent.ok) await store.readOn(record, run)
-  if (!record.seen.has(written.ts)) store.log(record, run, [written])
+  if (!record.seen.has(logLine.ts)) store.log(record, run, [logLine])
   return ok(null)
 }
 
-/** What is read on to find something by: a secret may be called the same. */
-const NAMES = [
+const logLineOf = (event: Stage06Event) => line.event(partsAsTheyAre(event, IDENTIFIERS))
+
+/** Fields by whose values something is found again. They are written as they are, even where a secret has the same value. */
+const IDENTIFIERS = [
   'phaseId',
   'branch',
   'base',
@@ -162,34 +174,34 @@ const NAMES = [
   'by',
 ]
 
-/** What is being worked on now. */
+/** Changes what the screen shows of the work that goes on. */
 export function updateWorking(record: Stage06Memory, change: Partial<Stage06Working>): void {
   if (record.working) record.working = { ...record.working, ...change }
   store.emit(record)
 }
 
-// ── For people ───────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What people have to do ───────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** What the stage waits for from a person, as "Your answer to VASK-7". Null: nothing. */
 function waits(record: Stage06Memory): string | null {
   if (record.working) return null
   const waiting = waitingOf(record)
   const row = currentRow(record)
-  const labelOf = (id: string | undefined) => {
-    const task = row?.tasks.find(({ vaskId }) => vaskId === id)
-    return task && taskLabel(task)
-  }
   if (waiting) {
-    return `${waiting.reason === 'question' ? 'Your answer to' : 'Your review of'} ${labelOf(waiting.task)}`
+    const task = row?.tasks.find(({ vaskId }) => vaskId === waiting.task)
+    const whatFor = waiting.reason === 'question' ? 'Your answer to' : 'Your review of'
+    return `${whatFor} ${task && taskLabel(task)}`
   }
   if (isUpForReview(record)) return `Your approval of ${row ? phaseTitle(row) : record.stage.name}`
   const stuck = row && stuckTask(row)
   return stuck ? `Your help with ${taskLabel(stuck)}` : null
 }
 
-/** The commit that the user sees, and that alone may be merged. */
+/** The newest commit that the user has been shown of a phase. An approval merges no other. */
 export const shownCommit = ({ report, commits }: PhaseRow): string | null =>
   report?.headSha ?? commits.at(-1)?.sha ?? null
 
+/** All that a click on "Approve" would approve now. Null: there is nothing to approve. */
 function approves(record: Stage06Memory): { what: string; pieces: unknown } | null {
   if (stagePhase(record) !== 'review') return null
   const row = currentRow(record)

@@ -1,5 +1,5 @@
-// The small terminals of the agents' turns, as the runs' logs keep them: each under a key of its own, so that one can be read
-// without the others.
+// Reads the terminals of the agents' turns out of the runs' logs. Each terminal has a key of its own there, so that one can be
+// read without the others.
 
 import type { TrackerLine } from '../../../../common/agent-lines'
 import { getRunLogsWhere } from '../../../session'
@@ -9,17 +9,22 @@ import type { Focus } from './records'
 
 const LINES_SHOWN = 400
 
+/** The terminal of a task. With null, that of the turn that plans the phase. */
 export const termKey = (phase: number, task: string | null): string =>
   task === null ? `plan:${phase}` : `task:${phase}:${task}`
+
+/** The terminal of an attempt at mending the phase's pull request. */
 export const fixKey = (phase: number, fix: number): string => `fix:${phase}:${fix}`
+
+/** The terminal of a task that mends what a later stage has found. */
 export const fixTaskKey = (id: string): string => `fixtask:${id}`
 
 export const focusKey = ({ phase, task, fix }: Focus): string =>
   fix === undefined ? termKey(phase, task) : fixKey(phase, fix)
 
 /**
- * The terminal of the newest run that has any. Throws when a newer run can't be read. Numbers are given again when the
- * plan changes: what was written before the phase with that number began belongs to another phase.
+ * The newest run's lines under this key. Throws when a newer run can't be read. `phase` is the number of the key's phase: since
+ * numbers are given again when the plan changes, lines from before that phase began belong to another one.
  */
 export async function readTermKey(
   { runs, phases }: Pick<Stage06Memory, 'runs' | 'phases'>,
@@ -38,7 +43,7 @@ export async function readTermKey(
   return []
 }
 
-/** The terminal that a turn goes on with. */
+/** The terminal of a task's earlier turns, for the next one to go on with. */
 export async function taskLines(record: Stage06Memory, phase: number, task: string): Promise<TrackerLine[]> {
   const { focus, focusLines } = record
   const isInFocus = focus?.phase === phase && focus.task === task && focus.fix === undefined
@@ -46,11 +51,15 @@ export async function taskLines(record: Stage06Memory, phase: number, task: stri
   return readTermKey(record, termKey(phase, task), phase).catch(() => [])
 }
 
-/** What the stage has worked on last, when nothing is under way. */
+/** Reads the terminal of what the stage has worked on last. It is shown while no turn is under way. */
 export async function readFocus(record: Stage06Memory): Promise<void> {
-  const fixTask = record.events.findLast(event => event.type === 'fix-task-start')
-  const key = record.focus ? focusKey(record.focus) : fixTask ? fixTaskKey(fixTask.taskId) : null
+  const key = record.focus ? focusKey(record.focus) : lastFixTaskKey(record)
   if (!key) return
   const lines = await readTermKey(record, key, record.focus?.phase).catch(() => [])
   if (!record.tracker) record.focusLines = lines
+}
+
+function lastFixTaskKey({ events }: Stage06Memory): string | null {
+  const start = events.findLast(event => event.type === 'fix-task-start')
+  return start ? fixTaskKey(start.taskId) : null
 }

@@ -1,4 +1,4 @@
-// The conversations about tasks: which messages are handed to an agent next, and what it is told of the others.
+// The users' messages about tasks: which of them an agent gets next, and what it is told of the others.
 
 import type { TurnTracker } from '../../../agents'
 import type { PhaseCommit } from '../../../git'
@@ -9,28 +9,31 @@ import type { Stage06Memory } from './memory'
 import { currentRow, waitingOf } from './progress'
 import type { CommitInfo, MessageMode, PhaseRow, ReplyKind, StepChip, TaskMessage, TaskRow } from './records'
 
-const NOTES = 10
+const MOST_NOTES = 10
 const LONGEST_NOTE = 400
 
 const isMessage = (entry: TaskRow['thread'][number]): entry is TaskMessage => entry.from === 'user'
 
-/** What nobody has read yet. */
+/** The messages about a task that no agent has got yet. */
 export const queued = ({ thread }: TaskRow): TaskMessage[] =>
   thread.filter(isMessage).filter(({ status }) => status === 'queued')
 
-/** Any other task reads its messages when its own turn begins. */
+/** Whether the task's agent can be given messages now. That of any other task gets them when its own turn begins. */
 export const answerable = ({ status, question }: TaskRow): boolean =>
   status === 'done' || status === 'blocked' || status === 'failed' || question !== null
 
-/** The tasks with something to read now. While a question is open, only the one that asks is heard. */
+/** The tasks whose agents have messages to read now. While one of them waits for an answer, only that one. */
 export function tasksToHear(record: Stage06Memory): TaskRow[] {
   const waiting = waitingOf(record)
   const asking = waiting?.reason === 'question' ? waiting.task : null
-  const hears = (task: TaskRow) => (asking ? task.vaskId === asking : answerable(task))
-  return currentRow(record)?.tasks.filter(task => hears(task) && queued(task).length) ?? []
+  const canHear = (task: TaskRow) => (asking ? task.vaskId === asking : answerable(task))
+  return currentRow(record)?.tasks.filter(task => canHear(task) && queued(task).length) ?? []
 }
 
-/** A change that was cut off comes first: what it has left in the folder would go along with another task's commit. */
+/**
+ * The task whose messages are answered next. A rework that was cut off comes first: what it has left in the folder would go along
+ * with another task's commit.
+ */
 export function nextTalk(record: Stage06Memory): { row: PhaseRow; task: TaskRow } | null {
   const row = currentRow(record)
   const tasks = tasksToHear(record)
@@ -38,37 +41,43 @@ export function nextTalk(record: Stage06Memory): { row: PhaseRow; task: TaskRow 
   return row && task ? { row, task } : null
 }
 
+/** What the prompts need of the messages. */
 export const asInput = (messages: readonly TaskMessage[]): { mode: MessageMode; text: string }[] =>
   messages.map(({ mode, text }) => ({ mode: mode ?? 'comment', text }))
 
-/** What the user has remarked on the other tasks, and all that this one was told in an earlier attempt, which may have failed. */
-export const phaseNotes = ({ tasks }: PhaseRow, now: TaskRow): string[] =>
+/**
+ * What the agent of `current` is told of earlier messages: the comments on the phase's other tasks, and all that its own task was
+ * told in an attempt that may have failed since.
+ */
+export const phaseNotes = ({ tasks }: PhaseRow, current: TaskRow): string[] =>
   tasks
     .flatMap(task =>
       task.thread
         .filter(isMessage)
         .filter(({ mode, status }) =>
-          task === now ? mode !== 'ask' && status === 'answered' : mode === 'comment',
+          task === current ? mode !== 'ask' && status === 'answered' : mode === 'comment',
         )
-        .map(message => `${taskLabel(task)}: ${questionTo(task, message)}${noteOf(message, task === now)}`),
+        .map(message => {
+          const note = oneLine(message.text, task === current ? message.text.length : LONGEST_NOTE)
+          return `${taskLabel(task)}: ${questionTo(task, message)}${note}`
+        }),
     )
-    .slice(-NOTES)
+    .slice(-MOST_NOTES)
 
-const noteOf = ({ text }: TaskMessage, isOwn: boolean) => oneLine(text, isOwn ? text.length : LONGEST_NOTE)
-
-/** An answer alone says little: "“Red or blue?” Blue" */
+/** The question that stands before an answer, which says little without it: "“Red or blue?” Blue" */
 function questionTo({ thread }: TaskRow, message: TaskMessage): string {
   if (message.mode !== 'answer') return ''
-  const asked = thread.slice(0, thread.indexOf(message)).findLast(({ from }) => from === 'agent')
-  return asked?.text ? `“${oneLine(asked.text, LONGEST_NOTE)}” ` : ''
+  const question = thread.slice(0, thread.indexOf(message)).findLast(({ from }) => from === 'agent')
+  return question?.text ? `“${oneLine(question.text, LONGEST_NOTE)}” ` : ''
 }
 
+/** What a reply to these messages counts as, when its agent had no question or trouble. */
 export function replyKind(messages: readonly TaskMessage[], isCommitted: boolean): ReplyKind {
   if (isCommitted && messages.some(({ mode }) => mode === 'change' || mode === 'answer')) return 'changed'
   return messages.length && messages.every(({ mode }) => mode === 'comment') ? 'noted' : 'answer'
 }
 
-/** The stages' own files: they never count as what a task has changed. */
+/** Whether a file belongs to the stages' own documents: these never count as what a task has changed. */
 export const isMeta = (path: string): boolean => path.startsWith('.vask/')
 
 export const commitInfo = (commit: PhaseCommit['commit']): CommitInfo | null =>
@@ -79,12 +88,10 @@ export const commitInfo = (commit: PhaseCommit['commit']): CommitInfo | null =>
     deletions: commit.deletions,
   }
 
-/** An agent without steps of its own has one: its work. */
-export function stepsOf(tracker: TurnTracker, committing: StepChip['status']): StepChip[] {
-  const own = tracker.claudeSteps()
-  const status = committing === 'pending' ? 'active' : 'done'
-  return [
-    ...(own.length ? own : [{ key: 'work', label: 'Working on the task', status } as const]),
-    { ...COMMIT_STEP, status: committing },
-  ]
+/** The steps that the screen shows: those of the agent's own list, or one for all its work, and then the commit. */
+export function stepsOf(tracker: TurnTracker, commitStatus: StepChip['status']): StepChip[] {
+  const agentSteps = tracker.claudeSteps()
+  const workStatus = commitStatus === 'pending' ? 'active' : 'done'
+  const workStep = { key: 'work', label: 'Working on the task', status: workStatus } as const
+  return [...(agentSteps.length ? agentSteps : [workStep]), { ...COMMIT_STEP, status: commitStatus }]
 }

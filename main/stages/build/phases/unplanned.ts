@@ -1,16 +1,21 @@
 // An iteration of a loop that has nothing new to build, because its plan is still that of an earlier one.
 
+import type { Stage } from '../../../session/records'
 import { plannerOf, type Stage06Memory } from './memory'
 import type { UnplannedIteration } from './records'
 import { currentReturn } from './returns'
 
+/** Null: there is something to build, or it is all built. */
 export function unplannedIteration(record: Stage06Memory): UnplannedIteration | null {
   const { project, stage, phases } = record
   const { iteration } = project
   if (!Number.isInteger(iteration) || iteration < 2 || phases.length || currentReturn(record)) return null
+
   const planner = plannerOf(project, stage)
-  const before = planner ? [planner] : project.stages.filter(({ number }) => number < stage.number)
-  if (before.some(each => !each.carried && (each.iteration ?? iteration) >= iteration)) return null
+  const sources = planner ? [planner] : project.stages.filter(({ number }) => number < stage.number)
+  const isNew = (source: Stage) => !source.carried && (source.iteration ?? iteration) >= iteration
+  if (sources.some(isNew)) return null
+
   const plan = planner && {
     number: planner.number,
     name: planner.name,

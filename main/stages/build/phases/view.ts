@@ -1,8 +1,8 @@
-// What the screen of stage 06 is shown. It is made anew at every push, many times a minute, so nothing here waits or copies
-// what it needn't.
+// What the screen of stage 06 is shown. It is made anew many times a minute, so nothing here waits for anything, or copies more
+// than it has to.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
-import { engineOfModel } from '../../../agents'
+import { engineOfModel, type TurnTracker } from '../../../agents'
 import { wayOf } from '../../../core/result'
 import { GITHUB_HOST } from '../../../git'
 import { elsewhereOf, newestRun } from '../../common/record'
@@ -29,11 +29,15 @@ export function view(record: Stage06Memory): OwnView<'implementation'> {
   const { project, tracker, working } = record
   const phase = stagePhase(record)
   const current = currentRow(record)
-  const last = phase === 'approved' ? null : record.phases.at(-1)
+  const lastPhase = phase === 'approved' ? null : record.phases.at(-1)
+  const phases = record.phases.map(row => viewPhase(record, row))
+
   const focused = record.phases.find(({ api }) => api.number === record.focus?.phase)
   const task = focused?.tasks.find(({ vaskId }) => vaskId === record.focus?.task)
   const fix = focused?.fixes.find(({ n }) => n === record.focus?.fix)
-  const phases = record.phases.map(row => viewPhase(record, row))
+  const shownFix =
+    viewFix(record, fix ? focused : null, fix) ?? viewFix(record, current, current?.fixes.at(-1))
+
   return {
     projectName: project.name,
     singlePhase: !stageOfKind(project.stages, 'phase_breakdown'),
@@ -41,7 +45,7 @@ export function view(record: Stage06Memory): OwnView<'implementation'> {
     runs: record.runs.toReversed(),
     phase,
     phases,
-    current: (current ?? last)?.api.number ?? null,
+    current: (current ?? lastPhase)?.api.number ?? null,
     working,
     pausing: record.pausing,
     paused: phase === 'building' && !working,
@@ -64,7 +68,7 @@ export function view(record: Stage06Memory): OwnView<'implementation'> {
     fixes: viewFixes(record),
     interrupted: interrupted(record),
     report: current?.report ?? null,
-    fix: fixOnShow(record, fix ? focused : null, fix) ?? fixOnShow(record, current, current?.fixes.at(-1)),
+    fix: shownFix,
     loopReturn: viewLoopReturn(record),
   }
 }
@@ -79,7 +83,7 @@ function viewStop(record: Stage06Memory): Pick<Stage06View, 'error' | 'way' | 'r
   return { error: error?.message ?? null, way: wayOf(error), recovery }
 }
 
-/** Between two pieces of its work the run stays open, and nothing has cut it off. */
+/** The newest run, when something has cut it off, and what that was. Between two pieces of its work a run stays open: then null. */
 function interrupted(record: Stage06Memory): Stage06View['interrupted'] {
   const run = newestRun(record)
   const reason = run?.status === 'failed' && !record.working ? interruptionOf([run]) : null
@@ -90,6 +94,7 @@ function interrupted(record: Stage06Memory): Stage06View['interrupted'] {
 
 // ── Phases ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** What a phase has cost so far, in US dollars: its plan, its tasks, and the fixes of its pull request. */
 export const costOf = ({ planCostUsd, tasks, fixes }: PhaseRow): number =>
   [...tasks, ...fixes].reduce((sum, { costUsd }) => sum + costUsd, planCostUsd)
 
@@ -115,7 +120,7 @@ export function viewPhase(record: Stage06Memory, row: PhaseRow): PhaseView {
   }
 }
 
-/** Who built the phase: known by the model of its last turn. */
+/** The agent that built the phase, as the model of its last turn tells. */
 function phaseAgent({ events }: Stage06Memory, { api }: PhaseRow): string | null {
   const turn = events.findLast(
     event => (event.type === 'plan' || event.type === 'task-end') && event.phaseId === api.id && event.model,
@@ -128,32 +133,34 @@ function phaseAgent({ events }: Stage06Memory, { api }: PhaseRow): string | null
 function viewTask(record: Stage06Memory, { api }: PhaseRow, row: TaskRow): TaskView {
   const { apiId, sessionId, model, file, rework, ...task } = row
   const { working } = record
-  const tracker = working?.phase === api.number && working.task === row.vaskId ? record.tracker : null
-  const written = [...(tracker?.files ?? [])]
-  const files = !tracker
-    ? row.files
-    : row.status === 'done'
-      ? [...new Set([...row.files, ...written])]
-      : written
+  const isWorkedOn = working?.phase === api.number && working.task === row.vaskId
+  const tracker = isWorkedOn ? record.tracker : null
   return {
     ...task,
     label: taskLabel(row),
     file: file || null,
-    files: files.filter(path => !isMeta(path)),
-    steps: tracker ? row.steps : atRest(row.steps),
+    files: filesOf(row, tracker).filter(path => !isMeta(path)),
+    steps: tracker ? row.steps : pausedSteps(row.steps),
     tokens: row.tokens + (tracker?.tokens ?? 0),
   }
 }
 
-/** A turn that was cut off in a step isn't going on with it. */
-const atRest = (steps: TaskRow['steps']): TaskRow['steps'] =>
+/** What the task has changed. Its first turn writes them anew; a rework of a finished task adds to them. */
+function filesOf(row: TaskRow, tracker: TurnTracker | null): string[] {
+  if (!tracker) return row.files
+  if (row.status !== 'done') return [...tracker.files]
+  return [...new Set([...row.files, ...tracker.files])]
+}
+
+/** The steps while no turn is under way: one in which a turn was cut off isn't being worked on. */
+const pausedSteps = (steps: TaskRow['steps']): TaskRow['steps'] =>
   steps.some(({ status }) => status === 'active')
     ? steps.map(step => (step.status === 'active' ? { ...step, status: 'pending' } : step))
     : steps
 
-// ── Fixes ────────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── Fixes of pull requests, and of what later stages have found ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-function fixOnShow(
+function viewFix(
   record: Stage06Memory,
   row: PhaseRow | null | undefined,
   fix: PrFixRow | undefined,
@@ -165,7 +172,7 @@ function fixOnShow(
     ...fix,
     phase: row.api.number,
     tokens: fix.tokens + (record.working?.fixing ? (record.tracker?.tokens ?? 0) : 0),
-    ...(wasCutOff && { status: 'stopped', steps: atRest(fix.steps) }),
+    ...(wasCutOff && { status: 'stopped', steps: pausedSteps(fix.steps) }),
   }
 }
 
@@ -190,9 +197,9 @@ function viewFixes({ fixes, project }: Stage06Memory): ReturnFixRound | null {
 }
 
 function viewLoopReturn(record: Stage06Memory): LoopReturnView | null {
-  const sent = currentReturn(record)
-  if (!sent) return null
-  const { attempts, maxAttempts, from } = sent
+  const loopReturn = currentReturn(record)
+  if (!loopReturn) return null
+  const { attempts, maxAttempts, from } = loopReturn
   return {
     from: returnSource(record),
     attempt: attempts,
