@@ -22,7 +22,9 @@ async function serve(): Promise<void> {
   const server = teamServer(process.env)
   const services = await startServices(server)
   // For the packages that are made from here: they lead to this server.
-  replaceFile(join(server.folder, 'addresses.json'), JSON.stringify(services.addresses, null, 2), 0o600)
+  replaceFile(join(server.folder, 'addresses.json'), JSON.stringify(services.addresses, null, 2), {
+    mode: 0o600,
+  })
   const start = `PLOVIN_SERVICES_ADDRESS=${services.addresses.PLOVIN_B2C_URL} npm start`
   console.log(`The Plovin Arbenza services are running. Start the application with “${start}”, which sets:\n`)
   for (const [name, address] of Object.entries(services.addresses)) console.log(`  ${name}=${address}`)

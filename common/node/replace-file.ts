@@ -11,6 +11,13 @@ export const nameUntilWhole = (path: string): string => `${path}.plovin-${proces
 /** Such names, whichever process has given them. */
 export const NOT_WHOLE = /\.plovin-\d+\.tmp$/
 
+interface ReplaceOptions {
+  /** The rights of the new file. 0o600: for the user alone. */
+  mode?: number
+  /** Waiting for the disk takes some milliseconds: too many for what is written all the time and may be lost. */
+  flush?: boolean
+}
+
 /**
  * Gives a small file its new content in one step: whoever reads it sees the old text or the new, never a part. Throws when
  * the folder is missing or the disk is full; the old file is still there then.
@@ -18,9 +25,7 @@ export const NOT_WHOLE = /\.plovin-\d+\.tmp$/
 export function replaceFile(
   path: string,
   content: string | Uint8Array,
-  mode = 0o666,
-  /** Waiting for the disk takes some milliseconds: too many for what is written all the time, and may be lost. */
-  flush = true,
+  { mode = 0o666, flush = true }: ReplaceOptions = {},
 ): void {
   const fresh = nameUntilWhole(path)
   try {
@@ -35,7 +40,7 @@ export function replaceFile(
   if (flush) flushFolder(dirname(path))
 }
 
-/** For the names in it. Windows does that by itself and refuses the request, as some network disks do. */
+/** So that the names in the folder outlive a power cut. Windows sees to that itself and refuses the request, as some network disks do. */
 function flushFolder(folder: string): void {
   try {
     const handle = openSync(folder, 'r')

@@ -23,22 +23,22 @@ export function trustSystem(env: Env = process.env): void {
   if (file) env.NODE_EXTRA_CA_CERTS ??= file
   env.NODE_USE_SYSTEM_CA ??= '1'
 
-  let known: string[] = []
+  let authorities: string[] = []
   let readAt: string | null = null
   // Whoever is refused installs the authority while the application is open, and tries again.
   const changedAt = () => [file, extra].map(each => each && statSync(each, QUIETLY)?.mtimeMs).join()
   const { createSecureContext } = tls
   Object.assign(tls, {
     createSecureContext(options?: SecureContextOptions) {
-      const made = createSecureContext(options)
-      if (options?.ca) return made
-      const now = changedAt()
-      if (now !== readAt) {
-        known = unknownToNode([...(file ? certificatesIn(file) : ofSystem()), ...certificatesIn(extra)])
-        readAt = now
+      const secureContext = createSecureContext(options)
+      if (options?.ca) return secureContext
+      const lastChange = changedAt()
+      if (lastChange !== readAt) {
+        authorities = unknownToNode([...(file ? certificatesIn(file) : ofSystem()), ...certificatesIn(extra)])
+        readAt = lastChange
       }
-      for (const certificate of known) made.context.addCACert(certificate)
-      return made
+      for (const certificate of authorities) secureContext.context.addCACert(certificate)
+      return secureContext
     },
   })
 
@@ -70,8 +70,8 @@ function certificatesIn(file: string | undefined): string[] {
 
 function unknownToNode(certificates: string[]): string[] {
   const plain = (certificate: string) => certificate.replace(/\s/g, '')
-  const known = new Set(tls.rootCertificates.map(plain))
-  return [...new Set(certificates)].filter(certificate => !known.has(plain(certificate)))
+  const builtIn = new Set(tls.rootCertificates.map(plain))
+  return [...new Set(certificates)].filter(certificate => !builtIn.has(plain(certificate)))
 }
 
 function nameOf(socket: TLSSocket): string {

@@ -69,7 +69,7 @@ function write(name: string, sealed: Uint8Array): Result<null> {
   try {
     const path = pathOf(name)
     mkdirSync(dirname(path), { recursive: true })
-    replaceFile(path, sealed, 0o600)
+    replaceFile(path, sealed, { mode: 0o600 })
     untilQuit.delete(name)
     return ok(null)
   } catch (error) {

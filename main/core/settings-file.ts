@@ -20,7 +20,7 @@ function readJson(path: string): unknown {
 
 function writeJson(path: string, content: unknown): void {
   mkdirSync(dirname(path), { recursive: true })
-  replaceFile(path, `${JSON.stringify(content, null, 2)}\n`, 0o600)
+  replaceFile(path, `${JSON.stringify(content, null, 2)}\n`, { mode: 0o600 })
 }
 
 /** A settings file whose JSON is one object. */

@@ -71,7 +71,7 @@ export function fileStore(path: string, log: Pick<UpdateLog, 'warn'>): StateStor
     },
     write(state) {
       mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-      replaceFile(path, `${JSON.stringify(state, null, 2)}\n`, 0o600)
+      replaceFile(path, `${JSON.stringify(state, null, 2)}\n`, { mode: 0o600 })
     },
   }
 }

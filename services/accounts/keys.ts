@@ -144,6 +144,6 @@ function readSecret<T>(file: string, ...forms: string[][]): T | null {
 
 function writeSecret<T>(file: string, secret: T): T {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-  replaceFile(file, JSON.stringify(secret), 0o600)
+  replaceFile(file, JSON.stringify(secret), { mode: 0o600 })
   return secret
 }

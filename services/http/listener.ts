@@ -35,7 +35,7 @@ export async function listenAsBefore(folder: string, handle: RequestListener): P
     const wanted = port ?? randomInt(OWN_PORTS.from, OWN_PORTS.to)
     try {
       const listener = await listen({ host: '127.0.0.1', port: wanted }, handle)
-      if (port === null) replaceFile(file, String(wanted), 0o600)
+      if (port === null) replaceFile(file, String(wanted), { mode: 0o600 })
       return listener
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException

@@ -110,7 +110,7 @@ export function openLog(folder: string, now: () => number = Date.now, windowMs =
     recorded = 0
     try {
       mkdirSync(dir, { recursive: true })
-      replaceFile(file, entries.map(entry => entry.line).join(''), 0o600, false)
+      replaceFile(file, entries.map(entry => entry.line).join(''), { mode: 0o600, flush: false })
     } catch {
       // The next compaction tries again.
     }

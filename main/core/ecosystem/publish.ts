@@ -85,7 +85,7 @@ function write(): void {
   const file = join(ecosystemDir(), 'apps', `${SLUG}.json`)
   try {
     mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, content, 0o666, false)
+    replaceFile(file, content, { flush: false })
   } catch (error) {
     console.warn('[ecosystem] não foi possível publicar o estado', error)
   }

@@ -300,7 +300,7 @@ export function save(): void {
       rmSync(file, { force: true })
     } else {
       mkdirSync(folder, { recursive: true })
-      replaceFile(file, JSON.stringify(ledger, null, 2), 0o666, false)
+      replaceFile(file, JSON.stringify(ledger, null, 2), { flush: false })
       flushSoon(file)
     }
     unsaved = false

@@ -275,7 +275,7 @@ function keep(file: string, line: Entry | Told | typeof HALVED): boolean {
 }
 
 const keepAnew = (file: string, entries: readonly Entry[]): boolean =>
-  isKept(() => replaceFile(file, entries.map(written).join(''), 0o600))
+  isKept(() => replaceFile(file, entries.map(written).join(''), { mode: 0o600 }))
 
 function isKept(write: () => void): boolean {
   try {

@@ -23,7 +23,7 @@ export function keptFile<T extends object>(folder: Folder, { project, stage, wor
     write(content: T): void {
       try {
         mkdirSync(dirname(path), { recursive: true, mode: 0o700 })
-        replaceFile(path, JSON.stringify({ ...content, workspaceId }), 0o600)
+        replaceFile(path, JSON.stringify({ ...content, workspaceId }), { mode: 0o600 })
       } catch (error) {
         console.error(`[plovin] ${path} can’t be written:`, error)
       }

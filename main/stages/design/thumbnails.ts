@@ -66,7 +66,7 @@ export async function replaceThumbs(
   // Somebody's link in place of the folder would stop every run, after an hour of drawing.
   const link = await inside(THUMBS_DIR)
   if ((await lstat(link).catch(() => null))?.isSymbolicLink()) await rm(link)
-  for (const [name, bytes] of pictures) replaceFile(await place(name), bytes, 0o666, false)
+  for (const [name, bytes] of pictures) replaceFile(await place(name), bytes, { flush: false })
   const folder = join(await place('any'), '..')
   for (const name of await readdir(folder)) {
     if (!pictures.has(name)) await rm(join(folder, name), { recursive: true, force: true })

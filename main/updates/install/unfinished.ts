@@ -28,6 +28,6 @@ export function readUnfinished(userData: string): Unfinished | null {
 }
 
 export const writeUnfinished = (userData: string, update: Unfinished): void =>
-  replaceFile(unfinishedFile(userData), `${JSON.stringify(update, null, 2)}\n`, 0o600)
+  replaceFile(unfinishedFile(userData), `${JSON.stringify(update, null, 2)}\n`, { mode: 0o600 })
 
 export const forgetUnfinished = (userData: string): void => rmSync(unfinishedFile(userData), { force: true })
