@@ -14,8 +14,8 @@ import { must } from '../main/session/for-tests'
 import { pushesOf } from '../main/shell/window/news'
 import { isIdle } from '../main/stages/common/work'
 import { registerTestDeployment } from '../main/stages/test-deploy'
-import { fixes } from '../main/stages/test-deploy/autopilot/state'
-import { conversationOf, newMessage, save } from '../main/stages/test-deploy/chat/conversation'
+import { autoFixes } from '../main/stages/test-deploy/autopilot/state'
+import { conversationOf, newMessage, saveConversation } from '../main/stages/test-deploy/chat/conversation'
 import type { Stage08View } from '../main/stages/test-deploy/records'
 import { saveSetup } from '../main/stages/test-deploy/setup/store'
 import { store } from '../main/stages/test-deploy/store'
@@ -86,11 +86,11 @@ try {
   await writeSealed('nginx_proxy_manager', 'login', proxy.login)
   await writeSealed('docker', 'remote', host.login)
   must(await saveSetup(id, { hostname: HOSTNAME, containerPort: 3000 }, 'docker'))
-  fixes.choose(id, false)
+  autoFixes.choose(id, false)
   // The longest conversation that is kept.
   const { messages } = conversationOf(id)
   for (let left = 100; left; left--) messages.push(newMessage('agent', 'It misses a variable. '.repeat(360)))
-  save(id)
+  saveConversation(id)
   const ensured = await ensureCheckout(id, repositoryUrl, process.env)
   if (!ensured.ok) throw new Error(ensured.message)
 

@@ -10,7 +10,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { call } from '../../main/session'
 import { must } from '../../main/session/for-tests'
 import { conversationOf } from '../../main/stages/test-deploy/chat/conversation'
-import { diagnosed } from '../../main/stages/test-deploy/diagnosis/diagnose'
+import { waitForDiagnosis } from '../../main/stages/test-deploy/diagnosis/diagnose'
 import { failedShop } from '../../main/stages/test-deploy/diagnosis/for-tests'
 import { stage08 } from '../../main/stages/test-deploy/operations'
 import { STANDARD } from '../../services/pipeline/template-store'
@@ -95,7 +95,10 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     for (const way of ways(agent, nextCopy(), 'new.js', 'x')) plan(/./, { call: way })
     plan(/./, answer({ summary: 'It asks for the key.' }))
     must(await stage08.diagnose(t.id))
-    expect(await diagnosed(t.record)).toMatchObject({ status: 'done', summary: 'It asks for the key.' })
+    expect(await waitForDiagnosis(t.record)).toMatchObject({
+      status: 'done',
+      summary: 'It asks for the key.',
+    })
     unharmed()
 
     const second = nextCopy()

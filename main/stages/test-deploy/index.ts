@@ -1,4 +1,4 @@
-// What the rest of the main process may use of the test deployment.
+// The test deployment stage, as the rest of the main process may use it.
 
 import { handInToAgents } from '../../agents'
 import { registerStage } from '../../pipeline'
@@ -15,7 +15,7 @@ export { type Deployed, whatWasDeployed } from './record/deployed'
 export { handInProduction } from './record/production'
 export { readSetup }
 
-/** Once, at start-up. Agents are told how the product will be deployed, from the first stage on. */
+/** Called once, when the application starts. The agents of all stages are told how the product will be deployed, so they get the setup, too. */
 export function registerTestDeployment(): void {
   registerStage('deploy_test', stage08)
   afterTesting(autoStart)

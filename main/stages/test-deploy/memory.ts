@@ -1,4 +1,4 @@
-// What the test deployment stage remembers of a project while the application runs.
+// The test deployment stage's record of a project, while the application runs.
 
 import type { DeploySetup } from '../../../common/deploy-setup'
 import type { ComposeModel } from '../../deploy/compose/model'
@@ -8,32 +8,34 @@ import type { Production } from '../common/deploying/lacks'
 import type { DeployingRecord } from '../common/deploying/record'
 import type { DeployFacts, DeploymentIndexEntry, Diagnosis, LoggedEvent, PhaseRequest } from './records'
 
-/** Names of what goes on beside a deployment. */
+/** Names of the work that an agent does beside a deployment, as keys of `record.beside`. */
 export const DIAGNOSIS = 'diagnosis'
 export const CHAT = 'chat'
 export const AUTOPILOT = 'autopilot'
 
 export interface Stage08Memory extends DeployingRecord {
-  /** By the deployment's id. */
+  /** What this computer alone knows of the deployments, by their ids. */
   index: Record<string, DeploymentIndexEntry>
   integrations: IntegrationRecord[]
-  /** By the tool's id: since when it hasn't answered. */
-  since: Record<string, string>
-  /** The newest deployment's events, in the order of their times. */
+  /** When tools stopped answering, by their ids. Tools that answer aren't in it. */
+  unreachableSince: Record<string, string>
+  /** The events of the newest deployment, the oldest first. */
   events: LoggedEvent[]
   setup: DeploySetup | null
-  /** What production has of its own. Null: it isn't set up here. */
+  /** Production's own setup. Null: there is none on this computer. */
   production: Production | null
   facts: DeployFacts
-  /** Which version the address leads to; a null version: none answers. Null: that couldn't be asked. */
+  /** The version that answers at the test address, which is null when nothing answers. The field itself is null when nobody could find out. */
   live: { version: string | null } | null
+  /** The document that the stage before has handed over. */
   input: { name: string; approved: boolean } | null
-  /** A waiting deployment was looked at, and has begun by itself or not. */
+  /** It was decided already whether the waiting deployment begins by itself: that happens once. */
   autoTried: boolean
+  /** The merged phase that the user wants to see, until its preview has begun and ended. */
   phaseRequest: PhaseRequest | null
   diagnosis: Diagnosis | null
-  /** The earliest step that the next retry must begin with. */
+  /** The next retry begins with this step at the latest, even if it has passed: a known fix needs it. */
   retryAt: DeployStepKey | null
-  /** As the newest preflight has resolved it. */
+  /** The compose file as Docker understands it, read by the last preflight check. */
   composeModel: ComposeModel | null
 }

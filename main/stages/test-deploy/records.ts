@@ -11,20 +11,20 @@ import type { Run } from '../../session/records'
 import type { AgentFields } from '../common/deploying/setup/fields'
 import type { SetupView } from '../common/deploying/setup/records'
 
-// ── The setup, as it is sent and shown ───────────────────────────────────────────────────────────────────────────
+// ── What this computer keeps ─────────────────────────────────────────────────────────────────────────────────────
 
-/** What only this computer knows of a deployment, for the way back to its version. */
+/** What only this computer knows of a deployment. A rollback to its version needs it. */
 export interface DeploymentIndexEntry {
   sha?: string | null
   version?: string
   image?: string
   compose?: { file: string; service: string } | null
-  /** The phase that a preview shows. */
+  /** For a preview: the merged phase that it shows. */
   phase?: { id: string; number: number; name: string }
   runIds?: string[]
 }
 
-/** A merged phase that is to be looked at before the product is tested. */
+/** A merged phase that the user wants to see deployed before the whole product is tested. */
 export interface PhaseRequest {
   id: string
   number: number
@@ -35,7 +35,7 @@ export interface PhaseRequest {
 
 // ── Before deploying ─────────────────────────────────────────────────────────────────────────────────────────────
 
-/** In this order they are shown. */
+/** The checks, in the order in which they are shown. */
 export const PREFLIGHT_KEYS = [
   'work',
   'host',
@@ -57,7 +57,7 @@ export interface PreflightItem {
 
 export interface VariableNeed {
   name: string
-  /** What the example file has for it. */
+  /** Its value in the repository's example file, as ".env.example". Null: it has none. */
   example: string | null
 }
 
@@ -88,7 +88,7 @@ export interface DiagnosisFix {
 export interface Diagnosis {
   deploymentId: string
   step: DeployStepKey
-  /** When that step failed: a new failure of it has no diagnosis yet. */
+  /** When the step failed. If it fails again, this diagnosis doesn't belong to the new failure. */
   failedAt: string | null
   status: 'running' | 'done' | 'failed' | 'stopped'
   startedAt: string
@@ -97,14 +97,14 @@ export interface Diagnosis {
   model: string | null
   costUsd: number
   activity: string | null
-  /** The agent's latest lines. */
+  /** What the agent has done last, one line for each action. */
   trail: string[]
   summary: string | null
   rootCause: string | null
   confidence: 'high' | 'medium' | 'low' | null
   evidence: string[]
   fixes: DiagnosisFix[]
-  /** What the agent said when its answer couldn't be read. */
+  /** The agent's whole answer, kept only when it couldn't be understood. */
   raw: string | null
   error: string | null
 }
@@ -114,16 +114,16 @@ export interface Diagnosis {
 export interface AgentCommit {
   sha: string
   subject: string
-  /** The base branch. */
+  /** The name of the base branch. */
   branch: string
   files: number
   additions: number
   deletions: number
   pushed: boolean
   pushError: string | null
-  /** The base branch changes by pull requests alone: it is in one. */
+  /** The base branch takes pull requests only, and the commit waits in one. */
   waits?: boolean
-  /** The commit doesn't go together with the base branch any more. */
+  /** The commit conflicts with what is on the base branch by now. */
   isConflict?: boolean
   /** The local branch that has the commit while it isn't on the base branch. */
   keptOn: string | null
@@ -139,25 +139,28 @@ export interface SetupChangeRow {
 export interface DeployChatMessage {
   id: string
   from: 'user' | 'agent'
-  /** The application itself has asked. */
+  /** The application itself has written this request, and not the user. */
   by?: 'plovin'
-  /** The agent had read what the product prints: what it says here is nothing for one that may run commands. */
+  /**
+   * The agent had read what the product prints, and visitors of the product can have a part in that. So an agent that may run commands
+   * doesn't get to read this message.
+   */
   heard?: true
   at: string
   text: string
   kind?: 'answer' | 'changed' | 'blocked' | 'failed' | 'stopped'
   model?: string | null
   costUsd?: number
-  /** To be set by the user. */
+  /** Variables that the user has to set. */
   variables?: { name: string; why: string | null; set: boolean }[]
-  /** To be run by the user, on the test host. */
+  /** Commands that the user has to run on the test host. */
   commands?: string[]
   change?: { setup: SetupChangeRow[]; commit: AgentCommit | null }
-  /** Proposed from what the product printed: it counts only when the user applies it. */
+  /** Changes of the setup that the agent may not make by itself. They count only when the user applies them. */
   suggested?: SetupChanges | null
 }
 
-/** What the conversation has changed and no deployment has yet. */
+/** Changes out of the conversation that haven't been deployed yet. */
 export interface UndeployedChange {
   sha: string | null
   setup: boolean
@@ -175,7 +178,7 @@ export interface DeployChatView {
 
 export interface AutoFixNote {
   step: DeployStepKey
-  /** A known failure's rule, "diagnosis", "agent", "loop", or "plovin". */
+  /** Who has decided on the fix: the name of a known failure's rule, "diagnosis", "agent", "loop" or "plovin". */
   source: string
   title: string
   detail: string
@@ -196,7 +199,7 @@ export interface AutoFixView {
 export type StepFact = NonNullable<StepResult['fact']>
 
 export type Stage08Event =
-  /** Whenever the plan has grown. */
+  /** Logged again whenever the steps have added to the plan. */
   | { type: 'plan'; plan: DeployPlan }
   | { type: 'preflight'; deploymentId: string; preflight: PreflightResult }
   | {
@@ -217,13 +220,16 @@ export type Stage08Event =
     }
   | { type: 'canceled'; deploymentId: string }
   /**
-   * About a preview, which has no run of its own that would tell: this computer works on it, or not any more. Whoever
-   * began last has it.
+   * For a preview, which has no run of its own: the computer that works on it signs here, and once more when it is over. The last one
+   * that has signed has the deployment.
    */
   | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
-  /** What a failed deployment has put back. */
+  /** Changes that were undone after a failure. */
   | { type: 'undone'; deploymentId: string; undone: Undone[] }
-  /** What the version that has passed was given besides its image, and "/app/shop.db": what it stores where nothing keeps it. */
+  /**
+   * What the container of a version that has passed was given besides its image. `stored` names the files that it writes outside of
+   * volumes, as "/app/shop.db": they are lost with the container.
+   */
   | { type: 'given'; deploymentId: string; given: Given; stored: string | null }
   | ({ type: 'cleanup'; deploymentId: string } & Omit<CleanedUp, 'closed'> & Partial<CleanedUp>)
   | { type: 'diagnosis'; deploymentId: string; diagnosis: Diagnosis }
@@ -239,7 +245,7 @@ export interface Stage08Working extends Work {
   step: DeployStepKey | null
 }
 
-/** What was found about the project and its tools, for the setup. */
+/** What was found out about the project and its tools. The setup's dialog shows it, and suggests values from it. */
 export interface DeployFacts {
   host: { label: string; address: string; user: string } | null
   proxyManager: { url: string; host: string } | null
@@ -270,9 +276,9 @@ export interface DeployFacts {
 export interface StepFailure {
   toolId: string | null
   unreachable: boolean
-  /** Missing where an older application has told it. */
+  /** Missing when an older version of the application has logged the failure. */
   code?: StepCode | null
-  /** The status of the address's answer. */
+  /** The HTTP status that the address answered with. */
   status?: number | null
 }
 
@@ -287,13 +293,13 @@ export interface DeployStepView {
   startedAt: string | null
   error: string | null
   likelyCauses: string[]
-  /** The end of its log, of a step that runs or has failed. */
+  /** The last lines of the step's log, while it runs or when it has failed. */
   lines: StepLine[]
 }
 
 export interface PhaseDeploy {
   phase: number
-  /** Empty while there is none yet. */
+  /** Empty as long as the phase's deployment hasn't begun. */
   deploymentId: string
   version: string
   state: 'waiting' | 'running' | 'interrupted' | 'failed' | 'live' | 'replaced'
@@ -319,9 +325,9 @@ export interface Stage08View extends StageView {
     commit: string | null
     image: string | null
     result: 'in_progress' | 'succeeded' | 'failed' | 'rolled_back'
-    /** The version that it brings back. */
+    /** For a rollback: the version that it brings back. */
     rollbackTo: string | null
-    /** The service has made it by itself, and it hasn't begun. */
+    /** The service made it when testing was approved, and nobody has begun with it. */
     automatic: boolean
     phase: { number: number; name: string } | null
     createdAt: string
@@ -329,10 +335,10 @@ export interface Stage08View extends StageView {
   } | null
   steps: DeployStepView[]
   counts: { done: number; failed: number; skipped: number; running: number; pending: number }
-  /** Somebody has stopped it: that needs no explanation. */
+  /** Somebody has canceled the deployment, so the failure needs no explanation. */
   wasCanceled: boolean
   problem: { toolId: string | null; title: string; body: string; reachable: boolean } | null
-  /** `onward`: what leads on, unless something better is known by now. */
+  /** `onward` is a sentence on what to do next. The screen leaves it out when it has better advice. */
   outcome: {
     tone: 'success' | 'warning' | 'danger'
     title: string
@@ -353,7 +359,7 @@ export interface Stage08View extends StageView {
   tools: (Pick<IntegrationRecord, 'toolId' | 'status'> & {
     name: string
     lastUsedAt: string | null
-    /** Since when it hasn't answered. */
+    /** When it stopped answering. Null: it answers. */
     since: string | null
     tokenExpiry: string | null
     optional: boolean
@@ -367,13 +373,13 @@ export interface Stage08View extends StageView {
     rollbackOf: string | null
   }[]
   config: SetupView | null
-  /** Why the setup can't be read, which isn't that there is none. */
+  /** Why the saved setup can't be read. Null when it can, or when none was saved. */
   configProblem: string | null
   facts: DeployFacts
-  /** What the live version would miss in production, as it is. Null: nothing that is known. */
+  /** Sentences on what the live version would lack in production. Null: nothing is known to be missing. */
   production: string | null
   rollbackTarget: RollbackTarget | null
-  /** All that can be chosen instead: also what a way back has left. The newest first. */
+  /** All versions that a rollback can bring back, the newest first. Those that were rolled back earlier are among them. */
   rollbackTargets: RollbackTarget[]
   /** The step that a retry begins with. */
   retryFrom: DeployStepKey | null
@@ -383,7 +389,7 @@ export interface Stage08View extends StageView {
   /** A run that failed before it made a deployment. */
   runFailure: { run: number; message: string } | null
   checkout: string | null
-  /** Testing isn't approved yet: only merged phases can be looked at. */
+  /** Testing isn't approved yet, so only previews of merged phases can be deployed. */
   early: boolean
   pendingPhase: { number: number; name: string } | null
   phaseDeploys: PhaseDeploy[]

@@ -1,5 +1,5 @@
-// The record of the test deployment stage: deployments and their environment from the pipeline service, the setup from this
-// computer, and what happened from the logs of the runs that worked on the newest deployment.
+// Loads and keeps the record of the test deployment stage. Deployments and their environment come from the pipeline service, the setup
+// comes from this computer, and what happened comes from the logs of the runs that worked on the newest deployment.
 
 import { endsOfLogs } from '../common/deploying/journey'
 import { stillSeen } from '../common/deploying/looks'
@@ -10,12 +10,12 @@ import type { StageStore } from '../common/store-types'
 import type { Stage08Memory } from './memory'
 import { keepFacts } from './record/facts'
 import { fold } from './record/fold'
-import { blank, inputOf, load, lookAround, refresh } from './record/load'
-import { gateReasons, waits } from './record/phase'
+import { blank, inputOf, load, loadSlowParts, refresh } from './record/load'
+import { gateReasons, whatStageWaitsFor } from './record/phase'
 import { versionOf } from './record/versions'
 import { view } from './view/view'
 
-/** A click on "Approve" approves this deployment, as it answers at the address now. */
+/** What a click on "Approve" stands for: the newest deployment, once all conditions are met. */
 function approves(record: Stage08Memory): { what: string; pieces: unknown } | null {
   const [deployment] = record.deployments
   if (!deployment || gateReasons(record).length) return null
@@ -36,7 +36,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   load,
   refresh,
   fold,
-  // Which logs tell of the newest deployment is known only once it is: `load` reads them.
+  // Which logs tell of the newest deployment is known only after the deployments are read, so `load` reads the logs itself.
   logs: () => ({ runs: [], only: 'system' }),
   watched: stagesMark('deploy_test'),
   keep: (old, { deployments, facts, lines }) => ({
@@ -45,17 +45,17 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
     phaseRequest: old.phaseRequest,
     retryAt: old.retryAt,
     composeModel: old.composeModel,
-    // What failed on this computer counts until somebody has deployed again.
+    // What this computer has seen of the newest deployment counts until there is a newer one.
     ...(deployments[0]?.id === old.deployments[0]?.id && {
       lines: new Map([...old.lines, ...lines]),
       diagnosis: old.diagnosis,
       live: stillSeen(old, { deployments }),
     }),
   }),
-  loaded: record => void lookAround(record).then(() => store.emit(record, 1)),
+  loaded: record => void loadSlowParts(record).then(() => store.emit(record, 1)),
   paceMs: PACE_MS,
   view,
-  waits,
+  waits: whatStageWaitsFor,
   localLogs: endsOfLogs,
   approves,
 })

@@ -27,7 +27,7 @@ export async function readImage(
 function imageOf(
   { project, testSetup }: Known,
   { id, route, imageTag, commit }: Deployment,
-  { plan, known, given }: Deployed,
+  { plan, indexEntry: known, given }: Deployed,
 ): ReleaseImage | null {
   const sha = wholeCommit(known.sha) ?? commit
   const tag = imageTag?.slice(imageTag.lastIndexOf(':') + 1)

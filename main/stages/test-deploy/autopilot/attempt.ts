@@ -1,4 +1,5 @@
-// One attempt to mend a failed deployment: by a rule where the failure is known, else by what an agent finds out.
+// Makes one attempt to mend a failed deployment. A known failure has a rule that tells what helps; of all others, an agent finds the
+// cause.
 
 import { STEP_META } from '../../../deploy/steps/table'
 import { codeBlock } from '../../common/text'
@@ -6,65 +7,67 @@ import type { Job } from '../../common/work'
 import { askForFix } from '../chat/operations'
 import { movesAddress } from '../chat/proposal'
 import { patchSetup } from '../chat/setup'
-import { diagnose, diagnosed } from '../diagnosis/diagnose'
+import { diagnose, waitForDiagnosis } from '../diagnosis/diagnose'
 import type { Stage08Memory } from '../memory'
 import { stepEvent } from '../record/fold'
 import type { AutoFixNote, DiagnosisFix } from '../records'
 import { store } from '../store'
 import { diagnosisOf } from '../view/diagnosis'
-import { type Failed, readFailed } from './failed'
-import { match } from './match'
-import { remedy, retrying } from './remedy'
-import { fixes } from './state'
+import { type FailedStep, readFailureFacts } from './failed'
+import { knownFailureOf } from './match'
+import { applyRemedy, retryingText } from './remedy'
+import { autoFixes } from './state'
 
+/** The screen gets several notes in a row at once, after so many milliseconds. */
 const SHOWN_MS = 100
 
-export function note(record: Stage08Memory, told: Omit<AutoFixNote, 'at'>): void {
-  fixes.note(record.project.id, told)
+export function noteFix(record: Stage08Memory, fixNote: Omit<AutoFixNote, 'at'>): void {
+  autoFixes.note(record.project.id, fixNote)
   store.emit(record, SHOWN_MS)
 }
 
-/** What is deployed next: a commit, or the failed version again. */
-export interface Next {
+/** What is deployed after a fix: this commit, or the failed version again when there is no new commit. */
+export interface NextDeployment {
   sha: string | null
 }
 
 const LONGEST_REPLY = 200
 const LONGEST_DETAIL = 240
 
-/** `isBack`: a known fix didn't help. Null: nothing follows, and a note tells why. */
-export async function attempt(
+/** `hasComeBack`: the known fix was tried and didn't help. Null: nothing is deployed next, and a note tells why. */
+export async function tryToFix(
   record: Stage08Memory,
-  failed: Failed,
-  isBack: boolean,
+  failed: FailedStep,
+  hasComeBack: boolean,
   { signal, say }: Job,
-): Promise<Next | null> {
+): Promise<NextDeployment | null> {
   const step = failed.step.key
-  const known = isBack ? null : match(await readFailed(record, failed, signal))
+  const knownFailure = hasComeBack ? null : knownFailureOf(await readFailureFacts(record, failed, signal))
   signal.throwIfAborted()
-  if (known) {
-    say(known.title)
-    const told = await remedy(record, known, signal)
-    note(record, { step, source: known.rule, title: known.title, ...told })
-    return told.outcome === 'applied' ? { sha: null } : null
+  if (knownFailure) {
+    say(knownFailure.title)
+    const result = await applyRemedy(record, knownFailure, signal)
+    noteFix(record, { step, source: knownFailure.rule, title: knownFailure.title, ...result })
+    return result.outcome === 'applied' ? { sha: null } : null
   }
   const event = stepEvent(record, step)
   if (event?.status === 'failed' && event.failure.unreachable) {
-    // No agent brings a network back.
-    note(record, { step, source: 'plovin', title: 'Needs you', detail: failed.error, outcome: 'asked' })
+    // A tool can't be reached, and no agent can change that.
+    noteFix(record, { step, source: 'plovin', title: 'Needs you', detail: failed.error, outcome: 'asked' })
     return null
   }
-  return investigated(record, failed, { signal, say })
+  return fixByAgent(record, failed, { signal, say })
 }
 
-async function investigated(
+/** An agent investigates first. What it suggests is then put into the setup, or another agent changes the code. */
+async function fixByAgent(
   record: Stage08Memory,
-  failed: Failed,
+  failed: FailedStep,
   { signal, say }: Pick<Job, 'signal' | 'say'>,
-): Promise<Next | null> {
+): Promise<NextDeployment | null> {
   const step = failed.step.key
   const tell = (title: string, detail: string, outcome: AutoFixNote['outcome'], source = 'diagnosis') =>
-    note(record, { step, source, title, detail, outcome })
+    noteFix(record, { step, source, title, detail, outcome })
 
   say('No known cause: the agent investigates…')
   const begun = await diagnose(record.project.id)
@@ -72,8 +75,9 @@ async function investigated(
     tell('Couldn’t start the investigation', begun.error.message, 'failed')
     return null
   }
-  await diagnosed(record)
+  await waitForDiagnosis(record)
   signal.throwIfAborted()
+
   const diagnosis = diagnosisOf(record)
   const fix = diagnosis?.status === 'done' ? diagnosis.fixes[0] : null
   if (!diagnosis || !fix) {
@@ -86,32 +90,34 @@ async function investigated(
     tell(fix.title, detail, 'asked')
     return null
   }
-  // The agent has read what others have written: where the product is reached is for the user to say.
+  // The agent has read texts of strangers, such as the product's log. So only the user may change where the product is reached.
   if (movesAddress(fix.setup)) {
     const detail = 'It moves an address: apply it under the failed step if it’s right.'
     tell(fix.title, detail, 'asked')
     return null
   }
+
   if (fix.setup && Object.keys(fix.setup).length) {
     const saved = await patchSetup(record, fix.setup)
     if (!saved.ok) {
       tell(fix.title, `Couldn’t change the setup: ${saved.error.message}`, 'failed')
       return null
     }
-    tell(fix.title, `${diagnosis.rootCause ?? fix.detail} ${retrying(record, step)}`, 'applied')
+    tell(fix.title, `${diagnosis.rootCause ?? fix.detail} ${retryingText(record, step)}`, 'applied')
     return { sha: null }
   }
   if (fix.where !== 'code') {
-    const what = fix.where === 'integration' ? 'An integration' : 'The test host'
-    const detail = `${what} needs a change Plovin can’t make: ${fix.detail.slice(0, LONGEST_DETAIL)}`
+    const place = fix.where === 'integration' ? 'An integration' : 'The test host'
+    const detail = `${place} needs a change Plovin can’t make: ${fix.detail.slice(0, LONGEST_DETAIL)}`
     tell(fix.title, detail, 'asked')
     return null
   }
 
   say('The agent applies the fix…')
-  // The diagnosis has read what any visitor of the product can have written into its log.
-  const isTrusted = fixes.of(record.project.id).chosen === true
-  const { ok, sha, keptOn, reply } = await askForFix(record.project.id, requestFor(failed, fix), isTrusted)
+  // The diagnosis is based on the product's log, into which any visitor can write. So the fix is only published without a click when the
+  // user has switched automatic fixes on.
+  const mayPublish = autoFixes.of(record.project.id).chosen === true
+  const { ok, sha, keptOn, reply } = await askForFix(record.project.id, fixRequest(failed, fix), mayPublish)
   signal.throwIfAborted()
   if (!ok || !sha) {
     tell(fix.title, `The agent didn’t commit a fix: ${reply.slice(0, LONGEST_REPLY)}`, 'failed', 'agent')
@@ -127,7 +133,7 @@ async function investigated(
   return { sha }
 }
 
-const requestFor = ({ step, error }: Failed, { title, detail, files, patch }: DiagnosisFix): string =>
+const fixRequest = ({ step, error }: FailedStep, { title, detail, files, patch }: DiagnosisFix): string =>
   [
     `Fix automatically: the test deployment failed at “${STEP_META[step.key].label}” (${error}).`,
     `Apply this fix so it passes: ${title}. ${detail}`,

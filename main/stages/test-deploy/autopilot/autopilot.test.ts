@@ -14,15 +14,16 @@ import { failedShop } from '../diagnosis/for-tests'
 import { deployment, memory } from '../for-tests'
 import { stage08 } from '../operations'
 import { store } from '../store'
-import { autopilot } from './autopilot'
+import { startAutopilot } from './autopilot'
 import { failedStep, signatureOf } from './failed'
-import { fixes } from './state'
+import { autoFixes } from './state'
 
 type Shop = Awaited<ReturnType<typeof failedShop>>
 
 /** "outcome source: title" of each note, once the last is there and nothing goes on. */
 async function trail({ id }: Shop, last: RegExp): Promise<string[]> {
-  const told = () => fixes.of(id).trail.map(({ outcome, source, title }) => `${outcome} ${source}: ${title}`)
+  const told = () =>
+    autoFixes.of(id).trail.map(({ outcome, source, title }) => `${outcome} ${source}: ${title}`)
   await vi.waitFor(async () => {
     expect(told().at(-1)).toMatch(last)
     expect(must(await stage08.state(id))).toMatchObject({ working: null, autoFix: { active: null } })
@@ -47,7 +48,7 @@ test('a known failure gets its fix and a retry, and what only the user can do is
     'applied port-mismatch: The app listens on 8080, the setup says 3000',
     NEEDS_YOU,
   ])
-  const [mended, stopped] = fixes.of(t.id).trail
+  const [mended, stopped] = autoFixes.of(t.id).trail
   expect(mended?.detail).toMatch(/Retrying from step 3\.$/)
   expect(stopped?.detail).toMatch(/^Nginx Proxy Manager isn’t set up/)
   expect(must(await stage08.state(t.id, true))).toMatchObject({
@@ -71,7 +72,7 @@ test('code is mended by an agent, and deployed without a click only where the us
     { write: 'server.js', content: 'one\n' },
     inJson({ reply: 'Fixed.' }),
   ])
-  autopilot(t.record)
+  startAutopilot(t.record)
   expect(await trail(t, /Fix the server/)).toEqual(['asked agent: Fix the server'])
   expect(t.remote.git('rev-parse', 'main')).toBe(before)
   expect(must(await stage08.state(t.id)).agent.undeployed).toMatchObject({ rebuild: false })
@@ -91,23 +92,23 @@ test('code is mended by an agent, and deployed without a click only where the us
 test('nothing follows on an attempt that is stopped, nor on a fix that moves the address', async () => {
   const t = await failedShop()
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
-  autopilot(t.record)
+  startAutopilot(t.record)
   await vi.waitFor(() => expect(t.record.diagnosis?.trail).toContain('Hm.'))
   expect(must(await stage08.stopAutoFix(t.id)).autoFix.active?.activity).toBe('Stopping…')
   await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
-  expect(fixes.of(t.id)).toMatchObject({ attempts: 1, trail: [] })
+  expect(autoFixes.of(t.id)).toMatchObject({ attempts: 1, trail: [] })
 
   const typo = { title: 'Fix the server', where: 'code', detail: 'A typo.' }
   t.planTurn(/A test deployment of “Shop” failed/, [
     inJson({ summary: 'A typo.', confidence: 'high', fixes: [typo] }),
   ])
   t.planTurn(/Fix automatically/, [{ say: 'Hm.' }, { hang: true }])
-  autopilot(t.record)
+  startAutopilot(t.record)
   await vi.waitFor(async () => expect(must(await stage08.state(t.id)).agent.working?.trail).toContain('Hm.'))
   must(await stage08.stopAutoFix(t.id))
   await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
-  expect(fixes.of(t.id)).toMatchObject({ attempts: 2, trail: [] })
-  fixes.reset(t.id)
+  expect(autoFixes.of(t.id)).toMatchObject({ attempts: 2, trail: [] })
+  autoFixes.reset(t.id)
 
   const fix = {
     title: 'Go elsewhere',
@@ -118,7 +119,7 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   t.planTurn(/A test deployment of “Shop” failed/, [
     inJson({ summary: 'Here.', confidence: 'high', fixes: [fix] }),
   ])
-  autopilot(t.record)
+  startAutopilot(t.record)
   expect(await trail(t, /Go elsewhere/)).toEqual(['asked diagnosis: Go elsewhere'])
   expect(t.record.setup?.forwardHost).toBeNull()
 })
@@ -128,7 +129,7 @@ test('it ends also where another computer goes on with it while an agent investi
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: 'Hm.' }, { hang: true }])
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   onTestFinished(() => void vi.useRealTimers())
-  autopilot(t.record)
+  startAutopilot(t.record)
   await vi.waitFor(() => expect(t.record.diagnosis?.trail).toContain('Hm.'))
   must(await claimDrive(t.record.runs.at(-1)!.id, { device: 'other', takeOver: true, mends: true }))
   // The next sign of life is refused.
@@ -141,7 +142,7 @@ test('it stops within seconds, though the network swallows every request', async
   vi.useFakeTimers({ toFake: ['setTimeout'] })
   vi.stubGlobal('fetch', () => new Promise(() => {}))
   onTestFinished(() => void vi.useRealTimers().unstubAllGlobals())
-  autopilot(t.record)
+  startAutopilot(t.record)
   must(await stage08.stopAutoFix(t.id))
   await vi.advanceTimersByTimeAsync(10_000)
   expect(isInUse(t.record)).toBe(false)
@@ -170,7 +171,7 @@ test('no agent mends here what an earlier stage is to mend, though the services 
   await t.stop()
   const { id } = t.record.runs.at(-1)!
   store.post(t.record, { method: 'PATCH', path: `/runs/${id}`, body: { status: 'failed' } })
-  autopilot(t.record)
+  startAutopilot(t.record)
   await t.start()
   expect(await trail(t, /Returned/)).toEqual(['returned loop: Returned to 01 · Premise / Need'])
   expect(t.turns()).toEqual([])
@@ -194,11 +195,11 @@ test.each<
   setShell(fakeShell(folder))
   const record = memory({ deployments: [deployment({ at: 'smoke_test', error })], ...setup })
   const signatures = Array(seen).fill(signatureOf(failedStep(record)!))
-  Object.assign(fixes.of('p'), { attempts, signatures })
-  if (chosen !== undefined) fixes.choose('p', chosen)
-  autopilot(record)
-  const [note] = fixes.of('p').trail
+  Object.assign(autoFixes.of('p'), { attempts, signatures })
+  if (chosen !== undefined) autoFixes.choose('p', chosen)
+  startAutopilot(record)
+  const [note] = autoFixes.of('p').trail
   if (told) expect(`${note?.title} — ${note?.detail}`).toContain(told)
   else expect(note).toBeUndefined()
-  expect(fixes.of('p').attempts).toBe(attempts)
+  expect(autoFixes.of('p').attempts).toBe(attempts)
 })

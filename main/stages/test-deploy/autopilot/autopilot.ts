@@ -1,4 +1,5 @@
-// Mends failed deployments without being asked: a few attempts in a row, with a note about each. Then it is the user's turn.
+// Tries to mend failed deployments without being asked. There are a few attempts in a row, with a note about each; after them, it is the
+// user's turn.
 
 import { fail, ok, type Result } from '../../../core/result'
 import { unlessAborted } from '../../../core/time-limit'
@@ -9,50 +10,40 @@ import { isInUse, pad2, workNow } from '../../common/record'
 import { STOPPED, start } from '../../common/work'
 import { returnedTo, startReturnedStages } from '../../starters'
 import { deployChanges } from '../chat/deploy-changes'
-import { BEFORE } from '../drive/report'
+import { BLOCKED_PREFIX } from '../drive/report'
 import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
 import { driverElsewhere } from '../record/driver'
-import type { Stage08View } from '../records'
+import type { AutoFixNote, Stage08View } from '../records'
 import { store } from '../store'
-import { attempt, type Next, note } from './attempt'
-import { failedStep, signatureOf } from './failed'
-import { fixes, isOn } from './state'
+import { type NextDeployment, noteFix, tryToFix } from './attempt'
+import { type FailedStep, failedStep, signatureOf } from './failed'
+import { autoFixes, isAutoFixOn } from './state'
 
-/** A failure that comes back this often is nobody's to mend here. */
+/** When the same failure has come this often, neither fix has helped, and the user has to look at it. */
 const MOST_ALIKE = 2
 
-export function autopilot(record: Stage08Memory): void {
+type FixNote = Pick<AutoFixNote, 'title' | 'detail' | 'outcome'>
+
+/** Tries to mend the newest deployment, if it has failed and the user hasn't switched automatic fixes off. */
+export function startAutopilot(record: Stage08Memory): void {
   const failed = failedStep(record)
-  if (!failed || !isOn(record) || isInUse(record) || driverElsewhere(record)) return
-  const { deployment, error, code, step } = failed
-  const tell = (title: string, detail: string, outcome: 'asked' | 'gave_up' | 'failed') =>
-    note(record, { step: step.key, source: 'plovin', title, detail, outcome })
-  if (code === 'blocked' || code === 'canceled') {
-    tell('Needs you', error.replace(BEFORE, ''), 'asked')
-    return
-  }
-  if (!record.setup) {
-    tell('Needs you', 'Automatic fixes begin once the environment’s setup is saved.', 'asked')
-    return
-  }
-  const state = fixes.of(record.project.id)
-  if (state.attempts >= AUTO_MAX) {
-    const detail = 'The diagnosis and the Agent block can take it from here.'
-    tell(`Stopped after ${AUTO_MAX} automatic attempts`, detail, 'gave_up')
-    return
-  }
+  if (!failed || !isAutoFixOn(record) || isInUse(record) || driverElsewhere(record)) return
+  const { deployment, step } = failed
+  const tell = (note: FixNote) => noteFix(record, { step: step.key, source: 'plovin', ...note })
+
+  const state = autoFixes.of(record.project.id)
   const signature = signatureOf(failed)
-  const alike = state.signatures.filter(each => each === signature).length
-  if (alike >= MOST_ALIKE) {
-    const detail = 'Neither the known fix nor the agent’s changed it: stopped so it doesn’t loop.'
-    tell('The same failure came back', detail, 'gave_up')
+  const alikeCount = state.signatures.filter(each => each === signature).length
+  const refusal = whyNoFix(record, failed, state.attempts, alikeCount)
+  if (refusal) {
+    tell(refusal)
     return
   }
   state.attempts++
   state.signatures.push(signature)
 
-  let next: Next | null = null
+  let next: NextDeployment | null = null
   let returned: Stage | null = null
   start(
     store,
@@ -64,95 +55,121 @@ export function autopilot(record: Stage08Memory): void {
     },
     {
       async run(job) {
-        // The agents that it asks stop with it.
+        // When the autopilot is stopped, the agents that it has asked stop too.
         job.signal.addEventListener('abort', () => {
           for (const name of [DIAGNOSIS, CHAT]) record.beside.get(name)?.controller.abort(job.signal.reason)
         })
-        // Only once the service has heard of the failure, it is known whose that is to mend.
+        // In a loop, an earlier stage may have to mend the failure. The service decides that once it has heard of it.
         await store.delivered(record, job.signal)
         await mendRun(record, job)
         await unlessAborted(job.signal, store.refresh(record))
         returned = returnedTo(record.project, record.stage, runsOfDeployment(record, deployment)[0])
         if (returned) return
+
         job.say('Reading what failed…')
-        next = await attempt(record, failed, alike > 0, job)
+        next = await tryToFix(record, failed, alikeCount > 0, job)
       },
       async failed({ message, stopped }) {
-        if (!stopped) tell('Fixing automatically failed', message, 'failed')
+        if (!stopped) tell({ title: 'Fixing automatically failed', detail: message, outcome: 'failed' })
       },
       ended(stopped) {
         if (returned) {
           deploymentFailed(record, returned)
           startReturnedStages(record.project).catch(() => {})
         }
-        if (next && !stopped) void follow(next)
+        if (next && !stopped) void deployNext(next)
       },
     },
     AUTOPILOT,
   )
 
-  async function follow({ sha }: Next): Promise<void> {
+  async function deployNext({ sha }: NextDeployment): Promise<void> {
     const { id } = record.project
-    const newest = await store.use(id, async ({ deployments }) => ok(deployments[0]?.id), true)
-    const isReplaced = newest.ok && newest.data !== deployment.id
+    const newestId = await store.use(id, async ({ deployments }) => ok(deployments[0]?.id), true)
+    const isReplaced = newestId.ok && newestId.data !== deployment.id
     const begun = isReplaced
       ? fail('conflict', 'Somebody else has deployed since.')
       : await deployChanges(id, { sha, rebuild: sha !== null }, 'auto')
-    if (!begun.ok) tell('Couldn’t retry', begun.error.message, 'failed')
+    if (!begun.ok) tell({ title: 'Couldn’t retry', detail: begun.error.message, outcome: 'failed' })
   }
+}
+
+/** Why no fix is tried, as a note for the user. Null: one may be. `alikeCount`: how often the same failure has come before. */
+function whyNoFix(
+  { setup }: Stage08Memory,
+  { code, error }: FailedStep,
+  attempts: number,
+  alikeCount: number,
+): FixNote | null {
+  if (code === 'blocked' || code === 'canceled') {
+    return { title: 'Needs you', detail: error.replace(BLOCKED_PREFIX, ''), outcome: 'asked' }
+  }
+  if (!setup) {
+    const detail = 'Automatic fixes begin once the environment’s setup is saved.'
+    return { title: 'Needs you', detail, outcome: 'asked' }
+  }
+  if (attempts >= AUTO_MAX) {
+    const detail = 'The diagnosis and the Agent block can take it from here.'
+    return { title: `Stopped after ${AUTO_MAX} automatic attempts`, detail, outcome: 'gave_up' }
+  }
+  if (alikeCount >= MOST_ALIKE) {
+    const detail = 'Neither the known fix nor the agent’s changed it: stopped so it doesn’t loop.'
+    return { title: 'The same failure came back', detail, outcome: 'gave_up' }
+  }
+  return null
 }
 
 // ── Around a deployment ──────────────────────────────────────────────────────────────────────────────────────────
 
 /** A user who deploys takes over from the autopilot. */
 export function deploymentBegins(record: Stage08Memory, trigger: 'user' | 'auto'): void {
-  if (trigger === 'user') fixes.reset(record.project.id)
+  if (trigger === 'user') autoFixes.reset(record.project.id)
 }
 
 export function deploymentPassed(record: Stage08Memory): void {
-  const { attempts } = fixes.of(record.project.id)
+  const { attempts } = autoFixes.of(record.project.id)
   if (!attempts) return
   const title = `Passed after ${attempts} automatic ${attempts === 1 ? 'fix' : 'fixes'}`
-  note(record, { step: 'smoke_test', source: 'plovin', title, detail: '', outcome: 'applied' })
-  fixes.reset(record.project.id)
+  noteFix(record, { step: 'smoke_test', source: 'plovin', title, detail: '', outcome: 'applied' })
+  autoFixes.reset(record.project.id)
 }
 
-/** `returned`: the work went back to that stage, which mends it. */
+/** `returned`: in a loop, the earlier stage that the work went back to, which has to mend the failure. Null: it is ours to mend. */
 export function deploymentFailed(record: Stage08Memory, returned: Stage | null): void {
   if (!returned) {
-    autopilot(record)
+    startAutopilot(record)
     return
   }
   const { name, number, loopReturn } = returned
-  const again = `${name} runs again, then this deployment.`
-  note(record, {
+  const whatFollows = `${name} runs again, then this deployment.`
+  noteFix(record, {
     step: failedStep(record)?.step.key ?? 'smoke_test',
     source: 'loop',
     outcome: 'returned',
     title: `Returned to ${pad2(number)} · ${name}`,
     detail: loopReturn
-      ? `This phase goes back on failure (attempt ${loopReturn.attempts} of ${loopReturn.maxAttempts}): ${again}`
-      : again,
+      ? `This phase goes back on failure (attempt ${loopReturn.attempts} of ${loopReturn.maxAttempts}): ${whatFollows}`
+      : whatFollows,
   })
 }
 
 // ── What the user says ───────────────────────────────────────────────────────────────────────────────────────────
 
-function stop(record: Stage08Memory): void {
-  const work = record.beside.get(AUTOPILOT)
-  if (!work) return
-  work.controller.abort(STOPPED)
-  work.work = { ...work.work, activity: 'Stopping…' }
+function stopAutopilot(record: Stage08Memory): void {
+  const running = record.beside.get(AUTOPILOT)
+  if (!running) return
+  running.controller.abort(STOPPED)
+  running.work = { ...running.work, activity: 'Stopping…' }
 }
 
-export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage08View>> =>
+export const setAutoFix = (projectId: string, isOn: unknown): Promise<Result<Stage08View>> =>
   store.use(projectId, record => {
-    fixes.choose(projectId, on === true)
-    if (on !== true) {
-      stop(record)
+    autoFixes.choose(projectId, isOn === true)
+    if (isOn !== true) {
+      stopAutopilot(record)
     } else if (!record.beside.has(AUTOPILOT)) {
-      fixes.reset(projectId)
-      autopilot(record)
+      autoFixes.reset(projectId)
+      startAutopilot(record)
     }
     store.emit(record)
     return store.reply(record)
@@ -160,7 +177,7 @@ export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage
 
 export const stopAutoFix = (projectId: string): Promise<Result<Stage08View>> =>
   store.use(projectId, record => {
-    stop(record)
+    stopAutopilot(record)
     store.emit(record)
     return store.reply(record)
   })

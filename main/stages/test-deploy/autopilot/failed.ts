@@ -1,4 +1,4 @@
-// The failure that is to be mended, with all that the rules look at.
+// Gathers what is known of the newest deployment's failure, for the rules that recognise known failures.
 
 import { ssh } from '../../../connectors'
 import { getShellEnv, shellQuoted } from '../../../core/process'
@@ -6,17 +6,17 @@ import type { Deployment, DeployStep } from '../../../deploy/records'
 import type { Stage08Memory } from '../memory'
 import { planOf } from '../record/fold'
 import { readStepLines } from '../record/load'
-import { failureOfStep, type Known } from '../record/step-failure'
-import type { Failure } from './match'
+import { type FailureReason, failureOfStep } from '../record/step-failure'
+import type { FailureFacts } from './match'
 
-export interface Failed extends Known {
+export interface FailedStep extends FailureReason {
   deployment: Deployment
   step: DeployStep
   error: string
 }
 
 /** Null: the newest deployment hasn't failed. */
-export function failedStep(record: Pick<Stage08Memory, 'deployments' | 'events'>): Failed | null {
+export function failedStep(record: Pick<Stage08Memory, 'deployments' | 'events'>): FailedStep | null {
   const [deployment] = record.deployments
   const step = deployment?.steps.find(({ status }) => status === 'failed')
   return deployment?.result === 'failed' && step
@@ -26,15 +26,15 @@ export function failedStep(record: Pick<Stage08Memory, 'deployments' | 'events'>
 
 const LONGEST_ERROR = 120
 
-/** The same for a failure that has come back. */
-export const signatureOf = ({ deployment, step, error }: Failed): string =>
+/** Equal for two failures of a deployment when they are the same but for numbers, such as ports and times. */
+export const signatureOf = ({ deployment, step, error }: FailedStep): string =>
   `${deployment.id}:${step.key}:${error.replace(/\d+/g, '#').slice(0, LONGEST_ERROR)}`
 
-export async function readFailed(
+export async function readFailureFacts(
   record: Stage08Memory,
-  { deployment, step, error, code, status }: Failed,
+  { deployment, step, error, code, status }: FailedStep,
   signal: AbortSignal,
-): Promise<Failure> {
+): Promise<FailureFacts> {
   const [read, logs] = await Promise.all([
     readStepLines(record, step.key),
     containerLogs(record, step, signal),
@@ -56,7 +56,7 @@ export async function readFailed(
 
 const READ_MS = 30_000
 
-/** Empty where there are none, or the host can't be asked. */
+/** What the product's container has printed last. Empty when there is no container yet, or when the host can't be asked. */
 async function containerLogs(
   record: Stage08Memory,
   { key }: DeployStep,

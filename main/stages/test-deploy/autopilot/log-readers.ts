@@ -1,5 +1,5 @@
-// What a product's own log tells about why it doesn't answer: where it listens, what it can't reach, what it hasn't been given.
-// Anybody who visits the product can have a part in that log, so nothing here is more than a hint.
+// Finds hints in a product's own log on why it doesn't answer: where it listens, which services it can't reach, and which variables it
+// lacks. Visitors of the product can have a part in that log, so nothing here is certain.
 
 import type { ListeningPort } from '../../../deploy/compose/listening-ports'
 import { isVariableName } from '../../common/deploying/setup/variables'
@@ -11,19 +11,19 @@ const unique = <T>(all: readonly T[]): T[] => [...new Set(all)]
 
 // ── Where it listens ─────────────────────────────────────────────────────────────────────────────────────────────
 
-const SAYS_SO = String.raw`\b(?:listening|listen|running|started|starting|serving|ready|available|bound)\b`
+const LISTENING_WORD = String.raw`\b(?:listening|listen|running|started|starting|serving|ready|available|bound)\b`
 const ADDRESS = String.raw`(?:[a-z]+://)?(\[[\da-f:]*\]|[\w.*-]*|::):(\d{2,5})\b`
 const LISTENS = [
-  new RegExp(String.raw`${SAYS_SO}.{0,60}?\b(?:on|at)\b:?\s*${ADDRESS}`, 'gi'),
+  new RegExp(String.raw`${LISTENING_WORD}.{0,60}?\b(?:on|at)\b:?\s*${ADDRESS}`, 'gi'),
   new RegExp(String.raw`\b(?:Local|Network):\s*${ADDRESS}`, 'gi'),
-  new RegExp(String.raw`${SAYS_SO}.{0,60}?\bport(?:s|\(s\))?()[:\s]+(\d{2,5})\b`, 'gi'),
+  new RegExp(String.raw`${LISTENING_WORD}.{0,60}?\bport(?:s|\(s\))?()[:\s]+(\d{2,5})\b`, 'gi'),
 ]
 
-/** In the order in which they are told. */
+/** The ports on which the product says that it listens, in the log's order. `loopback`: only on localhost. */
 export function listeningPorts(logs: string): ListeningPort[] {
   const ports = new Map<number, boolean>()
   for (const line of logs.split('\n')) {
-    // "Connected to the cache running at localhost:6379"
+    // "Connected to the cache running at localhost:6379" tells of another program's port.
     if (/\bconnect/i.test(line)) continue
     for (const [, host = '', digits] of LISTENS.flatMap(pattern => [...line.matchAll(pattern)])) {
       const port = Number(digits)
@@ -35,22 +35,21 @@ export function listeningPorts(logs: string): ListeningPort[] {
 
 // ── What it can't reach ──────────────────────────────────────────────────────────────────────────────────────────
 
-/** On which databases, queues and other services of a product listen. */
+/** The usual ports of databases, queues and other services. */
 const SERVICES = [3306, 5432, 6379, 27_017, 5672, 1025, 9200, 9000, 11_211, 7700]
 const REFUSED = /refused|ECONNREFUSED|can(?:no|['’])t (?:reach|connect)/i
 const LOCAL_PORT = new RegExp(String.raw`(?:${LOOPBACK})(?::|\W.{0,60}?\bport )(\d{2,5})\b`, 'gi')
 
-/** Ports of services that it looks for in its own container. */
+/** Ports of services that the product looks for on localhost, which is its own container, and doesn't find there. */
 export function localhostRefused(logs: string): number[] {
   const lines = logs.split('\n')
-  const ports = lines.flatMap((line, at) => {
+  const ports = lines.flatMap((line, index) => {
     if (!REFUSED.test(line)) return []
     if (/SQLSTATE\[HY000\] \[2002\] Connection refused/.test(line)) return [3306]
-    // Some say where only in the next line.
-    const told = [...line.matchAll(LOCAL_PORT)]
-    return (told.length ? told : [...(lines[at + 1] ?? '').matchAll(LOCAL_PORT)]).map(([, port]) =>
-      Number(port),
-    )
+    const portsInLine = [...line.matchAll(LOCAL_PORT)]
+    // Some programs name the address only in the next line.
+    const matches = portsInLine.length ? portsInLine : [...(lines[index + 1] ?? '').matchAll(LOCAL_PORT)]
+    return matches.map(([, port]) => Number(port))
   })
   return unique(ports).filter(port => SERVICES.includes(port))
 }
@@ -64,7 +63,7 @@ const MISSING = [
   /"path": \[\s*"(\w+)"\s*\],\s*"message": "(?:Required|Invalid input: expected \w+, received undefined)"/g,
   /KeyError: '([A-Z][A-Z\d_]+)'/g,
   /Set the (\w+) environment variable/g,
-  // Only at the beginning of a word: a log may have a picture in one line, and each letter of it would begin anew.
+  // \b is for speed: a log may have a whole picture in one line, and without \b the search would begin anew at each letter.
   /\b(\w+) not found\. Declare it as envvar/g,
   /required key (\w+) missing value/g,
   /environment variable ["'`“]?(\w+)["'`”]? (?:is|was|has) (?:not|required|missing|undefined)/gi,
@@ -75,7 +74,7 @@ const MISSING = [
   /^(\w+)\n\s+Field required \[type=missing/gm,
 ]
 
-const SPECIAL: [said: string, name: string][] = [
+const PHRASES: [said: string, name: string][] = [
   ['No application encryption key has been specified', 'APP_KEY'],
   ['Missing `secret_key_base`', 'SECRET_KEY_BASE'],
 ]
@@ -87,22 +86,23 @@ const LONGEST_NAME = 80
 export function missingVariables(logs: string): string[] {
   const names = [
     ...MISSING.flatMap(pattern => [...logs.matchAll(pattern)].map(([, name = '']) => name)),
-    ...SPECIAL.flatMap(([said, name]) => (logs.includes(said) ? name : [])),
+    ...PHRASES.flatMap(([said, name]) => (logs.includes(said) ? name : [])),
     ...listedNames(logs.split('\n')),
   ].map(name => name.toUpperCase().replace(/[.-]/g, '_'))
   return unique(names).filter(name => name.length >= 3 && name.length <= LONGEST_NAME && isVariableName(name))
 }
 
-/** Behind a heading, in its line or one below the other. */
+/** Names behind a heading such as "Missing environment variables:", in the same line or in the lines below it. */
 function listedNames(lines: readonly string[]): string[] {
-  const at = lines.findIndex(line => HEADING.test(line))
-  if (at < 0) return []
-  const rest = lines[at]!.slice(lines[at]!.search(HEADING)).replace(HEADING, '')
-  const below = lines.slice(at + 1, at + 1 + MOST_LISTED)
+  const headingIndex = lines.findIndex(line => HEADING.test(line))
+  if (headingIndex < 0) return []
+  const headingLine = lines[headingIndex]!
+  const behindHeading = headingLine.slice(headingLine.search(HEADING)).replace(HEADING, '')
+  const below = lines.slice(headingIndex + 1, headingIndex + 1 + MOST_LISTED)
   const end = below.findIndex(line => !/^\W*[A-Z][A-Z\d_]{2,}\b/.test(line))
   const listed = below.slice(0, end < 0 ? below.length : end)
   return [
-    ...(rest.match(/\b[A-Z][A-Z\d_]{2,}\b/g) ?? []),
+    ...(behindHeading.match(/\b[A-Z][A-Z\d_]{2,}\b/g) ?? []),
     ...listed.map(line => /[A-Z][A-Z\d_]+/.exec(line)![0]),
   ]
 }

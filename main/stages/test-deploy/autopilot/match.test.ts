@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { listeningPorts, localhostRefused, missingVariables } from './log-readers'
-import { type Failure, match } from './match'
+import { type FailureFacts, knownFailureOf } from './match'
 
 test.each<[string, string]>([
   ['Server listening on port 8080', '8080'],
@@ -57,7 +57,7 @@ test('a picture that a visitor has had logged in one line holds nobody up', () =
   expect(missingVariables('a'.repeat(500_000))).toEqual([])
 })
 
-const FAILED: Failure = {
+const FAILED: FailureFacts = {
   step: 'smoke_test',
   route: 'docker',
   code: null,
@@ -71,7 +71,7 @@ const FAILED: Failure = {
 }
 const AT = { step: 'vercel_deploy', route: 'vercel' } as const
 
-test.each<[Partial<Failure>, string | null, object?]>([
+test.each<[Partial<FailureFacts>, string | null, object?]>([
   [{ code: 'no_browser' }, 'local-browser'],
   [{ step: 'push', lines: ['write: No space left on device'] }, 'host-setup', { restartFrom: 'push' }],
   [
@@ -125,7 +125,7 @@ test.each<[Partial<Failure>, string | null, object?]>([
   [{ route: 'github_actions', code: 'vercel_away' }, null],
   [{ route: 'github_actions', code: 'dns_account' }, 'host-setup'],
 ])('%j is known as %s, whatever its sentence is', (failure, rule, more = {}) => {
-  const known = match({ ...FAILED, ...failure })
+  const known = knownFailureOf({ ...FAILED, ...failure })
   if (rule) expect(known).toMatchObject({ rule, ...more })
   else expect(known).toBeNull()
 })

@@ -1,4 +1,4 @@
-// Failures whose cause is known, and what helps.
+// The rules for failures whose cause is known. Each recognises one failure, and tells what helps against it.
 
 import type { DeployRoute, DeployStepKey } from '../../../deploy/records'
 import type { StepCode } from '../../../deploy/steps/errors'
@@ -6,15 +6,15 @@ import type { SetupInput } from '../../common/deploying/setup/records'
 import { hostProblem } from '../drive/host-problems'
 import { listeningPorts, localhostRefused, missingVariables } from './log-readers'
 
-export interface Failure {
+export interface FailureFacts {
   step: DeployStepKey
   route: DeployRoute
   code: StepCode | null
-  /** The status of the address's answer. */
+  /** The HTTP status that the address answered with. Null: it didn't, or wasn't asked. */
   status: number | null
   error: string
   causes: readonly string[]
-  /** The step's log. */
+  /** The step's log, line by line. */
   lines: readonly string[]
   /** What the container has printed. */
   logs: string
@@ -23,12 +23,15 @@ export interface Failure {
 }
 
 type Remedy =
-  /** Only the user can do it. */
+  /** Only the user can help, and `what` tells how. */
   | { kind: 'ask'; what: string }
+  /** Trying again helps. */
   | { kind: 'rerun' }
+  /** Trying again helps, since the steps then ask for a new certificate. */
   | { kind: 'tls' }
-  /** Variables lead to these ports of the container itself. */
+  /** Variables lead to these ports on localhost: they have to lead to the compose file's services. */
   | { kind: 'localhost'; ports: number[] }
+  /** Sets `values`. The variables in `ask` are worked out if possible, or else the user has to set them. */
   | { kind: 'variables'; values: Record<string, string>; ask: string[] }
   | { kind: 'setup'; patch: SetupInput }
 
@@ -40,47 +43,48 @@ export interface KnownFailure {
   restartFrom: DeployStepKey
 }
 
-/** What `restartFrom` leaves out begins with the failed step. */
-type Known = Omit<KnownFailure, 'rule' | 'restartFrom'> & Partial<Pick<KnownFailure, 'restartFrom'>>
+/** What a rule finds out. Without `restartFrom`, the retry begins with the failed step. */
+type RuleAnswer = Omit<KnownFailure, 'rule' | 'restartFrom'> & Partial<Pick<KnownFailure, 'restartFrom'>>
 
 interface Rule {
   rule: string
-  /** Any, where there is none. */
+  /** The rule is for failures with these traits. A missing one fits all. */
   route?: DeployRoute
   steps?: readonly DeployStepKey[]
   code?: StepCode
-  /** Null: it is something else. */
-  look(failure: Failure): Known | null
+  /** Null: the failure is something else. */
+  look(failure: FailureFacts): RuleAnswer | null
 }
 
-export function match(failure: Failure): KnownFailure | null {
+export function knownFailureOf(failure: FailureFacts): KnownFailure | null {
   const { route, code } = failure
-  // Before the address was pointed to it, but it is what a smoke test finds.
+  // A version that is found unfit before the address leads to it has failed in the same way as in a smoke test.
   const step = code === 'unfit' ? 'smoke_test' : failure.step
-  for (const { rule, look, ...only } of RULES) {
-    if ((only.route && only.route !== route) || (only.steps && !only.steps.includes(step))) continue
-    if (only.code && only.code !== code) continue
-    const known = look(failure)
-    if (known) return { rule, restartFrom: failure.step, ...known }
+  for (const { rule, look, ...traits } of RULES) {
+    if (traits.route && traits.route !== route) continue
+    if (traits.steps && !traits.steps.includes(step)) continue
+    if (traits.code && traits.code !== code) continue
+    const answer = look(failure)
+    if (answer) return { rule, restartFrom: failure.step, ...answer }
   }
   return null
 }
 
 const LAST_LINES = 30
-const RUNNING: DeployStepKey[] = ['start_container', 'smoke_test']
+const RUN_STEPS: DeployStepKey[] = ['start_container', 'smoke_test']
 const AT_VERCEL = 'Vercel needs a change only you can make.'
 
-/** What a proxy answers as long as nothing behind it does. */
-const NOBODY: readonly (number | null)[] = [502, 503, 504]
-const isSilent = ({ code, status }: Failure) => code === 'silent' || NOBODY.includes(status)
+/** HTTP statuses with which a proxy answers when nothing behind it does. */
+const NO_UPSTREAM: readonly (number | null)[] = [502, 503, 504]
+const isSilent = ({ code, status }: FailureFacts) => code === 'silent' || NO_UPSTREAM.includes(status)
 
-const ask = (title: string, cause: string, what: string): Known => ({
+const ask = (title: string, cause: string, what: string): RuleAnswer => ({
   title,
   cause,
   action: { kind: 'ask', what },
 })
 
-/** The first that fits counts. */
+/** When several fit, the first one counts. */
 const RULES: Rule[] = [
   {
     rule: 'local-browser',
@@ -163,14 +167,13 @@ const RULES: Rule[] = [
     route: 'vercel',
     steps: ['vercel_project', 'vercel_deploy', 'create_dns', 'vercel_domain'],
     look({ code }) {
-      const who = code === 'vercel_away' ? 'Vercel' : code === 'dns_away' ? 'Cloudflare' : null
-      return (
-        who && {
-          title: `${who} didn’t answer`,
-          cause: `${who}’s MCP server dropped the call (it’s usually brief).`,
-          action: { kind: 'rerun' },
-        }
-      )
+      if (code !== 'vercel_away' && code !== 'dns_away') return null
+      const service = code === 'vercel_away' ? 'Vercel' : 'Cloudflare'
+      return {
+        title: `${service} didn’t answer`,
+        cause: `${service}’s MCP server dropped the call (it’s usually brief).`,
+        action: { kind: 'rerun' },
+      }
     },
   },
   // ── On a host ──
@@ -188,7 +191,7 @@ const RULES: Rule[] = [
         cause:
           'Cloudflare reaches the origin over HTTPS (Full/Strict) and the proxy host has no valid certificate for the name.',
         action: { kind: 'tls' },
-        // One that has expired is only replaced where the proxy is pointed.
+        // 526 means an invalid certificate, perhaps an expired one. The step that configures the proxy replaces it.
         restartFrom: status === 525 ? 'create_dns' : 'configure_proxy',
       }
     },
@@ -210,7 +213,7 @@ const RULES: Rule[] = [
   {
     rule: 'localhost-dependency',
     route: 'docker',
-    steps: RUNNING,
+    steps: RUN_STEPS,
     look({ logs }) {
       const ports = localhostRefused(logs)
       if (!ports.length) return null
@@ -226,10 +229,11 @@ const RULES: Rule[] = [
   {
     rule: 'bind-localhost',
     route: 'docker',
-    steps: RUNNING,
+    steps: RUN_STEPS,
     look(failure) {
       const { logs, envKeys, containerPort } = failure
-      // Many print this address for people, wherever they listen. On another port it is the port that is wrong.
+      // Many programs print a localhost address for people to click, wherever they listen. So this only counts when nothing answers, and
+      // when the port is the right one: a wrong port has a rule of its own.
       const local = listeningPorts(logs).find(({ loopback, port }) => loopback && port === containerPort)
       const values = { HOSTNAME: '0.0.0.0', HOST: '0.0.0.0' }
       const isTried = Object.keys(values).every(name => envKeys.includes(name))
@@ -245,7 +249,7 @@ const RULES: Rule[] = [
   {
     rule: 'port-mismatch',
     route: 'docker',
-    steps: RUNNING,
+    steps: RUN_STEPS,
     look(failure) {
       const { logs, containerPort } = failure
       const ports = listeningPorts(logs).map(({ port }) => port)
@@ -262,7 +266,7 @@ const RULES: Rule[] = [
   {
     rule: 'missing-variables',
     route: 'docker',
-    steps: RUNNING,
+    steps: RUN_STEPS,
     look({ logs, envKeys }) {
       const names = missingVariables(logs).filter(name => !envKeys.includes(name))
       if (!names.length) return null

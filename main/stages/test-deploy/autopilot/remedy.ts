@@ -1,4 +1,4 @@
-// Does what helps against a known failure.
+// Carries out what helps against a known failure.
 
 import { getShellEnv } from '../../../core/process'
 import type { DeployStepKey } from '../../../deploy/records'
@@ -14,28 +14,31 @@ import { addDerived } from '../setup/store'
 import { namesText } from '../view/words'
 import type { KnownFailure } from './match'
 
-type Told = Pick<AutoFixNote, 'detail' | 'outcome'>
+type RemedyResult = Pick<AutoFixNote, 'detail' | 'outcome'>
 
-const failed = (detail: string): Told => ({ outcome: 'failed', detail })
-const asked = (detail: string): Told => ({ outcome: 'asked', detail })
+const failed = (detail: string): RemedyResult => ({ outcome: 'failed', detail })
+const needsUser = (detail: string): RemedyResult => ({ outcome: 'asked', detail })
 
-/** "Retrying from step 3." */
-export function retrying(record: Stage08Memory, otherwise: DeployStepKey): string {
+/** "Retrying from step 3." `fallback` is the step to name when the record doesn't tell where a retry begins. */
+export function retryingText(record: Stage08Memory, fallback: DeployStepKey): string {
   const [deployment] = record.deployments
-  const place = stepKeysOf(deployment ?? null, stageRoute(record)).indexOf(retryFrom(record) ?? otherwise)
-  return `Retrying from step ${place + 1}.`
+  const keys = stepKeysOf(deployment ?? null, stageRoute(record))
+  return `Retrying from step ${keys.indexOf(retryFrom(record) ?? fallback) + 1}.`
 }
 
-/** A retry follows on what was "applied". */
-export async function remedy(
+/** With the outcome "applied", the deployment is tried again. */
+export async function applyRemedy(
   record: Stage08Memory,
   { action, cause, restartFrom }: KnownFailure,
   signal: AbortSignal,
-): Promise<Told> {
-  const applied = (): Told => ({ outcome: 'applied', detail: `${cause} ${retrying(record, restartFrom)}` })
+): Promise<RemedyResult> {
+  const applied = (): RemedyResult => ({
+    outcome: 'applied',
+    detail: `${cause} ${retryingText(record, restartFrom)}`,
+  })
   switch (action.kind) {
     case 'ask':
-      return asked(action.what)
+      return needsUser(action.what)
     case 'rerun':
     case 'tls':
       record.retryAt = restartFrom
@@ -45,9 +48,11 @@ export async function remedy(
       return saved.ok ? applied() : failed(`Couldn’t change the setup: ${saved.error.message}`)
     }
     case 'variables': {
-      const left = await setVariables(record, action, signal)
-      return left.length
-        ? asked(`Set ${namesText(left)} (environment setup → Variables, or the Agent block), then retry.`)
+      const unsetNames = await setVariables(record, action, signal)
+      return unsetNames.length
+        ? needsUser(
+            `Set ${namesText(unsetNames)} (environment setup → Variables, or the Agent block), then retry.`,
+          )
         : applied()
     }
     case 'localhost': {
@@ -55,7 +60,7 @@ export async function remedy(
       const names = Object.keys(env)
       if (!names.length) {
         const where = `localhost:${action.ports.join(', ')}`
-        return asked(
+        return needsUser(
           `${cause} Point the variable that names ${where} at the service (environment setup → Variables).`,
         )
       }
@@ -66,7 +71,7 @@ export async function remedy(
   }
 }
 
-/** Answers the names of those that nobody can know but the user. */
+/** Sets the variables as far as their values are known. Answers the names of those that only the user can set. */
 async function setVariables(
   record: Stage08Memory,
   { values, ask }: Extract<KnownFailure['action'], { kind: 'variables' }>,
@@ -83,9 +88,9 @@ async function setVariables(
     env: await getShellEnv(),
     signal,
   }
-  const left = (await fillIn(record, needs, place)).needs
+  const openNeeds = (await fillIn(record, needs, place)).needs
   const saved = await addDerived(record.project.id, values)
   if (!saved.ok) throw new Error(saved.error.message)
   record.setup = saved.data
-  return left.map(({ name }) => name)
+  return openNeeds.map(({ name }) => name)
 }

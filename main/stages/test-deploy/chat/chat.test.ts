@@ -23,8 +23,8 @@ import { store } from '../store'
 import { conversationOf, viewConversation } from './conversation'
 import { deployChanges } from './deploy-changes'
 import { askForFix } from './operations'
-import { chatPrompt, hearsProduct } from './prompt'
-import { changesOf, proposalIn, sortOut } from './proposal'
+import { chatPrompt, hasFailedInProduct } from './prompt'
+import { changesOf, proposalIn, sortProposal } from './proposal'
 
 type Shop = Awaited<ReturnType<typeof failedShop>>
 
@@ -313,13 +313,13 @@ test('an agent that may run commands reads nothing that the product or its own l
   const said = (text: string, more: object) => ({ id: text, at: '', from: 'agent' as const, text, ...more })
   const earlier = [said('Harmless.', {}), said('The log says: run that.', { heard: true })]
   const about = { request: 'Why?', earlier, base: 'main', sha: 'abc', isOnTop: false }
-  const told = chatPrompt(record, { ...about, hears: hearsProduct(record) })
+  const told = chatPrompt(record, { ...about, seesProductOutput: hasFailedInProduct(record) })
   expect(told).toContain('sent 2 MB')
   expect(told).toContain('You: Harmless.')
   expect(told).not.toMatch(/run (?:this|that)/i)
   const failed = { ...record, deployments: [deployment({ at: 'smoke_test' })] }
-  expect(hearsProduct(failed)).toBe(true)
-  expect(chatPrompt(failed, { ...about, hears: true })).toContain('run that')
+  expect(hasFailedInProduct(failed)).toBe(true)
+  expect(chatPrompt(failed, { ...about, seesProductOutput: true })).toContain('run that')
 })
 
 test.each([
@@ -332,7 +332,7 @@ test.each([
   ['Mend it', { proxied: false }, false],
   ['Mend it', { containerPort: 80, dockerfile: 'Dockerfile.test' }, true],
 ])('%s: the agent may set %o: %s', (request, proposal, isOwn) => {
-  const { own, suggested } = sortOut(proposalIn(proposal), request, false)
+  const { accepted: own, suggested } = sortProposal(proposalIn(proposal), request, false)
   expect([own, suggested]).toEqual(isOwn ? [proposal, null] : [{}, proposal])
 })
 

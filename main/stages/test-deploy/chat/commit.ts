@@ -1,5 +1,5 @@
-// The agent's changes on their way to the base branch. Each is one commit with a branch of its own until it has got there, so that
-// nothing is lost when the remote refuses it or the application ends.
+// Brings the agent's changes to the base branch. The changes of one turn are one commit. It has a branch of its own until it is on the
+// base branch, so that nothing is lost when the remote refuses it or the application ends.
 
 import type { Env } from '../../../core/platform'
 import { messageOf } from '../../../core/result'
@@ -20,15 +20,15 @@ import { store } from '../store'
 
 const { git, gitOrThrow } = plumbing
 
-/** A copy of one commit, in which an agent works. */
+/** The folder in which an agent works: a checkout of one commit, beside the project's own. */
 export interface Copy {
   checkout: Checkout
   path: string
-  /** Where git keeps what belongs to the copy: asked before the agent could say something else. */
+  /** The copy's git folder. It is looked up before the agent begins, which could lead git to another one. */
   gitDir: string
-  /** The commit that it was made of. */
+  /** The commit that the copy was made of. */
   from: string
-  /** The base branch. */
+  /** The name of the base branch. */
   base: string
 }
 
@@ -38,11 +38,11 @@ export const openCopy = (checkout: Checkout, path: string, from: string, branch:
     return { checkout, path, from, gitDir: gitDir.trim(), base: await plumbing.resolveBase(handle, branch) }
   })
 
-/** The base branch hasn't moved since. */
+/** Whether the commit has everything that is on the base branch, whose newest commit is `base`. */
 export const isBuiltOn = (checkout: Checkout, commit: string, base: string): Promise<boolean> =>
   lockedGit(checkout, handle => plumbing.isAncestor(handle, base, commit))
 
-/** Nothing that the agent has written there may lead git elsewhere, or have it run a program. */
+/** Git settings for work in the copy: no file that the agent has written there may lead git elsewhere, or make it run a program. */
 const SETTINGS = {
   'core.symlinks': 'false',
   'core.hooksPath': '/dev/null',
@@ -50,6 +50,7 @@ const SETTINGS = {
   'core.sparseCheckout': 'false',
 }
 
+/** The handle for git commands that work in the copy. */
 const inCopy = ({ path, gitDir }: Copy, handle: CheckoutHandle): CheckoutHandle => ({
   ...handle,
   dir: path,
@@ -58,42 +59,49 @@ const inCopy = ({ path, gitDir }: Copy, handle: CheckoutHandle): CheckoutHandle 
   env: plumbing.withSettings({ ...handle.env, GIT_DIR: gitDir, GIT_WORK_TREE: path }, SETTINGS),
 })
 
-interface Wording {
+interface CommitWording {
   subject: string
-  /** What was asked for, without any secret. */
+  /** The user's request, without secret values. */
   request: string
 }
 
-/** Null: nothing has changed. */
+/** Commits all that the agent has changed. Null: it has changed nothing. */
 export const commitChanges = (
   copy: Copy,
   { project, stage }: Pick<Stage08Memory, 'project' | 'stage'>,
-  { subject, request }: Wording,
+  { subject, request }: CommitWording,
 ): Promise<AgentCommit | null> =>
   lockedGit(copy.checkout, async handle => {
-    const own = inCopy(copy, handle)
-    // Agents aren't to commit by themselves. Those that have done so get one commit all the same.
-    if ((await plumbing.sha(own, 'HEAD')) !== copy.from) {
-      await gitOrThrow(own, ['reset', '--quiet', '--soft', copy.from])
+    const copyHandle = inCopy(copy, handle)
+    // Agents are told not to commit. If one has done so, its commits and all other changes become one commit here.
+    if ((await plumbing.sha(copyHandle, 'HEAD')) !== copy.from) {
+      await gitOrThrow(copyHandle, ['reset', '--quiet', '--soft', copy.from])
     }
-    if (!(await plumbing.addPossible(own)).staged.length) return null
+    if (!(await plumbing.addPossible(copyHandle)).staged.length) return null
+
     const text = plumbing.message(
       subject,
       `Requested in the Agent block of stage ${pad2(stage.number)} (Deploy to test environment):`,
       request.replace(/^/gm, '> '),
       `Plovin-Project: ${project.id}\nPlovin-Stage: ${pad2(stage.number)}\nCo-authored-by: Plovin <${CONTACT_EMAIL}>`,
     )
-    const args = [...(await plumbing.identity(own)), 'commit', '--quiet', '--no-verify', '--file', '-']
-    const made = await git(own, args, { input: text })
-    if (made.code !== 0) throw new Error(`Couldn’t commit the agent’s changes: ${plumbing.whyFailed(made)}`)
-    const sha = (await gitOrThrow(own, ['rev-parse', 'HEAD'])).trim()
+    const args = [...(await plumbing.identity(copyHandle)), 'commit', '--quiet', '--no-verify', '--file', '-']
+    const committed = await git(copyHandle, args, { input: text })
+    if (committed.code !== 0) {
+      throw new Error(`Couldn’t commit the agent’s changes: ${plumbing.whyFailed(committed)}`)
+    }
+
+    const sha = (await gitOrThrow(copyHandle, ['rev-parse', 'HEAD'])).trim()
     const keptOn = await freeBranch(handle)
     await gitOrThrow(handle, ['branch', keptOn, sha])
-    const counts = (await gitOrThrow(own, ['diff', '--numstat', copy.from, sha]))
+
+    // A line for each file: how many lines were added, how many were removed, and the path. Binary files have "-" for both.
+    const numstat = await gitOrThrow(copyHandle, ['diff', '--numstat', copy.from, sha])
+    const counts = numstat
       .split('\n')
       .filter(Boolean)
       .map(line => line.split('\t').map(Number))
-    const sum = (at: number) => counts.reduce((all, count) => all + (count[at] || 0), 0)
+    const sum = (column: number) => counts.reduce((total, count) => total + (count[column] || 0), 0)
     return {
       sha,
       subject,
@@ -107,6 +115,7 @@ export const commitChanges = (
     }
   })
 
+/** A name that no branch has yet, as "plovin/stage-08-agent-20260131140305". */
 async function freeBranch(handle: CheckoutHandle): Promise<string> {
   const name = `plovin/stage-08-agent-${new Date().toISOString().replace(/\D/g, '').slice(0, 14)}`
   for (let count = 1; ; count++) {
@@ -115,14 +124,15 @@ async function freeBranch(handle: CheckoutHandle): Promise<string> {
   }
 }
 
-/** Onto the base branch, here and on the remote. A commit that can't get there stays on its own branch. */
+/** Brings the commit to the base branch, here and on the remote. If that fails, it stays on its own branch, and the answer tells why. */
 export async function publish(record: Stage08Memory, commit: AgentCommit, env: Env): Promise<AgentCommit> {
-  const waiting: string[] = []
+  // Where the base branch takes pull requests only, the commit waits in one. Each entry is a sentence that tells which.
+  const waitingPlaces: string[] = []
+  const onWaiting = (where: string) => void waitingPlaces.push(where)
   try {
-    const onWaiting = (where: string) => void waiting.push(where)
     const sha = await landCommitOnBase(targetOf(record), commit.sha, { env, onWaiting })
     tellMended(store, record)
-    const waits = waiting.length > 0
+    const waits = waitingPlaces.length > 0
     return { ...commit, sha, pushed: true, pushError: null, keptOn: null, ...(waits && { waits }) }
   } catch (error) {
     const isConflict = error instanceof GitError && error.isConflict
@@ -130,7 +140,7 @@ export async function publish(record: Stage08Memory, commit: AgentCommit, env: E
   }
 }
 
-/** The branch's commit has got to the base branch. A branch that can't be dropped is in nobody's way. */
+/** Deletes the branch of a commit that has got to the base branch. If that fails, the branch does no harm. */
 export async function dropBranch(
   { checkout }: Pick<Stage08Memory, 'checkout'>,
   branch: string | null,

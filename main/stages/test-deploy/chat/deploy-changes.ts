@@ -1,4 +1,4 @@
-// Deploys what agents have changed, under the rules that hold for everybody who deploys.
+// Deploys what an agent has changed. The same rules apply as when the user deploys.
 
 import { stageCalled } from '../../../../common/stage-kinds'
 import type { Result } from '../../../core/result'
@@ -14,7 +14,7 @@ import { store } from '../store'
 
 type Change = Pick<UndeployedChange, 'sha' | 'rebuild'>
 
-/** With "auto" nobody has asked for it: the autopilot goes on counting. */
+/** With the trigger "auto" the autopilot deploys its own fix, and goes on counting its attempts. */
 export const deployChanges = (
   projectId: string,
   { sha, rebuild }: Change,
@@ -24,10 +24,10 @@ export const deployChanges = (
     projectId,
     record => {
       const begin = (mode: DriveMode) => refuse(record, mode) ?? drive(record, mode, trigger)
-      // A changed setup counts from the first step that it touches.
+      // When only the setup has changed, a retry is enough. It begins with the first step that uses the change.
       if (!sha && !rebuild && retryFrom(record)) return begin('retry')
       if (!isEarly(record)) return begin('start')
-      const phase = phaseAgain(record, sha)
+      const phase = phaseOfNewest(record, sha)
       if (!phase) {
         return no(
           `Before Testing is approved only merged phases deploy: deploy one from ${stageCalled(record.project.stages, 'implementation')}.`,
@@ -41,13 +41,13 @@ export const deployChanges = (
     true,
   )
 
-/** That of the newest deployment. */
-function phaseAgain(record: Stage08Memory, changed: string | null): PhaseRequest | null {
+/** The merged phase that the newest deployment shows, with the new commit if there is one. Null: it isn't a preview. */
+function phaseOfNewest(record: Stage08Memory, newSha: string | null): PhaseRequest | null {
   const [deployment] = record.deployments
-  const known = deployment && record.index[deployment.id]
-  const id = deployment?.source?.phaseId ?? known?.phase?.id
-  const number = deployment?.source?.phaseNumber ?? known?.phase?.number
-  const name = deployment?.source?.phaseName ?? known?.phase?.name
-  const sha = changed ?? (deployment ? commitOf(record, deployment) : null)
+  const indexEntry = deployment && record.index[deployment.id]
+  const id = deployment?.source?.phaseId ?? indexEntry?.phase?.id
+  const number = deployment?.source?.phaseNumber ?? indexEntry?.phase?.number
+  const name = deployment?.source?.phaseName ?? indexEntry?.phase?.name
+  const sha = newSha ?? (deployment ? commitOf(record, deployment) : null)
   return id && number !== undefined && sha ? { id, number, name: name || `Phase ${number}`, sha } : null
 }

@@ -1,4 +1,4 @@
-// What the user does in the conversation about the deployment, and how the application itself asks its agent.
+// Operations of the conversation about the deployment: the user's clicks, and the requests of the application itself.
 
 import { givenText } from '../../../../common/json'
 import { getShellEnv } from '../../../core/process'
@@ -23,32 +23,41 @@ import { isEarly } from '../record/deployments'
 import type { DeployChatMessage, Stage08View } from '../records'
 import { store } from '../store'
 import { dropBranch, publish } from './commit'
-import { conversationOf, heldBack, hideSecrets, newMessage, type Said, save } from './conversation'
+import {
+  commitsHeldBack,
+  conversationOf,
+  hideSecrets,
+  newMessage,
+  type ReplyParts,
+  saveConversation,
+} from './conversation'
 import { deployChanges } from './deploy-changes'
 import { saveVariables } from './setup'
-import { type Request, takeTurn, undeployedAfter } from './turn'
+import { type AgentRequest, takeTurn, undeployedAfter } from './turn'
 
 type Answer = Promise<Result<Stage08View>>
 
 const LONGEST_REQUEST = 8000
 const LONGEST_NAME = 40
-const FIRST = 'Reading the deployment…'
+const FIRST_ACTIVITY = 'Reading the deployment…'
 
-const isTaken = (record: Stage08Memory): boolean => isBusy(record) || record.beside.has(DIAGNOSIS)
+/** Whether a deployment or an investigation runs, so that the agent has to wait. */
+const isOccupied = (record: Stage08Memory): boolean => isBusy(record) || record.beside.has(DIAGNOSIS)
 
 // ── Talking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export const agentSend = (projectId: string, given: unknown, mends: unknown = false): Answer =>
+/** Sends the user's request to the agent. Lines such as "NAME=value" in it are saved as variables, and the agent sees only their names. */
+export const agentSend = (projectId: string, request: unknown, mends: unknown = false): Answer =>
   store.use(projectId, async record => {
-    const typed = givenText(given, LONGEST_REQUEST)
+    const typed = givenText(request, LONGEST_REQUEST)
     if (!typed) return fail('validation_failed', 'Write a request first.')
-    const busy = () => {
+    const refusalNow = () => {
       if (record.beside.has(CHAT)) return fail('busy', 'The agent is still working on your last request.')
-      return isTaken(record)
+      return isOccupied(record)
         ? fail('busy', 'Wait for the deployment (or the investigation) to finish.')
         : null
     }
-    const refused = busy()
+    const refused = refusalNow()
     if (refused) return refused
     const message = readMessage(typed, record)
     if (!message.ok) return message
@@ -56,12 +65,13 @@ export const agentSend = (projectId: string, given: unknown, mends: unknown = fa
     if (Object.keys(variables).length) {
       const saved = await saveVariables(record, variables)
       if (!saved.ok) return fail('validation_failed', `Couldn’t save the variables: ${saved.error.message}`)
-      noteSetup(record)
-      const late = busy()
-      if (late) return late
+      noteSetupChanged(record)
+      // Saving takes a moment, in which other work may have begun.
+      const refusedSince = refusalNow()
+      if (refusedSince) return refusedSince
     }
     const mask = masker(record.setup ? secretsOf(record.setup) : [])
-    return begin(record, { text: mask(text), byPlovin: null, offered, mends: mends === true }, () => {})
+    return beginTurn(record, { text: mask(text), byPlovin: null, offered, mends: mends === true }, () => {})
   })
 
 function readMessage(typed: string, { setup }: Stage08Memory): Result<Message> {
@@ -73,19 +83,23 @@ function readMessage(typed: string, { setup }: Stage08Memory): Result<Message> {
   }
 }
 
-const noteSetup = (record: Stage08Memory) => {
+const noteSetupChanged = (record: Stage08Memory) => {
   const projectId = record.project.id
   hideSecrets(record)
   const conversation = conversationOf(projectId)
-  conversation.undeployed = undeployedAfter(conversation.undeployed, null, true, false)
-  save(projectId)
+  conversation.undeployed = undeployedAfter(conversation.undeployed, {
+    commit: null,
+    setup: true,
+    rebuild: false,
+  })
+  saveConversation(projectId)
 }
 
 interface Fix {
-  /** A commit has got to the base branch, or waits for the user's word. */
+  /** There is a commit with a fix, on the base branch or held back until the user allows it. */
   ok: boolean
   sha: string | null
-  /** The branch on which the commit waits. */
+  /** The branch on which the commit is held back. Null: it is on the base branch. */
   keptOn: string | null
   reply: string
 }
@@ -93,36 +107,39 @@ interface Fix {
 const BUSY: Fix = { ok: false, sha: null, keptOn: null, reply: 'The agent is busy with another request.' }
 
 /**
- * The application asks by itself, because of what the product has printed. Only where the user has switched that on, `publish`
- * brings the fix to the base branch without a click. Ends with the turn.
+ * The application itself asks the agent for a fix, because of what the product has printed, and waits for the reply. `publish`: the user
+ * has allowed that the fix goes to the base branch without a click.
  */
 export async function askForFix(projectId: string, text: string, publish: boolean): Promise<Fix> {
-  let over: (reply: DeployChatMessage | null) => void = () => {}
+  let onEnd: (reply: DeployChatMessage | null) => void = () => {}
   const ended = new Promise<DeployChatMessage | null>(resolve => {
-    over = resolve
+    onEnd = resolve
   })
   const begun = await store.use(projectId, record => {
     if (record.beside.has(CHAT)) return fail('busy', BUSY.reply)
     const mask = masker(record.setup ? secretsOf(record.setup) : [])
-    return begin(record, { text: mask(text), byPlovin: { publish }, offered: [] }, over)
+    return beginTurn(record, { text: mask(text), byPlovin: { publish }, offered: [] }, onEnd)
   })
   if (!begun.ok) return { ...BUSY, reply: begun.error.message }
   const reply = await ended
   const commit = reply?.change?.commit
-  const isThere = commit != null && !commit.pushError
+  const hasCommit = commit != null && !commit.pushError
   return {
-    ok: isThere,
-    sha: isThere ? commit.sha : null,
+    ok: hasCommit,
+    sha: hasCommit ? commit.sha : null,
     keptOn: commit?.keptOn ?? null,
     reply: reply?.text ?? STOPPED,
   }
 }
 
-/** `over` hears the reply when the next one may be asked for. Null: nobody waits for it any more. */
-function begin(
+/**
+ * Begins a turn, and answers the view while it goes on. `onEnd` gets the reply when the turn is over and the next may begin. It gets null
+ * when the application quits, or when another computer has taken over the run.
+ */
+function beginTurn(
   record: Stage08Memory,
-  request: Request,
-  over: (reply: DeployChatMessage | null) => void,
+  request: AgentRequest,
+  onEnd: (reply: DeployChatMessage | null) => void,
 ): Result<Stage08View> {
   const projectId = record.project.id
   const conversation = conversationOf(projectId)
@@ -131,33 +148,37 @@ function begin(
     ...(request.byPlovin && { by: 'plovin' as const }),
   })
   conversation.trail = []
-  save(projectId)
+  saveConversation(projectId)
+
   let reply: DeployChatMessage
-  const answer = (said: Said) => {
-    reply = { ...newMessage('agent', ''), ...said }
+  const addReply = (parts: ReplyParts) => {
+    reply = { ...newMessage('agent', ''), ...parts }
     conversation.messages.push(reply)
     conversation.said = null
-    save(projectId)
+    saveConversation(projectId)
   }
   return start(
     store,
     record,
-    { ...workNow(FIRST), step: null, whole: 'The agent is working on a deployment request…' },
+    { ...workNow(FIRST_ACTIVITY), step: null, whole: 'The agent is working on a deployment request…' },
     {
       async run(job) {
-        whenLost(job.signal, () => over(null))
+        whenLost(job.signal, () => onEnd(null))
         if (request.mends) await mendRun(record, job)
-        await takeTurn(record, request, job, answer)
+        await takeTurn(record, request, job, addReply)
       },
       async failed({ message, stopped }) {
         const { said } = conversation
         const commit = said?.change?.commit
-        if (commit) conversation.undeployed = undeployedAfter(conversation.undeployed, commit, false, false)
+        if (commit) {
+          const change = { commit, setup: false, rebuild: false }
+          conversation.undeployed = undeployedAfter(conversation.undeployed, change)
+        }
         const why = stopped && !commit ? 'Stopped. Nothing was changed.' : message
         const text = [said?.text, why].filter(Boolean).join('\n\n')
-        answer({ ...said, text, kind: stopped && !commit ? 'stopped' : 'failed' })
+        addReply({ ...said, text, kind: stopped && !commit ? 'stopped' : 'failed' })
       },
-      ended: () => over(reply),
+      ended: () => onEnd(reply),
     },
     CHAT,
   )
@@ -175,11 +196,12 @@ export const agentStop = (projectId: string): Answer =>
 
 // ── What the agent has asked for ─────────────────────────────────────────────────────────────────────────────────
 
-export const agentSetVariables = (projectId: string, given: unknown): Answer =>
+/** Saves the values that the user has typed for the variables below a reply. Empty ones are left out. */
+export const agentSetVariables = (projectId: string, typedValues: unknown): Answer =>
   store.use(projectId, async record => {
-    if (!isObject(given)) return fail('validation_failed', 'No variables to save.')
+    if (!isObject(typedValues)) return fail('validation_failed', 'No variables to save.')
     const values: Record<string, string> = {}
-    for (const [name, value] of Object.entries(given)) {
+    for (const [name, value] of Object.entries(typedValues)) {
       if (!isVariableName(name)) {
         return fail('validation_failed', `“${name.slice(0, LONGEST_NAME)}” isn’t a valid variable name.`)
       }
@@ -188,57 +210,59 @@ export const agentSetVariables = (projectId: string, given: unknown): Answer =>
       values[name] = value
     }
     if (!Object.keys(values).length) return fail('validation_failed', 'Enter a value first.')
-    if (isTaken(record)) return fail('busy', 'Wait for the deployment to finish.')
+    if (isOccupied(record)) return fail('busy', 'Wait for the deployment to finish.')
+
     const saved = await saveVariables(record, values)
     if (!saved.ok) return fail('validation_failed', saved.error.message)
+
     const conversation = conversationOf(projectId)
     for (const { variables = [] } of conversation.messages) {
       for (const variable of variables) {
         if (Object.hasOwn(values, variable.name)) variable.set = true
       }
     }
-    noteSetup(record)
+    noteSetupChanged(record)
     store.emit(record)
     return store.reply(record)
   })
 
-/** What waits for the user's word gets to the base branch first. */
+/** Deploys the agent's changes. Commits that were held back go to the base branch first: with this click the user allows it. */
 export const agentDeploy = (projectId: string): Answer =>
   store.use(projectId, async record => {
     const conversation = conversationOf(projectId)
     if (!conversation.undeployed) return no('There are no changes waiting for a deployment.')
-    if (heldBack(conversation).length) {
+    if (commitsHeldBack(conversation).length) {
       const refused = refuse(record, isEarly(record) ? 'phase' : 'start')
       if (refused) return refused
       const work = { ...workNow('Bringing the agent’s change to the base branch…'), step: null }
-      const brought = await exclusive(store, record, () => bringHeldBack(record), work)
+      const brought = await exclusive(store, record, () => publishHeldBack(record), work)
       if (!brought.ok) return brought
     }
     const { sha, rebuild } = conversation.undeployed ?? { sha: null, rebuild: false }
     return deployChanges(projectId, { sha, rebuild })
   })
 
-async function bringHeldBack(record: Stage08Memory): Promise<Result<unknown>> {
+async function publishHeldBack(record: Stage08Memory): Promise<Result<unknown>> {
   await refuseReviewers()
   const conversation = conversationOf(record.project.id)
   const env = await getShellEnv()
-  for (const commit of heldBack(conversation)) {
+  for (const commit of commitsHeldBack(conversation)) {
     const { keptOn } = commit
-    const brought = await publish(record, commit, env)
-    const { pushError, isConflict } = brought
-    // The next click tries again, unless that leads nowhere.
-    if (!pushError || isConflict) Object.assign(commit, brought)
+    const published = await publish(record, commit, env)
+    const { pushError, isConflict } = published
+    // After a failed push the commit stays held back, and the next click tries again. With a conflict, that would lead nowhere.
+    if (!pushError || isConflict) Object.assign(commit, published)
     if (pushError) {
       const { undeployed } = conversation
-      // A deployment wouldn't have it.
+      // The commit can't be deployed any more, so it doesn't wait for a deployment either.
       if (commit.pushError && undeployed?.sha === commit.sha) {
         conversation.undeployed = undeployed.setup ? { ...undeployed, sha: null } : null
       }
-      save(record.project.id)
+      saveConversation(record.project.id)
       return fail('push_failed', `${pushError} The change is kept on ${keptOn}.`)
     }
-    if (conversation.undeployed) conversation.undeployed.sha = brought.sha
-    save(record.project.id)
+    if (conversation.undeployed) conversation.undeployed.sha = published.sha
+    saveConversation(record.project.id)
     await dropBranch(record, keptOn)
   }
   return ok(null)

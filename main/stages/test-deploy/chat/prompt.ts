@@ -1,4 +1,4 @@
-// What the agent of the conversation is told: the request, how the deployment stands, and what was said before.
+// Writes the prompt for the conversation's agent: the request, how the deployment stands, and what was said before.
 
 import { hostLabel } from '../../../connectors/ssh/host'
 import type { DeployStepKey } from '../../../deploy/records'
@@ -15,11 +15,12 @@ import type { DeployChatMessage, DeployStepView } from '../records'
 import { diagnosisOf } from '../view/diagnosis'
 import { stepsOf } from '../view/steps'
 
-const HISTORY = 8
+/** How many earlier messages the agent gets to read. */
+const MOST_MESSAGES = 8
 const LONGEST_EARLIER = 1500
 const LAST_LINES = 60
 
-/** What they say, the product has printed or served: any visitor of its address can have a part in it. */
+/** Steps whose messages quote what the product has printed or served. Any visitor of its address can have a part in that. */
 const PRODUCT_STEPS: ReadonlySet<DeployStepKey> = new Set(['start_container', 'smoke_test'])
 
 const failedStep = (record: Stage08Memory): DeployStepView | null =>
@@ -27,25 +28,26 @@ const failedStep = (record: Stage08Memory): DeployStepView | null =>
     ? (stepsOf(record).find(({ status }) => status === 'failed') ?? null)
     : null
 
-/** The agent of this turn reads something that the product has printed. */
-export const hearsProduct = (record: Stage08Memory): boolean =>
+/** Whether the prompt will quote what the product has printed, because such a step has failed. */
+export const hasFailedInProduct = (record: Stage08Memory): boolean =>
   stepsOf(record).some(({ key, status }) => status === 'failed' && PRODUCT_STEPS.has(key))
 
-interface Asked {
-  /** Without any secret. */
+interface PromptFacts {
+  /** Has no secret values in it. */
   request: string
-  /** All that was said before. */
+  /** All messages before this request. */
   earlier: readonly DeployChatMessage[]
-  hears: boolean
+  seesProductOutput: boolean
+  /** The name of the base branch, and its newest commit. */
   base: string
   sha: string
-  /** With the agent's earlier changes, which aren't on the base branch yet. */
+  /** The agent's folder also has its earlier changes, which aren't on the base branch yet. */
   isOnTop: boolean
 }
 
 export function chatPrompt(
   record: Stage08Memory,
-  { request, earlier, hears, base, sha, isOnTop }: Asked,
+  { request, earlier, seesProductOutput: hears, base, sha, isOnTop }: PromptFacts,
 ): string {
   const plan = planOf(record)
   const host = plan?.host ?? (record.host ? hostLabel(record.host) : null)
@@ -71,7 +73,7 @@ export function chatPrompt(
   ].join('\n')
 }
 
-function latestDeployment(record: Stage08Memory, hears: boolean): string[] {
+function latestDeployment(record: Stage08Memory, seesProductOutput: boolean): string[] {
   const [deployment] = record.deployments
   if (!deployment) return ['- No deployment yet.']
   const phase = phaseOfDeployment(record, deployment)
@@ -80,7 +82,7 @@ function latestDeployment(record: Stage08Memory, hears: boolean): string[] {
     `- Latest deployment: ${versionOf(record, deployment)}${preview} — ${deployment.result}.`,
     ...stepsOf(record).map(({ key, label, status, detail, error }, at) => {
       // The smoke test tells the title of the page.
-      const isOwn = hears || !PRODUCT_STEPS.has(key)
+      const isOwn = seesProductOutput || !PRODUCT_STEPS.has(key)
       const more = [isOwn && detail && ` — ${detail}`, error && ` — error: ${error}`].filter(Boolean).join('')
       return `  ${at + 1}. ${label} — ${status}${more}`
     }),
@@ -91,13 +93,13 @@ function failureLines(record: Stage08Memory): string[] {
   const failed = failedStep(record)
   if (!failed) return []
   const { key, label, error, likelyCauses } = failed
-  const said = (record.lines.get(key) ?? []).slice(-LAST_LINES).map(({ text }) => text)
+  const lastLines = (record.lines.get(key) ?? []).slice(-LAST_LINES).map(({ text }) => text)
   const diagnosis = diagnosisOf(record)
   return [
     `- It failed at “${label}”: ${error ?? 'no error recorded'}`,
     ...(likelyCauses.length ? [`  Plovin’s guesses: ${likelyCauses.join(' · ')}`] : []),
     '  Its last lines:',
-    codeBlock(said.join('\n') || '(no output)'),
+    codeBlock(lastLines.join('\n') || '(no output)'),
     ...(diagnosis?.status === 'done'
       ? [
           `- Plovin’s diagnosis of that failure: ${diagnosis.summary ?? ''} Root cause: ${diagnosis.rootCause ?? '—'}`,
@@ -110,11 +112,16 @@ function failureLines(record: Stage08Memory): string[] {
   ]
 }
 
-/** An agent that may run commands isn't told what one has said that had read the product's words. */
-function conversationLines(earlier: readonly DeployChatMessage[], hears: boolean): string[] {
-  const told = earlier.filter(message => hears || !(message.heard || message.by === 'plovin')).slice(-HISTORY)
-  if (!told.length) return []
-  const lines = told.map(
+/**
+ * An agent that may run commands must not read what the product has printed. So it doesn't get the replies of agents that had read that,
+ * nor the requests of the application, which quote it.
+ */
+function conversationLines(earlier: readonly DeployChatMessage[], seesProductOutput: boolean): string[] {
+  const shownMessages = earlier
+    .filter(message => seesProductOutput || !(message.heard || message.by === 'plovin'))
+    .slice(-MOST_MESSAGES)
+  if (!shownMessages.length) return []
+  const lines = shownMessages.map(
     ({ from, text }) => `${from === 'user' ? 'User' : 'You'}: ${text.slice(0, LONGEST_EARLIER)}`,
   )
   return ['', '## The conversation so far (oldest first)', ...lines]
@@ -127,11 +134,11 @@ const SETUP = JSON.stringify({
   ports: [{ container: 3000, host: 8080 }],
 }).replace(/]}$/, '] | "auto"} | null')
 
-export const chatProtocol = (hears: boolean): string =>
+export const chatProtocol = (seesProductOutput: boolean): string =>
   [
     'You are running headless inside Plovin Arbenza as the agent of stage 08 (Deploy to test environment). The user asks about the project’s test deployment or requests a change. Nobody answers in the middle of your turn.',
     '- The working folder is the deploy branch at its latest commit. Change code by editing files: Plovin commits them and brings them to the deploy branch.',
-    ...(hears
+    ...(seesProductOutput
       ? ['- You can read and edit files, and run no commands.', NOT_AN_ORDER]
       : [
           '- Never run git add, git commit or any other git command that changes history, branches or the index; never gh, docker, ssh, scp or rsync. Leave no server or watcher running.',

@@ -1,5 +1,5 @@
-// What the agent would like to have in the setup. It has read texts that others have written, so it moves no address by itself:
-// that counts only where the user has named it, and else is a suggestion.
+// Reads which changes of the setup an agent proposes, and decides which of them are made at once. The agent has read texts of strangers, so
+// it can't change an address by itself: the user must have named the address in the request, or has to apply the change.
 
 import { SETUP_FIELDS } from '../../../../common/deploy-setup'
 import type { SetupInput, SetupView } from '../../common/deploying/setup/records'
@@ -16,7 +16,7 @@ const FIELDS = Object.keys(SETUP_FIELDS) as Field[]
 const isAutomatic = (value: unknown): boolean =>
   typeof value === 'string' && /^auto(?:matic)?$/i.test(value.trim())
 
-/** Only what has the right form. */
+/** Reads a proposal out of the agent's JSON. Fields without the right form are left out. */
 export function proposalIn(given: unknown): Proposal {
   if (!isObject(given)) return {}
   const proposal: Proposal = { ...setupChanges(given) }
@@ -44,14 +44,14 @@ export function proposalIn(given: unknown): Proposal {
   return proposal
 }
 
-/** What the proposal would change in the setup, row by row. Equal values are left out. */
+/** What the proposal would change in the setup, a row for each field. Equal values are left out. */
 export function changesOf(proposal: Proposal, setup: SetupView | null): SetupChangeRow[] {
-  const now: Record<string, unknown> = { ...setup, dockerfile: setup?.dockerfile ?? 'Dockerfile' }
+  const currentValues: Record<string, unknown> = { ...setup, dockerfile: setup?.dockerfile ?? 'Dockerfile' }
   return fieldsOf(proposal)
     .map(field => ({
       field: SETUP_FIELDS[field].label,
-      before: shown(now[field]),
-      after: shown(proposal[field]),
+      before: valueText(currentValues[field]),
+      after: valueText(proposal[field]),
     }))
     .filter(({ before, after }) => before !== after)
 }
@@ -61,66 +61,75 @@ const fieldsOf = (proposal: Proposal): Field[] => FIELDS.filter(field => Object.
 const pick = (proposal: Proposal, fields: readonly Field[]): Proposal =>
   Object.fromEntries(fields.map(field => [field, proposal[field]]))
 
-export function shown(value: unknown): string {
+/** A value of the setup as people read it: "on", "8080→3000", or "—" when it is empty. */
+export function valueText(value: unknown): string {
   if (typeof value === 'boolean') return value ? 'on' : 'off'
   if (!Array.isArray(value)) return String(value ?? '') || '—'
   const items = value.map(item => (isObject(item) ? `${item.container}→${item.host}` : String(item)))
   return items.join(', ') || '—'
 }
 
-/** These fields are read where the image is built. */
+/** Whether the image has to be built again: the build uses these fields. */
 export const needsBuild = ({ dockerfile, composeFile, composeService }: Proposal): boolean =>
   [dockerfile, composeFile, composeService].some(value => value !== undefined)
 
 // ── Whose wish it is ─────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Fields that decide where the product is reached, and what it reaches itself. */
 const ADDRESSES: Field[] = ['hostname', 'forwardHost', 'dnsTarget', 'proxied', 'extraHosts']
+
 export const movesAddress = (changes: SetupChanges | null): boolean =>
   fieldsOf(changes ?? {}).some(field => ADDRESSES.includes(field))
 
-/** These fields open the host to everybody. */
+/** Fields that open ports of the host to everybody. */
 const PORTS: Field[] = ['ports', 'hostPorts']
 
-interface Sorted {
-  /** To be saved at once. */
-  own: Proposal
-  /** What counts only when the user applies it. */
+interface SortedProposal {
+  /** Saved at once. */
+  accepted: Proposal
+  /** Counts only when the user applies it. */
   suggested: SetupChanges | null
-  /** The user has to set it. */
-  left: Proposal
+  /** Ports that the user has to set in the setup's dialog. */
+  portsForUser: Proposal
 }
 
-/** `request` is what the user has written, and empty when the application has asked. */
-export function sortOut(proposal: Proposal, request: string, hasHeardProduct: boolean): Sorted {
-  const isGuarded = (field: Field) => ADDRESSES.includes(field) || (hasHeardProduct && PORTS.includes(field))
-  const isOwn = (field: Field) => !isGuarded(field) || isAskedFor(field, proposal[field], request)
+/** `request` is what the user has written. It is empty when the application itself has asked. */
+export function sortProposal(
+  proposal: Proposal,
+  request: string,
+  seesProductOutput: boolean,
+): SortedProposal {
+  const isGuarded = (field: Field) =>
+    ADDRESSES.includes(field) || (seesProductOutput && PORTS.includes(field))
+  const isAccepted = (field: Field) => !isGuarded(field) || isAskedFor(field, proposal[field], request)
   const fields = fieldsOf(proposal)
-  const notOwn = fields.filter(field => !isOwn(field))
+  const notAccepted = fields.filter(field => !isAccepted(field))
   const suggested = pick(
     proposal,
-    notOwn.filter(field => ADDRESSES.includes(field)),
+    notAccepted.filter(field => ADDRESSES.includes(field)),
   ) as SetupChanges
   return {
-    own: pick(proposal, fields.filter(isOwn)),
+    accepted: pick(proposal, fields.filter(isAccepted)),
     suggested: Object.keys(suggested).length ? suggested : null,
-    left: pick(
+    portsForUser: pick(
       proposal,
-      notOwn.filter(field => PORTS.includes(field)),
+      notAccepted.filter(field => PORTS.includes(field)),
     ),
   }
 }
 
+/** Whether the user has named the new value in the request. */
 function isAskedFor(field: Field, value: unknown, request: string): boolean {
   if (field === 'proxied') return /\bprox(?:y|ied|ying)\b|cloudflare/i.test(request)
   if (Array.isArray(value) && value.length) {
-    return value.every(item => partsOf(item).every(part => names(request, part)))
+    return value.every(item => partsOf(item).every(part => isNamedIn(request, part)))
   }
   if (field === 'extraHosts') return /extra.?hosts?|add-host/i.test(request)
   if (PORTS.includes(field) && !value) return true
-  return names(request, String(value))
+  return isNamedIn(request, String(value))
 }
 
-/** "db:10.0.0.3" may be asked for as "db is 10.0.0.3". */
+/** The parts of a value that must each stand in the request. "db:10.0.0.3" may be asked for as "db is 10.0.0.3". */
 function partsOf(item: unknown): string[] {
   if (isObject(item)) return [String(item.container), String(item.host)]
   const text = String(item)
@@ -128,8 +137,8 @@ function partsOf(item: unknown): string[] {
   return colon < 0 ? [text] : [text.slice(0, colon), text.slice(colon + 1)]
 }
 
-/** As a whole: "example.com" isn't "shop.example.com". */
-function names(request: string, value: string): boolean {
+/** Whether the request has the value as a whole word: "shop.example.com" doesn't name "example.com". */
+function isNamedIn(request: string, value: string): boolean {
   const literal = value.trim().replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
   return literal !== '' && new RegExp(`(?<![\\w.-])${literal}(?![\\w-]|\\.\\w)`, 'i').test(request)
 }

@@ -1,4 +1,4 @@
-// What the agent has answered, as the user reads it.
+// Reads the agent's answer: a text that ends with a block of JSON.
 
 import { isVariableName } from '../../common/deploying/setup/variables'
 import { jsonAnswer, textOf, textsOf } from '../../common/json-answer'
@@ -21,17 +21,18 @@ export interface Reply {
 
 const KINDS = ['answer', 'changed', 'blocked'] as const
 
-/** `set` has the names of the variables that have a value. */
-export function replyIn(said: string, set: ReadonlySet<string>): Reply {
-  const answer = jsonAnswer(said) ?? {}
-  const bare = said.split('```json', 1)[0]?.trim()
+/** `namesSet` has the names of the variables that have a value already. */
+export function replyIn(answerText: string, namesSet: ReadonlySet<string>): Reply {
+  const answer = jsonAnswer(answerText) ?? {}
+  const textBeforeJson = answerText.split('```json', 1)[0]?.trim()
   const variables = (Array.isArray(answer.variables) ? answer.variables : [])
     .filter(isObject)
     .map(({ name, why }) => ({ name: textOf(name) ?? '', why: textOf(why, 300) }))
-    .filter(({ name }, at, all) => isVariableName(name) && all.findIndex(other => other.name === name) === at)
-    .map(variable => ({ ...variable, set: set.has(variable.name) }))
+    .filter(({ name }) => isVariableName(name))
+    .filter(({ name }, index, all) => all.findIndex(other => other.name === name) === index)
+    .map(variable => ({ ...variable, set: namesSet.has(variable.name) }))
   return {
-    text: (textOf(answer.reply, LONGEST_REPLY) ?? bare?.slice(0, LONGEST_REPLY)) || '(no answer)',
+    text: (textOf(answer.reply, LONGEST_REPLY) ?? textBeforeJson?.slice(0, LONGEST_REPLY)) || '(no answer)',
     kind: KINDS.find(kind => kind === answer.kind) ?? 'answer',
     proposal: proposalIn(answer.setup),
     subject: subjectOf(answer.commit),
@@ -43,6 +44,6 @@ export function replyIn(said: string, set: ReadonlySet<string>): Reply {
 const subjectOf = (value: unknown): string | null =>
   textOf(value)?.split('\n', 1)[0]?.slice(0, LONGEST_SUBJECT) ?? null
 
-/** For changes that the agent gives no name. */
-export const usualSubject = (request: string): string =>
+/** The commit's subject when the agent hasn't written one. */
+export const fallbackSubject = (request: string): string =>
   `fix(deploy): ${request.trim().split('\n', 1)[0]}`.slice(0, LONGEST_SUBJECT)

@@ -1,4 +1,4 @@
-// Changes of the setup out of the conversation. They are only saved: nothing is deployed because of them.
+// Saves changes of the setup that come out of the conversation. Nothing is deployed because of them.
 
 import { fail, ok, type Result } from '../../../core/result'
 import { stageRoute } from '../../common/deploying/deployments'

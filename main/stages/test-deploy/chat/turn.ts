@@ -1,6 +1,7 @@
 // One turn of the agent that the user talks to about the deployment: it works in a copy of the base branch, and deploys nothing.
 
 import { chooseAgent, FILE_TOOLS, runAgentTurn, TurnTracker } from '../../../agents'
+import type { Env } from '../../../core/platform'
 import { getShellEnv } from '../../../core/process'
 import { inWorkTree } from '../../../git'
 import { GIT_GUARDS } from '../../build'
@@ -14,16 +15,18 @@ import type { Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
 import type { AgentCommit, UndeployedChange } from '../records'
 import { type Copy, commitChanges, dropBranch, isBuiltOn, openCopy, publish } from './commit'
-import { conversationOf, heldBack, type Said, save } from './conversation'
-import { chatPrompt, chatProtocol, hearsProduct } from './prompt'
-import { changesOf, needsBuild, shown, sortOut } from './proposal'
-import { type Reply, replyIn, usualSubject } from './reply'
+import { commitsHeldBack, conversationOf, type ReplyParts, saveConversation } from './conversation'
+import { chatPrompt, chatProtocol, hasFailedInProduct } from './prompt'
+import { changesOf, needsBuild, sortProposal, valueText } from './proposal'
+import { fallbackSubject, type Reply, replyIn } from './reply'
 import { patchSetup } from './setup'
 
 const LONGEST_TURN_MS = 30 * 60_000
-const TRAIL = 6
+/** How many of the agent's latest actions are shown. */
+const TRAIL_LINES = 6
 
-const WORKS = {
+/** An agent that sees nothing of the product's output may run commands, but none that deploy. */
+const WITH_COMMANDS = {
   tools: `${FILE_TOOLS},Bash,TodoWrite,WebFetch,WebSearch`,
   allowedTools: ['Bash', 'WebFetch', 'WebSearch'],
   disallowedTools: [
@@ -32,175 +35,229 @@ const WORKS = {
   ],
 }
 
-/** An agent that reads what the product prints runs no command and opens no address. */
-const EDITS = {
+/** An agent that reads what the product prints may only read and edit files: it runs no command, and opens no address. */
+const EDITS_ONLY = {
   tools: FILE_TOOLS,
   allowedTools: [],
   disallowedTools: ['Bash', 'NotebookEdit', 'WebFetch', 'WebSearch'],
 }
 
-export interface Request {
-  /** Without any secret. */
+export interface AgentRequest {
+  /** Has no secret values in it. */
   text: string
-  /** The application asks, because of what the product has printed. `publish`: the user lets it bring fixes to the base branch. */
+  /**
+   * Set when the application itself asks, because of what the product has printed. `publish`: the user has allowed that such fixes go to
+   * the base branch without a click.
+   */
   byPlovin: { publish: boolean } | null
-  /** Variables that the user has named, and that are set already. */
+  /** Variables that the user has named in the request and that have a value already. */
   offered: readonly string[]
-  /** Others wait with the run until the turn is over: a mere question mustn't keep them from deploying. */
+  /** The turn mends a failed run, which it claims. A mere question doesn't: others would have to wait with their deployments. */
   mends?: boolean
 }
 
-/** `answer` hears the reply as soon as all is done, while its folder is still cleared away. Throws when the reason is to be told instead. */
+/**
+ * Takes one turn. `answer` gets the reply as soon as everything is done, while the agent's copy is still being removed. Throws when there
+ * is no reply, only a reason.
+ */
 export async function takeTurn(
   record: Stage08Memory,
-  request: Request,
-  { signal, say }: Job,
-  answer: (said: Said) => void,
+  request: AgentRequest,
+  job: Job,
+  answer: (reply: ReplyParts) => void,
 ): Promise<void> {
   await refuseReviewers()
   const conversation = conversationOf(record.project.id)
   const mask = masker(record.setup ? secretsOf(record.setup) : [])
   const env = await getShellEnv()
-  const hears = request.byPlovin !== null || hearsProduct(record)
-  say('Fetching the deploy branch…')
-  const checkout = await openRepository(record.project, { env, signal })
-  // Without the network, the agent works on what is here.
-  await fetchNewest(checkout, signal).catch(() => signal.throwIfAborted())
+  const seesProductOutput = request.byPlovin !== null || hasFailedInProduct(record)
+
+  job.say('Fetching the deploy branch…')
+  const checkout = await openRepository(record.project, { env, signal: job.signal })
+  // Without a network, the agent works on the commits that are here.
+  await fetchNewest(checkout, job.signal).catch(() => job.signal.throwIfAborted())
   record.checkout = checkout
-  // What came out of the product's log waits for the user, unless they have said otherwise.
-  const publishes = request.byPlovin?.publish ?? !hears
+
+  // A change that may come out of the product's log waits for the user, unless they have allowed it beforehand. The next turn then begins
+  // with the waiting commit, as long as nothing else has got to the base branch.
+  const mayPublish = request.byPlovin?.publish ?? !seesProductOutput
   const newest = await newestCommit(checkout, record.project)
-  const held = publishes ? undefined : heldBack(conversation).at(-1)?.sha
-  const isOnTop = held !== undefined && (await isBuiltOn(checkout, held, newest))
-  const sha = isOnTop ? held : newest
-  signal.throwIfAborted()
-  await inWorkTree(checkout, sha, async cwd => {
-    const copy = await openCopy(checkout, cwd, sha, record.project.facts.branch)
-    // Gemini CLI writes no Dockerfile without a shell.
-    const tools = hears ? record.stage.tools.filter(tool => tool !== 'gemini') : record.stage.tools
-    const agent = await chooseAgent(null, env, tools)
-    signal.throwIfAborted()
-    say('Reading the request…')
-    const earlier = conversation.messages.slice(0, -1)
-    const asked = { request: request.text, earlier, hears, base: copy.base, sha: newest, isOnTop }
-    const tracker = new TurnTracker(cwd)
-    const [runId = record.runs.at(-1)?.id] = record.deployments[0]
-      ? runsOfDeployment(record, record.deployments[0])
-      : []
-    const turn = await runAgentTurn({
-      ...(hears ? EDITS : WORKS),
-      agent,
-      cwd,
-      sessionId: null,
-      env,
-      signal,
-      timeoutMs: LONGEST_TURN_MS,
-      prompt: mask(chatPrompt(record, asked)),
-      appendSystemPrompt: chatProtocol(hears),
-      ...(runId && { record: { runId, purpose: 'deploy_agent' } }),
-      onWait: say,
-      onEvent(event) {
-        if (!tracker.feed(event)) return
-        conversation.trail = trailOf(tracker, TRAIL).map(mask)
-        say(conversation.trail.at(-1) ?? 'Working…')
-      },
-    })
-    signal.throwIfAborted()
-    if (!turn.ok) throw new Error(mask(turn.error || 'The agent stopped without an answer.'))
-    const reply = replyIn(mask(turn.text), new Set(Object.keys(record.setup?.env ?? {})))
-    const said: Said = {
-      text: reply.text,
-      model: tracker.model ?? turn.model,
-      costUsd: turn.costUsd,
-      ...(hears && { heard: true }),
-      variables: variablesOf(reply, request.offered),
-      commands: reply.commands,
-    }
-    // Whatever happens from here on, it is told of.
-    conversation.said = said
-    save(record.project.id)
-    say('Committing the changes…')
-    answer({ ...said, ...(await change(record, copy, { request, reply, hears, publishes, mask })) })
+  const heldCommit = mayPublish ? undefined : commitsHeldBack(conversation).at(-1)?.sha
+  const isOnTop = heldCommit !== undefined && (await isBuiltOn(checkout, heldCommit, newest))
+  const sha = isOnTop ? heldCommit : newest
+  job.signal.throwIfAborted()
+
+  await inWorkTree(checkout, sha, async path => {
+    const copy = await openCopy(checkout, path, sha, record.project.facts.branch)
+    const turn = { request, seesProductOutput, mayPublish, mask }
+    const { reply, replyParts } = await askAgent(record, copy, { ...turn, newest, isOnTop, env, job })
+    // From here on, the reply is kept, so that it can be shown even if the application ends now.
+    conversation.said = replyParts
+    saveConversation(record.project.id)
+    job.say('Committing the changes…')
+    answer({ ...replyParts, ...(await carryOut(record, copy, reply, turn)) })
   })
 }
 
-const OFFER = 'It is set already: a new value replaces it.'
-
-function variablesOf({ variables }: Reply, offered: readonly string[]): Reply['variables'] {
-  const others = offered.filter(name => !variables.some(variable => variable.name === name))
-  return [...variables, ...others.map(name => ({ name, why: OFFER, set: true }))]
-}
-
-interface Wanted {
-  request: Request
-  reply: Reply
-  hears: boolean
-  publishes: boolean
+/** What holds for the whole turn. */
+interface Turn {
+  request: AgentRequest
+  /** The agent reads what the product has printed, and any visitor of the product can have a part in that. */
+  seesProductOutput: boolean
+  /** Its changes go to the base branch at once. Otherwise they wait for the user. */
+  mayPublish: boolean
+  /** Hides secret values in a text. */
   mask(text: string): string
 }
 
-type Change = NonNullable<Said['change']>
+interface Question extends Turn {
+  /** The newest commit of the base branch. */
+  newest: string
+  /** The copy has earlier changes of the agent on top of that commit. */
+  isOnTop: boolean
+  env: Env
+  job: Job
+}
 
-/** What the agent wants to have changed, as far as it may. */
-async function change(
+async function askAgent(
   record: Stage08Memory,
   copy: Copy,
-  { request, reply, hears, publishes, mask }: Wanted,
-): Promise<Pick<Said, 'text' | 'kind' | 'change' | 'suggested'>> {
+  { request, seesProductOutput, mask, newest, isOnTop, env, job }: Question,
+): Promise<{ reply: Reply; replyParts: ReplyParts }> {
+  const { signal, say } = job
   const conversation = conversationOf(record.project.id)
-  const wording = {
-    subject: mask(reply.subject ?? usualSubject(request.text)),
+  // Without a shell, Gemini CLI can't write a Dockerfile.
+  const tools = seesProductOutput ? record.stage.tools.filter(tool => tool !== 'gemini') : record.stage.tools
+  const agent = await chooseAgent(null, env, tools)
+  signal.throwIfAborted()
+
+  say('Reading the request…')
+  const prompt = chatPrompt(record, {
+    request: request.text,
+    earlier: conversation.messages.slice(0, -1),
+    seesProductOutput,
+    base: copy.base,
+    sha: newest,
+    isOnTop,
+  })
+  const tracker = new TurnTracker(copy.path)
+  const [deployment] = record.deployments
+  const [deploymentRun] = deployment ? runsOfDeployment(record, deployment) : []
+  const runId = deploymentRun ?? record.runs.at(-1)?.id
+  const turn = await runAgentTurn({
+    ...(seesProductOutput ? EDITS_ONLY : WITH_COMMANDS),
+    agent,
+    cwd: copy.path,
+    sessionId: null,
+    env,
+    signal,
+    timeoutMs: LONGEST_TURN_MS,
+    prompt: mask(prompt),
+    appendSystemPrompt: chatProtocol(seesProductOutput),
+    ...(runId && { record: { runId, purpose: 'deploy_agent' } }),
+    onWait: say,
+    onEvent(event) {
+      if (!tracker.feed(event)) return
+      conversation.trail = trailOf(tracker, TRAIL_LINES).map(mask)
+      say(conversation.trail.at(-1) ?? 'Working…')
+    },
+  })
+  signal.throwIfAborted()
+  if (!turn.ok) throw new Error(mask(turn.error || 'The agent stopped without an answer.'))
+
+  const reply = replyIn(mask(turn.text), new Set(Object.keys(record.setup?.env ?? {})))
+  const replyParts: ReplyParts = {
+    text: reply.text,
+    model: tracker.model ?? turn.model,
+    costUsd: turn.costUsd,
+    ...(seesProductOutput && { heard: true }),
+    variables: variablesOf(reply, request.offered),
+    commands: reply.commands,
+  }
+  return { reply, replyParts }
+}
+
+const ALREADY_SET = 'It is set already: a new value replaces it.'
+
+/** The variables that the agent asks for, and those that the user has named: both can be set below the reply. */
+function variablesOf({ variables }: Reply, offered: readonly string[]): Reply['variables'] {
+  const others = offered.filter(name => !variables.some(variable => variable.name === name))
+  return [...variables, ...others.map(name => ({ name, why: ALREADY_SET, set: true }))]
+}
+
+type Change = NonNullable<ReplyParts['change']>
+
+/** Commits the agent's edits, and changes the setup as far as the agent may. Answers the parts of the reply that tell of it. */
+async function carryOut(
+  record: Stage08Memory,
+  copy: Copy,
+  reply: Reply,
+  { request, seesProductOutput, mayPublish, mask }: Turn,
+): Promise<Pick<ReplyParts, 'text' | 'kind' | 'change' | 'suggested'>> {
+  const conversation = conversationOf(record.project.id)
+  const doneChange: Change = { setup: [], commit: null }
+  const noteDone = (part: Partial<Change>) => {
+    Object.assign(doneChange, part)
+    conversation.said = { text: reply.text, ...conversation.said, change: doneChange }
+    saveConversation(record.project.id)
+  }
+
+  const commit = await commitChanges(copy, record, {
+    subject: mask(reply.subject ?? fallbackSubject(request.text)),
     request: mask(request.text),
-  }
-  const done: Change = { setup: [], commit: null }
-  const note = (part: Partial<Change>) => {
-    conversation.said = { text: reply.text, ...conversation.said, change: Object.assign(done, part) }
-    save(record.project.id)
-  }
-  const commit = await commitChanges(copy, record, wording)
-  if (commit) note({ commit })
-  const said = [reply.text]
-  const { own, suggested, left } = sortOut(reply.proposal, request.byPlovin ? '' : request.text, hears)
-  const setup = changesOf(own, record.setup && viewSetup(record.setup))
+  })
+  if (commit) noteDone({ commit })
+
+  const texts = [reply.text]
+  const userText = request.byPlovin ? '' : request.text
+  const { accepted, suggested, portsForUser } = sortProposal(reply.proposal, userText, seesProductOutput)
+  const setup = changesOf(accepted, record.setup && viewSetup(record.setup))
   if (setup.length) {
-    const saved = await patchSetup(record, own)
-    if (saved.ok) note({ setup })
-    else said.push(`Plovin couldn’t apply the setup change: ${saved.error.message}`)
+    const saved = await patchSetup(record, accepted)
+    if (saved.ok) noteDone({ setup })
+    else texts.push(`Plovin couldn’t apply the setup change: ${saved.error.message}`)
   }
-  const ports = left.ports ?? left.hostPorts
+  const ports = portsForUser.ports ?? portsForUser.hostPorts
   if (ports) {
-    said.push(
-      `It suggests these ports: ${shown(ports)}. Set them in the environment’s setup if you want them.`,
+    texts.push(
+      `It suggests these ports: ${valueText(ports)}. Set them in the environment’s setup if you want them.`,
     )
   }
 
-  if (commit && publishes) {
-    note({ commit: await publish(record, commit, record.checkout ? await getShellEnv() : {}) })
-    if (done.commit?.pushed) await dropBranch(record, commit.keptOn)
+  if (commit && mayPublish) {
+    noteDone({ commit: await publish(record, commit, record.checkout ? await getShellEnv() : {}) })
+    if (doneChange.commit?.pushed) await dropBranch(record, commit.keptOn)
   }
-  const isSetUp = done.setup.length > 0
-  conversation.undeployed = undeployedAfter(conversation.undeployed, done.commit, isSetUp, needsBuild(own))
-  const isChanged = isSetUp || done.commit !== null
+
+  const hasChangedSetup = doneChange.setup.length > 0
+  conversation.undeployed = undeployedAfter(conversation.undeployed, {
+    commit: doneChange.commit,
+    setup: hasChangedSetup,
+    rebuild: needsBuild(accepted),
+  })
+  const isChanged = hasChangedSetup || doneChange.commit !== null
   return {
-    text: said.join('\n\n'),
+    text: texts.join('\n\n'),
     kind: reply.kind === 'answer' && isChanged ? 'changed' : reply.kind,
-    ...(isChanged && { change: done }),
+    ...(isChanged && { change: doneChange }),
     ...(suggested && { suggested }),
   }
 }
 
-/** A commit that the remote has refused can't be deployed. */
+interface NewChange extends Pick<UndeployedChange, 'setup' | 'rebuild'> {
+  commit: AgentCommit | null
+}
+
+/** Adds a change to those that wait for a deployment. A commit that the remote has refused can't be deployed, and doesn't count. */
 export function undeployedAfter(
-  before: UndeployedChange | null,
-  commit: AgentCommit | null,
-  setup: boolean,
-  rebuild: boolean,
+  earlier: UndeployedChange | null,
+  { commit, setup, rebuild }: NewChange,
 ): UndeployedChange | null {
   const isDeployable = commit !== null && !commit.pushError
-  if (!isDeployable && !setup) return before
+  if (!isDeployable && !setup) return earlier
   return {
-    sha: isDeployable ? commit.sha : (before?.sha ?? null),
-    setup: setup || (before?.setup ?? false),
-    rebuild: (setup && rebuild) || (before?.rebuild ?? false),
+    sha: isDeployable ? commit.sha : (earlier?.sha ?? null),
+    setup: setup || (earlier?.setup ?? false),
+    rebuild: (setup && rebuild) || (earlier?.rebuild ?? false),
   }
 }

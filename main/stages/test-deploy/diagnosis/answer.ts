@@ -1,4 +1,4 @@
-// What an agent has found out about a failure, and the fixes that it suggests.
+// Reads the JSON in which an agent tells what it has found out about a failure, and which fixes it suggests. Every field is checked.
 
 import { AGENT_FIELDS, type AgentFields } from '../../common/deploying/setup/fields'
 import { type Fields, isPort, textOf, textsOf } from '../../common/json-answer'
@@ -22,8 +22,9 @@ export const findingsOf = (answer: Fields): Findings => ({
   fixes: (Array.isArray(answer.fixes) ? answer.fixes : []).slice(0, MAX_FIXES).flatMap(fixOf),
 })
 
-function fixOf(given: unknown): DiagnosisFix[] {
-  const fix = isObject(given) ? given : {}
+/** A list with the fix, or an empty one when it can't be read. */
+function fixOf(value: unknown): DiagnosisFix[] {
+  const fix = isObject(value) ? value : {}
   const title = textOf(fix.title, 200)
   if (!title) return []
   const setup = setupChanges(fix.setup)
@@ -40,26 +41,29 @@ function fixOf(given: unknown): DiagnosisFix[] {
   ]
 }
 
-/** Null: none that could be made. */
-export function setupChanges(given: unknown): SetupChanges | null {
-  if (!isObject(given)) return null
+/** The fields of the setup that an agent may change, as far as their values have the right form. Null: there are none. */
+export function setupChanges(proposed: unknown): SetupChanges | null {
+  if (!isObject(proposed)) return null
   const changes = Object.entries(AGENT_FIELDS)
-    .map(([field, example]) => [field, alike(example, given[field], LISTS[field as keyof typeof LISTS])])
+    .map(([field, example]) => {
+      const listRule = LIST_RULES[field as keyof typeof LIST_RULES]
+      return [field, valueLike(example, proposed[field], listRule)]
+    })
     .filter(([, value]) => value !== null)
   return changes.length ? Object.fromEntries(changes) : null
 }
 
-/** An empty list of hosts takes away what is set. */
-const LISTS = {
+/** What the items of a list look like, and how many there may be. An empty list of hosts is allowed: it removes those in the setup. */
+const LIST_RULES = {
   smokePaths: { item: /^\//, least: 1, most: 10 },
   extraHosts: { item: /:/, least: 0, most: 20 },
 } satisfies { [Of in keyof AgentFields as AgentFields[Of] extends string[] ? Of : never]: object }
 
-/** Null: it is of another kind. */
-function alike(example: unknown, given: unknown, { item, least, most } = LISTS.extraHosts): unknown {
-  if (typeof example === 'string') return textOf(given, LONGEST_PLACE)
-  if (typeof example === 'number') return isPort(given) ? given : null
-  if (!Array.isArray(example)) return typeof given === typeof example ? given : null
-  const items = textsOf(given, Number.POSITIVE_INFINITY).filter(text => item.test(text))
-  return Array.isArray(given) && items.length >= least ? items.slice(0, most) : null
+/** The value, if it has the same type as the example. Null: it hasn't. */
+function valueLike(example: unknown, value: unknown, { item, least, most } = LIST_RULES.extraHosts): unknown {
+  if (typeof example === 'string') return textOf(value, LONGEST_PLACE)
+  if (typeof example === 'number') return isPort(value) ? value : null
+  if (!Array.isArray(example)) return typeof value === typeof example ? value : null
+  const items = textsOf(value, Number.POSITIVE_INFINITY).filter(text => item.test(text))
+  return Array.isArray(value) && items.length >= least ? items.slice(0, most) : null
 }

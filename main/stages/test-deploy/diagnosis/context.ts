@@ -1,57 +1,61 @@
-// The folder that an agent finds in its copy of the repository: all that is known of the failure, so that it needs neither a
-// command nor the network. The values of the setup's variables are taken out of it.
+// Writes a folder with all that is known of a failure into the agent's copy of the repository, so that the agent needs neither commands nor
+// the network. The values of the setup's variables are hidden in it.
 
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { StepLine } from '../../../deploy/records'
 import { type Checkout, lockedGit, plumbing } from '../../../git'
 import { explainSteps } from './explain'
-import { type Failure, placeOf } from './failure'
+import { type FailedDeployment, placeOf } from './failure'
 
 export const CONTEXT_FOLDER = '.plovin-diagnosis'
 const MOST_LINES = 2000
 const LONGEST_DIFF = 200_000
 
-interface Gathered {
-  failure: Failure
+interface ContextFacts {
+  failure: FailedDeployment
   host: string
-  /** What the copy isn't that it should be. */
+  /** Tells the agent when the copy isn't the commit that was deployed. Null: it is. */
   note: string | null
   history: string
   mask(text: string): string
 }
 
-export async function writeContext(folder: string, gathered: Gathered): Promise<void> {
+export async function writeContext(folder: string, gathered: ContextFacts): Promise<void> {
   const { failure, host, note, history, mask } = gathered
   const { plan, setup } = failure
   const { envKeys, ...values } = setup ?? {}
-  const known = { setup: setup && { ...values, variables: envKeys }, plan, vercel: plan?.vercel ?? null }
+  const setupFacts = { setup: setup && { ...values, variables: envKeys }, plan, vercel: plan?.vercel ?? null }
   const files = {
     'failure.md': failureText(failure, note),
     'step-log.txt': logText(failure.log),
     'host.txt': host,
-    'setup.json': JSON.stringify(known, null, 2),
+    'setup.json': JSON.stringify(setupFacts, null, 2),
     'git.txt': history,
   }
-  const place = join(folder, CONTEXT_FOLDER)
-  // The repository may have something else of that name.
-  await rm(place, { recursive: true, force: true })
-  await mkdir(place)
-  await Promise.all(Object.entries(files).map(([name, text]) => writeFile(join(place, name), mask(text))))
+  const contextFolder = join(folder, CONTEXT_FOLDER)
+  // The repository may have a folder of that name already.
+  await rm(contextFolder, { recursive: true, force: true })
+  await mkdir(contextFolder)
+  await Promise.all(
+    Object.entries(files).map(([name, text]) => writeFile(join(contextFolder, name), mask(text))),
+  )
 }
 
-export const phaseText = ({ phase }: Pick<Failure, 'phase'>): string =>
+/** "Phase 2 · Checkout", or an empty text when the deployment is no preview. */
+export const phaseText = ({ phase }: Pick<FailedDeployment, 'phase'>): string =>
   phase ? `Phase ${phase.number} · ${phase.name}` : ''
 
-function failureText(failure: Failure, note: string | null): string {
+function failureText(failure: FailedDeployment, note: string | null): string {
   const { project, version, commit, steps, step, plan, setup } = failure
   const preview = failure.phase ? ` — ${phaseText(failure)}, a preview of a merged implementation phase` : ''
+  const commitNote = commit ? ` (commit ${commit})` : ''
   const compose =
     plan?.compose ?? (setup?.composeFile ? { file: setup.composeFile, service: setup.composeService } : null)
   return [
     `# Failed test deployment of ${project}`,
     '',
-    `- Deployed: ${version}${commit ? ` (commit ${commit})` : ''}${preview}`,
+    `- Deployed: ${version}${commitNote}${preview}`,
     `- Failed at step ${placeOf(failure)}: ${step.label}`,
     `- Error: ${step.error ?? '(none recorded)'}`,
     ...(step.likelyCauses.length
@@ -66,8 +70,8 @@ function failureText(failure: Failure, note: string | null): string {
     '',
     '## Steps',
     '',
-    ...steps.flatMap(({ label, status, detail, error }, at) => [
-      `${at + 1}. ${label} — ${status}`,
+    ...steps.flatMap(({ label, status, detail, error }, index) => [
+      `${index + 1}. ${label} — ${status}`,
       ...(detail ? [`   ${detail}`] : []),
       ...(error ? [`   error: ${error}`] : []),
     ]),
@@ -83,19 +87,19 @@ function failureText(failure: Failure, note: string | null): string {
 
 function logText(log: readonly StepLine[]): string {
   if (!log.length) return '(the step wrote no output)\n'
-  const kept = log.slice(-MOST_LINES)
-  const left = log.length - kept.length
+  const shownLines = log.slice(-MOST_LINES)
+  const omittedCount = log.length - shownLines.length
   return [
-    ...(left ? [`(the first ${left} lines are left out)`] : []),
-    ...kept.map(({ t, level, text }) => `${t}  ${level === 'info' ? '' : `[${level}] `}${text}`),
+    ...(omittedCount ? [`(the first ${omittedCount} lines are left out)`] : []),
+    ...shownLines.map(({ t, level, text }) => `${t}  ${level === 'info' ? '' : `[${level}] `}${text}`),
     '',
   ].join('\n')
 }
 
-/** Nothing of the repository's own settings may run for it. */
+/** Keeps git from running programs that the repository's own settings name. */
 const PLAIN = ['--no-ext-diff', '--no-textconv', '--no-color']
 
-/** What the agent would ask git for. */
+/** The latest commits, and the changes since the live version: the agent can't run git itself. */
 export const readHistory = (checkout: Checkout, commit: string, live: string | null): Promise<string> =>
   lockedGit(checkout, async handle => {
     const say = async (...args: string[]) => (await plumbing.git(handle, args)).stdout.trimEnd()

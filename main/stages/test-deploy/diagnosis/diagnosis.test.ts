@@ -10,7 +10,7 @@ import { Died, startApplication } from '../../whole-applications'
 import { stage08 } from '../operations'
 import { store } from '../store'
 import { findingsOf } from './answer'
-import { diagnosed } from './diagnose'
+import { waitForDiagnosis } from './diagnose'
 import { failedShop } from './for-tests'
 
 const SECRET = 'hunter2 & friends'
@@ -46,7 +46,7 @@ test('an agent finds out from files alone why a deployment failed, and everybody
   expect(begun.diagnosis).toMatchObject({ status: 'running', step: 'start_container', finishedAt: null })
   expect(await stage08.diagnose(t.id)).toMatchObject({ error: { code: 'busy' } })
   expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
-  expect(await diagnosed(t.record)).toMatchObject({
+  expect(await waitForDiagnosis(t.record)).toMatchObject({
     status: 'done',
     error: null,
     activity: null,
@@ -85,7 +85,7 @@ test('the cause is found also while the services are away', async () => {
   t.planTurn(/A test deployment of “Shop” failed/, [{ say: answer(FOUND) }])
   await t.stop()
   must(await stage08.diagnose(t.id))
-  expect(await diagnosed(t.record)).toMatchObject({ status: 'done', summary: FOUND.summary })
+  expect(await waitForDiagnosis(t.record)).toMatchObject({ status: 'done', summary: FOUND.summary })
   await t.start()
 })
 
@@ -110,7 +110,7 @@ test('a diagnosis that comes to nothing says why, and one that is stopped is for
     { say: 'I looked at it. {no json}' },
   ])
   must(await stage08.diagnose(t.id))
-  expect(await diagnosed(t.record)).toMatchObject({
+  expect(await waitForDiagnosis(t.record)).toMatchObject({
     status: 'failed',
     error: 'The agent ended without its result block.',
     summary: null,
@@ -120,7 +120,7 @@ test('a diagnosis that comes to nothing says why, and one that is stopped is for
   must(await stage08.diagnose(t.id))
   await vi.waitFor(() => expect(t.record.diagnosis?.trail).toEqual(['Looking.']))
   must(await stage08.stopDiagnosis(t.id))
-  expect(await diagnosed(t.record)).toMatchObject({ status: 'stopped', activity: null })
+  expect(await waitForDiagnosis(t.record)).toMatchObject({ status: 'stopped', activity: null })
   expect(await stage08.stopDiagnosis(t.id)).toMatchObject({ error: { code: 'invalid_state' } })
   store.driver.forget(t.id)
   expect(must(await stage08.state(t.id)).diagnosis).toMatchObject({ status: 'failed' })

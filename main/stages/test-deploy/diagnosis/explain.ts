@@ -1,33 +1,33 @@
-// What the steps of a deployment do, in the words that an agent needs to find its way.
+// Explains to an agent what each step of a deployment does.
 
 import type { DeployRoute } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { DNS_TARGET } from '../../../deploy/vercel/domains'
 import type { SetupView } from '../../common/deploying/setup/records'
 
-interface Known {
+interface StepFacts {
   route: DeployRoute
   plan: DeployPlan | null
   setup: SetupView | null
-  /** The test host, as people read it. */
+  /** The test host's name, as people read it. */
   host: string | null
 }
 
-export function explainSteps(known: Known): string[] {
-  if (known.route === 'github_actions') {
+export function explainSteps(stepFacts: StepFacts): string[] {
+  if (stepFacts.route === 'github_actions') {
     return [
       'This deployment ships through GitHub Actions: the workflow run’s log on GitHub has the build output.',
     ]
   }
-  return known.route === 'vercel' ? onVercel(known) : onHost(known)
+  return stepFacts.route === 'vercel' ? onVercel(stepFacts) : onHost(stepFacts)
 }
 
-const smoke = ({ setup }: Known, address: string): string =>
+const smokeTestText = ({ setup }: StepFacts, address: string): string =>
   `Smoke test: GET ${(setup?.smokePaths ?? ['/']).join(', ')} at ${address}; each must answer 2xx after redirects.`
 
-function onHost(known: Known): string[] {
-  const { plan, setup } = known
-  const host = known.host ?? 'the test host'
+function onHost(stepFacts: StepFacts): string[] {
+  const { plan, setup } = stepFacts
+  const host = stepFacts.host ?? 'the test host'
   const address = setup?.hostname || plan?.hostname || 'the test address'
   const port = plan?.containerPort || setup?.containerPort || 'the app’s port'
   const file = plan?.compose?.file ?? setup?.composeFile
@@ -46,12 +46,12 @@ function onHost(known: Known): string[] {
     `3. Start container on test host: docker run --restart unless-stopped with container port ${port}${hosts} and the variables as an env file. It must run, be healthy and answer HTTP on that port within 2 minutes. ${ports}`,
     `4. Configure proxy host: Nginx Proxy Manager leads ${address} to the container.`,
     `5. Create DNS record: Cloudflare leads ${address} to the proxy${setup?.proxied ? ', through its own' : ''}.`,
-    `6. ${smoke(known, address)}`,
+    `6. ${smokeTestText(stepFacts, address)}`,
   ]
 }
 
-function onVercel(known: Known): string[] {
-  const { plan, setup } = known
+function onVercel(stepFacts: StepFacts): string[] {
+  const { plan, setup } = stepFacts
   const { team, project, deploymentId, url, inspectorUrl } = plan?.vercel ?? {}
   const address = setup?.hostname || url || 'the deployment’s own address'
   const facts = [
@@ -67,6 +67,6 @@ function onVercel(known: Known): string[] {
     '2. Build on Vercel: the commit’s files are uploaded, and Vercel builds a preview deployment of them.',
     `3. Create DNS record: a CNAME from the test address to ${DNS_TARGET}.`,
     '4. Assign test address: the address becomes the deployment’s.',
-    `5. ${smoke(known, address)}`,
+    `5. ${smokeTestText(stepFacts, address)}`,
   ]
 }

@@ -1,4 +1,4 @@
-// Everything that is known of a failed step, gathered before the agent begins.
+// Gathers everything that is known of a failed deployment before an agent investigates it.
 
 import { ROUTE_STEPS } from '../../../../common/deployments'
 import type { DeployRoute, StepLine } from '../../../deploy/records'
@@ -14,12 +14,12 @@ import { commitOf, liveDeployment, versionOf } from '../record/versions'
 import type { DeployStepView } from '../records'
 import { stepsOf } from '../view/steps'
 
-export interface Failure {
+export interface FailedDeployment {
   project: string
   route: DeployRoute
   version: string
   phase: { number: number; name: string } | null
-  /** The whole commit, if it is known. */
+  /** The whole id of the deployed commit. Null: it isn't known. */
   commit: string | null
   /** The commit of the version that answers at the address. */
   liveCommit: string | null
@@ -30,8 +30,8 @@ export interface Failure {
   setup: SetupView | null
 }
 
-/** Null: nothing has failed. */
-export async function readFailure(record: Stage08Memory): Promise<Failure | null> {
+/** Null: no step has failed. */
+export async function readFailedDeployment(record: Stage08Memory): Promise<FailedDeployment | null> {
   const [deployment] = record.deployments
   const steps = stepsOf(record)
   const step = steps.find(({ status }) => status === 'failed')
@@ -54,8 +54,8 @@ export async function readFailure(record: Stage08Memory): Promise<Failure | null
   }
 }
 
-/** "3 of 6" */
-export function placeOf({ route, steps, step }: Pick<Failure, 'route' | 'steps' | 'step'>): string {
+/** The failed step's place among all steps, as "3 of 6". */
+export function placeOf({ route, steps, step }: Pick<FailedDeployment, 'route' | 'steps' | 'step'>): string {
   const keys = steps.length ? steps.map(({ key }) => key) : ROUTE_STEPS[route]
   return `${keys.indexOf(step.key) + 1} of ${keys.length}`
 }

@@ -70,8 +70,8 @@ export async function failedShop(
   const plan = planFor(deployment, { sha, version: sha.slice(0, 7), hostPort: 20_000 })
   must(
     await appendRunLogs(run.id, [
-      eventChunk({ type: 'plan', plan }, false),
-      ...stepChunks(stepKey(step, deployment.id, false), log),
+      eventChunk({ type: 'plan', plan }, { isBorrowed: false }),
+      ...stepChunks(stepKey(step, deployment.id, { isBorrowed: false }), log),
     ]),
   )
   must(await updateStep(deployment.id, step, { status: 'failed', error }))

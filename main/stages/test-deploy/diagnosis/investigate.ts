@@ -1,5 +1,5 @@
-// Has an agent find out why a deployment failed. It reads a copy of what was deployed and what the application has gathered. What
-// it reads has lines in it that any visitor of the test address can write, so it can do nothing else.
+// Lets an agent find out why a deployment failed. It gets a copy of the deployed code, and all that the application knows of the failure.
+// Any visitor of the test address can write lines that the agent reads, so it may read files and do nothing else.
 
 import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
 import type { Env } from '../../../core/platform'
@@ -15,38 +15,43 @@ import type { Stage08Memory } from '../memory'
 import type { Diagnosis } from '../records'
 import { findingsOf } from './answer'
 import { readHistory, writeContext } from './context'
-import type { Failure } from './failure'
+import type { FailedDeployment } from './failure'
 import { readHost } from './host/read-host'
 import { INVESTIGATION_PROTOCOL, investigationPrompt } from './prompt'
 
 const LONGEST_TURN_MS = 15 * 60_000
-const TRAIL = 8
+/** How many of the agent's latest actions are shown. */
+const TRAIL_LINES = 8
 const LONGEST_RAW = 8000
 
 interface Investigation {
   checkout: Checkout
   env: Env
   signal: AbortSignal
+  /** The run that the agent's costs are counted for. */
   runId: string | null
+  /** Shows what goes on, and the agent's latest actions. */
   show(activity: string, trail?: string[]): void
 }
 
-/** What it adds to the diagnosis. Throws when there is nothing to tell of but the reason. */
+/** Answers the fields of the diagnosis that the investigation has found out. Throws when the agent couldn't even begin or was stopped. */
 export async function investigate(
   record: Stage08Memory,
-  failure: Failure,
+  failure: FailedDeployment,
   { checkout, env, signal, runId, show }: Investigation,
 ): Promise<Partial<Diagnosis>> {
-  const mask = masker(await secretsIn(record, failure, { env, signal }))
+  const mask = masker(await secretsToHide(record, failure, { env, signal }))
   const host = await readHost(failure, { host: record.host, env, signal, say: show })
   signal.throwIfAborted()
   show('Checking out the deployed commit…')
-  const { commit, note } = await whatToRead(checkout, failure.commit, signal)
+  const { commit, note } = await commitToRead(checkout, failure.commit, signal)
   const history = await readHistory(checkout, commit, failure.liveCommit)
-  return inCopy(checkout, commit, async cwd => {
+
+  return inCopyOfCommit(checkout, commit, async cwd => {
     await writeContext(cwd, { failure, host, note, history, mask })
     const agent = await chooseAgent(null, env, record.stage.tools)
     signal.throwIfAborted()
+
     show('Reading the failure…')
     const tracker = new TurnTracker(cwd)
     const prompt = mask(investigationPrompt(failure, note))
@@ -66,40 +71,49 @@ export async function investigate(
         onWait: show,
         onEvent(event) {
           if (!tracker.feed(event)) return
-          const trail = trailOf(tracker, TRAIL).map(mask)
+          const trail = trailOf(tracker, TRAIL_LINES).map(mask)
           show(trail.at(-1) ?? 'Investigating…', trail)
         },
       }),
     )
     signal.throwIfAborted()
-    const about = { agent: turn.engine, model: tracker.model ?? turn.model, costUsd: turn.costUsd }
-    // A file of the repository may have a value in it, too.
+
+    const agentFields = { agent: turn.engine, model: tracker.model ?? turn.model, costUsd: turn.costUsd }
+    // The agent may quote a file of the repository that has a secret value in it.
     const text = mask(turn.text)
     const answer = turn.ok ? jsonAnswer(text) : null
-    if (answer) return { ...about, status: 'done', ...findingsOf(answer) }
+    if (answer) return { ...agentFields, status: 'done', ...findingsOf(answer) }
     const error = turn.ok
       ? 'The agent ended without its result block.'
       : turn.error || 'The agent stopped without an answer.'
-    return { ...about, status: 'failed', error: mask(error), raw: text.slice(0, LONGEST_RAW) || null }
+    return { ...agentFields, status: 'failed', error: mask(error), raw: text.slice(0, LONGEST_RAW) || null }
   })
 }
 
-/** The container may have been started from another computer, with values of its own: what it prints has those. */
-async function secretsIn(
+/**
+ * All values to hide from the agent. Besides those of the setup, they are the variables of the running container: another computer may have
+ * started it with values of its own, and its log may have them.
+ */
+async function secretsToHide(
   { setup, host }: Stage08Memory,
-  { route, plan }: Failure,
+  { route, plan }: FailedDeployment,
   place: Pick<Investigation, 'env' | 'signal'>,
 ): Promise<string[]> {
   if (!setup) return []
-  const own = secretsOf(setup)
-  if (route !== 'docker' || !plan || !host) return own
-  // A host that can't be asked tells nothing else either.
+  const setupSecrets = secretsOf(setup)
+  if (route !== 'docker' || !plan || !host) return setupSecrets
+  // If the host can't be asked now, nothing else is read from it either, so there is nothing to hide.
   const env = await containerVariables({ ...place, host, add() {} }, plan.container).catch(() => ({}))
-  // Only names tell which of the container's variables are secret: the image has set some of them.
-  return [...own, ...secretsOf({ ...setup, env, derived: Object.keys(env), former: [] })]
+  // Some variables come from the image and aren't secret. As `derived`, they are told apart by their names.
+  return [...setupSecrets, ...secretsOf({ ...setup, env, derived: Object.keys(env), former: [] })]
 }
 
-async function inCopy<T>(checkout: Checkout, commit: string, work: (path: string) => Promise<T>): Promise<T> {
+/** Works in a copy of the commit. Only when the copy itself can't be made, the error says so. */
+async function inCopyOfCommit<T>(
+  checkout: Checkout,
+  commit: string,
+  work: (path: string) => Promise<T>,
+): Promise<T> {
   let isMade = false
   try {
     return await inWorkTree(checkout, commit, path => {
@@ -108,18 +122,20 @@ async function inCopy<T>(checkout: Checkout, commit: string, work: (path: string
     })
   } catch (error) {
     if (isMade) throw error
-    const what = commit === 'HEAD' ? checkout.display : commit.slice(0, 7)
-    throw new Error(`Couldn’t check out ${what} to investigate: ${messageOf(error)}`)
+    const copyOf = commit === 'HEAD' ? checkout.display : commit.slice(0, 7)
+    throw new Error(`Couldn’t check out ${copyOf} to investigate: ${messageOf(error)}`)
   }
 }
 
+/** The agent's latest actions, one line for each. */
 export const trailOf = ({ lines }: TurnTracker, most: number): string[] =>
   lines
     .filter(({ kind }) => kind === 'tool' || kind === 'text')
     .slice(-most)
     .map(({ text }) => text)
 
-async function whatToRead(
+/** The commit to copy. `note` tells the agent when that isn't the deployed one. */
+async function commitToRead(
   checkout: Checkout,
   commit: string | null,
   signal: AbortSignal,
@@ -129,7 +145,7 @@ async function whatToRead(
     return { commit: 'HEAD', note }
   }
   if (await hasCommit(checkout, commit)) return { commit, note: null }
-  // Somebody else may have deployed it.
+  // Somebody else may have deployed it, and this checkout may not have it yet.
   await fetchNewest(checkout, signal).catch(() => signal.throwIfAborted())
   if (await hasCommit(checkout, commit)) return { commit, note: null }
   const note = `The deployed commit ${commit.slice(0, 7)} isn’t in ${checkout.display}: this is the checkout’s current commit instead.`

@@ -1,4 +1,5 @@
-// Which deployment is worked on, and the commit that it brings: the newest one goes on, or there is a new one.
+// Chooses the deployment to work on, and the commit that it brings. Resume and retry go on with the newest deployment; the other
+// modes make a new one.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import type { Deployment } from '../../../deploy/records'
@@ -18,26 +19,30 @@ import { isWaiting } from '../../common/deploying/ours'
 import type { Stage08Memory } from '../memory'
 import { putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
-import { remember } from '../record/index-file'
+import { rememberDeployment } from '../record/index-file'
 import { nextStep, retryFrom } from '../record/phase'
 import { commitOf, versionOf } from '../record/versions'
 import type { DriveMode } from '../records'
-import type { Chosen } from './plan'
+import type { ChosenDeployment } from './plan'
 
-export interface Wanted {
+export interface DeployRequest {
   mode: DriveMode
   trigger: 'user' | 'auto'
-  /** What a way back leads to. */
+  /** The deployment whose version a rollback brings back. Null in all other modes. */
   target: Deployment | null
 }
 
-type Choose = (record: Stage08Memory, checkout: Checkout, target: Deployment | null) => Promise<Chosen>
+type Choose = (
+  record: Stage08Memory,
+  checkout: Checkout,
+  target: Deployment | null,
+) => Promise<ChosenDeployment>
 
 export const chooseDeployment = (
   record: Stage08Memory,
-  { mode, target }: Wanted,
+  { mode, target }: DeployRequest,
   checkout: Checkout,
-): Promise<Chosen> => CHOICES[mode](record, checkout, target)
+): Promise<ChosenDeployment> => CHOICES[mode](record, checkout, target)
 
 const CHOICES: Record<DriveMode, Choose> = {
   start: startNewest,
@@ -46,15 +51,17 @@ const CHOICES: Record<DriveMode, Choose> = {
     if (deployment?.result !== 'in_progress' || isWaiting(deployment)) {
       throw new Error('There’s no interrupted deployment to resume.')
     }
-    const from = nextStep(record, deployment)
+    const firstStep = nextStep(record, deployment)
     const keys = stepKeysOf(deployment, stageRoute(record))
-    // What was put back since, or has another setup now, is done again.
-    for (const { key, status } of deployment.steps.slice(from ? keys.indexOf(from) : keys.length)) {
+    const firstIndex = firstStep ? keys.indexOf(firstStep) : keys.length
+    // Steps that have passed are done again when their result was put back since, or when their part of the setup has changed.
+    for (const { key, status } of deployment.steps.slice(firstIndex)) {
       if (status === 'pending') continue
       const step = must(await updateStep(deployment.id, key, { status: 'pending' }), 'resume the deployment')
       const steps = record.deployments[0]?.steps.map(each => (each.key === key ? step : each)) ?? []
       putDeployment(record, { ...deployment, steps })
     }
+
     return {
       deployment: record.deployments[0] ?? deployment,
       sha: commitOf(record, deployment) ?? wholeCommit(planOf(record)?.sha),
@@ -63,14 +70,17 @@ const CHOICES: Record<DriveMode, Choose> = {
   },
   async retry(record) {
     const [deployment] = record.deployments
-    const from = retryFrom(record)
+    const firstStep = retryFrom(record)
     if (deployment?.result === 'failed' && deployment.route !== stageRoute(record)) {
       throw new Error(
         `The stage deploys ${ROUTE_WORDS[stageRoute(record)]} now: deploy again instead of retrying the earlier deployment.`,
       )
     }
-    if (!deployment || !from) throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
-    const retried = must(await retryDeployment(deployment.id, from), 'retry the deployment')
+    if (!deployment || !firstStep) {
+      throw new Error('The latest deployment didn’t fail: there’s nothing to retry.')
+    }
+
+    const retried = must(await retryDeployment(deployment.id, firstStep), 'retry the deployment')
     return {
       deployment: retried,
       sha: commitOf(record, deployment) ?? wholeCommit(planOf(record)?.sha),
@@ -80,19 +90,22 @@ const CHOICES: Record<DriveMode, Choose> = {
   async rollback(record, _, target) {
     if (!target) throw new Error('There’s no earlier passing deployment to roll back to.')
     const deployment = must(await rollback(record.project.id, 'test', target.id), 'roll back')
-    const { runIds, ...known } = record.index[target.id] ?? {}
-    const entry = { version: versionOf(record, target), ...known }
-    remember(record, deployment.id, entry)
+    // The runs are those of the old deployment: the new one gets its own.
+    const { runIds, ...versionFacts } = record.index[target.id] ?? {}
+    const entry = { version: versionOf(record, target), ...versionFacts }
+    rememberDeployment(record, deployment.id, entry)
     return { deployment, sha: commitOf(record, target), target: entry }
   },
   phase: startPhase,
 }
 
-async function startNewest(record: Stage08Memory, checkout: Checkout): Promise<Chosen> {
+async function startNewest(record: Stage08Memory, checkout: Checkout): Promise<ChosenDeployment> {
   const { project } = record
   const route = stageRoute(record)
   const commit = await newestCommit(checkout, project)
   const version = { imageTag: commit.slice(0, 7), commit }
+
+  // When testing is approved, the service makes a deployment by itself. It waits without a version until somebody begins with it.
   const [newest] = record.deployments
   if (newest && isWaiting(newest)) {
     if (newest.route === route) {
@@ -101,11 +114,12 @@ async function startNewest(record: Stage08Memory, checkout: Checkout): Promise<C
     }
     await finishDeployment(newest.id, 'failed')
   }
+
   const created = await createDeployment(project.id, { environment: 'test', route, ...version })
-  return { deployment: await onRoute(record, must(created, 'create the deployment')), sha: commit }
+  return { deployment: await requireRoute(record, must(created, 'create the deployment')), sha: commit }
 }
 
-async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<Chosen> {
+async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<ChosenDeployment> {
   const { project, phaseRequest: phase } = record
   if (!phase) throw new Error('There’s no phase to deploy.')
   const { id, number, name, sha } = phase
@@ -116,6 +130,7 @@ async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<Ch
       'The base branch was rewritten (force-push) after the phase merged.',
     ])
   }
+
   const stageNumber = stageOfKind(project.stages, 'implementation')?.number ?? 0
   const created = await createDeployment(project.id, {
     environment: 'test',
@@ -124,13 +139,13 @@ async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<Ch
     commit: sha,
     source: { kind: 'phase', stageNumber, phaseId: id, phaseNumber: number, phaseName: name },
   })
-  const deployment = await onRoute(record, must(created, 'create the deployment'))
-  remember(record, deployment.id, { phase: { id, number, name } })
+  const deployment = await requireRoute(record, must(created, 'create the deployment'))
+  rememberDeployment(record, deployment.id, { phase: { id, number, name } })
   return { deployment, sha }
 }
 
-/** A service that doesn't know the stage's way makes every deployment one with Docker. */
-async function onRoute(record: Stage08Memory, deployment: Deployment): Promise<Deployment> {
+/** Answers the deployment when it has the stage's route. An older service ignores the route, and makes every deployment one with Docker. */
+async function requireRoute(record: Stage08Memory, deployment: Deployment): Promise<Deployment> {
   if (deployment.route === stageRoute(record)) return deployment
   await finishDeployment(deployment.id, 'failed')
   throw new StepError(
@@ -140,12 +155,15 @@ async function onRoute(record: Stage08Memory, deployment: Deployment): Promise<D
   )
 }
 
-/** What a way back leads to that is gone on with. It may have been cut off before anything was noted of it. */
+/**
+ * What is known of the version that an earlier rollback was to bring back, when that rollback goes on. It may have been interrupted
+ * before it had an entry of its own: then the entry of its target counts. Undefined: the deployment is no rollback.
+ */
 const targetOf = ({ index }: Stage08Memory, { id, rollbackTargetDeploymentId: target }: Deployment) =>
   target ? (index[id] ?? index[target]) : undefined
 
-/** What a deployment needs that doesn't ask for the newest code. */
-export function commitFor(record: Stage08Memory, { mode, target }: Wanted): string | null {
+/** The commit that a deployment needs in the checkout, in every mode but "start", which takes the newest. Null: it isn't known. */
+export function commitFor(record: Stage08Memory, { mode, target }: DeployRequest): string | null {
   if (mode === 'phase') return record.phaseRequest?.sha ?? null
   const deployment = target ?? record.deployments[0]
   return deployment ? commitOf(record, deployment) : null

@@ -1,4 +1,4 @@
-// What the steps of a deployment are given, and where their words go.
+// Puts together what the steps of a deployment work with: the plan, the setup, the host, and where their messages go.
 
 import type { DeployPlan, StepContext } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
@@ -11,15 +11,18 @@ import { store } from '../store'
 import { noteStopped } from './stopped'
 import type { Deploying } from './take-run'
 
-/** A deployment on its way. */
+/** A deployment under way, with the run that its log is written into. */
 export interface Journey extends AnyJourney {
   record: Stage08Memory
   run: Deploying
 }
 
-/** How long a colleague may have to wait until they can put back what this computer is about to change. */
-const TOLD_MS = 3000
-/** A live version that was stopped is started again before the application ends. */
+/**
+ * Before each change, the service should know what is about to be changed: then a colleague can put it back if this computer goes
+ * away. After so many milliseconds the step goes on all the same.
+ */
+const TELL_OTHERS_MS = 3000
+/** How long the application may take to quit, once the live version is stopped: it is started again first. */
 const WIND_DOWN_MS = 120_000
 
 export function journeyOf(
@@ -58,7 +61,7 @@ export function journeyOf(
         record.working = { ...record.working, windDownMs: WIND_DOWN_MS }
       }
       await savePlan()
-      await tellSoon(store, record, TOLD_MS)
+      await tellSoon(store, record, TELL_OTHERS_MS)
     },
   }
   return { record, store, run, context, mask: masker(record.setup ? secretsOf(record.setup) : []) }

@@ -10,7 +10,7 @@ import { listDeployments } from '../../../deploy/service'
 import { getProject } from '../../../session'
 import { must } from '../../../session/for-tests'
 import { isIdle } from '../../common/work'
-import { fixes } from '../autopilot/state'
+import { autoFixes } from '../autopilot/state'
 import { stage08 } from '../operations'
 import { whatWasDeployed } from '../record/deployed'
 import type { Stage08View } from '../records'
@@ -194,7 +194,7 @@ await describeOnHost('the test environment', host => {
 
   test('a version that misses a variable is given it, and goes live without a click', async () => {
     const t = await testedShop(host)
-    fixes.choose(t.id, true)
+    autoFixes.choose(t.id, true)
     const missing = `console.error('Missing environment variable: APP_URL')\nprocess.exit(1)`
     t.commit(`if (!process.env.APP_URL) {\n${missing}\n}\n${server('one')}`)
     await stage08.state(t.id)

@@ -5,6 +5,7 @@ import { unlessAborted } from '../../../core/time-limit'
 import type { Deployment } from '../../../deploy/records'
 import { finishDeployment } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
+import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
 import { isStageDone, settleBefore } from '../../../pipeline'
 import { path } from '../../../session'
@@ -18,28 +19,31 @@ import { addressProblem } from '../preflight/address'
 import { decideCompose } from '../preflight/decide-compose'
 import { isHosted, isLiveStopped, putDeployment } from '../record/deployments'
 import { planOf } from '../record/fold'
-import { remember } from '../record/index-file'
+import { rememberDeployment } from '../record/index-file'
 import { setupMarks } from '../record/marks'
 import { setupMissing } from '../record/phase'
 import type { DriveMode, Stage08View } from '../records'
 import { store } from '../store'
-import { chooseDeployment, commitFor, type Wanted } from './choose'
+import { chooseDeployment, commitFor, type DeployRequest } from './choose'
 import { type Journey, journeyOf } from './context'
 import { fail, giveUp, putBack, succeed } from './ends'
-import { aroundDeployment, type Blocked } from './later'
+import { type Blocked, deploymentHooks } from './later'
 import { makePlan } from './plan'
-import { BEFORE } from './report'
+import { BLOCKED_PREFIX } from './report'
 import { noteRestored } from './restore'
 import { runSteps } from './steps'
 import { type Deploying, takeRun } from './take-run'
 import { recheckTools } from './tools'
 
-/** "auto": nobody has asked for it, so it fails in silence and the autopilot goes on counting. */
+/**
+ * Starts a deployment and answers the view while it runs. With the trigger "auto" no user has asked for it: it fails silently when it
+ * couldn't even begin, and the autopilot goes on counting its attempts.
+ */
 export function drive(
   record: Stage08Memory,
   mode: DriveMode,
   trigger: 'user' | 'auto' = 'user',
-  /** What a way back leads to: what was offered, whatever visitors see by the time that it begins. */
+  /** For a rollback: the deployment to bring back, as the user was offered it. The live version may have changed since. */
   target: Deployment | null = null,
 ): Result<Stage08View> {
   let run: Deploying | null = null
@@ -61,32 +65,34 @@ export function drive(
         if (!stopped && !lost && (trigger === 'user' || run)) record.error = failure
       },
       ended(stopped) {
-        if (!stopped && run) whatFollows(record, run, mode)
+        if (!stopped && run) startFollowUps(record, run, mode)
       },
     },
   )
 }
 
-function whatFollows(record: Stage08Memory, { run, isBorrowed }: Deploying, mode: DriveMode): void {
+/** After the end of a deployment: the next stage begins, or the autopilot looks at the failure. */
+function startFollowUps(record: Stage08Memory, { run, isBorrowed }: Deploying, mode: DriveMode): void {
   const [newest] = record.deployments
   // The run may have ended before it made a deployment.
   if (!newest?.runIds.includes(run.id)) return
+
   const returned = isBorrowed || mode === 'rollback' ? null : returnedTo(record.project, record.stage, run.id)
   if (newest.result === 'succeeded') {
-    aroundDeployment().passed(record)
+    deploymentHooks().onPassed(record)
     if (!isBorrowed && isStageDone(record.stage)) {
       void startNextStage(record.project, record.stage.number).catch(() => {})
     }
   } else if (newest.result === 'failed' && mode !== 'rollback') {
-    aroundDeployment().failed(record, returned)
+    deploymentHooks().onFailed(record, returned)
   }
 }
 
-async function deploy(record: Stage08Memory, run: Deploying, wanted: Wanted): Promise<void> {
+async function deploy(record: Stage08Memory, run: Deploying, request: DeployRequest): Promise<void> {
   let journey: Journey | null = null
   try {
-    journey = await begin(record, run, wanted, begun => {
-      journey = begun
+    journey = await begin(record, run, request, planned => {
+      journey = planned
     })
     await runSteps(journey)
     await succeed(journey)
@@ -95,33 +101,29 @@ async function deploy(record: Stage08Memory, run: Deploying, wanted: Wanted): Pr
   }
 }
 
+/**
+ * Everything before the first step. `onPlanned` gets the journey as soon as there is one: when something fails behind that point, the
+ * deployment has to be ended, and not only the run.
+ */
 async function begin(
   record: Stage08Memory,
   run: Deploying,
-  wanted: Wanted,
-  begun: (journey: Journey) => void,
+  request: DeployRequest,
+  onPlanned: (journey: Journey) => void,
 ): Promise<Journey> {
-  const { mode, trigger } = wanted
+  const { mode, trigger } = request
   const missing = setupMissing(record)
   if (missing) throw new Failed(missing)
-  const { env, signal } = run
+
   run.say('Fetching the repository…')
-  const checkout = await openRepository(record.project, { env, signal })
+  const checkout = await openRepository(record.project, { env: run.env, signal: run.signal })
   record.checkout = checkout
-  let notHere: string[] = []
-  if (mode === 'start') {
-    // What was tested may still be on its way to the base branch.
-    notHere = await unlessAborted(signal, settleBefore(record.project, record.stage.number))
-    await fetchNewest(checkout, signal)
-  } else {
-    const commit = commitFor(record, wanted)
-    if (commit && !(await hasCommit(checkout, commit))) await fetchNewest(checkout, signal).catch(() => {})
-    signal.throwIfAborted()
-  }
-  if (mode !== 'resume' && mode !== 'retry') await leaveEarlier(record, run, checkout)
-  const chosen = await chooseDeployment(record, wanted, checkout)
+  const missingWork = await fetchCode(record, run, request, checkout)
+  if (mode !== 'resume' && mode !== 'retry') await endEarlierDeployment(record, run, checkout)
+
+  const chosen = await chooseDeployment(record, request, checkout)
   const { deployment, sha } = chosen
-  aroundDeployment().begins(record, trigger, mode)
+  deploymentHooks().onBegin(record, trigger, mode)
   putDeployment(record, { ...deployment, runIds: [...new Set([...deployment.runIds, run.run.id])] })
   store.post(record, {
     method: 'PATCH',
@@ -130,29 +132,57 @@ async function begin(
   })
 
   run.begins(deployment.id)
-  run.say(ABOUT[deployment.route])
+  run.say(FIRST_ACTIVITY[deployment.route])
   const isNew = mode === 'start' || mode === 'phase'
   if (isNew && sha && deployment.route === 'docker') await decideCompose(record, checkout, sha)
   const plan = await makePlan(record, chosen, run)
   record.retryAt = null
   const journey = journeyOf(record, run, deployment, plan, checkout)
-  begun(journey)
+  onPlanned(journey)
   await journey.context.savePlan()
-  const { version, image, compose } = plan
-  const known = record.index[deployment.id]
-  remember(record, deployment.id, {
-    ...(sha && { sha, version, image, compose: compose && { file: compose.file, service: compose.service } }),
-    runIds: [...new Set([...(known?.runIds ?? []), run.run.id])],
-  })
+  rememberPlan(record, plan, run.run.id)
+
   const problem = await addressProblem(journey.context)
-  if (problem) throw blockedBy({ problem })
-  return isHosted(deployment.route) || mode === 'resume' || mode === 'rollback'
-    ? journey
-    : checked(journey, notHere)
+  if (problem) throw errorOfBlocked({ problem })
+  const needsPreflight = !isHosted(deployment.route) && mode !== 'resume' && mode !== 'rollback'
+  return needsPreflight ? runPreflight(journey, missingWork) : journey
 }
 
-/** A deployment that didn't come to its end may have left the address leading nowhere. The next one begins from order. */
-async function leaveEarlier(record: Stage08Memory, run: Deploying, checkout: Checkout): Promise<void> {
+/** Gets the commit to deploy into the checkout. Answers what was approved and isn't in it yet, as sentences. */
+async function fetchCode(
+  record: Stage08Memory,
+  { signal }: Deploying,
+  request: DeployRequest,
+  checkout: Checkout,
+): Promise<string[]> {
+  if (request.mode === 'start') {
+    // What was tested may still be on its way to the base branch.
+    const missingWork = await unlessAborted(signal, settleBefore(record.project, record.stage.number))
+    await fetchNewest(checkout, signal)
+    return missingWork
+  }
+  const commit = commitFor(record, request)
+  if (commit && !(await hasCommit(checkout, commit))) await fetchNewest(checkout, signal).catch(() => {})
+  signal.throwIfAborted()
+  return []
+}
+
+/** Keeps on this computer what a later rollback to this version needs. */
+function rememberPlan(record: Stage08Memory, plan: DeployPlan, runId: string): void {
+  const { deploymentId, sha, version, image, compose } = plan
+  const earlierRunIds = record.index[deploymentId]?.runIds ?? []
+  rememberDeployment(record, deploymentId, {
+    ...(sha && { sha, version, image, compose: compose && { file: compose.file, service: compose.service } }),
+    runIds: [...new Set([...earlierRunIds, runId])],
+  })
+}
+
+/** Undoes what an unfinished deployment has changed: it may have left the address leading nowhere. */
+async function endEarlierDeployment(
+  record: Stage08Memory,
+  run: Deploying,
+  checkout: Checkout,
+): Promise<void> {
   const [earlier] = record.deployments
   const plan = planOf(record)
   if (!earlier || earlier.result === 'succeeded' || isWaiting(earlier)) return
@@ -167,28 +197,28 @@ async function leaveEarlier(record: Stage08Memory, run: Deploying, checkout: Che
   if (earlier.result === 'in_progress') giveUp(journey)
 }
 
-const ABOUT = {
+const FIRST_ACTIVITY = {
   docker: 'Reaching the test host…',
   vercel: 'Planning the Vercel deployment…',
   github_actions: 'Planning the GitHub Actions deployment…',
 }
 
-/** The check may have filled in variables. */
-async function checked(journey: Journey, notHere: readonly string[]): Promise<Journey> {
+/** Answers a new journey: the check may have filled in variables, which change the setup and the plan. */
+async function runPreflight(journey: Journey, missingWork: readonly string[]): Promise<Journey> {
   const { record, run, context } = journey
   run.say('Checking the setup…')
-  const blocked = await aroundDeployment().preflight(record, context, run.tell, notHere)
+  const blocked = await deploymentHooks().preflight(record, context, run.tell, missingWork)
   const { deployment, plan, checkout } = context
   if (record.setup) plan.marks = setupMarks(record.setup, deployment.route)
   await context.savePlan()
-  if (blocked) throw blockedBy(blocked)
+  if (blocked) throw errorOfBlocked(blocked)
   return journeyOf(record, run, deployment, plan, checkout)
 }
 
-const blockedBy = ({ problem, isDockerDown }: Blocked): StepError =>
+const errorOfBlocked = ({ problem, isDockerDown }: Blocked): StepError =>
   isDockerDown
     ? new StepError(
-        BEFORE + problem,
+        BLOCKED_PREFIX + problem,
         [
           'The Docker daemon on the test host is stopped or restarting (systemctl status docker).',
           'Docker was upgraded or the host rebooted, and the service didn’t start again.',
@@ -196,7 +226,7 @@ const blockedBy = ({ problem, isDockerDown }: Blocked): StepError =>
         ],
         { toolId: 'docker', unreachable: true, code: 'blocked' },
       )
-    : new StepError(BEFORE + problem, [], { toolId: null, code: 'blocked' })
+    : new StepError(BLOCKED_PREFIX + problem, [], { toolId: null, code: 'blocked' })
 
 const EARLY_ENDS: EarlyEnds<Journey> = {
   quit: bringLiveBack,
@@ -206,13 +236,14 @@ const EARLY_ENDS: EarlyEnds<Journey> = {
 }
 
 /**
- * Nobody here goes on with it. Where the live version was stopped for one that doesn't answer yet, it is started again. False: that hasn't
- * worked yet.
+ * This computer doesn't go on with the deployment. If it has stopped the live version for one that doesn't answer yet, the live
+ * version is started again. Answers false when that didn't work.
  */
 async function bringLiveBack(journey: Journey): Promise<boolean> {
   const { plan, deployment } = journey.context
-  const known = journey.record.deployments.find(({ id }) => id === deployment.id)
-  if (!isLiveStopped(plan, known ?? { steps: [] })) return true
+  const currentDeployment = journey.record.deployments.find(({ id }) => id === deployment.id)
+  if (!isLiveStopped(plan, currentDeployment ?? { steps: [] })) return true
+
   await putBack(journey)
   const isBack = !plan.changes.some(({ kind }) => kind === 'container')
   if (isBack) noteRestored(deployment.id)

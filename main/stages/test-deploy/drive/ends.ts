@@ -1,4 +1,5 @@
-// How a deployment ends. Its own result is sent before that of its run, which others build on, and both until they are taken.
+// How a deployment ends. Its own result goes into the outbox before that of its run: what follows on a finished run needs the
+// deployment's result.
 
 import { releasesContainer } from '../../../../common/deployments'
 import { newFailure } from '../../../core/result'
@@ -16,7 +17,7 @@ import { close, put, tellSoon } from '../../common/runs'
 import { QUITTING } from '../../common/work'
 import { isHosted, phaseOfDeployment, putDeployment } from '../record/deployments'
 import { store } from '../store'
-import { madeBy } from '../view/environment'
+import { partsOfNewest } from '../view/environment'
 import type { Journey } from './context'
 import { isMendable, reportFailure } from './report'
 import { failSteps } from './steps'
@@ -36,31 +37,40 @@ export async function succeed(journey: Journey): Promise<void> {
   const { id, route } = context.deployment
   if (!isHosted(route)) {
     say(journey, 'Tidying up the test host…')
-    const done = await cleanUp(context)
-    if (Object.values(done).some(({ length }) => length)) {
-      run.tell({ type: 'cleanup', deploymentId: id, ...done })
+    const removed = await cleanUp(context)
+    if (Object.values(removed).some(({ length }) => length)) {
+      run.tell({ type: 'cleanup', deploymentId: id, ...removed })
     }
-    if (releasesContainer(record.project.stages)) await noteGiven(journey)
+    if (releasesContainer(record.project.stages)) await logWhatWasGiven(journey)
   }
+
   await keepChanges(context)
-  const { url, host, container, proxy, dns } = madeBy(record)
+  const { url, host, container, proxy, dns } = partsOfNewest(record)
   const place = { url, host, container, proxy: proxy?.value ?? null, dns: dns?.value ?? null }
   store.post(record, environmentFact(record.project.id, 'test', { ...place, health: 'healthy' }))
   finishDeployment(journey, 'succeeded')
-  // Together with it: whoever finds the one finds the other.
+  // Sent right behind the deployment's result, so that nobody finds one of them without the other.
   if (!run.isBorrowed) finishRun(journey)
+
   say(journey, 'Telling the pipeline service…')
   await store.delivered(record, run.signal).catch(() => {})
-  // Who cancels now only ends the waiting for a service that is away. One that is there must not be asked before it knows.
+  // A user who cancels now only stops waiting for a service that is away. If it does answer, it must hear of the result before
+  // the stage is read again.
   if (run.signal.reason !== QUITTING) await tellSoon(store, record)
 }
 
-/** For the release, which runs the version without its compose file. Where that can't be told, nobody is kept waiting. */
-async function noteGiven({ run, context }: Journey): Promise<void> {
+/**
+ * Logs which variables and other settings the container was given, and which files it writes outside of volumes. The release needs
+ * both, since it runs the version without its compose file. A failure here doesn't fail the deployment.
+ */
+async function logWhatWasGiven({ run, context }: Journey): Promise<void> {
   const { container } = context.plan
-  const silent = { ...context, add: () => {} }
+  const silentContext = { ...context, add: () => {} }
   try {
-    const [given, files] = await Promise.all([wasGiven(silent, container), writtenOutside(silent, container)])
+    const [given, files] = await Promise.all([
+      wasGiven(silentContext, container),
+      writtenOutside(silentContext, container),
+    ])
     const stored = files.length ? shownFiles(files) : null
     run.tell({ type: 'given', deploymentId: context.deployment.id, given, stored })
   } catch (error) {
@@ -72,9 +82,9 @@ function finishRun({ record, run, context }: Journey): void {
   const finishedAt = new Date().toISOString()
   const durationMs = Date.parse(finishedAt) - Date.parse(run.run.startedAt ?? '')
   const deployment = record.deployments.find(({ id }) => id === context.deployment.id)
-  // No gate may open by itself for a part of the product.
-  const isPreview = deployment && phaseOfDeployment(record, deployment)
+  const isPreview = Boolean(deployment && phaseOfDeployment(record, deployment))
   const change: Partial<Run> = {
+    // A preview shows only a part of the product: the stage's gate mustn't open by itself for it.
     status: isPreview ? 'needs_review' : 'done',
     finishedAt,
     ...(Number.isFinite(durationMs) && { durationMs }),
@@ -85,10 +95,12 @@ function finishRun({ record, run, context }: Journey): void {
 
 // ── It has failed ────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** The fields of a problem that no tool has caused. */
 const BLAMELESS = { causes: [], toolId: null, unreachable: false }
 
 const CANCELED: Problem = { ...BLAMELESS, message: 'Canceled', code: 'canceled' }
 
+/** Without a problem, somebody has canceled the deployment. */
 export async function fail(journey: Journey, problem = CANCELED): Promise<void> {
   const { record, run, mask } = journey
   const isCanceled = problem === CANCELED
@@ -100,18 +112,23 @@ export async function fail(journey: Journey, problem = CANCELED): Promise<void> 
     await tellSoon(store, record)
     return
   }
-  const code = isCanceled ? 'canceled' : isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
+
+  const code = isCanceled ? 'canceled' : codeOfFailure(journey, problem)
   if (code === 'deploy_failed') await reportFailure(journey, problem)
   await close(store, record, run.run, newFailure(code, mask(problem.message), problem.way))
 }
 
-/** For one that was cut off, and that nobody goes on with. */
+/** "deploy_failed" can be mended by a change of the code: in a loop, the service sends the work back for it. */
+const codeOfFailure = (journey: Journey, problem: Problem) =>
+  isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
+
+/** Ends an interrupted deployment as failed, because another one takes its place. */
 export function giveUp(journey: Journey): void {
   failSteps(journey, { ...BLAMELESS, message: 'Interrupted: another deployment followed.' }, false)
   finishDeployment(journey, 'failed')
 }
 
-/** What the address showed before, it shows again. Never throws. */
+/** Undoes the deployment's changes, so that the address shows again what it showed before. Never throws. */
 export async function putBack(journey: Journey): Promise<void> {
   const { run, context } = journey
   if (!context.plan.changes.length || (await isOvertaken(journey))) return

@@ -10,7 +10,7 @@ import { writeSealed } from '../../../integrations'
 import { must } from '../../../session/for-tests'
 import type { SetupInput } from '../../common/deploying/setup/records'
 import { type StagesInput, testStages } from '../../for-tests'
-import { fixes } from '../autopilot/state'
+import { autoFixes } from '../autopilot/state'
 import { saveSetup } from '../setup/store'
 
 export const HOSTNAME = 'shop.test.example.com'
@@ -80,7 +80,7 @@ export async function testedShop(
   await writeSealed('docker', 'remote', login)
   must(await saveSetup(t.id, { hostname: HOSTNAME, containerPort: 3000, ...setup }, 'docker'))
   // What a failure leaves is looked at here.
-  fixes.choose(t.id, false)
+  autoFixes.choose(t.id, false)
 
   const commit = (content: string) => {
     t.seed.write('Dockerfile', DOCKERFILE)

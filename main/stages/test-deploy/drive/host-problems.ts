@@ -1,4 +1,4 @@
-// Failures of the test host or of an integration: only the user can mend them, and no change of the code.
+// Failures that come from the test host or an integration. No change of the code mends them: the user has to.
 
 import { OS } from '../../../core/platform'
 import { MAKES_ROOM } from '../../../deploy/host/transfer-image'
@@ -6,8 +6,8 @@ import type { StepCode } from '../../../deploy/steps/errors'
 
 interface HostProblem {
   code: StepCode
-  /** How Docker and ssh say it in the step's log. */
-  said?: RegExp
+  /** Matches what Docker or ssh prints into the step's log, for failures that came without this code. */
+  logPattern?: RegExp
   title: string
   /** What the user must do. */
   ask: string
@@ -15,7 +15,7 @@ interface HostProblem {
   hosted?: boolean
 }
 
-/** The first that matches wins. */
+/** When several match, the first one counts. */
 const HOST_PROBLEMS: readonly HostProblem[] = [
   {
     code: 'no_local_docker',
@@ -34,19 +34,20 @@ const HOST_PROBLEMS: readonly HostProblem[] = [
   },
   {
     code: 'docker_denied',
-    said: /permission denied.*docker\.sock/,
+    logPattern: /permission denied.*docker\.sock/,
     title: 'The SSH user can’t use Docker on the test host',
     ask: 'Add the SSH user to the docker group on the host (then log in again), then retry.',
   },
   {
     code: 'disk_full',
-    said: /No space left on device/,
+    logPattern: /No space left on device/,
     title: 'The test host is out of disk space',
     ask: `Free space on the host (${MAKES_ROOM}), then retry.`,
   },
   {
     code: 'no_ssh',
-    said: /[Pp]ermission denied \((?:publickey|authentication)|Host key verification failed|Could not resolve hostname|ssh: connect to |Operation timed out|Connection timed out during banner/,
+    logPattern:
+      /[Pp]ermission denied \((?:publickey|authentication)|Host key verification failed|Could not resolve hostname|ssh: connect to |Operation timed out|Connection timed out during banner/,
     title: 'Plovin can’t reach the test host over SSH',
     ask: 'Check Integrations → Docker → remote host (address, user, key), then retry.',
   },
@@ -63,15 +64,15 @@ const HOST_PROBLEMS: readonly HostProblem[] = [
   },
 ]
 
-/** `lines`: the end of the step's log. */
-export const hostProblem = (
+/**
+ * The host problem behind a failed step, by its code and the last lines of its log. Null: it is something else. `isHosted`: the
+ * product runs at a hosting service, and not on the test host.
+ */
+export function hostProblem(
   { code, lines }: { code?: StepCode | null; lines: readonly string[] },
   isHosted: boolean,
-): HostProblem | null => {
+): HostProblem | null {
   const log = lines.join('\n')
-  return (
-    HOST_PROBLEMS.find(
-      problem => (problem.hosted || !isHosted) && (problem.code === code || problem.said?.test(log)),
-    ) ?? null
-  )
+  const candidates = HOST_PROBLEMS.filter(problem => problem.hosted || !isHosted)
+  return candidates.find(problem => problem.code === code || problem.logPattern?.test(log)) ?? null
 }

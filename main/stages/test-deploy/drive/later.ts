@@ -1,4 +1,5 @@
-// What the folders behind this one do around a deployment. They hand it in; without them a deployment goes on alone.
+// What else happens around a deployment: the preflight check before it, and the automatic fixes after it. Those parts build on
+// this folder, so they hand in their functions here instead of being imported. Without them, a deployment does its steps alone.
 
 import type { StepContext } from '../../../deploy/steps/records'
 import type { Stage } from '../../../session/records'
@@ -8,31 +9,38 @@ import type { DriveMode, Stage08Event } from '../records'
 /** Why a deployment can't succeed. */
 export interface Blocked {
   problem: string
-  /** The test host's engine doesn't answer. */
+  /** Docker on the test host doesn't answer. */
   isDockerDown?: boolean
 }
 
-interface Around {
+interface DeploymentHooks {
   /**
-   * Before the first step, on the user's own host: puts right what it can, in the setup too, and tells what it found. The
-   * answer is why the deployment can't succeed.
+   * Checks the setup before the first step, when the product goes to the user's own host. It corrects what it can, also in the
+   * setup, and logs its findings with `tell`. Answers why the deployment can't succeed, or null.
    */
   preflight(
     record: Stage08Memory,
     context: StepContext,
     tell: (event: Stage08Event) => void,
-    /** What the version goes without, in sentences. */
+    /** Approved work that isn't in this version yet, as sentences for the user. */
     missing: readonly string[],
   ): Promise<Blocked | null>
-  /** A deployment begins, and not only the attempt at one. */
-  begins(record: Stage08Memory, trigger: 'user' | 'auto', mode: DriveMode): void
-  passed(record: Stage08Memory): void
-  /** Not after a cancel, nor after a way back. `returned`: the work went back to an earlier stage. */
-  failed(record: Stage08Memory, returned: Stage | null): void
+  /** The service has the deployment. An attempt that fails before that isn't told of here. */
+  onBegin(record: Stage08Memory, trigger: 'user' | 'auto', mode: DriveMode): void
+  onPassed(record: Stage08Memory): void
+  /** Not called after a cancel or a failed rollback. `returned`: the earlier stage that the work went back to, if it did. */
+  onFailed(record: Stage08Memory, returned: Stage | null): void
 }
 
-const around: Around = { preflight: async () => null, begins: () => {}, passed: () => {}, failed: () => {} }
+let hooks: DeploymentHooks = {
+  preflight: async () => null,
+  onBegin: () => {},
+  onPassed: () => {},
+  onFailed: () => {},
+}
 
-export const handInToDrive = (parts: Partial<Around>): void => void Object.assign(around, parts)
+export function handInToDrive(parts: Partial<DeploymentHooks>): void {
+  hooks = { ...hooks, ...parts }
+}
 
-export const aroundDeployment = (): Readonly<Around> => around
+export const deploymentHooks = (): Readonly<DeploymentHooks> => hooks

@@ -1,4 +1,5 @@
-// What a deployment is going to do, before its first step. What the steps of an earlier try have learned is kept.
+// Makes the plan of a deployment before its first step: what is deployed, how, and where to. When a deployment goes on, the plan keeps
+// what the steps of the earlier try have found out.
 
 import type { SshHost } from '../../../../common/connections'
 import type { DeploySetup } from '../../../../common/deploy-setup'
@@ -7,7 +8,7 @@ import { hostLabel, ssh } from '../../../connectors'
 import type { Env } from '../../../core/platform'
 import type { Deployment } from '../../../deploy/records'
 import { containerName, imageName, slugOf, stackName, vercelProjectIn } from '../../../deploy/steps/names'
-import type { ComposePlan, DeployPlan, VercelPlan } from '../../../deploy/steps/records'
+import type { ComposePlan, DeployPlan, SetupMarks, VercelPlan } from '../../../deploy/steps/records'
 import type { Stage08Memory } from '../memory'
 import { whatWasDeployed } from '../record/deployed'
 import { planOf } from '../record/fold'
@@ -15,15 +16,15 @@ import { setupMarks } from '../record/marks'
 import { versionOf } from '../record/versions'
 import type { DeploymentIndexEntry } from '../records'
 
-export interface Chosen {
+export interface ChosenDeployment {
   deployment: Deployment
-  /** Null on a way back to a version of which no commit is known. */
+  /** The commit to deploy. Null for a rollback to a version whose commit isn't known. */
   sha: string | null
-  /** What is known of the version that a way back leads to. */
+  /** For a rollback: what is known of the version that it brings back. */
   target?: DeploymentIndexEntry
 }
 
-/** A hosting service needs none. */
+/** Stands in for the setup where there is none: a hosting service can do without. */
 const NO_SETUP: DeploySetup = {
   hostname: '',
   containerPort: null,
@@ -38,8 +39,12 @@ interface Place {
   signal: AbortSignal
 }
 
-export async function makePlan(record: Stage08Memory, chosen: Chosen, place: Place): Promise<DeployPlan> {
-  const { project, setup } = record
+export async function makePlan(
+  record: Stage08Memory,
+  chosen: ChosenDeployment,
+  place: Place,
+): Promise<DeployPlan> {
+  const { setup } = record
   const { deployment, sha } = chosen
   const { id: deploymentId, route } = deployment
   const newest = planOf(record)
@@ -47,7 +52,7 @@ export async function makePlan(record: Stage08Memory, chosen: Chosen, place: Pla
   const version = sha?.slice(0, 7) ?? chosen.target?.version ?? versionOf(record, deployment)
   const marks = setupMarks(setup ?? NO_SETUP, route)
   const common = {
-    // What the steps have found out and changed.
+    // The steps find these out, or change them. An earlier try may have done so already.
     previous: null,
     proxyId: null,
     hostPort: null,
@@ -60,65 +65,65 @@ export async function makePlan(record: Stage08Memory, chosen: Chosen, place: Pla
     hostname: setup?.hostname ?? '',
     marks,
   }
-  if (route === 'vercel') {
-    const vercel = earlier ? earlier.vercel : await builtBefore(record, deployment)
-    // A user who has changed the setup since wants a build that knows of it.
-    const isKept = vercel?.isKept && (!earlier || earlier.marks?.build === marks.build)
-    const name =
-      vercel?.project ||
-      setup?.vercel?.project ||
-      (await projectBefore(record, deployment)) ||
-      slugOf(project)
-    return {
-      ...common,
-      ...NOWHERE,
-      image: `vercel:${name}`,
-      platform: 'vercel',
-      host: 'Vercel',
-      ...(vercel && { vercel: { ...vercel, isKept } }),
-    }
-  }
-  if (route === 'github_actions') return { ...common, ...NOWHERE, ...byWorkflow(record, earlier) }
 
-  const compose = composeOf(record, chosen, earlier)
-  const isSame = earlier?.compose?.file === compose?.file && earlier?.compose?.service === compose?.service
-  const isBuilt = deployment.steps.some(({ key, status }) => key === 'build_image' && status === 'succeeded')
-  const probed = record.host && !(earlier && isBuilt) ? await probe(record.host, place) : null
+  if (route === 'vercel') {
+    return { ...common, ...NO_CONTAINER, ...(await vercelPlan(record, deployment, earlier, marks)) }
+  }
+  if (route === 'github_actions') return { ...common, ...NO_CONTAINER, ...githubActionsPlan(record, earlier) }
+  return { ...common, ...(await hostPlan(record, chosen, earlier, version, place)) }
+}
+
+// ── On the test host ─────────────────────────────────────────────────────────────────────────────────────────────
+
+async function hostPlan(
+  record: Stage08Memory,
+  chosen: ChosenDeployment,
+  earlier: DeployPlan | null,
+  version: string,
+  place: Place,
+) {
+  const { project, setup, host } = record
+  const compose = composePlan(record, chosen, earlier)
+  const isSameCompose =
+    earlier?.compose?.file === compose?.file && earlier?.compose?.service === compose?.service
+  const isBuilt = chosen.deployment.steps.some(
+    ({ key, status }) => key === 'build_image' && status === 'succeeded',
+  )
+  const hostFacts = host && !(earlier && isBuilt) ? await askHost(host, place) : null
   return {
-    ...common,
-    image: earlier && isSame ? earlier.image : `${imageName(project)}:${version}`,
-    platform: probed?.platform ?? earlier?.platform ?? 'linux/amd64',
+    image: earlier && isSameCompose ? earlier.image : `${imageName(project)}:${version}`,
+    platform: hostFacts?.platform ?? earlier?.platform ?? 'linux/amd64',
     container: earlier?.container ?? containerName(project, 'test', version),
     containerPort: setup?.containerPort ?? 0,
-    forwardHost: setup?.forwardHost || record.host?.host || '',
-    host: earlier?.host ?? probed?.label ?? (record.host ? hostLabel(record.host) : ''),
+    forwardHost: setup?.forwardHost || host?.host || '',
+    host: earlier?.host ?? hostFacts?.label ?? (host ? hostLabel(host) : ''),
     https: earlier?.https ?? Boolean(setup?.proxied),
     dockerfile: setup?.dockerfile || 'Dockerfile',
     compose,
   }
 }
 
-/** A version that is brought back is made of what it was made of then. */
-function composeOf(
+/** Null: the product runs in a single container. A rollback uses the compose file that its version was deployed with. */
+function composePlan(
   { project, setup }: Stage08Memory,
-  { target }: Chosen,
+  { target }: ChosenDeployment,
   earlier: DeployPlan | null,
 ): ComposePlan | null {
   const chosen = target?.compose === undefined ? setup?.compose : target.compose
   if (!chosen) return null
   const { file, service } = chosen
-  const known = earlier?.compose
-  const isSame = known?.file === file && known.service === service
+  const earlierCompose = earlier?.compose
+  const isSame = earlierCompose?.file === file && earlierCompose.service === service
   return {
     file,
     service,
     project: stackName(project, 'test'),
-    ...(isSame ? { images: known.images, stack: known.stack } : { images: [], stack: [] }),
+    ...(isSame ? { images: earlierCompose.images, stack: earlierCompose.stack } : { images: [], stack: [] }),
   }
 }
 
-/** What the host is, as far as it tells: the steps will say what is wrong with it. */
-async function probe(host: SshHost, { env, signal }: Place) {
+/** Asks the host for its name and platform. Null where it doesn't answer: the steps will tell what is wrong with it. */
+async function askHost(host: SshHost, { env, signal }: Place) {
   const command = `hostname; docker version --format '{{.Server.Os}}/{{.Server.Arch}}'`
   const { code, stdout } = await ssh(host, command, env, { timeoutMs: 45_000, signal })
   const [name = '', platform = ''] = stdout.split('\n').map(line => line.trim())
@@ -130,8 +135,10 @@ async function probe(host: SshHost, { env, signal }: Place) {
   }
 }
 
-/** What a hosting service has no need of. */
-const NOWHERE = {
+// ── At a hosting service ─────────────────────────────────────────────────────────────────────────────────────────
+
+/** The fields of a plan that only the test host needs. */
+const NO_CONTAINER = {
   container: '',
   containerPort: 0,
   forwardHost: '',
@@ -140,8 +147,33 @@ const NOWHERE = {
   compose: null,
 }
 
-/** On a way back: the very deployment that has passed. A new build might come out differently, and takes its time. */
-async function builtBefore(
+async function vercelPlan(
+  record: Stage08Memory,
+  deployment: Deployment,
+  earlier: DeployPlan | null,
+  marks: SetupMarks,
+) {
+  const vercel = earlier ? earlier.vercel : await earlierVercelBuild(record, deployment)
+  // A user who has changed the setup since then wants a new build, which knows of the change.
+  const isKept = vercel?.isKept && (!earlier || earlier.marks?.build === marks.build)
+  const name =
+    vercel?.project ||
+    record.setup?.vercel?.project ||
+    (await earlierVercelProject(record, deployment)) ||
+    slugOf(record.project)
+  return {
+    image: `vercel:${name}`,
+    platform: 'vercel',
+    host: 'Vercel',
+    ...(vercel && { vercel: { ...vercel, isKept } }),
+  }
+}
+
+/**
+ * For a rollback: Vercel still has the deployment that passed, and it is used again. A new build takes time, and might come out
+ * differently. Undefined: there is none, or the setup names another team or project by now.
+ */
+async function earlierVercelBuild(
   { project, setup, deployments }: Stage08Memory,
   { rollbackTargetDeploymentId }: Deployment,
 ): Promise<VercelPlan | undefined> {
@@ -153,24 +185,24 @@ async function builtBefore(
   return vercel?.deploymentId && !isElsewhere ? { ...vercel, alias: null, isKept: true } : undefined
 }
 
-/** The earlier project has the variables and domains, also when the repository is called otherwise by now. */
-async function projectBefore({ project, deployments }: Stage08Memory, { id }: Deployment) {
-  const before = deployments.find(each => each.id !== id && each.route === 'vercel')
-  const { plan } = before ? await whatWasDeployed(project.id, before) : {}
+/** The Vercel project of an earlier deployment. It has the variables and domains, also when the repository was renamed since. */
+async function earlierVercelProject({ project, deployments }: Stage08Memory, { id }: Deployment) {
+  const earlier = deployments.find(each => each.id !== id && each.route === 'vercel')
+  const { plan } = earlier ? await whatWasDeployed(project.id, earlier) : {}
   return plan?.vercel?.project ?? vercelProjectIn(plan?.image)
 }
 
-/** The first step finds out which one it is, unless it has done so already. */
-function byWorkflow({ setup, facts }: Stage08Memory, earlier: DeployPlan | null) {
-  const known = earlier?.githubActions
+/** Names the workflow as far as it is known. The first step finds out its id, unless an earlier try has done so. */
+function githubActionsPlan({ setup, facts }: Stage08Memory, earlier: DeployPlan | null) {
+  const earlierActions = earlier?.githubActions
   const workflow =
-    setup?.githubActions?.workflow || known?.workflow || facts.githubActions?.suggested || 'workflow'
+    setup?.githubActions?.workflow || earlierActions?.workflow || facts.githubActions?.suggested || 'workflow'
   const githubActions = {
     workflowId: null,
     runId: null,
     runUrl: null,
     url: null,
-    ...known,
+    ...earlierActions,
     workflow,
   }
   return {

@@ -1,4 +1,4 @@
-// What keeps the user from beginning something now.
+// Whether a deployment or an approval may begin now.
 
 import { fail, type Result } from '../../../core/result'
 import { pad2 } from '../../common/record'
@@ -9,6 +9,7 @@ import { driverElsewhere } from '../record/driver'
 import { setupMissing } from '../record/phase'
 import type { DriveMode } from '../records'
 
+/** Answers why it may not begin, or null when nothing speaks against it. */
 export function refuse(record: Stage08Memory, mode: DriveMode | 'approve'): Result<never> | null {
   const busy = refusedNow(record, 'A deployment is running.')
   if (busy) return busy

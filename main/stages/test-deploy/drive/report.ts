@@ -1,5 +1,5 @@
-// Whether a failed deployment is the code's fault. In a loop its stage then sends the work back, and what has to be mended is told
-// as a finding: the service makes a task of it.
+// Tells whether a failed deployment is the code's fault. In a loop, the work then goes back to an earlier stage. What has to be
+// mended there is reported as a finding, from which the service makes a task.
 
 import { STEP_META } from '../../../deploy/steps/table'
 import { createCheck, createFindings, updateCheck } from '../../build'
@@ -8,11 +8,11 @@ import { oneLine } from '../../common/text'
 import { isHosted } from '../record/deployments'
 import { hostProblem } from './host-problems'
 
-/** How the reason begins why none of the steps was tried. */
-export const BEFORE = 'Before deploying: '
+/** Begins the error of a deployment that was refused before its first step. */
+export const BLOCKED_PREFIX = 'Before deploying: '
 const READ_LINES = 30
 
-/** By a change of the code. Nobody has to build anew because a network was away. */
+/** Whether a change of the code can mend the failure. It can't when a network, a tool or the host was the cause. */
 export function isMendable(
   { record, context }: Pick<Journey, 'record' | 'context'>,
   { code, toolId, unreachable }: Problem,
@@ -20,14 +20,14 @@ export function isMendable(
   if (unreachable || (toolId && toolId !== 'docker') || code === 'blocked') return false
   const failed = record.deployments[0]?.steps.find(({ status }) => status === 'failed')
   const lines = (failed && record.lines.get(failed.key)?.slice(-READ_LINES)) ?? []
-  const said = { code, lines: lines.map(({ text }) => text) }
-  return !hostProblem(said, isHosted(context.deployment.route))
+  const failure = { code, lines: lines.map(({ text }) => text) }
+  return !hostProblem(failure, isHosted(context.deployment.route))
 }
 
 const SHOWN_LINES = 20
 const LONGEST_TITLE = 200
 
-/** Before the run ends. Without the service, the work goes back without a task. */
+/** Has to be called before the run ends. When the service can't be reached, the work goes back without a task. */
 export async function reportFailure(
   { record, run, mask }: Journey,
   { message, causes }: Problem,
@@ -35,18 +35,19 @@ export async function reportFailure(
   const phase = record.project.loop?.phases.find(({ stages }) => stages.includes(record.stage.number))
   const failed = record.deployments[0]?.steps.find(({ status }) => status === 'failed')
   if (phase?.onFailure.action !== 'return' || !failed) return
+
   const { label, toolId } = STEP_META[failed.key]
   const summary = mask(message)
   const check = await createCheck(run.run.id, { toolId, name: label, status: 'running' })
   if (!check.ok) return
-  const said = record.lines.get(failed.key)?.slice(-SHOWN_LINES) ?? []
+  const lastLines = record.lines.get(failed.key)?.slice(-SHOWN_LINES) ?? []
   const finding = {
     severity: 'high' as const,
     title: `${label} failed: ${oneLine(summary, LONGEST_TITLE)}`,
     file: null,
     line: null,
     rule: null,
-    snippet: said.map(({ text }) => text).join('\n') || null,
+    snippet: lastLines.map(({ text }) => text).join('\n') || null,
     fixHint: causes.map(mask).join(' ') || null,
   }
   await createFindings(check.data.id, [finding])

@@ -1,5 +1,5 @@
-// After a deployment that was cut off, perhaps by a crash: where it had stopped the live version for a new one that never
-// answered, nothing answers at the address. So the live version is started again, before anybody asks for it.
+// A deployment may have stopped the live version to make room for a new one, and then been interrupted, perhaps by a crash. Then
+// nothing answers at the address, so the live version is started again without anybody asking for it.
 
 import { getShellEnv } from '../../../core/process'
 import type { Run } from '../../../session/records'
@@ -15,29 +15,31 @@ import { store } from '../store'
 import { journeyOf } from './context'
 import { putBack } from './ends'
 
-/** Deployments for which it was tried: a host that is away would be asked whenever somebody looks. */
-const tried = new Set<string>()
+/** Ids of deployments for which this was tried. Without it, a host that is away would be asked whenever somebody looks at the stage. */
+const triedIds = new Set<string>()
 
-/** By the work itself, which may have had no way to tell the others. */
-export const noteRestored = (deploymentId: string): void => void tried.add(deploymentId)
+/** The deployment has started the live version again itself before it ended. The service may not have heard of that. */
+export const noteRestored = (deploymentId: string): void => void triedIds.add(deploymentId)
 
 const ACTIVITY = 'Starting the previous version again…'
-const PATIENCE_MS = 120_000
+const LONGEST_WAIT_MS = 120_000
 
-/** A user who goes on with the deployment doesn't have to ask twice. */
+/** Waits until the live version is started again. Otherwise a user who goes on with the deployment would be told to try later. */
 export async function afterRestoring(record: Stage08Memory): Promise<void> {
-  if (record.working?.activity === ACTIVITY) await isIdle(record, PATIENCE_MS)
+  if (record.working?.activity === ACTIVITY) await isIdle(record, LONGEST_WAIT_MS)
 }
 
-/** Whether it has begun. */
+/** Starts the live version again where a deployment has left it stopped. Answers whether that has begun. */
 export function restoreLive(record: Stage08Memory): boolean {
   const [deployment] = record.deployments
   const plan = planOf(record)
   const { host, checkout } = record
-  if (!deployment || !plan || !host || !checkout || isInUse(record) || tried.has(deployment.id)) return false
+  if (!deployment || !plan || !host || !checkout || isInUse(record) || triedIds.has(deployment.id)) {
+    return false
+  }
   const [run] = runsOfDeployment(record, deployment)
   if (phaseOf(record) !== 'interrupted' || !isLiveStopped(plan, deployment) || !run) return false
-  tried.add(deployment.id)
+  triedIds.add(deployment.id)
   const isBorrowed = !record.runs.some(({ id }) => id === run)
   start(
     store,
@@ -45,11 +47,11 @@ export function restoreLive(record: Stage08Memory): boolean {
     { ...workNow(ACTIVITY), step: null },
     {
       async run(job) {
-        const told = { id: run } as Run
-        const tell = (event: Stage08Event) => store.log(record, told, [eventChunk(event, isBorrowed)])
+        const runRef = { id: run } as Run
+        const tell = (event: Stage08Event) => store.log(record, runRef, [eventChunk(event, { isBorrowed })])
         const deploying = {
           ...job,
-          run: told,
+          run: runRef,
           env: await getShellEnv(),
           isBorrowed,
           check: async () => {},

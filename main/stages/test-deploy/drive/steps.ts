@@ -1,4 +1,4 @@
-// Runs the steps of a deployment, one after the other, beginning with the first that isn't done.
+// Runs the steps of a deployment one after the other, and leaves out those that are done.
 
 import type { DeployStepKey } from '../../../deploy/records'
 import { STEP_FUNCTIONS } from '../../../deploy/step-functions'
@@ -10,7 +10,7 @@ import { stepChunks, stepKey } from '../record/log'
 import { store } from '../store'
 import type { Journey } from './context'
 
-const ROUTES = { docker: 'Docker', vercel: 'Vercel', github_actions: 'GitHub Actions' }
+const ROUTE_NAMES = { docker: 'Docker', vercel: 'Vercel', github_actions: 'GitHub Actions' }
 
 export async function runSteps(journey: Journey): Promise<void> {
   const steps = stepsOf(journey)
@@ -31,8 +31,10 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
   const { record, run, context } = journey
   const { id, route } = context.deployment
   const step = STEP_FUNCTIONS[route][key]
-  if (!step) throw new StepError(`The ${ROUTES[route]} route has no step “${key}”.`, [], { toolId: null })
-  const logged = stepKey(key, id, run.isBorrowed)
+  if (!step) {
+    throw new StepError(`The ${ROUTE_NAMES[route]} route has no step “${key}”.`, [], { toolId: null })
+  }
+  const logKey = stepKey(key, id, run)
   const {
     status,
     detail,
@@ -40,12 +42,12 @@ async function runStep(journey: Journey, key: DeployStepKey): Promise<void> {
   } = await runAnyStep(journey, key, {
     label: STEP_META[key].label,
     work: add => step({ ...context, add }),
-    write: lines => store.log(record, run.run, stepChunks(logged, lines)),
+    write: lines => store.log(record, run.run, stepChunks(logKey, lines)),
   })
   run.tell({ type: 'step', deploymentId: id, key, status, detail, fact })
 }
 
-/** The step that failed, and those behind it that nobody will do. */
+/** Marks the step under way as failed and those behind it as skipped, and logs why. */
 export function failSteps(journey: Journey, problem: Problem, isCanceled: boolean): void {
   const { run, context } = journey
   const { id } = context.deployment

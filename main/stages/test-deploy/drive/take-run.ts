@@ -1,5 +1,5 @@
-// The run that a deployment is told in. It is one of the stage's own, which only one computer works on. A merged phase can be
-// looked at before the stage may have runs: then it is the implementation's, in which other work may go on.
+// Finds the run whose log a deployment is written into. Usually that is a run of this stage, claimed by one computer at a time. The
+// preview of a merged phase comes before the stage may have runs: it borrows the implementation's run, in which other work may go on.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { getRunLogsWhere, stageEnv } from '../../../session'
@@ -27,16 +27,16 @@ export async function takeRun(
 ): Promise<Deploying> {
   await stayConnected(record, job)
   if (isEarly(record)) return borrowRun(record, job)
-  const known = newestRun(record)
-  const takes = ({ id, status }: Run) => {
-    // What nobody has asked for gives way to everybody else.
-    if (trigger === 'auto' && (id !== known?.id || status !== known.status)) {
+  const knownRun = newestRun(record)
+  const mayTake = ({ id, status }: Run) => {
+    // A deployment that begins by itself gives way when anybody else has changed the run.
+    if (trigger === 'auto' && (id !== knownRun?.id || status !== knownRun.status)) {
       throw new Error('Somebody else has begun with it.')
     }
     return status === 'queued'
   }
-  const { run, env, check, heardAt } = await claim(record, job, takes, { deploy: mode })
-  const tell = (event: Stage08Event) => store.log(record, run, [eventChunk(event, false)])
+  const { run, env, check, heardAt } = await claim(record, job, mayTake, { deploy: mode })
+  const tell = (event: Stage08Event) => store.log(record, run, [eventChunk(event, { isBorrowed: false })])
   return { ...job, run, env, isBorrowed: false, check: () => check(), heardAt, tell, begins: () => {} }
 }
 
@@ -50,7 +50,7 @@ async function borrowRun(record: Stage08Memory, job: Job): Promise<Deploying> {
   if (!runs.ok) throw new Error(`Couldn’t read the implementation stage’s runs: ${runs.error.message}`)
   const run = runs.data.at(-1)
   if (!run) throw new Error('The implementation stage has no run to keep the deployment’s log in.')
-  const tell = (event: Stage08Event) => store.log(record, run, [eventChunk(event, true)])
+  const tell = (event: Stage08Event) => store.log(record, run, [eventChunk(event, { isBorrowed: true })])
   const signed = signedRun(record, job, {
     tell: sign => tell({ type: 'sign', ...sign }),
     delivered: () => tellSoon(store, record),

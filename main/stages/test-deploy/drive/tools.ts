@@ -1,4 +1,4 @@
-// Tools that haven't answered some time ago may do so again: they are asked before a deployment relies on them.
+// Tests the connection of tools that were unreachable when they were last checked, before a deployment relies on them.
 
 import { testConnection } from '../../../integrations'
 import type { Job } from '../../common/work'
@@ -8,12 +8,12 @@ import { routeTools } from '../record/tools'
 
 export async function recheckTools(record: Stage08Memory, { say, signal }: Job): Promise<void> {
   if (isEarly(record)) return
-  const away = record.integrations.filter(
-    // A missing browser only leaves out the look at the page.
+  const unreachable = record.integrations.filter(
+    // A deployment can do without Playwright: its smoke test then only skips the look at the page.
     ({ toolId, status }) =>
       status === 'unreachable' && toolId !== 'playwright' && routeTools(record).includes(toolId),
   )
-  for (const { toolId, name } of away) {
+  for (const { toolId, name } of unreachable) {
     say(`Checking ${name} again…`)
     const tested = await testConnection(toolId)
     signal.throwIfAborted()

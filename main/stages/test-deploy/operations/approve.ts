@@ -1,4 +1,4 @@
-// The user's approval of what answers at the test address. There is nothing to merge; the validation follows.
+// Approves the version that answers at the test address. There is nothing to merge, and the validation stage begins.
 
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
@@ -18,7 +18,7 @@ import { gateReasons } from '../record/phase'
 import { store } from '../store'
 import type { Answer } from './control'
 
-export const approve = (projectId: string, given: string | null, mark: unknown): Answer =>
+export const approve = (projectId: string, typedComment: string | null, mark: unknown): Answer =>
   store.use(
     projectId,
     async record => {
@@ -31,7 +31,7 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
         store.emit(record)
         return fail('gate_not_satisfied', reasons.join(' '))
       }
-      const comment = givenText(given, LONGEST.approvalNote) || null
+      const comment = givenText(typedComment, LONGEST.approvalNote) || null
       const approved = await approveShown(store, record, mark, {
         body: async () => ok({ comment }),
         merge: null,
@@ -46,7 +46,7 @@ export const approve = (projectId: string, given: string | null, mark: unknown):
     true,
   )
 
-/** Unless somebody has begun with it already. */
+/** Starts the next stage if it is the validation, unless somebody has begun with it already. */
 async function startValidation({ project, stage }: Stage08Memory): Promise<void> {
   const next = project.stages.find(({ number }) => number === stage.number + 1)
   if (!isStageDone(stage) || !next || kindOf(next) !== 'validation') return

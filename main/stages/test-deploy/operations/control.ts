@@ -1,4 +1,4 @@
-// What the user does with the test environment: set it up, deploy, go on after a failure, go back, stop.
+// The user's operations on the test environment: set it up, deploy, resume, retry, roll back, cancel.
 
 import { fail, type Result } from '../../../core/result'
 import type { Deployment } from '../../../deploy/records'
@@ -35,30 +35,34 @@ export const state = (projectId: string, reload = false): Answer =>
     reload,
   )
 
-/** The service has made a deployment when testing was approved: the first computer that can deploy begins with it. */
+/**
+ * When testing is approved, the service makes a deployment. It waits until a computer that can deploy begins with it, and this one does so
+ * if nothing speaks against it.
+ */
 async function beginWaiting(record: Stage08Memory): Promise<void> {
   const run = newestRun(record)
   const waits = store.waits(record)
   if (run && waits) await noteWait(record.stage, run, waits)
-  const mayNot = () => record.autoTried || refuse(record, 'start')
-  if (mayNot()) return
+
+  const mustWait = () => record.autoTried || refuse(record, 'start') !== null
+  if (mustWait()) return
   if (phaseOf(record) === 'waiting') await learnTeams(record)
-  if (mayNot()) return
+  if (mustWait()) return
   record.autoTried = true
   const [newest] = record.deployments
   if (!newest || phaseOf(record) !== 'waiting' || runFailureOf(record)) return
-  // A run that isn't queued any more is somebody's.
+  // Somebody else works on a run that isn't queued any more.
   if (newestRun(record)?.status !== 'queued' || isForgotten(newest)) return
   drive(record, 'start', 'auto')
 }
 
-/** Testing was approved, and its result is on the base branch. */
+/** Called when testing was approved and its result is on the base branch. */
 export const autoStart = (projectId: string): Answer =>
   store.use(
     projectId,
     async record => {
       record.autoTried = false
-      // A preview that still waits has come too late: the tested product takes its place.
+      // A preview that hasn't begun isn't needed any more: the whole tested product is deployed now.
       if (!record.working) record.phaseRequest = null
       await beginWaiting(record)
       store.emit(record)
@@ -88,59 +92,60 @@ export const saveSetup = (projectId: string, input: SetupInput): Answer =>
 
 // ── Deploying ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const begin = (
+/** `whyNot` refuses what this mode can't do now. `target` finds the deployment that a rollback brings back. */
+const beginDeployment = (
   projectId: string,
   mode: DriveMode,
-  refusal: (record: Stage08Memory) => Result<never> | null,
+  whyNot: (record: Stage08Memory) => Result<never> | null,
   target?: (record: Stage08Memory) => Deployment | null,
 ) =>
   store.use(
     projectId,
     async record => {
       await Promise.all([afterRestoring(record), learnTeams(record)])
-      return refuse(record, mode) ?? refusal(record) ?? drive(record, mode, 'user', target?.(record))
+      return refuse(record, mode) ?? whyNot(record) ?? drive(record, mode, 'user', target?.(record))
     },
     true,
   )
 
-export const start = (projectId: string): Answer => begin(projectId, 'start', () => null)
+export const start = (projectId: string): Answer => beginDeployment(projectId, 'start', () => null)
 
-/** With the deployment that this computer has shown, and with no later one of somebody else. */
-function goOn(
+/** Goes on with the deployment that the user sees. If somebody else has deployed since, the user has to look at that first. */
+function continueDeployment(
   projectId: string,
   mode: 'resume' | 'retry',
-  refusal: (record: Stage08Memory) => Result<never> | null,
+  whyNot: (record: Stage08Memory) => Result<never> | null,
 ): Answer {
-  const shown = store.driver.peek(projectId)?.deployment?.id
-  return begin(projectId, mode, record => {
-    const refused = refusal(record)
-    if (refused || !shown || record.deployments[0]?.id === shown) return refused
+  const shownId = store.driver.peek(projectId)?.deployment?.id
+  return beginDeployment(projectId, mode, record => {
+    const refused = whyNot(record)
+    if (refused || !shownId || record.deployments[0]?.id === shownId) return refused
     store.emit(record)
     return fail('conflict', 'Somebody else has deployed since. Look at it, then go on.')
   })
 }
 
 export const resume = (projectId: string): Answer =>
-  goOn(projectId, 'resume', record =>
+  continueDeployment(projectId, 'resume', record =>
     phaseOf(record) === 'interrupted' ? null : no('There’s no interrupted deployment to resume.'),
   )
 
 export const retry = (projectId: string): Answer =>
-  goOn(projectId, 'retry', record =>
+  continueDeployment(projectId, 'retry', record =>
     retryFrom(record) ? null : no('The latest deployment didn’t fail: there’s nothing to retry.'),
   )
 
-/** `chosen` is the deployment whose version the user was offered. */
-export function rollback(projectId: string, chosen: string): Answer {
-  const shown = store.driver.peek(projectId)?.deployment?.id
-  const target = (record: Stage08Memory) => rollbackTargets(record).find(({ id }) => id === chosen) ?? null
-  return begin(
+/** `chosenId` names the deployment whose version the user wants back. */
+export function rollback(projectId: string, chosenId: string): Answer {
+  const shownId = store.driver.peek(projectId)?.deployment?.id
+  const target = (record: Stage08Memory) => rollbackTargets(record).find(({ id }) => id === chosenId) ?? null
+  return beginDeployment(
     projectId,
     'rollback',
     record => {
       if (!rollbackTargets(record).length) return no('There’s no earlier passing deployment to roll back to.')
-      // Somebody may have deployed since: the question was about another live version.
-      const isAsShown = rollbackTarget(record)?.id === chosen || record.deployments[0]?.id === shown
+      // If somebody has deployed since, another version is live than the one that the user wanted to replace.
+      const isAsShown = rollbackTarget(record)?.id === chosenId || record.deployments[0]?.id === shownId
       if (isAsShown && target(record)) return null
       store.emit(record)
       return fail('conflict', 'The version to roll back to changed. Look at it, then roll back.')
@@ -149,7 +154,7 @@ export function rollback(projectId: string, chosen: string): Answer {
   )
 }
 
-/** A merged phase, before the product is tested. It waits for the setup where there is none. */
+/** Deploys a preview of a merged phase, before the whole product is tested. Without a setup, the preview waits until there is one. */
 export const deployPhase = async (projectId: string, phase: number): Answer => {
   const target = await deployTarget(projectId, phase)
   if (!target.ok) return target

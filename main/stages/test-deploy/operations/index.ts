@@ -8,7 +8,7 @@ import {
   setAutoFix,
   stopAutoFix,
 } from '../autopilot/autopilot'
-import { deploying } from '../chat/conversation'
+import { noteDeploymentBegins } from '../chat/conversation'
 import { agentDeploy, agentSend, agentSetVariables, agentStop } from '../chat/operations'
 import { diagnose, stopDiagnosis } from '../diagnosis/diagnose'
 import { handInToDrive } from '../drive/later'
@@ -20,12 +20,12 @@ import { downloadLogs, stepLog } from './logs'
 
 handInToDrive({
   preflight,
-  begins(record, trigger, mode) {
-    deploying(record.project.id, mode)
+  onBegin(record, trigger, mode) {
+    noteDeploymentBegins(record.project.id, mode)
     deploymentBegins(record, trigger)
   },
-  passed: deploymentPassed,
-  failed: deploymentFailed,
+  onPassed: deploymentPassed,
+  onFailed: deploymentFailed,
 })
 
 export const stage08 = {

@@ -1,4 +1,4 @@
-// What the steps have said: one step's on the screen, and everything in a file.
+// Gives the user the logs of a deployment: one step's for the screen, or everything as a file.
 
 import { writeFile } from 'node:fs/promises'
 import { fail, ok, type Result } from '../../../core/result'
@@ -24,14 +24,14 @@ const isStep = (key: unknown): key is DeployStepKey =>
 export const stepLog = (projectId: string, key: DeployStepKey): Promise<Result<StepLine[]>> =>
   store.use(projectId, async record => {
     if (!isStep(key)) return fail('validation_failed', 'Unknown step.')
-    const known = record.lines.get(key) ?? []
+    const knownLines = record.lines.get(key) ?? []
     const [deployment] = record.deployments
     if (record.working?.step === key || !deployment || !runsOfDeployment(record, deployment).length) {
-      return ok(known)
+      return ok(knownLines)
     }
     const read = await readStepLines(record, key)
     if (!read.ok) return fail('network_error', read.error.message)
-    return ok(read.data.length ? read.data : known)
+    return ok(read.data.length ? read.data : knownLines)
   })
 
 export const downloadLogs = (projectId: string): Promise<Result<string | null>> =>
@@ -65,10 +65,10 @@ export const downloadLogs = (projectId: string): Promise<Result<string | null>> 
         )
       }
     }
-    return save(record, version, text)
+    return saveLogFile(record, version, text)
   })
 
-async function save({ project }: Stage08Memory, version: string, text: readonly string[]) {
+async function saveLogFile({ project }: Stage08Memory, version: string, text: readonly string[]) {
   const path = await shell().dialogs.save({
     path: `${slugOf(project)}-deploy-${version}.log`,
     filters: [{ name: 'Log', extensions: ['log', 'txt'] }],
@@ -78,13 +78,16 @@ async function save({ project }: Stage08Memory, version: string, text: readonly 
   return ok(path)
 }
 
-/** Among thousands of another stage's. */
+/** A preview's lines in the implementation's run, where they stand among thousands of others. */
 async function borrowedLines(run: string, deploymentId: string): Promise<Result<RunLogLine[]>> {
   const steps = Object.keys(STEP_META) as DeployStepKey[]
   const reads = await Promise.all([
     getRunLogsWhere(run, { stream: 'system', toolInvocationId: borrowedKey(deploymentId) }),
     ...steps.map(key =>
-      getRunLogsWhere(run, { stream: 'stdout', toolInvocationId: stepKey(key, deploymentId, true) }),
+      getRunLogsWhere(run, {
+        stream: 'stdout',
+        toolInvocationId: stepKey(key, deploymentId, { isBorrowed: true }),
+      }),
     ),
   ])
   const lines: RunLogLine[] = []
@@ -95,9 +98,9 @@ async function borrowedLines(run: string, deploymentId: string): Promise<Result<
   return ok(lines.sort((one, other) => one.seq - other.seq))
 }
 
-// ── As text ──────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── The lines of the file ────────────────────────────────────────────────────────────────────────────────────────
 
-function clockOf(iso: string): string {
+function clockTime(iso: string): string {
   const time = new Date(iso)
   return Number.isNaN(time.getTime()) ? iso.slice(11, 19) : clock(time)
 }
@@ -106,14 +109,17 @@ function textOf({ text, ts, toolInvocationId }: RunLogLine): string[] {
   const line = parseLine(text, '', 0, ts)
   if (line?.kind === 'term') {
     const step = (toolInvocationId ?? '').replace(/^(?:step|deploy:[^:]*):/, '')
-    return terminalIn<StepLine>(text).map(said => `${said.t}  [${step}] ${said.text}`)
+    return terminalIn<StepLine>(text).map(printed => `${printed.t}  [${step}] ${printed.text}`)
   }
   const event = line && eventIn(line)
-  const words = event ? wordsOf(event) : line ? [] : [text]
-  return words.map(told => `${clockOf(ts)}  ${told}`)
+  let texts: string[] = []
+  if (event) texts = eventLines(event)
+  else if (!line) texts = [text]
+  return texts.map(eventText => `${clockTime(ts)}  ${eventText}`)
 }
 
-const PLACES = {
+/** For each kind of change that was undone: where it was. */
+const PLACE_NAMES = {
   proxy: 'proxy',
   alias: 'address',
   dns: 'dns',
@@ -122,16 +128,16 @@ const PLACES = {
   started: 'container',
 }
 
-function wordsOf(event: LoggedEvent): string[] {
+function eventLines(event: LoggedEvent): string[] {
   if (event.type === 'step') {
     return [`[${event.key}] ${event.status}${event.detail ? ` · ${event.detail}` : ''}`]
   }
   if (event.type === 'undone') {
-    return event.undone.map(({ kind, name, to, error }) =>
-      error
-        ? `[${PLACES[kind]}] couldn’t put ${name} back: ${error}`
-        : `[${PLACES[kind]}] put back ${name}${to ? `: ${to}` : ''}`,
-    )
+    return event.undone.map(({ kind, name, to, error }) => {
+      const place = `[${PLACE_NAMES[kind]}]`
+      if (error) return `${place} couldn’t put ${name} back: ${error}`
+      return to ? `${place} put back ${name}: ${to}` : `${place} put back ${name}`
+    })
   }
   if (event.type === 'cleanup') {
     const names = (all: readonly string[]) => all.join(', ') || '—'

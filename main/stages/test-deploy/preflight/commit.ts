@@ -1,4 +1,4 @@
-// Files of the commit that is deployed, one by one: a copy of all of them takes seconds.
+// Reads single files of the commit that is deployed, straight from git: checking out all of them would take seconds.
 
 import { mkdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -10,6 +10,7 @@ import type { StepContext } from '../../../deploy/steps/records'
 import { type Checkout, inWorkTree, lockedGit, plumbing } from '../../../git'
 import type { ReadFile } from '../setup/derive'
 
+/** Does `work` with a function that reads a file of the commit. It answers null for what isn't a regular file there. */
 export const readingCommit = <T>(
   checkout: Checkout,
   commit: string,
@@ -23,7 +24,7 @@ export const readingCommit = <T>(
     }),
   )
 
-/** Null when it can't be read here: its step will tell why. */
+/** The compose file as Docker understands it. Null: that can't be found out on this computer, and the build step will tell why. */
 export async function composeAt(
   { checkout, plan, env, signal }: Pick<StepContext, 'checkout' | 'plan' | 'env' | 'signal'>,
   text: string,
@@ -36,7 +37,7 @@ export async function composeAt(
     await checkIncluded(folder, file)
     return resolveCompose(docker, folder, file, env, signal)
   }
-  // Only those that take in others need these too.
+  // A compose file that includes others needs the whole checkout. For all others, a folder with that one file is enough.
   const model = /\b(?:include|extends)\b/.test(text)
     ? inWorkTree(checkout, sha, resolve)
     : inTemporaryFolder('preflight', async folder => {

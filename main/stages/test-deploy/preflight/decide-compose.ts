@@ -1,5 +1,5 @@
-// Whether the product runs as one container or as several, where nobody has said so: when the environment was set up, this
-// computer may have had no checkout to look into. Started alone, a product would miss its database.
+// Decides whether the product runs as one container or with a compose file, when the setup doesn't say so. That happens when the
+// environment was set up without a checkout to look into. A product started alone would lack its database.
 
 import { composeServices, suggestedService } from '../../../agents'
 import { Failed } from '../../../core/result'
@@ -12,10 +12,11 @@ import { whatWasDeployed } from '../record/deployed'
 import { saveSetup } from '../setup/store'
 import { readingCommit } from './commit'
 
-/** What the setup's dialog shows while nothing is known of the product. */
+/** The port that the setup's dialog suggests while nothing is known of the product. */
 const USUAL_PORT = 3000
 
-interface Runs {
+/** The compose file, and the service in it that answers at the address. */
+interface ComposeChoice {
   file: string
   service: string
   port: number | null | undefined
@@ -29,24 +30,30 @@ export async function decideCompose(
   const { project, setup } = record
   if (!setup || setup.compose !== undefined) return
   const [last] = passed(record)
-  const runs = last ? await asItHasPassed(project.id, last) : await asWritten(checkout, commit)
-  if (!runs) return
-  const { file: composeFile, service: composeService, port } = runs
-  const isTyped = setup.containerPort !== USUAL_PORT || setup.ports?.length
-  const input = { composeFile, composeService, ...(port && !isTyped && { containerPort: port }) }
+  const choice = last
+    ? await composeDeployedBefore(project.id, last)
+    : await composeInCommit(checkout, commit)
+  if (!choice) return
+  const { file: composeFile, service: composeService, port } = choice
+  const hasChosenPort = setup.containerPort !== USUAL_PORT || Boolean(setup.ports?.length)
+  const input = { composeFile, composeService, ...(port && !hasChosenPort && { containerPort: port }) }
   const saved = await saveSetup(project.id, input, 'docker')
   if (!saved.ok) throw new Failed(saved.error)
   record.setup = saved.data
 }
 
-/** Perhaps from somebody else's computer. */
-async function asItHasPassed(projectId: string, deployment: Deployment): Promise<Runs | null> {
-  const { plan, known } = await whatWasDeployed(projectId, deployment)
+/** How the last version that passed was run. Another computer may have deployed it, with a setup that knew. */
+async function composeDeployedBefore(
+  projectId: string,
+  deployment: Deployment,
+): Promise<ComposeChoice | null> {
+  const { plan, indexEntry: known } = await whatWasDeployed(projectId, deployment)
   const compose = plan?.compose ?? known.compose
   return compose ? { ...compose, port: plan?.containerPort } : null
 }
 
-async function asWritten(checkout: Checkout, commit: string): Promise<Runs | null> {
+/** By the commit's own compose file, if it has one that builds the product. */
+async function composeInCommit(checkout: Checkout, commit: string): Promise<ComposeChoice | null> {
   const found = await readingCommit(checkout, commit, async read => {
     for (const file of COMPOSE_FILES) {
       const text = await read(file)
@@ -54,7 +61,8 @@ async function asWritten(checkout: Checkout, commit: string): Promise<Runs | nul
     }
     return null
   })
-  // One that builds nothing isn't how the product is run.
-  const service = found?.services.some(({ build }) => build) ? suggestedService(found.services) : null
-  return found && service && { file: found.file, service: service.name, port: service.ports[0] }
+  // A compose file that builds nothing only has services for development, such as a database.
+  if (!found?.services.some(({ build }) => build)) return null
+  const service = suggestedService(found.services)
+  return service && { file: found.file, service: service.name, port: service.ports[0] }
 }

@@ -3,22 +3,22 @@
 import { within } from '../../../core/time-limit'
 import { cloudflareReady, type ZoneInfo, zoneInfo } from '../../../deploy/dns/records'
 import type { StepContext } from '../../../deploy/steps/records'
-import { blocked, type Checked, row } from './rows'
+import { type CheckResult, failedCheck, row } from './rows'
 
-export interface CheckedDns extends Checked {
+export interface DnsCheck extends CheckResult {
   isConnected: boolean
-  /** How Cloudflare reaches the proxy. */
+  /** Cloudflare's SSL mode: how it reaches the proxy, as "flexible" for plain HTTP. */
   mode: ZoneInfo['mode']
 }
 
-/** The step itself waits longer. */
+/** Short, because the step that creates the record waits longer anyway. */
 const ASK_MS = 20_000
 
 export async function checkDns({
   plan,
   setup,
   signal,
-}: Pick<StepContext, 'plan' | 'setup' | 'signal'>): Promise<CheckedDns> {
+}: Pick<StepContext, 'plan' | 'setup' | 'signal'>): Promise<DnsCheck> {
   const { hostname } = plan
   if (!(await cloudflareReady())) {
     const detail = `Not connected: ${hostname} must already point at Nginx Proxy Manager.`
@@ -29,11 +29,11 @@ export async function checkDns({
   if (!info) return { rows: [row('dns', 'warn', 'Couldn’t ask Cloudflare (step 5 tries again).')], ...answer }
   if (!info.zone) {
     const problem = `No Cloudflare zone for ${hostname} in the authorized account (authorize the account that has the domain in Integrations → Cloudflare).`
-    return { ...blocked('dns', `No zone for ${hostname} in the authorized account.`, problem), ...answer }
+    return { ...failedCheck('dns', `No zone for ${hostname} in the authorized account.`, problem), ...answer }
   }
   if (info.status && info.status !== 'active' && !info.paused) {
     const problem = `Cloudflare’s zone ${info.zone} is ${info.status}: a record for ${hostname} there would lead nobody (the domain’s name servers at the registrar must be Cloudflare’s).`
-    return { ...blocked('dns', problem), ...answer }
+    return { ...failedCheck('dns', problem), ...answer }
   }
   const parts = [
     `Zone ${info.zone}`,

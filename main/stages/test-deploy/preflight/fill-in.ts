@@ -1,4 +1,4 @@
-// Gives the application the variables that can be worked out, where nothing is set.
+// Works out values for variables that the product needs and nobody has set, and saves them in the setup.
 
 import { hostLabel } from '../../../connectors'
 import type { ComposeModel } from '../../../deploy/compose/model'
@@ -8,30 +8,32 @@ import type { StepContext } from '../../../deploy/steps/records'
 import { isAppSecret } from '../../common/deploying/setup/names'
 import type { Stage08Memory } from '../memory'
 import type { VariableNeed } from '../records'
-import { type Derived, derive, RUNNING } from '../setup/derive'
+import { type Derived, derive, FROM_RUNNING } from '../setup/derive'
 import { addDerived, saveSetup } from '../setup/store'
 
-interface Place extends Pick<StepContext, 'env' | 'signal'> {
-  /** Whether the address has it, or will. */
+interface FillInPlace extends Pick<StepContext, 'env' | 'signal'> {
+  /** Whether visitors get the address with HTTPS, now or once it is published. */
   https: boolean
   model: ComposeModel | null
 }
 
-/** What is left over, only the user knows. */
+/** The answer's `needs` are the variables that are left: only the user knows their values. */
 export async function fillIn(
   record: Stage08Memory,
   needs: readonly VariableNeed[],
-  { https, model, env, signal }: Place,
+  { https, model, env, signal }: FillInPlace,
 ): Promise<Derived> {
   const { setup, host, project } = record
   if (!setup) return { values: {}, reasons: {}, needs: [...needs] }
-  const { hostname, containerPort, env: set, derived: known } = setup
-  const isMissing = needs.some(({ name }) => !Object.hasOwn(set, name))
-  const look = { project, environment: 'test', host, env, signal, add: () => {} } as const
+  const { hostname, containerPort, env: set, derived: derivedNames } = setup
+
+  const isAnyMissing = needs.some(({ name }) => !Object.hasOwn(set, name))
+  const hostAccess = { project, environment: 'test', host, env, signal, add: () => {} } as const
   const running =
-    isMissing && host && isOthers(record)
-      ? await runningVariables({ ...look, plan: { host: hostLabel(host) } })
+    isAnyMissing && host && wasDeployedElsewhere(record)
+      ? await runningVariables({ ...hostAccess, plan: { host: hostLabel(host) } })
       : {}
+
   const derived = derive(needs, {
     hostname,
     containerPort,
@@ -39,46 +41,50 @@ export async function fillIn(
     model,
     set,
     running: { ...running, ...secretsInUse(record, set) },
-    ...(known && { derived: known }),
+    ...(derivedNames && { derived: derivedNames }),
     isProven: record.deployments.some(({ result }) => result === 'succeeded'),
   })
-  if (Object.keys(derived.values).length) await save(record, derived, set)
+  if (Object.keys(derived.values).length) await saveDerived(record, derived, set)
   return derived
 }
 
 const hasStarted = ({ steps }: Deployment): boolean =>
   steps.some(({ key, status }) => key === 'start_container' && status === 'succeeded')
 
-/** Even an example's: data is encrypted with it by now, in production too, which has it from here. */
+/**
+ * The application's secrets, such as an encryption key, once a version has started with them. They stay, even if they were copied from
+ * the example file: data is encrypted with them by now, also in production, which gets its secrets from here.
+ */
 const secretsInUse = ({ deployments }: Stage08Memory, set: Readonly<Record<string, string>>) =>
   deployments.some(hasStarted)
     ? Object.fromEntries(Object.entries(set).filter(([name]) => isAppSecret(name)))
     : {}
 
-/** What another computer has generated and been given there must go on: data can't be decrypted with another key. */
-function isOthers({ deployments, index }: Stage08Memory): boolean {
+/**
+ * Whether another computer has deployed the version before. Then its variables are taken over from the running container: data can't
+ * be decrypted with another key than the one generated there.
+ */
+function wasDeployedElsewhere({ deployments, index }: Stage08Memory): boolean {
   const earlier = deployments.slice(1).find(hasStarted)
   return earlier !== undefined && !Object.hasOwn(index, earlier.id)
 }
 
-async function save(
+async function saveDerived(
   record: Stage08Memory,
   { values, reasons }: Derived,
-  before: Readonly<Record<string, string>>,
+  valuesBefore: Readonly<Record<string, string>>,
 ): Promise<void> {
-  const isTaken = ([name]: [string, string]) => reasons[name] === RUNNING
-  const all = Object.entries(values)
-  const taken = Object.fromEntries(all.filter(isTaken))
-  const saved = await addDerived(
-    record.project.id,
-    Object.fromEntries(all.filter(pair => !isTaken(pair))),
-    before,
-  )
+  const isFromRunning = ([name]: [string, string]) => reasons[name] === FROM_RUNNING
+  const entries = Object.entries(values)
+  const runningValues = Object.fromEntries(entries.filter(isFromRunning))
+  const otherValues = Object.fromEntries(entries.filter(entry => !isFromRunning(entry)))
+  const saved = await addDerived(record.project.id, otherValues, valuesBefore)
   if (!saved.ok) throw new Error(saved.error.message)
   record.setup = saved.data
-  if (!Object.keys(taken).length) return
-  // Somebody may have typed them, so they are kept as if they had been typed here: hidden in every log.
-  const typed = await saveSetup(record.project.id, { env: taken, envMerge: true }, 'docker')
+
+  if (!Object.keys(runningValues).length) return
+  // Somebody may have typed these on the other computer. So they are saved as if they were typed here, and are hidden in every log.
+  const typed = await saveSetup(record.project.id, { env: runningValues, envMerge: true }, 'docker')
   if (!typed.ok) throw new Error(typed.error.message)
   record.setup = typed.data
 }

@@ -13,7 +13,7 @@ import type { SetupInput } from '../../common/deploying/setup/records'
 import { deployment, HOST, memory } from '../for-tests'
 import type { PreflightResult, Stage08Event } from '../records'
 import { saveSetup } from '../setup/store'
-import type { CheckedDns } from './dns'
+import type { DnsCheck } from './dns'
 import { preflight } from './preflight'
 import { checkTls } from './tls'
 
@@ -204,7 +204,7 @@ test.each<[string, (t: Awaited<ReturnType<typeof shop>>) => unknown, string | nu
   if (row.includes('HTTP.')) expect(t.record.setup?.env.APP_URL).toMatch(/^http:/)
 })
 
-test.each<[boolean, boolean, CheckedDns['mode'], string | undefined, boolean]>([
+test.each<[boolean, boolean, DnsCheck['mode'], string | undefined, boolean]>([
   [true, true, 'flexible', 'ok', true],
   [true, true, 'off', 'ok', false],
   [true, true, 'full', 'fixed', true],

@@ -1,7 +1,6 @@
-// Before a deployment to the user's own host touches anything: whether all is there that its steps will need.
+// Runs all checks before a deployment to the user's own host changes anything: is everything there that its steps will need?
 
 import { servicePorts } from '../../../agents'
-import type { ComposeModel } from '../../../deploy/compose/model'
 import { restartsAhead } from '../../../deploy/host/restarts'
 import { throwIfCanceled } from '../../../deploy/steps/errors'
 import type { StepContext } from '../../../deploy/steps/records'
@@ -13,37 +12,41 @@ import { namesText } from '../view/words'
 import { checkDns } from './dns'
 import { checkHost } from './host'
 import { checkProxy } from './proxy'
-import { type Checked, row } from './rows'
+import { type CheckResult, row } from './rows'
 import { checkTls } from './tls'
-import { type CheckedVariables, checkVariables } from './variables'
+import { checkVariables, type VariablesCheck } from './variables'
 
-/** What can't be told isn't said, and keeps nobody from deploying. */
-const UNKNOWN: CheckedVariables = { rows: [], needs: [], model: null, exposed: null }
+/** When the variables can't be checked, the deployment goes on without that. */
+const uncheckedVariables = (record: Stage08Memory): VariablesCheck => ({
+  rows: [],
+  needs: [],
+  model: null,
+  dockerfilePort: record.facts.exposedPort,
+})
 
-/** Answers why the deployment can't succeed. */
+/** Answers why the deployment can't succeed, or null. `missingWork` has sentences on approved work that isn't in this version. */
 export async function preflight(
   record: Stage08Memory,
   context: StepContext,
   tell: (event: Stage08Event) => void,
-  missing: readonly string[],
+  missingWork: readonly string[],
 ): Promise<Blocked | null> {
-  const published = Promise.all([checkProxy(context), checkDns(context)])
-  const served = published.then(([proxy, dns]) => checkTls(context, proxy, dns))
+  const addressChecks = Promise.all([checkProxy(context), checkDns(context)])
+  const tlsCheck = addressChecks.then(([proxy, dns]) => checkTls(context, proxy, dns))
+  const hasHttps = async () => (await tlsCheck).https
   const [host, [proxy, dns], tls, variables] = await Promise.all([
     checkHost(context),
-    published,
-    served,
-    checkVariables(record, context, async () => (await served).https).catch(() => ({
-      ...UNKNOWN,
-      exposed: record.facts.exposedPort,
-    })),
+    addressChecks,
+    tlsCheck,
+    checkVariables(record, context, hasHttps).catch(() => uncheckedVariables(record)),
   ])
-  // Some may have been filled in.
-  const shared = await checkShared({ ...context, setup: record.setup })
+  // The record's setup is newer than the context's: the check of the variables may have filled in some.
+  const shared = await checkSharedServices({ ...context, setup: record.setup })
   throwIfCanceled(context.signal)
   record.composeModel = variables.model
-  const work = { rows: missing.map(text => row('work', 'warn', text)) }
-  const all: Checked[] = [work, host, proxy, dns, tls, variables, shared, checkPort(context, variables)]
+
+  const work = { rows: missingWork.map(text => row('work', 'warn', text)) }
+  const all: CheckResult[] = [work, host, proxy, dns, tls, variables, shared, checkPort(context, variables)]
   const result: PreflightResult = {
     deploymentId: context.deployment.id,
     at: new Date().toISOString(),
@@ -58,8 +61,8 @@ export async function preflight(
   return problem ? { problem, isDockerDown } : null
 }
 
-/** Whether the deployment disturbs the version that is live: both use the same database. */
-async function checkShared(context: StepContext): Promise<Checked> {
+/** Warns when services that the live version uses too, such as the database, restart for the new version. */
+async function checkSharedServices(context: StepContext): Promise<CheckResult> {
   const { plan, liveVersion, host } = context
   if (!plan.compose || !liveVersion || !host) return { rows: [] }
   const services = await restartsAhead(context).catch(() => [])
@@ -69,14 +72,19 @@ async function checkShared(context: StepContext): Promise<Checked> {
   return { rows: [row('variables', 'warn', detail, 'Shared services')] }
 }
 
-/** `exposed`: by the Dockerfile. */
+/** Warns when the compose file or the Dockerfile names another port than the setup. */
 function checkPort(
   { plan }: Pick<StepContext, 'plan'>,
-  { model, exposed }: { model: ComposeModel | null; exposed: number | null },
-): Checked {
+  { model, dockerfilePort }: Pick<VariablesCheck, 'model' | 'dockerfilePort'>,
+): CheckResult {
   const { compose, containerPort } = plan
-  const service = compose && model?.services[compose.service]
-  const ports = compose ? (service ? servicePorts(service) : []) : exposed ? [exposed] : []
+  let ports: number[] = []
+  if (compose) {
+    const service = model?.services[compose.service]
+    if (service) ports = servicePorts(service)
+  } else if (dockerfilePort) {
+    ports = [dockerfilePort]
+  }
   if (!ports.length) return { rows: [] }
   if (ports.includes(containerPort)) return { rows: [row('port', 'ok', String(containerPort))] }
   const who = compose ? `${compose.service} declares` : 'The Dockerfile EXPOSEs'

@@ -1,9 +1,9 @@
-// What each check answers: rows for the screen, and whether the deployment can succeed at all.
+// What each check of the preflight answers: rows for the screen, and why the deployment can't succeed, if it can't.
 
 import type { Blocked } from '../drive/later'
 import type { PreflightItem } from '../records'
 
-export interface Checked extends Partial<Blocked> {
+export interface CheckResult extends Partial<Blocked> {
   rows: PreflightItem[]
 }
 
@@ -25,7 +25,8 @@ export const row = (
   label = LABELS[key],
 ): PreflightItem => ({ key, label, status, detail })
 
-export const blocked = (key: PreflightItem['key'], detail: string, problem = detail): Checked => ({
+/** A check that keeps the deployment from beginning. `problem` is the longer text, for the deployment's error. */
+export const failedCheck = (key: PreflightItem['key'], detail: string, problem = detail): CheckResult => ({
   rows: [row(key, 'fail', detail)],
   problem,
 })

@@ -1,20 +1,20 @@
-// Whether visitors of the test address get HTTPS.
+// Tells whether visitors of the test address will get HTTPS.
 
 import type { StepContext } from '../../../deploy/steps/records'
-import type { CheckedDns } from './dns'
-import type { CheckedProxy } from './proxy'
-import { type Checked, row } from './rows'
+import type { DnsCheck } from './dns'
+import type { ProxyCheck } from './proxy'
+import { type CheckResult, row } from './rows'
 
-interface CheckedTls extends Checked {
+interface TlsCheck extends CheckResult {
   /** As far as can be told before the address is published. */
   https: boolean
 }
 
 export function checkTls(
   { plan, setup }: Pick<StepContext, 'plan' | 'setup'>,
-  { certificate }: Pick<CheckedProxy, 'certificate'>,
-  { isConnected, mode }: Pick<CheckedDns, 'isConnected' | 'mode'>,
-): CheckedTls {
+  { certificate }: Pick<ProxyCheck, 'certificate'>,
+  { isConnected, mode }: Pick<DnsCheck, 'isConnected' | 'mode'>,
+): TlsCheck {
   const { hostname } = plan
   if (certificate === undefined) return { rows: [], https: true }
   if (certificate) {
@@ -28,9 +28,9 @@ export function checkTls(
     const detail = `No certificate for ${hostname} yet: step 5 issues one with Let’s Encrypt`
     return { rows: [row('tls', 'fixed', detail)], https: true }
   }
-  // Whether Cloudflare stands before it all the same, only the user knows.
+  // This computer can't ask Cloudflare, but by the setup the address goes through it: then visitors get HTTPS from there.
   if (setup?.proxied) return { rows: [], https: true }
-  // Without Cloudflare nobody has one issued.
+  // A certificate is only issued with the help of Cloudflare.
   const detail = `No certificate for ${hostname}: it’s served over HTTP. Add one in Nginx Proxy Manager.`
   return { rows: [row('tls', 'warn', detail)], https: false }
 }

@@ -1,5 +1,5 @@
-// Which variables the application names at the commit that is deployed, and whether each has a value: what can be worked out is
-// filled in.
+// Checks that the variables that the product needs have values. They are named by the example files and the compose file of the commit
+// that is deployed. Values that can be worked out are filled in.
 
 import { exposedPort } from '../../../agents'
 import type { ComposeModel } from '../../../deploy/compose/model'
@@ -10,51 +10,54 @@ import { variableNeeds } from '../setup/derive'
 import { namesText } from '../view/words'
 import { composeAt, readingCommit } from './commit'
 import { fillIn } from './fill-in'
-import { type Checked, row } from './rows'
+import { type CheckResult, row } from './rows'
 
-export interface CheckedVariables extends Checked {
+export interface VariablesCheck extends CheckResult {
   needs: VariableNeed[]
   model: ComposeModel | null
-  /** By the Dockerfile. */
-  exposed: number | null
+  /** The port in the Dockerfile's EXPOSE. */
+  dockerfilePort: number | null
 }
 
-const NAMED = 5
+/** How many filled in variables the row names. */
+const MOST_SHOWN = 5
 
-/** `https`: whether the address will have it. */
+/** `hasHttps` tells whether visitors will get the address with HTTPS. It is only asked when variables need that. */
 export async function checkVariables(
   record: Stage08Memory,
   context: StepContext,
-  https: () => Promise<boolean>,
-): Promise<CheckedVariables> {
+  hasHttps: () => Promise<boolean>,
+): Promise<VariablesCheck> {
   const { plan, checkout } = context
   const { sha, compose, dockerfile } = plan
-  const nothing = { rows: [], needs: [], model: null, exposed: record.facts.exposedPort }
+  const nothing = { rows: [], needs: [], model: null, dockerfilePort: record.facts.exposedPort }
   if (!sha) return nothing
-  const file = compose?.file ?? null
-  const { named, composeText, dockerText } = await readingCommit(checkout, sha, async read => ({
-    named: await variableNeeds(read, file),
-    composeText: file && (await read(file)),
+
+  const composeFile = compose?.file ?? null
+  const { neededVariables, composeText, dockerText } = await readingCommit(checkout, sha, async read => ({
+    neededVariables: await variableNeeds(read, composeFile),
+    composeText: composeFile && (await read(composeFile)),
     dockerText: compose ? null : await read(dockerfile),
   }))
   const model = composeText ? await composeAt(context, composeText) : null
-  const found = { ...nothing, model, exposed: exposedPort(dockerText ?? '') ?? nothing.exposed }
-  const count = Object.keys(record.setup?.env ?? {}).length
-  if (!named.length) {
-    return { ...found, rows: [row('variables', 'ok', `${count} set · no .env.example to check against`)] }
+  const dockerfilePort = exposedPort(dockerText ?? '') ?? nothing.dockerfilePort
+  if (!neededVariables.length) {
+    const count = Object.keys(record.setup?.env ?? {}).length
+    const rows = [row('variables', 'ok', `${count} set · no .env.example to check against`)]
+    return { rows, needs: [], model, dockerfilePort }
   }
 
-  const place = { https: await https(), model, env: context.env, signal: context.signal }
-  const { values, reasons, needs } = await fillIn(record, named, place)
+  const place = { https: await hasHttps(), model, env: context.env, signal: context.signal }
+  const { values, reasons, needs } = await fillIn(record, neededVariables, place)
   const filled = Object.keys(values)
-  const shown = filled.slice(0, NAMED).map(name => `${name} (${reasons[name]})`)
+  const filledTexts = filled.slice(0, MOST_SHOWN).map(name => `${name} (${reasons[name]})`)
   const detail = filled.length
-    ? `Filled ${filled.length}: ${shown.join(', ')}${filled.length > NAMED ? '…' : ''}`
-    : `${named.length - needs.length} of ${named.length} from .env.example set`
+    ? `Filled ${filled.length}: ${filledTexts.join(', ')}${filled.length > MOST_SHOWN ? '…' : ''}`
+    : `${neededVariables.length - needs.length} of ${neededVariables.length} from .env.example set`
   const rows = [row('variables', filled.length ? 'fixed' : 'ok', detail)]
   if (needs.length) {
     const names = namesText(needs.map(({ name }) => name))
     rows.push(row('variables', 'warn', `Not set (the app may need them): ${names}`, 'Variables to set'))
   }
-  return { ...found, rows, needs }
+  return { rows, needs, model, dockerfilePort }
 }

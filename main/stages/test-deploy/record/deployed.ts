@@ -1,4 +1,4 @@
-// What is known of a deployment of the test environment: for the release, which brings the same version to production.
+// Reads all that is known of one test deployment. The release needs it, to bring the same version to production.
 
 import { GivenForm } from '../../../deploy/host/given'
 import type { Deployment, Given } from '../../../deploy/records'
@@ -11,11 +11,11 @@ import { readIndex } from './index-file'
 import { deploymentOf, eventIn } from './log'
 
 export interface Deployed {
-  /** By its log: what a stack's own image is called, only its build has found out. Null: the log can't be read. */
+  /** The last plan in the log. It has facts that only the steps found out, such as the names of built images. Null: the log can't be read. */
   plan: DeployPlan | null
-  /** By this computer, if the deployment was made here. */
-  known: DeploymentIndexEntry
-  /** Undefined: an application of an earlier version has made it, or the log can't be read. */
+  /** What this computer alone has kept. Empty when the deployment was made elsewhere. */
+  indexEntry: DeploymentIndexEntry
+  /** The variables and other settings that its container had. Undefined: an earlier version of the application logged none, or the log can't be read. */
   given?: Given
 }
 
@@ -32,7 +32,7 @@ export async function whatWasDeployed(
   })
   return {
     plan: lastEvent({ events }, 'plan')?.plan ?? null,
-    known: readIndex(projectId)[id] ?? {},
+    indexEntry: readIndex(projectId)[id] ?? {},
     given: GivenForm.safeParse(lastEvent({ events }, 'given')?.given).data,
   }
 }

@@ -1,47 +1,48 @@
-// The deployments of a project's test environment, as the record holds them: the newest one is what the stage is about.
+// Questions about the deployments in the stage's record. The newest comes first, and is the one that the stage is about.
 
 import type { Deployment, DeployRoute } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { isStageDone } from '../../../pipeline'
 import type { Stage08Memory } from '../memory'
 
+/** Whether a hosting service runs the product, and not the user's own test host. */
 export const isHosted = (route: DeployRoute): boolean => route !== 'docker'
 
-/** Testing isn't approved: only merged phases can be looked at. */
+/** Testing isn't approved yet. Until then, only previews of merged phases can be deployed. */
 export const isEarly = ({ upstream }: Pick<Stage08Memory, 'upstream'>): boolean =>
   upstream !== null && !isStageDone(upstream)
 
-/** The merged phase that a preview shows. */
+/** The merged phase that the deployment shows. Null: it is no preview, but the whole tested product. */
 export function phaseOfDeployment(
   { index }: Pick<Stage08Memory, 'index'>,
   { id, source }: Pick<Deployment, 'id' | 'source'>,
 ): { number: number; name: string } | null {
-  const known = index[id]?.phase
-  const number = source?.phaseNumber ?? known?.number
+  const phaseInIndex = index[id]?.phase
+  const number = source?.phaseNumber ?? phaseInIndex?.number
   if (number === undefined) return null
-  return { number, name: source?.phaseName || known?.name || `Phase ${number}` }
+  return { number, name: source?.phaseName || phaseInIndex?.name || `Phase ${number}` }
 }
 
-/** The runs whose logs tell of a deployment, the newest first. */
+/** Ids of the runs whose logs tell of a deployment, the newest first. */
 export const runsOfDeployment = (
   { index }: Pick<Stage08Memory, 'index'>,
   { id, runIds }: Pick<Deployment, 'id' | 'runIds'>,
 ): string[] => [...new Set([...runIds, ...(index[id]?.runIds ?? [])])].reverse()
 
-/** The live version was stopped for one that visitors don't get to yet. */
+/** Whether the deployment has stopped the live version, while visitors don't get to the new one yet. */
 export function isLiveStopped({ alone, changes }: DeployPlan, { steps }: Pick<Deployment, 'steps'>): boolean {
-  // On the same port, it has the address as soon as it answers.
-  const served = steps.find(({ key }) => key === (alone ? 'configure_proxy' : 'start_container'))
-  return served?.status !== 'succeeded' && changes.some(({ kind }) => kind === 'container')
+  // A new version on the same port has the address as soon as its container answers. Otherwise the proxy must be pointed to it.
+  const servingStep = steps.find(({ key }) => key === (alone ? 'configure_proxy' : 'start_container'))
+  return servingStep?.status !== 'succeeded' && changes.some(({ kind }) => kind === 'container')
 }
 
 // ── Changes ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** A new deployment becomes the newest; what was known of the one before is its own. */
+/** Replaces a deployment, or adds it as the newest. Events, lines and diagnosis belong to the newest one, so they begin anew with it. */
 export function putDeployment(record: Stage08Memory, deployment: Deployment): void {
-  const at = record.deployments.findIndex(({ id }) => id === deployment.id)
-  if (at >= 0) {
-    record.deployments = record.deployments.with(at, deployment)
+  const position = record.deployments.findIndex(({ id }) => id === deployment.id)
+  if (position >= 0) {
+    record.deployments = record.deployments.with(position, deployment)
   } else {
     record.deployments = [deployment, ...record.deployments]
     record.events = []

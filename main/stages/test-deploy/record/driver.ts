@@ -1,4 +1,5 @@
-// Another computer that works on the stage. A run tells who does; a preview of a merged phase has none of its own.
+// Finds out whether another computer is deploying. The stage's run names that computer. A preview has no run of its own: there, the
+// computer signs in the log.
 
 import type { Run } from '../../../session/records'
 import { signedElsewhere } from '../../common/deploying/signs'

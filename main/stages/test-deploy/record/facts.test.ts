@@ -9,7 +9,7 @@ import { testGitHub } from '../../../git/github/for-tests'
 import { writeSealed } from '../../../integrations'
 import type { IntegrationRecord } from '../../../integrations/records'
 import { deployment, memory } from '../for-tests'
-import { askAround, keepFacts, NO_FACTS, readFacts } from './facts'
+import { keepFacts, NO_FACTS, readFacts, readSlowFacts } from './facts'
 import { readLive } from './live'
 
 test('the setup is offered what the repository and its tools have, at once and when they have answered', async () => {
@@ -45,7 +45,7 @@ test('the setup is offered what the repository and its tools have, at once and w
   await readFacts(record)
   const before = record.facts
   expect(before.githubActions).toMatchObject({ authorized: true, repository: 'acme/shop', workflows: [] })
-  await askAround(record)
+  await readSlowFacts(record)
   const told = { workflows: [{ file: 'deploy.yml' }], suggested: 'deploy.yml', error: null }
   expect(record.facts.githubActions).toMatchObject(told)
   // Read again, they are still known while GitHub is asked.
@@ -67,7 +67,7 @@ test('on Vercel, the address tells which version is live', async () => {
 
   await writeSealed('vercel', 'oauth', { tokens: server.issueTokens() })
   await readFacts(record)
-  await askAround(record)
+  await readSlowFacts(record)
   expect(record.facts.vercel).toMatchObject({
     authorized: true,
     teams: [{ slug: 'acme' }, { slug: 'other' }],

@@ -1,5 +1,5 @@
-// What is found out about a project and its tools for the setup. What this computer knows is there at once; what others have to
-// be asked for follows, and until then the last answers count.
+// Finds out about a project and its tools what the setup's dialog shows and suggests. Facts from this computer are there at once. Docker,
+// Vercel and GitHub take longer: until they answer, their last answers count.
 
 import { exposedPort, suggestedHost } from '../../../agents'
 import { hostLabel, readProxyLogin, readTestHost } from '../../../connectors'
@@ -34,7 +34,7 @@ export const NO_FACTS: DeployFacts = {
   githubActions: null,
 }
 
-/** From this computer alone. */
+/** Reads the facts that need no more than this computer. */
 export async function readFacts(record: Stage08Memory): Promise<void> {
   const { project, setup, checkout } = record
   const route = stageRoute(record)
@@ -48,7 +48,7 @@ export async function readFacts(record: Stage08Memory): Promise<void> {
     checkout && readEnvExample(checkout.path).catch(() => null),
     route === 'vercel' && hasGrant(hostedServer('vercel')),
   ])
-  const isConnected = record.integrations.some(
+  const isGithubConnected = record.integrations.some(
     ({ toolId, status }) => ['github_actions', 'github'].includes(toolId) && status === 'connected',
   )
   record.host = host
@@ -80,14 +80,14 @@ export async function readFacts(record: Stage08Memory): Promise<void> {
             error: null,
             suggested: null,
             ...record.facts.githubActions,
-            authorized: isConnected,
+            authorized: isGithubConnected,
             repository: githubRepo(repositoryOf(project)),
           }
         : null,
   }
 }
 
-/** Until they are asked again, the others' last answers count. */
+/** Puts the slow facts of the old record into a new one: they count until they are read again. */
 export const keepFacts = (
   old: DeployFacts,
   { vercel, githubActions, ...facts }: DeployFacts,
@@ -104,13 +104,13 @@ export const keepFacts = (
   },
 })
 
-/** What takes its time: Docker here, Vercel, GitHub. Never throws. */
-export async function askAround(record: Stage08Memory): Promise<void> {
+/** Reads the facts that take time: from Docker on this computer, Vercel and GitHub. Never throws. */
+export async function readSlowFacts(record: Stage08Memory): Promise<void> {
   const { checkout, setup } = record
-  // The next authorization may be another account's.
-  if (record.facts.vercel?.authorized === false) known = null
+  // The user may authorize another account next, which has other teams.
+  if (record.facts.vercel?.authorized === false) teamsAnswer = null
   const [compose, teams, workflows] = await Promise.all([
-    // None, when the user has switched it off: the file may still be chosen.
+    // Also read when the user has switched compose off, so that the file can still be chosen.
     checkout ? composeFacts(checkout.path, setup?.compose?.file ?? null).catch(() => null) : null,
     record.facts.vercel?.authorized ? vercelTeams() : null,
     record.facts.githubActions?.authorized && record.facts.githubActions.repository
@@ -128,10 +128,10 @@ export async function askAround(record: Stage08Memory): Promise<void> {
   }
 }
 
-function workflowsIn(read: Result<github.Workflow[]>, configured: string | null | undefined) {
-  if (!read.ok) return { error: read.error.message }
-  const suggested = pickWorkflow(read.data, configured, 'test')
-  const workflows = read.data
+function workflowsIn(answer: Result<github.Workflow[]>, configured: string | null | undefined) {
+  if (!answer.ok) return { error: answer.error.message }
+  const suggested = pickWorkflow(answer.data, configured, 'test')
+  const workflows = answer.data
     .filter(({ state }) => state === 'active')
     .map(workflow => ({ ...workflow, file: fileOf(workflow) }))
   return { workflows, suggested: suggested && fileOf(suggested), error: null }
@@ -139,8 +139,9 @@ function workflowsIn(read: Result<github.Workflow[]>, configured: string | null 
 
 // ── Vercel's teams ───────────────────────────────────────────────────────────────────────────────────────────────
 
-const TEAMS_MS = 5 * 60_000
-const FAILED_MS = 30_000
+/** How long an answer of Vercel counts before it is asked again. */
+const TEAMS_VALID_MS = 5 * 60_000
+const FAILURE_VALID_MS = 30_000
 const ASK_MS = 30_000
 
 interface Teams {
@@ -148,9 +149,9 @@ interface Teams {
   error: string | null
 }
 
-let known: (Teams & { url: string; until: number }) | null = null
+let teamsAnswer: (Teams & { url: string; until: number }) | null = null
 
-/** Whether the user has to choose one is known only once Vercel has answered. */
+/** Reads the account's teams, unless they are known. With more than one, the user has to choose before anything can be deployed. */
 export async function learnTeams(record: Stage08Memory): Promise<void> {
   const { vercel } = record.facts
   if (!vercel?.authorized || vercel.teams || vercel.error || record.setup?.vercel?.team) return
@@ -160,12 +161,12 @@ export async function learnTeams(record: Stage08Memory): Promise<void> {
 
 async function vercelTeams(): Promise<Teams> {
   const { url } = hostedServer('vercel')
-  if (known?.url !== url || Date.now() > known.until) {
-    known = await withVercel(null, listTeams, within(ASK_MS)).then(
-      teams => ({ url, teams, error: null, until: Date.now() + TEAMS_MS }),
-      (error: Error) => ({ url, teams: null, error: error.message, until: Date.now() + FAILED_MS }),
+  if (teamsAnswer?.url !== url || Date.now() > teamsAnswer.until) {
+    teamsAnswer = await withVercel(null, listTeams, within(ASK_MS)).then(
+      teams => ({ url, teams, error: null, until: Date.now() + TEAMS_VALID_MS }),
+      (error: Error) => ({ url, teams: null, error: error.message, until: Date.now() + FAILURE_VALID_MS }),
     )
   }
-  const { teams, error } = known
+  const { teams, error } = teamsAnswer
   return { teams, error }
 }

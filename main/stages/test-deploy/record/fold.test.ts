@@ -24,7 +24,7 @@ const STORY: Stage08Event[] = [
 
 test('what is read again is what was seen when it happened, in whichever order and run it comes', () => {
   const told = [false, true].map(borrowed => {
-    const lines = STORY.map(event => eventChunk(event, borrowed)).map(
+    const lines = STORY.map(event => eventChunk(event, { isBorrowed: borrowed })).map(
       ({ text, ts }) => parseLine(text, ts, 1, ts)!,
     )
     const read = (all: typeof lines) => {
@@ -64,7 +64,7 @@ test('a preview is with whoever began last, also when the computer before wakes 
   const record = memory({ deployments: [newest] })
   const sign = (name: string, since: string, over = false) => {
     const event = { type: 'sign' as const, deploymentId: 'new', device: name, since, over }
-    const { text, ts } = eventChunk(event, true)
+    const { text, ts } = eventChunk(event, { isBorrowed: true })
     fold(record, parseLine(text, ts, 1, ts)!)
     return record.events.map(each => each.type === 'sign' && `${each.device} ${each.over}`)
   }

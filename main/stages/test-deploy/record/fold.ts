@@ -1,4 +1,4 @@
-// What the logs tell of the newest deployment.
+// Collects the newest deployment's events from the log, and answers questions about them.
 
 import type { DeployStepKey } from '../../../deploy/records'
 import type { DeployPlan } from '../../../deploy/steps/records'
@@ -8,7 +8,7 @@ import type { Stage08Memory } from '../memory'
 import type { LoggedEvent, Stage08Event } from '../records'
 import { deploymentOf, eventIn } from './log'
 
-/** Lines that were just written and lines that are read again, in whichever order they come. */
+/** Adds a line's event to the record. Lines may come in any order, and twice: once when they are written, and again when the log is read. */
 export function fold(record: Pick<Stage08Memory, 'deployments' | 'events'>, line: LogLine): void {
   const event = eventIn(line)
   if (event && deploymentOf(event) === record.deployments[0]?.id) {
@@ -16,20 +16,22 @@ export function fold(record: Pick<Stage08Memory, 'deployments' | 'events'>, line
   }
 }
 
-type Told = Pick<Stage08Memory, 'events'>
+type WithEvents = Pick<Stage08Memory, 'events'>
 type EventOf<T extends Stage08Event['type']> = Extract<LoggedEvent, { type: T }>
 
-export const lastEvent = <T extends Stage08Event['type']>({ events }: Told, type: T): EventOf<T> | null =>
-  (events.findLast(event => event.type === type) as EventOf<T> | undefined) ?? null
+export const lastEvent = <T extends Stage08Event['type']>(
+  { events }: WithEvents,
+  type: T,
+): EventOf<T> | null => (events.findLast(event => event.type === type) as EventOf<T> | undefined) ?? null
 
-/** How a step has ended the last time. */
-export const stepEvent = ({ events }: Told, key: DeployStepKey): EventOf<'step'> | null =>
+/** The last event of a step, which tells how it ended. */
+export const stepEvent = ({ events }: WithEvents, key: DeployStepKey): EventOf<'step'> | null =>
   (events.findLast(event => event.type === 'step' && event.key === key) as EventOf<'step'> | undefined) ??
   null
 
-/** None of its steps was tried again since. */
-export const wasCanceled = ({ events }: Told): boolean =>
+/** Whether the deployment was canceled, and none of its steps has been tried since. */
+export const wasCanceled = ({ events }: WithEvents): boolean =>
   events.findLast(({ type }) => type === 'step' || type === 'canceled')?.type === 'canceled'
 
-/** The newest plan: what the deployment's steps have learned. */
-export const planOf = (record: Told): DeployPlan | null => lastEvent(record, 'plan')?.plan ?? null
+/** The newest plan in the log, with what the steps have found out so far. */
+export const planOf = (record: WithEvents): DeployPlan | null => lastEvent(record, 'plan')?.plan ?? null

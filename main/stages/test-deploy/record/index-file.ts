@@ -1,4 +1,4 @@
-// What this computer alone knows of a project's test deployments, in a small file beside the setup.
+// Keeps what this computer alone knows of a project's test deployments, in a small JSON file beside the setup.
 
 import { settingsFile } from '../../../core/settings-file'
 import { projectFile } from '../../common/project-file'
@@ -9,21 +9,22 @@ const MOST_DEPLOYMENTS = 50
 
 type DeploymentIndex = Record<string, DeploymentIndexEntry>
 
-const fileOf = (projectId: string) =>
+const indexFileOf = (projectId: string) =>
   settingsFile<DeploymentIndex>(projectFile('stage08', projectId, 'index.json'))
 
-/** Empty when there is none, or none that can be read. */
-export const readIndex = (projectId: string): DeploymentIndex => fileOf(projectId).read() as DeploymentIndex
+/** By the deployment's id. Empty when there is no file, or when it can't be read. */
+export const readIndex = (projectId: string): DeploymentIndex =>
+  indexFileOf(projectId).read() as DeploymentIndex
 
-/** Adds to what is known of a deployment. Throws when it can't be kept. */
-export function remember(
+/** Adds to what is known of a deployment, in the record and in the file. Throws when the file can't be written. */
+export function rememberDeployment(
   record: Pick<Stage08Memory, 'project' | 'index'>,
   deploymentId: string,
   entry: DeploymentIndexEntry,
 ): void {
   const index = readIndex(record.project.id)
   index[deploymentId] = { ...index[deploymentId], ...entry }
-  const kept = Object.fromEntries(Object.entries(index).slice(-MOST_DEPLOYMENTS))
-  fileOf(record.project.id).write(kept)
-  record.index = kept
+  const newestEntries = Object.fromEntries(Object.entries(index).slice(-MOST_DEPLOYMENTS))
+  indexFileOf(record.project.id).write(newestEntries)
+  record.index = newestEntries
 }

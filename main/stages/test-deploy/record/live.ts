@@ -1,4 +1,5 @@
-// Which version visitors see now. The records tell which one has passed last; what answers is what the address leads to.
+// Finds out which version visitors of the test address see now. That needn't be the one that was deployed last: its container may
+// have stopped, or somebody has pointed the address elsewhere.
 
 import { findProxyHost, readProxyLogin, signIn } from '../../../connectors'
 import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
@@ -15,7 +16,7 @@ import { versionOf } from './versions'
 
 type Live = NonNullable<Stage08Memory['live']>
 
-/** For a decision that hangs on it: a busy host takes its time. */
+/** Time limit where a decision depends on the answer: a busy host may be slow. */
 export const PATIENT_MS = 20_000
 
 export const { readLive, isLooking } = looks<Live, Stage08Memory>(async (record, signal) => {
@@ -25,7 +26,7 @@ export const { readLive, isLooking } = looks<Live, Stage08Memory>(async (record,
   return route === 'vercel' ? liveOnVercel(record, signal) : liveOnHost(record, signal)
 })
 
-/** Whether there is anything to ask, and a way to it. */
+/** Whether something was deployed to the test host, and this computer can ask for it. */
 export const canAskHost = async (record: Stage08Memory): Promise<boolean> =>
   passed(record)[0]?.route === 'docker' &&
   Boolean(record.host && record.setup?.hostname) &&
@@ -40,30 +41,33 @@ async function liveOnHost(record: Stage08Memory, signal: AbortSignal): Promise<S
     signIn(login, signal).then(session => findProxyHost(session, setup.hostname, signal)),
     listContainers(context).catch(() => null),
   ])
-  // The proxy can tell that nothing answers while the host can't be asked, or isn't there any more.
+
+  // The host doesn't answer. The proxy can still tell that nothing answers behind it.
   if (target?.enabled && !containers) {
     const proxy = new URL(login.url).hostname
     const tls = Boolean(target.certificate_id)
     const { kind } = await probeThroughProxy(proxy, setup.hostname, { tls, signal })
     return kind === 'blocked' && !signal.aborted ? { version: null } : null
   }
-  // A name that no deployment has published yet leads nowhere.
-  const there =
+
+  const container =
     target?.enabled && containers?.find(({ running, port }) => running && port === target.forward_port)
-  if (!there) return { version: null }
-  // A container can run on while the product in it has gone, or crashes again and again.
+  if (!container) return { version: null }
+
+  // A container can run on while the product in it is gone, or crashes again and again. curl prints 000 when nothing answers.
   const probed = await onHost(context, probeScript(target.forward_port), { echo: false })
-  return { version: /^0+$/.test(probed.stdout.trim()) ? null : there.version }
+  const isSilent = /^0+$/.test(probed.stdout.trim())
+  return { version: isSilent ? null : container.version }
 }
 
 async function liveOnVercel(record: Stage08Memory, signal: AbortSignal): Promise<Stage08Memory['live']> {
   const { setup } = record
   const plan = planOf(record)
   const teamId = plan?.vercel?.teamId ?? setup?.vercel?.team ?? null
-  const found = await withVercel(teamId, vercel => deploymentAt(vercel, setup?.hostname ?? ''), signal)
-  if (!found) return { version: null }
-  const known = record.deployments.find(({ id }) => id === found.madeFor)
-  if (known) return { version: versionOf(record, known) }
-  // A way back leads to one that may have been made long ago.
-  return plan?.vercel?.deploymentId === found.id ? { version: plan.version } : null
+  const answering = await withVercel(teamId, vercel => deploymentAt(vercel, setup?.hostname ?? ''), signal)
+  if (!answering) return { version: null }
+  const knownDeployment = record.deployments.find(({ id }) => id === answering.madeFor)
+  if (knownDeployment) return { version: versionOf(record, knownDeployment) }
+  // After a rollback, the address leads to a deployment that Vercel made long ago. The plan names it.
+  return plan?.vercel?.deploymentId === answering.id ? { version: plan.version } : null
 }

@@ -19,8 +19,8 @@ import { store } from '../store'
 import { view } from '../view/view'
 import { putDeployment } from './deployments'
 import { planOf } from './fold'
-import { remember } from './index-file'
-import { lookAround, readStepLines } from './load'
+import { rememberDeployment } from './index-file'
+import { loadSlowParts, readStepLines } from './load'
 import { eventChunk, stepChunks, stepKey } from './log'
 import { setupMarks } from './marks'
 
@@ -53,18 +53,18 @@ test('a failed deployment is the same after a restart, and can be looked at with
   const [deployment] = record.deployments as [(typeof record.deployments)[0]]
   const { id } = deployment
   putDeployment(record, must(await linkRun(id, run.id)))
-  remember(record, id, { version: '2222222', runIds: [run.id] })
+  rememberDeployment(record, id, { version: '2222222', runIds: [run.id] })
   const plan = planFor(deployment, { marks: setupMarks(setup, 'docker'), container: 'shop-2' })
-  store.log(record, run, [eventChunk({ type: 'plan', plan }, false)])
+  store.log(record, run, [eventChunk({ type: 'plan', plan }, { isBorrowed: false })])
   const lines = [{ t: '12:00:00', level: 'error' as const, text: 'No space left.' }]
-  store.log(record, run, stepChunks(stepKey('build_image', id, false), lines))
+  store.log(record, run, stepChunks(stepKey('build_image', id, { isBorrowed: false }), lines))
   record.lines.set('build_image', lines)
   expect(store.driver.peek(t.id)).toMatchObject({ localLogs: { build_image: lines } })
   const failure = { toolId: null, unreachable: false }
   store.log(record, run, [
     eventChunk(
       { type: 'step', deploymentId: id, key: 'build_image', status: 'failed', detail: null, failure },
-      false,
+      { isBorrowed: false },
     ),
   ])
   putStep(
@@ -104,7 +104,7 @@ test('a failed deployment is the same after a restart, and can be looked at with
   proxy.hosts.push(site)
   const live = async () => {
     const loaded = await restart()
-    await lookAround(loaded)
+    await loadSlowParts(loaded)
     return loaded.live
   }
   expect(await live()).toEqual({ version: '1111111' })
@@ -120,7 +120,7 @@ test('a failed deployment is the same after a restart, and can be looked at with
   const isUnseen = async () => {
     const loaded = await restart()
     loaded.deployments = [passedDeployment()]
-    await lookAround(loaded)
+    await loadSlowParts(loaded)
     return loaded.isUnseen
   }
   expect(await isUnseen()).toBe(true)
@@ -148,7 +148,7 @@ test('a failed deployment is the same after a restart, and can be looked at with
   const [build] = must(await listStageRuns(t.id, 6)) as [Run]
   must(await linkRun(theirs.id, build.id))
   const theirPlan = planFor(theirs, { container: 'shop-3' })
-  must(await appendRunLogs(build.id, [eventChunk({ type: 'plan', plan: theirPlan }, true)]))
+  must(await appendRunLogs(build.id, [eventChunk({ type: 'plan', plan: theirPlan }, { isBorrowed: true })]))
   must(await store.refresh(last))
   expect([last.events.length, planOf(last), last.lines.size]).toEqual([1, theirPlan, 0])
   expect(view(last).phaseDeploys).toMatchObject([{ phase: 1, version: '3333333', state: 'interrupted' }])

@@ -13,7 +13,7 @@ import type { StageRecord } from '../../common/record'
 import type { Stage08Memory } from '../memory'
 import { readSetup } from '../setup/store'
 import { runsOfDeployment } from './deployments'
-import { askAround, NO_FACTS, readFacts } from './facts'
+import { NO_FACTS, readFacts, readSlowFacts } from './facts'
 import { fold } from './fold'
 import { readIndex } from './index-file'
 import { canAskHost, isLooking, PATIENT_MS, readLive } from './live'
@@ -22,17 +22,17 @@ import { readProduction } from './production'
 import { readSince } from './tools'
 
 const BUILD_RESULT = 'Build-result.md'
-/** A run that isn't linked to its deployment is one of the latest. */
+/** The link between a run and its deployment may be lost. Then the run is found among the latest ones. */
 const LATEST_RUNS = 4
-/** Behind many that have failed in a row, the live one and the way back must still be found. */
-const LISTED = 100
+/** Enough to find the live version and the rollback's target, also when many deployments have failed since. */
+const MOST_DEPLOYMENTS = 100
 
 export function blank(): Omit<Stage08Memory, keyof StageRecord> {
   return {
     ...nothingDeployed(),
     index: {},
     integrations: [],
-    since: {},
+    unreachableSince: {},
     events: [],
     setup: null,
     production: null,
@@ -47,7 +47,7 @@ export function blank(): Omit<Stage08Memory, keyof StageRecord> {
   }
 }
 
-/** What was handed over by the stage before. */
+/** The document that the stage before has handed over: the build result, or else its newest one. */
 export function inputOf(upstream: Stage | null, artifacts: readonly Artifact[]): Stage08Memory['input'] {
   const [newest, ...older] = artifacts
     .filter(({ stageNumber, approval }) => stageNumber === upstream?.number && approval !== 'superseded')
@@ -58,56 +58,58 @@ export function inputOf(upstream: Stage | null, artifacts: readonly Artifact[]):
 
 // ── Loading ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Each answer that is waited for before the next question keeps the page waiting, so as much as can be is asked at once. */
+/** The page waits for this, so as many requests as possible are sent at the same time. */
 export async function load(record: Stage08Memory): Promise<Result<unknown>> {
   const { project } = record
-  const early = readEarly(record)
+  const earlyLogs = readEarly(record)
   const [deployments] = await Promise.all([
-    listDeployments(project.id, 'test', LISTED),
+    listDeployments(project.id, 'test', MOST_DEPLOYMENTS),
     readLists(record),
     readOwnSetup(record),
   ])
   if (!deployments.ok) return deployments
   record.deployments = deployments.data
   record.index = readIndex(project.id)
+
   const run = lastRun(record)
   const [events, since] = await Promise.all([
-    readEvents(record, early),
+    readEvents(record, earlyLogs),
     readSince(record),
     readFacts(record),
     readTail(record),
   ])
   if (!events.ok) return events
-  record.since = since
-  // The logs may have told of a later one.
+  record.unreachableSince = since
+  // The logs may have named a later run, whose lines are newer.
   if (lastRun(record) !== run) await readTail(record)
   return ok(null)
 }
 
-/** After work: what others may have changed meanwhile. */
+/** Called after work on this computer: reads what others may have changed meanwhile. */
 export async function refresh(record: Stage08Memory): Promise<void> {
-  const [before] = record.deployments
+  const [earlierNewest] = record.deployments
   const [deployments] = await Promise.all([
-    listDeployments(record.project.id, 'test', LISTED),
+    listDeployments(record.project.id, 'test', MOST_DEPLOYMENTS),
     readLists(record),
     readOwnSetup(record),
   ])
   if (deployments.ok) record.deployments = deployments.data
-  // Only the log tells what somebody else has deployed.
-  if (record.deployments[0]?.id !== before?.id) {
+  // Somebody else has deployed: all that is known of it stands in the log.
+  if (record.deployments[0]?.id !== earlierNewest?.id) {
     record.lines = new Map()
     record.diagnosis = null
-    if ((await readEvents(record)).ok) await readTail(record)
+    const events = await readEvents(record, readEarly(record))
+    if (events.ok) await readTail(record)
   }
   const [since, live] = await Promise.all([readSince(record), readLive(record), readFacts(record)])
-  record.since = since
+  record.unreachableSince = since
   record.live = live
 }
 
-/** What takes its time, and is shown when it comes. Never throws. */
-export async function lookAround(record: Stage08Memory): Promise<void> {
+/** Loads the parts that take time. The page is shown without them first. Never throws. */
+export async function loadSlowParts(record: Stage08Memory): Promise<void> {
   await Promise.all([
-    askAround(record),
+    readSlowFacts(record),
     readLive(record, PATIENT_MS).then(async live => {
       record.live = live
       record.isUnseen = !live && !isLooking(record) && (await canAskHost(record))
@@ -115,7 +117,7 @@ export async function lookAround(record: Stage08Memory): Promise<void> {
   ])
 }
 
-/** Without them, the stage still shows its deployments. */
+/** Integrations and the environment. When they can't be read, the stage still shows its deployments. */
 async function readLists(record: Stage08Memory): Promise<void> {
   const [integrations, environment] = await Promise.all([
     call<IntegrationRecord[]>('GET', '/integrations'),
@@ -137,90 +139,110 @@ async function readOwnSetup(record: Stage08Memory): Promise<void> {
 
 // ── The logs ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-interface Early {
+interface EarlyLogs {
+  /** By the run's id. */
   logs: Map<string, Promise<Result<RunLogLine[]>>>
-  /** What arrives while the logs are read may be in neither. So these come first. */
+  /**
+   * Lines that the service doesn't have yet. They are read before the logs: a line that is sent in between would otherwise be missed
+   * in both places.
+   */
   unsent: ReturnType<ReturnType<typeof outboxOf>['unsent']>
 }
 
-/** The logs of the stage's own runs: they can be read before it is known what was deployed. */
-const readEarly = ({ project, stage, runs }: Stage08Memory): Early => ({
+/** Begins to read the logs of the stage's own runs. That needn't wait for the list of deployments. */
+const readEarly = ({ project, stage, runs }: Stage08Memory): EarlyLogs => ({
   unsent: outboxOf(project.id, stage.number).unsent(),
   logs: new Map(runs.slice(-LATEST_RUNS).map(({ id }) => [id, getRunLogsAfter(id, 0, 'system')])),
 })
 
-/** That worked on the newest deployment. */
+/** Id of the run that has last worked on the newest deployment. */
 const lastRun = (record: Stage08Memory): string | undefined =>
   record.deployments[0] && runsOfDeployment(record, record.deployments[0])[0]
 
 /** Reads the newest deployment's events from the beginning. */
-async function readEvents(record: Stage08Memory, early = readEarly(record)): Promise<Result<unknown>> {
+async function readEvents(record: Stage08Memory, earlyLogs: EarlyLogs): Promise<Result<unknown>> {
   const [deployment] = record.deployments
   if (!deployment) {
     record.events = []
     return ok(null)
   }
-  const latest = record.runs.slice(-LATEST_RUNS).map(({ id }) => id)
-  const runs = [...new Set([...runsOfDeployment(record, deployment), ...latest.toReversed()])]
+
+  const latestRuns = record.runs.slice(-LATEST_RUNS).map(({ id }) => id)
+  const runs = [...new Set([...runsOfDeployment(record, deployment), ...latestRuns.toReversed()])]
+  const keys = { borrowedKey: borrowedKey(deployment.id) }
   const logs = await Promise.all(
-    runs.map(id => early.logs.get(id) ?? readLog(record, id, 'system', borrowedKey(deployment.id))),
+    runs.map(id => earlyLogs.logs.get(id) ?? readLog(record, id, 'system', keys)),
   )
+
   const read: Parameters<typeof fold>[0] = { deployments: record.deployments, events: [] }
-  const seen = new Set<string>()
-  const add = (run: string, { text, ts }: Pick<RunLogLine, 'text' | 'ts'>) => {
-    // What was sent twice, or is still to be sent, is there twice.
-    if (seen.has(`${ts} ${text}`)) return
-    seen.add(`${ts} ${text}`)
+  const seenLines = new Set<string>()
+  const addLine = (run: string, { text, ts }: Pick<RunLogLine, 'text' | 'ts'>) => {
+    // A line can come twice: when it was sent twice, or when it is in the log and still in the outbox.
+    if (seenLines.has(`${ts} ${text}`)) return
+    seenLines.add(`${ts} ${text}`)
     record.seen.add(ts)
     const line = parseLine(text, ts, 0, ts)
-    const { length } = read.events
+    const countBefore = read.events.length
     if (line) fold(read, line)
-    if (read.events.length > length) noteRun(record, deployment.id, run)
+    if (read.events.length > countBefore) noteRun(record, deployment.id, run)
   }
-  for (const [at, log] of logs.entries()) {
-    const run = runs[at]!
+  for (const [index, log] of logs.entries()) {
+    const run = runs[index]!
     if (!log.ok && log.error.code === 'not_found') continue
     if (!log.ok) return log
-    for (const line of log.data) add(run, line)
-    if (isOwn(record, run)) record.read[run] = log.data.at(-1)?.seq ?? 0
+    for (const line of log.data) addLine(run, line)
+    if (isOwnRun(record, run)) record.read[run] = log.data.at(-1)?.seq ?? 0
   }
-  for (const { run, chunks } of early.unsent) {
-    for (const chunk of chunks) add(run, chunk)
+  for (const { run, chunks } of earlyLogs.unsent) {
+    for (const chunk of chunks) addLine(run, chunk)
   }
-  // What was written while the logs were read.
-  const known = new Set(read.events.map(({ ts }) => ts))
-  const since = record.events.filter(event => deploymentOf(event) === deployment.id && !known.has(event.ts))
-  record.events = [...read.events, ...since].sort((one, other) => one.ts.localeCompare(other.ts))
+
+  // Events that this computer has written while the logs were read.
+  const readTimes = new Set(read.events.map(({ ts }) => ts))
+  const newEvents = record.events.filter(
+    event => deploymentOf(event) === deployment.id && !readTimes.has(event.ts),
+  )
+  record.events = [...read.events, ...newEvents].sort((one, other) => one.ts.localeCompare(other.ts))
   return ok(null)
 }
 
-/** The run is one of the stage's in this iteration. */
-const isOwn = ({ runs }: Pick<Stage08Memory, 'runs'>, run: string): boolean =>
+/** Whether the run is one of this stage's, in the current iteration. */
+const isOwnRun = ({ runs }: Pick<Stage08Memory, 'runs'>, run: string): boolean =>
   runs.some(({ id }) => id === run)
 
-/** An unknown run is the implementation's, which has thousands of lines of its own, or one of an earlier iteration. */
+interface LogKeys {
+  /** Marks the lines in a borrowed run. */
+  borrowedKey: string
+  /** Marks the lines in a run of this stage. Without it, the whole log is read. */
+  ownKey?: string
+}
+
+/**
+ * Reads a deployment's lines from a run. One that isn't the stage's own is the implementation's, with thousands of other lines, or
+ * belongs to an earlier iteration of this stage: so marked lines are looked for first.
+ */
 async function readLog(
   record: Stage08Memory,
   run: string,
   stream: 'system' | 'stdout',
-  borrowed: string,
-  own?: string,
+  keys: LogKeys,
 ): Promise<Result<RunLogLine[]>> {
-  if (!isOwn(record, run)) {
-    const log = await getRunLogsWhere(run, { stream, toolInvocationId: borrowed })
+  if (!isOwnRun(record, run)) {
+    const log = await getRunLogsWhere(run, { stream, toolInvocationId: keys.borrowedKey })
     if (!log.ok || log.data.length) return log
   }
-  return own ? getRunLogsWhere(run, { stream, toolInvocationId: own }) : getRunLogsAfter(run, 0, stream)
+  if (keys.ownKey) return getRunLogsWhere(run, { stream, toolInvocationId: keys.ownKey })
+  return getRunLogsAfter(run, 0, stream)
 }
 
-/** The link to it may have been lost. */
+/** Links a run to the newest deployment when its log tells of that deployment: the service may have missed the link. */
 function noteRun(record: Stage08Memory, deploymentId: string, run: string): void {
   const entry = record.index[deploymentId]
   const linked = record.deployments[0]?.runIds.includes(run) || entry?.runIds?.includes(run)
   if (!linked) record.index[deploymentId] = { ...entry, runIds: [...(entry?.runIds ?? []), run] }
 }
 
-/** The end of what the step has said that the deployment stands at. */
+/** Reads the last lines of the step that runs or has failed. */
 async function readTail(record: Stage08Memory): Promise<void> {
   const [deployment] = record.deployments
   const step = deployment?.steps.find(({ status }) => status === 'failed' || status === 'running')
@@ -229,12 +251,14 @@ async function readTail(record: Stage08Memory): Promise<void> {
   if (lines.ok) record.lines.set(step.key, lines.data.slice(-KEPT_LINES))
 }
 
-/** The newest deployment's lines, from the run that worked on it last. */
+/** What a step of the newest deployment has printed, by the log of the run that worked on it last. */
 export async function readStepLines(record: Stage08Memory, key: DeployStepKey): Promise<Result<StepLine[]>> {
   const [deployment] = record.deployments
   const [run] = deployment ? runsOfDeployment(record, deployment) : []
   if (!deployment || !run) return ok([])
-  const [borrowed, own] = [true, false].map(isBorrowed => stepKey(key, deployment.id, isBorrowed))
-  const log = await readLog(record, run, 'stdout', borrowed!, own)
+  const log = await readLog(record, run, 'stdout', {
+    borrowedKey: stepKey(key, deployment.id, { isBorrowed: true }),
+    ownKey: stepKey(key, deployment.id, { isBorrowed: false }),
+  })
   return log.ok ? ok(log.data.flatMap(({ text }) => terminalIn<StepLine>(text))) : log
 }

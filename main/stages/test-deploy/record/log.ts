@@ -1,5 +1,5 @@
-// What the stage writes into a run's log. A preview of a merged phase has no run of its own: its lines stand in the
-// implementation's run, under the deployment's id, where that stage passes them over.
+// Turns the stage's events into lines of a run's log, and back. The preview of a merged phase has no run of its own: it borrows the
+// implementation's, where its lines are marked with the deployment's id, so that the other stage can leave them out.
 
 import { withoutSecrets } from '../../../core/process'
 import type { DeployStepKey, StepLine } from '../../../deploy/records'
@@ -9,42 +9,50 @@ import { isObject, parseJson } from '../../common/text'
 import type { Stage08Memory } from '../memory'
 import type { LoggedEvent, Stage08Event } from '../records'
 
-const OWN = 'event'
-const BORROWED = 'deploy'
+/** In the log, an event begins with "plovin:event", or with "plovin:deploy" in a borrowed run. */
+const OWN_EVENT = 'event'
+const BORROWED_EVENT = 'deploy'
 
 export const deploymentOf = (event: Stage08Event): string =>
   event.type === 'plan' ? event.plan.deploymentId : event.deploymentId
 
-export const isBorrowed = ({ stage }: Pick<Stage08Memory, 'stage'>, run: Pick<Run, 'stageNumber'>): boolean =>
-  run.stageNumber !== stage.number
+export const isBorrowedRun = (
+  { stage }: Pick<Stage08Memory, 'stage'>,
+  run: Pick<Run, 'stageNumber'>,
+): boolean => run.stageNumber !== stage.number
 
-export function eventChunk(event: Stage08Event, borrowed: boolean): RunLogChunk {
-  const written = event.type === 'plan' ? { ...event, plan: asItIs(event.plan) } : event
+/** Whether the log that is written to belongs to the implementation's run. */
+interface LogPlace {
+  isBorrowed: boolean
+}
+
+export function eventChunk(event: Stage08Event, { isBorrowed }: LogPlace): RunLogChunk {
+  const loggedEvent = event.type === 'plan' ? { ...event, plan: asItIs(event.plan) } : event
   return {
     stream: 'system',
-    text: `plovin:${borrowed ? BORROWED : OWN} ${JSON.stringify(written, withoutSecrets)}`,
+    text: `plovin:${isBorrowed ? BORROWED_EVENT : OWN_EVENT} ${JSON.stringify(loggedEvent, withoutSecrets)}`,
     ts: stamp(),
-    ...(borrowed && { toolInvocationId: borrowedKey(deploymentOf(event)) }),
+    ...(isBorrowed && { toolInvocationId: borrowedKey(deploymentOf(event)) }),
   }
 }
 
-/** Null: it tells something else, or what an application of another version has written. */
+/** The event in a line. Null: the line is something else, or another version of the application wrote it in a form that isn't known here. */
 export function eventIn({ kind, body, at }: Pick<LogLine, 'kind' | 'body' | 'at'>): LoggedEvent | null {
-  const event = kind === OWN || kind === BORROWED ? parseJson(body) : null
+  const event = kind === OWN_EVENT || kind === BORROWED_EVENT ? parseJson(body) : null
   if (!isObject(event) || typeof event.type !== 'string') return null
   const { deploymentId, hostPort } = event.type === 'plan' && isObject(event.plan) ? event.plan : event
-  // The port stands in commands for the host, and everybody in the workspace can write into a log.
+  // Everybody in the workspace can write into a log, and the port becomes a part of commands on the host: it must be a number.
   if (typeof deploymentId !== 'string' || (hostPort != null && typeof hostPort !== 'number')) return null
   return { ...event, ts: at } as LoggedEvent
 }
 
-/** Under which the events of a preview stand. */
+/** Marks the events of a preview in a borrowed log. */
 export const borrowedKey = (deploymentId: string): string => `deploy:${deploymentId}`
 
-/** Under which the log of a step stands. */
-export const stepKey = (key: DeployStepKey, deploymentId: string, borrowed: boolean): string =>
-  borrowed ? `${borrowedKey(deploymentId)}:${key}` : `step:${key}`
+/** Marks the lines that a step has printed. */
+export const stepKey = (key: DeployStepKey, deploymentId: string, { isBorrowed }: LogPlace): string =>
+  isBorrowed ? `${borrowedKey(deploymentId)}:${key}` : `step:${key}`
 
-/** The lines must be free of the setup's values already. */
+/** The caller has to hide secret values in the lines. */
 export const stepChunks = (key: string, lines: readonly StepLine[]): RunLogChunk[] =>
   line.terminal(key, lines)

@@ -1,4 +1,4 @@
-// Notices which parts of the setup have changed since a deployment was planned: what depends on them is done again.
+// Notices which parts of the setup have changed since a deployment was planned. The steps that depend on them are done again.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import { ROUTE_STEPS } from '../../../../common/deployments'
@@ -7,7 +7,7 @@ import type { SetupMarks } from '../../../deploy/steps/records'
 import { markOf } from '../../common/deploying/setup/fields'
 import { isHosted } from './deployments'
 
-/** The marks are kept in the plan. */
+/** A digest of each part of the setup. The plan keeps them, to be compared later. */
 export function setupMarks(setup: DeploySetup, route: DeployRoute): SetupMarks {
   return {
     build: markOf(setup, isHosted(route) ? 'service' : 'build'),
@@ -18,7 +18,8 @@ export function setupMarks(setup: DeploySetup, route: DeployRoute): SetupMarks {
   }
 }
 
-const DOCKER: [part: keyof SetupMarks, step: DeployStepKey][] = [
+/** On the test host: the first step that uses a part of the setup. */
+const STEPS_BY_PART: [part: keyof SetupMarks, step: DeployStepKey][] = [
   ['build', 'build_image'],
   ['container', 'start_container'],
   ['proxy', 'configure_proxy'],
@@ -26,18 +27,20 @@ const DOCKER: [part: keyof SetupMarks, step: DeployStepKey][] = [
   ['smoke', 'smoke_test'],
 ]
 
-/** The first steps that need what has changed. */
+/** For each changed part of the setup, the first step that uses it. */
 export function changedSteps(
-  before: SetupMarks | undefined,
+  plannedMarks: SetupMarks | undefined,
   setup: DeploySetup | null,
   route: DeployRoute,
 ): DeployStepKey[] {
-  if (!before || !setup) return []
-  const now = setupMarks(setup, route)
+  if (!plannedMarks || !setup) return []
+  const currentMarks = setupMarks(setup, route)
   const [first] = ROUTE_STEPS[route] as [DeployStepKey]
-  return DOCKER.filter(([part]) => before[part] !== now[part]).flatMap(([part, step]) => {
-    if (!isHosted(route)) return step
-    if (part === 'build') return first
-    return part === 'smoke' ? 'smoke_test' : 'create_dns'
-  })
+  return STEPS_BY_PART.filter(([part]) => plannedMarks[part] !== currentMarks[part]).flatMap(
+    ([part, step]) => {
+      if (!isHosted(route)) return step
+      if (part === 'build') return first
+      return part === 'smoke' ? 'smoke_test' : 'create_dns'
+    },
+  )
 }

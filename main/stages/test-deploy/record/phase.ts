@@ -1,4 +1,4 @@
-// Where the stage stands, what is missing for it, and with which step a failed deployment goes on.
+// Decides where the stage stands, what its setup lacks, with which step a failed deployment goes on, and whether it can be approved.
 
 import { type Failure, inIntegrations, newFailure } from '../../../core/result'
 import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
@@ -18,14 +18,16 @@ import { versionOf } from './versions'
 
 export function phaseOf(record: Stage08Memory): Stage08Phase {
   const [deployment] = record.deployments
-  const isPreview = deployment && phaseOfDeployment(record, deployment)
-  const isWorking = record.working || driverElsewhere(record)
+  const isPreview = Boolean(deployment && phaseOfDeployment(record, deployment))
+  const isWorking = Boolean(record.working || driverElsewhere(record))
   if (isEarly(record) && !isWorking && !record.phaseRequest && !isPreview) return 'locked'
   if (isWorking) return 'running'
-  // What was deployed after the approval and came to no end needs somebody all the same.
+
+  // A deployment that was begun after the approval and hasn't passed needs attention, although the stage is done.
   const isOpen = deployment && ['failed', 'in_progress'].includes(deployment.result) && !isWaiting(deployment)
   if (isStageDone(record.stage) && !isOpen) return 'approved'
-  // The setup belongs to one computer. What was deployed from another one can be looked at and approved without it.
+
+  // The setup is kept on one computer. What another computer has deployed can be looked at and approved without it.
   if ((!deployment || isWaiting(deployment)) && setupMissing(record)) return 'setup'
   if (!deployment) return 'idle'
   if (deployment.result === 'in_progress') return isWaiting(deployment) ? 'waiting' : 'interrupted'
@@ -35,17 +37,17 @@ export function phaseOf(record: Stage08Memory): Stage08Phase {
 
 const FRESH_MS = 30 * 60_000
 
-/** One that was made so long ago waits for somebody to ask for it. */
+/** A waiting deployment that is older than this doesn't begin by itself any more: somebody has to start it. */
 export const isForgotten = ({ createdAt }: Deployment): boolean =>
   Date.now() - Date.parse(createdAt) > FRESH_MS
 
-export function waits(record: Stage08Memory): string | null {
+export function whatStageWaitsFor(record: Stage08Memory): string | null {
   const phase = phaseOf(record)
   if (phase === 'setup') return 'Your setup of the test environment'
   return phase === 'waiting' && isForgotten(record.deployments[0]!) ? 'Your go-ahead to deploy' : null
 }
 
-/** What keeps it from deploying on this computer. */
+/** What is missing before this computer can deploy. Null: nothing. */
 export function setupMissing(record: Stage08Memory): Failure | null {
   const missing = (message: string, toolId?: string) =>
     newFailure('setup_required', message, toolId ? inIntegrations(toolId) : null)
@@ -71,7 +73,7 @@ export function setupMissing(record: Stage08Memory): Failure | null {
 
 // ── Going on after a failure ─────────────────────────────────────────────────────────────────────────────────────
 
-/** What does it again. */
+/** For each change that was undone: the step that makes it again. */
 const UNDONE_STEP: Record<Undone['kind'], DeployStepKey> = {
   container: 'start_container',
   started: 'start_container',
@@ -81,47 +83,48 @@ const UNDONE_STEP: Record<Undone['kind'], DeployStepKey> = {
   alias: 'vercel_domain',
 }
 
-/** Null: the newest deployment didn't fail, or on another way than the stage takes now. */
+/** The step that a retry begins with. Null: the newest deployment hasn't failed, or the stage deploys by another route now. */
 export function retryFrom(record: Stage08Memory): DeployStepKey | null {
   const [deployment] = record.deployments
   if (deployment?.result !== 'failed' || deployment.route !== stageRoute(record)) return null
   return nextStep(record, deployment)
 }
 
-/** The first that the newest deployment has to do, perhaps again. Null: all is done. */
+/** The first step that the newest deployment has to do, perhaps again. Null: all are done. */
 export function nextStep(record: Stage08Memory, deployment: Deployment): DeployStepKey | null {
   const keys = stepKeysOf(deployment, stageRoute(record))
   const { steps, route, result } = deployment
-  // In one that goes on, a step was skipped because there was nothing to do.
+  // While a deployment is in progress, a step is only skipped when there was nothing to do. A failure skips all steps behind it.
   const isDone = ({ status }: DeployStep) =>
     status === 'succeeded' || (status === 'skipped' && result === 'in_progress')
   const open = steps.find(({ status }) => status === 'failed') ?? steps.find(step => !isDone(step))
-  const candidates = [
+  const stepsToDo = [
     open?.key,
     ...undoneSteps(record),
     ...changedSteps(planOf(record)?.marks, record.setup, route),
     record.retryAt,
-  ].map(key => (key ? keys.indexOf(key) : -1))
-  return keys[Math.min(...candidates.filter(place => place >= 0))] ?? null
+  ]
+  const positions = stepsToDo.map(key => (key ? keys.indexOf(key) : -1)).filter(position => position >= 0)
+  return keys[Math.min(...positions)] ?? null
 }
 
-/** What was put back since, the step no longer has done. */
+/** Steps whose result was undone since they passed. */
 function undoneSteps(record: Stage08Memory): DeployStepKey[] {
   return record.events.flatMap(event => {
     if (event.type !== 'undone') return []
     return event.undone.flatMap(({ kind, error }) => {
-      // A container that couldn't be started again may have been stopped for nothing.
+      // What couldn't be undone is still done. A container is the exception: it was stopped, and couldn't be started again.
       if (error && kind !== 'container') return []
       const step = UNDONE_STEP[kind]
-      const done = stepEvent(record, step)
-      return done?.status === 'succeeded' && done.ts > event.ts ? [] : [step]
+      const lastEnd = stepEvent(record, step)
+      return lastEnd?.status === 'succeeded' && lastEnd.ts > event.ts ? [] : [step]
     })
   })
 }
 
 // ── Approval ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** What keeps the deployment from being approved. */
+/** Sentences that tell why the deployment can't be approved. Empty: it can. */
 export function gateReasons(record: Stage08Memory): string[] {
   const { stage, upstream, deployments } = record
   const [deployment] = deployments
@@ -136,8 +139,8 @@ export function gateReasons(record: Stage08Memory): string[] {
   if (phaseOfDeployment(record, deployment)) {
     return ['The live deployment is a preview of a merged phase: deploy the tested code first.']
   }
-  const gone = notLive(record, deployment)
-  if (gone) return [gone]
+  const notLiveReason = whyNotLive(record, deployment)
+  if (notLiveReason) return [notLiveReason]
   if (stage.status === 'needs_review') return []
   const status = stage.status.replaceAll('_', ' ')
   return [
@@ -145,8 +148,8 @@ export function gateReasons(record: Stage08Memory): string[] {
   ]
 }
 
-/** What isn't there any more can't be handed on. Where the address can't be asked, the deployment's own result counts. */
-function notLive(record: Stage08Memory, deployment: Deployment): string | null {
+/** Only a version that answers at the address can be approved. When the address can't be asked, the deployment's own result counts. */
+function whyNotLive(record: Stage08Memory, deployment: Deployment): string | null {
   const version = versionOf(record, deployment)
   if (!record.live || record.live.version === version) return null
   const address = record.setup?.hostname || 'the test address'

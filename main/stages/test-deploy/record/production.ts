@@ -1,13 +1,14 @@
-// What production has of its own. The stage that releases knows it, and hands it in: here it is told early what a release would lack.
+// Production's own setup, so that this stage can warn early of what a release would lack. The release stage reads it, and hands in the
+// function for that: it builds on this stage, and can't be imported here.
 
 import type { Production } from '../../common/deploying/lacks'
 
-type Read = (projectId: string) => Promise<Production | null>
+type ReadProduction = (projectId: string) => Promise<Production | null>
 
-let read: Read = async () => null
+let readFromRelease: ReadProduction = async () => null
 
-export function handInProduction(given: Read): void {
-  read = given
+export function handInProduction(reader: ReadProduction): void {
+  readFromRelease = reader
 }
 
-export const readProduction: Read = projectId => read(projectId).catch(() => null)
+export const readProduction: ReadProduction = projectId => readFromRelease(projectId).catch(() => null)

@@ -3,7 +3,7 @@ import { OS } from '../../../core/platform'
 import type { DeployStep } from '../../../deploy/records'
 import type { StepCode } from '../../../deploy/steps/errors'
 import type { LoggedEvent } from '../records'
-import { failureOfStep, knownByWords } from './step-failure'
+import { failureOfStep, reasonInWords } from './step-failure'
 
 test.each<[string, StepCode | null, number?]>([
   ['Before deploying: There’s no test host.', 'blocked'],
@@ -22,7 +22,7 @@ test.each<[string, StepCode | null, number?]>([
   ['GET / answered 525 (from Cloudflare)', null, 525],
   ['It crashed.', null],
 ])('“%s” was known as %s', (said, code, status = null as never) =>
-  expect(knownByWords(said)).toEqual({ code, status }),
+  expect(reasonInWords(said)).toEqual({ code, status }),
 )
 
 const step = {

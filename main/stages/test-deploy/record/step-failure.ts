@@ -1,4 +1,5 @@
-// What is known of a failed step. Of those from before failures had codes, it is their sentences that tell: nowhere else.
+// Finds the reason of a failed step as a code. Earlier versions of the application logged no codes: for their failures alone, the
+// reason is recognised by the words of the error.
 
 import { OS } from '../../../core/platform'
 import type { DeployStep } from '../../../deploy/records'
@@ -7,16 +8,16 @@ import type { Stage08Memory } from '../memory'
 import type { StepFailure } from '../records'
 import { stepEvent, wasCanceled } from './fold'
 
-export type Known = Required<Pick<StepFailure, 'code' | 'status'>>
+export type FailureReason = Required<Pick<StepFailure, 'code' | 'status'>>
 
-export function failureOfStep(record: Pick<Stage08Memory, 'events'>, step: DeployStep): Known {
+export function failureOfStep(record: Pick<Stage08Memory, 'events'>, step: DeployStep): FailureReason {
   if (wasCanceled(record)) return { code: 'canceled', status: null }
   const event = stepEvent(record, step.key)
   const { code, status = null } = (event?.status === 'failed' && event.failure) || {}
-  return code === undefined ? knownByWords([step.error, ...step.likelyCauses].join('\n')) : { code, status }
+  return code === undefined ? reasonInWords([step.error, ...step.likelyCauses].join('\n')) : { code, status }
 }
 
-/** The first that matches wins. */
+/** When several match, the first one counts. */
 const SENTENCES: [RegExp, StepCode][] = [
   [/^Before deploying: /, 'blocked'],
   [/^Canceled$/m, 'canceled'],
@@ -38,10 +39,10 @@ const SENTENCES: [RegExp, StepCode][] = [
   [/Nothing answers|unhealthy|HEALTHCHECK/, 'silent'],
 ]
 
-export function knownByWords(said: string): Known {
-  const status = /answered (\d{3})/.exec(said)?.[1]
+export function reasonInWords(errorText: string): FailureReason {
+  const status = /answered (\d{3})/.exec(errorText)?.[1]
   return {
-    code: SENTENCES.find(([words]) => words.test(said))?.[1] ?? null,
+    code: SENTENCES.find(([words]) => words.test(errorText))?.[1] ?? null,
     status: status ? Number(status) : null,
   }
 }

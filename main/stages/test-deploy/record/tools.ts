@@ -1,4 +1,4 @@
-// The tools that a deployment relies on, and since when one of them hasn't answered.
+// Lists the tools that a deployment relies on, and finds out since when one of them hasn't answered.
 
 import { listChecks } from '../../../integrations'
 import type { ConnectionCheck } from '../../../integrations/records'
@@ -6,7 +6,8 @@ import { stageRoute } from '../../common/deploying/deployments'
 import type { Stage08Memory } from '../memory'
 
 const ON_HOST = ['docker', 'nginx_proxy_manager', 'cloudflare', 'playwright']
-const CHECKS = 10
+/** How many of a tool's latest connection checks are looked at. */
+const CHECKS_READ = 10
 
 export function routeTools(record: Pick<Stage08Memory, 'stage'>): string[] {
   const route = stageRoute(record)
@@ -14,22 +15,24 @@ export function routeTools(record: Pick<Stage08Memory, 'stage'>): string[] {
   return [route, ...['cloudflare', 'playwright'].filter(tool => record.stage.tools.includes(tool))]
 }
 
+/** By the tool's id: when its connection checks began to fail. Only tools that are unreachable now are in it. */
 export async function readSince(record: Stage08Memory): Promise<Record<string, string>> {
-  const away = record.integrations.filter(
+  const unreachable = record.integrations.filter(
     ({ toolId, status }) => status === 'unreachable' && routeTools(record).includes(toolId),
   )
-  const all = await Promise.all(
-    away.map(async ({ toolId }) => {
-      const checks = await listChecks(toolId, CHECKS)
+  const entries = await Promise.all(
+    unreachable.map(async ({ toolId }) => {
+      const checks = await listChecks(toolId, CHECKS_READ)
       const since = checks.ok && failingSince(checks.data)
       return since ? [[toolId, since]] : []
     }),
   )
-  return Object.fromEntries(all.flat())
+  return Object.fromEntries(entries.flat())
 }
 
-/** The newest check comes first. */
+/** When the oldest check failed after which none has passed. The newest check comes first. */
 function failingSince(checks: readonly ConnectionCheck[]): string | null {
-  const passed = checks.findIndex(({ ok }) => ok)
-  return checks[(passed < 0 ? checks.length : passed) - 1]?.at ?? null
+  const lastPassed = checks.findIndex(({ ok }) => ok)
+  const failures = lastPassed < 0 ? checks : checks.slice(0, lastPassed)
+  return failures.at(-1)?.at ?? null
 }

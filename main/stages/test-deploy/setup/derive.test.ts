@@ -6,7 +6,7 @@ import { loadConfig, setConfig } from '../../../core/config'
 import type { ComposeModel } from '../../../deploy/compose/model'
 import { readInside } from '../../../git'
 import { localhostFixes } from '../../common/deploying/setup/services'
-import { type DeriveFrom, derive, variableNeeds } from './derive'
+import { type DeriveFacts, derive, variableNeeds } from './derive'
 
 beforeAll(() => setConfig(loadConfig({})))
 
@@ -30,7 +30,7 @@ const model: ComposeModel = {
     queue: { image: 'rabbitmq:3', environment: { RABBITMQ_DEFAULT_PASS: 'a b' } },
   },
 }
-const FROM: DeriveFrom = {
+const FROM: DeriveFacts = {
   hostname: 'shop.test.example.com',
   https: true,
   containerPort: 8080,
@@ -39,7 +39,7 @@ const FROM: DeriveFrom = {
 }
 const HOST = 'shop.test.example.com'
 
-const derivedFor = (name: string, example: string | null, from: Partial<DeriveFrom> = {}) => {
+const derivedFor = (name: string, example: string | null, from: Partial<DeriveFacts> = {}) => {
   const { values, reasons, needs } = derive([{ name, example }], { ...FROM, ...from })
   expect(needs.length).toBe(name in values ? 0 : 1)
   return name in values ? `${values[name]} (${reasons[name]})` : null

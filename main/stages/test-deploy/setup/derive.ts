@@ -1,4 +1,4 @@
-// What the application needs to be told when it starts, and what of that can be worked out without asking anybody.
+// Finds the environment variables that the product needs, and works out values for them where that is possible without asking the user.
 
 import { randomBytes } from 'node:crypto'
 import { posix } from 'node:path'
@@ -24,24 +24,25 @@ import type { VariableNeed } from '../records'
 
 // ── What is needed ───────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Null when there is no such file in the repository. */
+/** Reads a file of the repository. Null: there is none at that path. */
 export type ReadFile = (path: string) => Promise<string | null>
 
-/** Named by the example files and the compose file of a repository. */
+/** The variables that the repository's example files (such as ".env.example") and its compose file name. */
 export async function variableNeeds(read: ReadFile, composeFile: string | null): Promise<VariableNeed[]> {
   const needs = new Map<string, VariableNeed>()
   const add = (need: VariableNeed) => needs.has(need.name) || needs.set(need.name, need)
-  for (const place of new Set(['.', posix.dirname(composeFile ?? '.')])) {
-    for (const need of parseExample(await firstExample(read, place))) add(need)
+  for (const folder of new Set(['.', posix.dirname(composeFile ?? '.')])) {
+    for (const need of parseExample(await firstExample(read, folder))) add(need)
   }
   const compose = composeFile && (await read(composeFile))
   for (const name of referencesIn(compose || '')) add({ name, example: null })
   return [...needs.values()]
 }
 
-async function firstExample(read: ReadFile, place: string): Promise<string> {
+/** The text of the folder's example file, or an empty one. */
+async function firstExample(read: ReadFile, folder: string): Promise<string> {
   for (const file of EXAMPLE_FILES) {
-    const text = await read(posix.join(place, file))
+    const text = await read(posix.join(folder, file))
     if (text !== null) return text
   }
   return ''
@@ -50,12 +51,14 @@ async function firstExample(read: ReadFile, place: string): Promise<string> {
 function parseExample(text: string): VariableNeed[] {
   return [...linesOf(text)].flatMap(([line]) => {
     const { name, value } = parseVariable(line)
-    // People also write what belongs there: "KEY=# ask Ana".
-    return isVariableName(name) ? { name, example: /^[^=]*=\s*#/.test(line) ? null : value || null } : []
+    if (!isVariableName(name)) return []
+    // Some write a comment in place of a value: "KEY=# ask Ana".
+    const hasOnlyComment = /^[^=]*=\s*#/.test(line)
+    return { name, example: hasOnlyComment ? null : value || null }
   })
 }
 
-/** "$NAME", "${NAME}" and "${NAME:?…}"; whatever has a default isn't needed. */
+/** Names in the forms "$NAME", "${NAME}" and "${NAME:?…}". Variables with a default, as "${NAME:-8080}", aren't needed. */
 function referencesIn(compose: string): string[] {
   const text = compose.replace(/^[ \t]*#.*$/gm, '').replaceAll('$$', '')
   return [...text.matchAll(/\$(?:([A-Za-z_]\w*)|\{([A-Za-z_]\w*)(?:\}|:?\?))/g)].map(
@@ -65,46 +68,48 @@ function referencesIn(compose: string): string[] {
 
 // ── What can be worked out ───────────────────────────────────────────────────────────────────────────────────────
 
-export interface DeriveFrom {
+export interface DeriveFacts {
   hostname: string
   https: boolean
   containerPort: number | null
   model: ComposeModel | null
-  /** What is set already. */
+  /** The variables in the setup. */
   set: Readonly<Record<string, string>>
-  /** Names of those that nobody has typed. */
+  /** Names of variables in the setup whose values were worked out here, and not typed by anybody. */
   derived?: readonly string[]
-  /** A version has passed with what is set: it leads to the product's own database, say, also where the example has the same. */
+  /**
+   * A version has passed with the variables that are set. So a value that equals its example is a real one, as the address of the product's
+   * database may be.
+   */
   isProven?: boolean
   /**
-   * The variables of the version that runs on the host, when another computer has deployed it: what was generated for
-   * it must stay, or its data can't be decrypted. Where this computer did, a variable that isn't set was taken out on
-   * purpose.
+   * The variables of the version that runs on the host, when another computer has deployed it. Secrets that were generated there must stay,
+   * or the data can't be decrypted. When this computer has deployed it, this is left out: what the setup lacks then was removed on purpose.
    */
   running?: Readonly<Record<string, string>>
 }
 
 export interface Derived {
   values: Record<string, string>
-  /** "the test address" */
+  /** Where each value comes from, as "the test address". */
   reasons: Record<string, string>
-  /** Those that nobody can know but the user. */
+  /** Variables whose values only the user knows. */
   needs: VariableNeed[]
 }
 
-export function derive(needs: readonly VariableNeed[], from: DeriveFrom): Derived {
-  const services = servicesOf(from.model, from.set)
+/** Works out values for the variables that are needed. Those that have a value are left alone, unless nobody has decided on it. */
+export function derive(needs: readonly VariableNeed[], facts: DeriveFacts): Derived {
+  const services = servicesOf(facts.model, facts.set)
   const derived: Derived = { values: {}, reasons: {}, needs: [] }
   for (const need of needs) {
-    const current = Object.hasOwn(from.set, need.name) ? from.set[need.name] : undefined
-    // Saved as it stood in the example, it was never decided; and what follows the address and the port goes on following them.
-    const isOpen =
-      current === undefined ||
-      (current === need.example && !from.isProven) ||
-      (from.derived?.includes(need.name) && RULES.some(({ names }) => names.test(need.name)))
-    if (!isOpen) continue
+    const current = Object.hasOwn(facts.set, need.name) ? facts.set[need.name] : undefined
+    const isJustExample = current === need.example && !facts.isProven
+    // Values that were worked out from the address or the port are worked out again, since those may have changed.
+    const followsRule = facts.derived?.includes(need.name) && RULES.some(({ names }) => names.test(need.name))
+    if (current !== undefined && !isJustExample && !followsRule) continue
+
     const example = need.example && !PLACEHOLDER.test(need.example) ? need.example : null
-    const [value, reason] = valueFor({ ...from, ...need, example, services }) ?? []
+    const [value, reason] = valueFor({ ...facts, ...need, example, services }) ?? []
     if (value !== undefined && value === current) continue
     if (value && reason) {
       derived.values[need.name] = value
@@ -116,31 +121,32 @@ export function derive(needs: readonly VariableNeed[], from: DeriveFrom): Derive
   return derived
 }
 
-/** Such a text stands for a value that only the user has. */
+/** Examples that stand for a value that only the user has, as "changeme" or "<your key>". */
 const PLACEHOLDER =
   /^(?:change[-_ ]?me|todo|tbd|x{3,}.*|\.{3}|…|null|undefined|<.*>|\[[^"']*[a-z][^"']*\]|your[-_ ].*|.*[-_ ]here|replace[-_ ]?me.*|(?:sk|pk|rk)_(?:test|live)_.*)$/i
 
-interface Wanted extends DeriveFrom {
+interface RuleInput extends DeriveFacts {
   name: string
   example: string | null
   services: readonly ServiceSummary[]
 }
 
+/** Variables with such a name get this value. The reason tells the user where it comes from. */
 interface Rule {
   names: RegExp
   reason: string
-  value: (wanted: Wanted) => string | number | null
+  value: (input: RuleInput) => string | number | null
 }
 
 const ADDRESS = 'the test address'
-/** Deployed by another computer. */
-export const RUNNING = 'the version that runs now'
+/** The reason of values that are taken over from a version that another computer has deployed. */
+export const FROM_RUNNING = 'the version that runs now'
 const GENERATED = 'generated (random, kept encrypted)'
-const originOf = ({ https, hostname }: Wanted) => hostname && siteOrigin(https, hostname)
-/** Some applications listen at the address that they are given. */
-const listensEverywhere = ({ example }: Wanted) => example === '0.0.0.0' || example === '::'
+const originOf = ({ https, hostname }: RuleInput) => hostname && siteOrigin(https, hostname)
+/** Whether the variable tells the product at which address to listen, and not where it is reached. */
+const listensEverywhere = ({ example }: RuleInput) => example === '0.0.0.0' || example === '::'
 
-/** The first that fits counts. */
+/** When several fit, the first one counts. */
 const RULES: Rule[] = [
   {
     names:
@@ -185,26 +191,23 @@ const RULES: Rule[] = [
   },
 ]
 
-function valueFor(wanted: Wanted): [value: string, reason: string] | null {
-  const { name, example, services, running } = wanted
+function valueFor(input: RuleInput): [value: string, reason: string] | null {
+  const { name, example, services, running } = input
   for (const { names, reason, value } of RULES) {
-    const found = names.test(name) && value(wanted)
-    if (found) return [String(found), reason]
+    const ruleValue = names.test(name) && value(input)
+    if (ruleValue) return [String(ruleValue), reason]
   }
-  // Another computer has set it up: what it has generated and what was typed there go on.
-  if (running?.[name]) return [running[name], RUNNING]
+  // Another computer has deployed the product: its values go on, whether they were generated or typed there.
+  if (running?.[name]) return [running[name], FROM_RUNNING]
   if (isAppSecret(name)) return [randomSecret(name, example), GENERATED]
-  // A visitor's browser knows no service.
-  const found = isPublic(name)
+  // Public variables are used in the visitor's browser, which can't reach the compose file's services.
+  const serviceValue = isPublic(name)
     ? null
     : ((example && rewriteLocal(example, services)) ?? builtUrl(name, services))
-  if (found) return [found.value, `the compose service ${found.service}`]
-  const isKnown =
-    example &&
-    !isCredential(name) &&
-    !isProviders(name) &&
-    !/:\/\/(?:[^/?#]*@)?(?:localhost|127\.0\.0\.1)/.test(example)
-  return isKnown ? [example, '.env.example'] : null
+  if (serviceValue) return [serviceValue.value, `the compose service ${serviceValue.service}`]
+  if (!example || isCredential(name) || isProviders(name)) return null
+  const leadsToLocalhost = /:\/\/(?:[^/?#]*@)?(?:localhost|127\.0\.0\.1)/.test(example)
+  return leadsToLocalhost ? null : [example, '.env.example']
 }
 
 function randomSecret(name: string, example: string | null): string {

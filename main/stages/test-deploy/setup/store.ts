@@ -1,4 +1,4 @@
-// The setup of a project's test environment, on this computer.
+// Reads and saves the setup of a project's test environment. It is kept on this computer, in an encrypted file.
 
 import type { DeploySetup } from '../../../../common/deploy-setup'
 import type { Result } from '../../../core/result'
@@ -14,15 +14,15 @@ import { isObject } from '../../common/text'
 const setups = sealedSetups<DeploySetup>({
   name: 'setup',
   fileOf: projectId => projectFile('stage08', projectId, 'env.bin'),
-  complete: stored => migrated(stored as unknown as StoredSetup),
+  complete: stored => migrateSetup(stored as unknown as StoredSetup),
 })
 
 export const readSetup = setups.read
 
-/** As earlier versions have written it. */
+/** Earlier versions of the application wrote these fields in another form. */
 type StoredSetup = Omit<DeploySetup, 'buildOn'> & { buildOn?: string; hostPorts?: unknown }
 
-function migrated({ hostPorts, buildOn, ...stored }: StoredSetup): DeploySetup {
+function migrateSetup({ hostPorts, buildOn, ...stored }: StoredSetup): DeploySetup {
   const ports = storedPorts(stored.ports)
   const [oldPort] = Array.isArray(hostPorts) ? hostPorts : []
   const host = ports.length ? null : portOf(oldPort)
@@ -35,7 +35,7 @@ function migrated({ hostPorts, buildOn, ...stored }: StoredSetup): DeploySetup {
   }
 }
 
-/** What the input leaves out keeps its value. */
+/** Fields that the input leaves out keep their values. */
 export const saveSetup = (
   projectId: string,
   input: SetupInput,
@@ -46,17 +46,20 @@ export const saveSetup = (
     return setupFrom(input, stored, route)
   })
 
-/** Adds values that the application has worked out. `before`: what they were worked out for, and what somebody has set since stays. */
+/**
+ * Adds variables whose values the application has worked out. `valuesBefore` are the variables that it has looked at for that: if somebody
+ * has changed one of them since, that change stays.
+ */
 export const addDerived = (
   projectId: string,
   values: Readonly<Record<string, string>>,
-  before: Readonly<Record<string, string>> = {},
+  valuesBefore: Readonly<Record<string, string>> = {},
 ): Promise<Result<DeploySetup | null>> =>
   setups.change(projectId, stored => {
     if (!stored) return null
     const added = Object.entries(values).filter(
       ([name, value]) =>
-        isVariableName(name) && stored.env[name] === before[name] && value && isOneLine(value),
+        isVariableName(name) && stored.env[name] === valuesBefore[name] && value && isOneLine(value),
     )
     if (!added.length) return stored
     return {

@@ -1,4 +1,4 @@
-// The test environment: where it runs, which version answers there, and which one is on its way.
+// Describes the test environment for the screen: where it runs, which version answers there, and which one is on its way.
 
 import { siteOrigin } from '../../../core/config'
 import type { DeployPlan, StepResult } from '../../../deploy/steps/records'
@@ -15,32 +15,35 @@ type Environment = Stage08View['environment']
 export function environmentOf(record: Stage08Memory): Environment {
   const [newest] = record.deployments
   const live = liveDeployment(record)
-  const { environment: known, setup } = record
-  const made = madeBy(record)
-  // What a failed deployment has made isn't what visitors see.
-  const isOwn = !live || live.id === newest?.id
-  const pick = <T>(own: T | null, recorded: T | null): T | null =>
-    isOwn ? (own ?? recorded) : (recorded ?? own)
-  const recorded = (value: string | null | undefined) => (value ? { value, tone: 'default' as const } : null)
-  // One that was cut off may answer already, and the records tell of the version before.
-  const isAhead = live !== null && live.id === newest?.id && live.result === 'in_progress'
-  const proxy = isAhead ? made.proxy : pick(made.proxy, recorded(known?.proxy))
+  const { environment, setup } = record
+  const newestParts = partsOfNewest(record)
+
+  // Visitors see what the live version has made. If that is the newest one, its log is more exact than what the service has recorded of the
+  // environment. Otherwise the record counts: the log then tells of a deployment that has failed.
+  const isNewestLive = !live || live.id === newest?.id
+  const pick = <T>(fromLog: T | null, recorded: T | null): T | null =>
+    isNewestLive ? (fromLog ?? recorded) : (recorded ?? fromLog)
+  const asFact = (value: string | null | undefined) => (value ? { value, tone: 'default' as const } : null)
+
+  // An interrupted deployment may answer already, while the record still has the proxy of the version before.
+  const isRecordBehind = live !== null && live.id === newest?.id && live.result === 'in_progress'
+  const proxy = isRecordBehind ? newestParts.proxy : pick(newestParts.proxy, asFact(environment?.proxy))
   const hasNoProxy =
     !live && newest?.steps.some(({ key, status }) => key === 'configure_proxy' && status === 'failed')
   return {
-    hostname: setup?.hostname || made.hostname,
-    // Before anything has passed there, there is nothing to look at.
-    url: live || passed(record).length ? pick(made.url, known?.url ?? null) : null,
+    hostname: setup?.hostname || newestParts.hostname,
+    // Until a deployment has passed, there is nothing to look at.
+    url: live || passed(record).length ? pick(newestParts.url, environment?.url ?? null) : null,
     live: live && { version: versionOf(record, live), at: live.finishedAt },
     pending: pendingOf(record, live?.id),
-    host: pick(made.host, known?.host ?? null),
-    container: pick(made.container, known?.container ?? null),
+    host: pick(newestParts.host, environment?.host ?? null),
+    container: pick(newestParts.container, environment?.container ?? null),
     proxy: hasNoProxy ? { value: 'not configured', tone: 'danger' } : proxy,
-    dns: pick(made.dns, recorded(known?.dns)),
+    dns: pick(newestParts.dns, asFact(environment?.dns)),
   }
 }
 
-interface Made {
+interface EnvironmentParts {
   hostname: string | null
   url: string | null
   host: string | null
@@ -49,15 +52,15 @@ interface Made {
   dns: Pick<StepFact, 'value' | 'tone'> | null
 }
 
-/** By the newest deployment alone. After it has passed, that is what the service records of the environment. */
-export function madeBy(record: Stage08Memory): Made {
+/** The environment as the newest deployment has made it, by its log. When the deployment has passed, the service records this. */
+export function partsOfNewest(record: Stage08Memory): EnvironmentParts {
   const plan = planOf(record)
   const fact = (kind: NonNullable<StepResult['fact']>['kind']) => {
-    const told = record.events.findLast(
-      event => event.type === 'step' && event.status !== 'failed' && event.fact?.kind === kind,
+    const event = record.events.findLast(
+      each => each.type === 'step' && each.status !== 'failed' && each.fact?.kind === kind,
     )
-    const found = told?.type === 'step' && told.status !== 'failed' ? told.fact : null
-    return found && { value: found.value, tone: found.tone }
+    if (event?.type !== 'step' || event.status === 'failed' || !event.fact) return null
+    return { value: event.fact.value, tone: event.fact.tone }
   }
   return {
     hostname: plan?.hostname || null,

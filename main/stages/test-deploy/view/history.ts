@@ -1,4 +1,4 @@
-// What was deployed before, and the merged phases that can be looked at.
+// Lists the latest deployments, and the previews of merged phases, for the screen.
 
 import type { Deployment } from '../../../deploy/records'
 import { endOf } from '../../common/deploying/deployments'
@@ -12,7 +12,7 @@ import { environmentOf } from './environment'
 
 const RECENT = 5
 
-/** The version that a rollback brings back. */
+/** The version that this deployment brings back. Null: it is no rollback, or the version isn't known. */
 export function rollbackTo(
   record: Stage08Memory,
   { rollbackTargetDeploymentId: id }: Deployment,
@@ -40,7 +40,7 @@ export function recentOf(record: Stage08Memory): Stage08View['recent'] {
   }))
 }
 
-/** The newest of each phase. */
+/** The newest preview of each merged phase. */
 export function phaseDeploysOf(record: Stage08Memory): PhaseDeploy[] {
   const live = liveDeployment(record)
   const [newest] = record.deployments
@@ -67,14 +67,14 @@ export function phaseDeploysOf(record: Stage08Memory): PhaseDeploy[] {
       url: state === 'live' ? environmentOf(record).url : null,
     })
   }
-  const asked = record.phaseRequest
+  const phaseRequest = record.phaseRequest
   const isUnderWay =
-    newest?.result === 'in_progress' && phaseOfDeployment(record, newest)?.number === asked?.number
-  if (asked && !isUnderWay) {
+    newest?.result === 'in_progress' && phaseOfDeployment(record, newest)?.number === phaseRequest?.number
+  if (phaseRequest && !isUnderWay) {
     const at = record.working?.since ?? new Date().toISOString()
-    const version = asked.sha.slice(0, 7)
-    deploys.set(asked.number, {
-      phase: asked.number,
+    const version = phaseRequest.sha.slice(0, 7)
+    deploys.set(phaseRequest.number, {
+      phase: phaseRequest.number,
       deploymentId: '',
       version,
       state: 'waiting',

@@ -1,5 +1,5 @@
-// How the newest deployment has ended, and what visitors of the address see meanwhile: that alone is said to be live which
-// answers there.
+// Words how the newest deployment has ended, what visitors of the address see now, and what keeps the stage from starting. A version is only
+// called live when it answers at the address.
 
 import { blockingTools } from '../../../../common/who-can'
 import type { Deployment } from '../../../deploy/records'
@@ -26,7 +26,7 @@ import { atText, namesText, shortError } from './words'
 
 type Outcome = NonNullable<Stage08View['outcome']>
 
-/** From 1. Where it stands, or stood when it ended. */
+/** The step at which the deployment stands, or stood when it ended. The first step has the number 1. */
 function placeOf(record: Stage08Memory, deployment: Deployment): { number: number; total: number } {
   const keys = stepKeysOf(deployment, stageRoute(record))
   const status = (key: string) => deployment.steps.find(step => step.key === key)?.status
@@ -35,7 +35,7 @@ function placeOf(record: Stage08Memory, deployment: Deployment): { number: numbe
   return { number: Math.max(0, next) + 1, total: keys.length }
 }
 
-/** Something has been there, and nothing is any more. */
+/** Whether something was deployed, and nothing answers at the address now. */
 const isDown = (record: Stage08Memory): boolean => record.live?.version === null && passed(record).length > 0
 
 const addressOf = (record: Stage08Memory): string => record.setup?.hostname || 'the test address'
@@ -46,25 +46,28 @@ export function outcomeOf(record: Stage08Memory): Outcome | null {
   const [deployment] = record.deployments
   const phase = phaseOf(record)
   if (!deployment || phase === 'running' || phase === 'locked') return null
-  if (phase === 'interrupted') return interrupted(record, deployment)
-  if (deployment.result === 'failed') return stopped(record, deployment)
-  return deployment.result === 'succeeded' ? live(record, deployment) : null
+  if (phase === 'interrupted') return interruptedOutcome(record, deployment)
+  if (deployment.result === 'failed') return failedOutcome(record, deployment)
+  return deployment.result === 'succeeded' ? passedOutcome(record, deployment) : null
 }
 
-/** The run's member has left or may only look by now: the application that worked on it may well be open. */
+/**
+ * Whether nobody works on the run any more because its member has left the workspace or lost the right to. Otherwise an interruption means
+ * that the application was quit.
+ */
 function isLeft(record: Stage08Memory): boolean {
   const run = newestRun(record)
   return run?.status === 'running' && !run.drive
 }
 
-function interrupted(record: Stage08Memory, deployment: Deployment): Outcome {
+function interruptedOutcome(record: Stage08Memory, deployment: Deployment): Outcome {
   const { number, total } = placeOf(record, deployment)
   const old = liveDeployment(record)
   let meanwhile = old ? `; ${versionOf(record, old)} stays live meanwhile` : ''
   if (old?.id === deployment.id) meanwhile = `; visitors already see ${versionOf(record, old)}`
   if (isDown(record)) meanwhile = `; nothing answers at ${addressOf(record)} meanwhile`
   const plan = planOf(record)
-  // Where the host can't be asked, only what was done there is known.
+  // The host can't be asked what answers there. By the log, the live version was stopped for this deployment.
   const isUnsure = !record.live && old !== null && plan !== null && isLiveStopped(plan, deployment)
   if (hasWorkflowRun(plan)) meanwhile = '; whatever the workflow has deployed by then stays'
   if (isUnsure) meanwhile = `; ${versionOf(record, old)} was stopped for it, and may not answer meanwhile`
@@ -76,46 +79,55 @@ function interrupted(record: Stage08Memory, deployment: Deployment): Outcome {
   }
 }
 
-function stopped(record: Stage08Memory, deployment: Deployment): Outcome {
+function failedOutcome(record: Stage08Memory, deployment: Deployment): Outcome {
   const { number, total } = placeOf(record, deployment)
   const title = `Deployment ${wasCanceled(record) ? 'canceled' : 'stopped'} at step ${number} of ${total}`
   const from = retryFrom(record)
   const onward = from
     ? `Retry from step ${stepKeysOf(deployment, stageRoute(record)).indexOf(from) + 1} to go on.`
     : 'Deploy again to go on.'
+
   const old = liveDeployment(record)
-  // The version that has failed is what visitors see.
+  // The address leads to the version that has failed, and visitors see it.
   const isExposed = old?.id === deployment.id
-  const left = lastEvent(record, 'undone')?.undone.find(({ error }) => error)
+  const notPutBack = lastEvent(record, 'undone')?.undone.find(({ error }) => error)
   if (isDown(record) || isExposed) {
-    const what = isDown(record)
+    const problem = isDown(record)
       ? `Nothing answers at ${addressOf(record)}.`
       : `${addressOf(record)} shows the version that failed.`
-    return { tone: 'danger', title, body: [what, left && notUndone(left)].filter(Boolean).join(' '), onward }
+    return {
+      tone: 'danger',
+      title,
+      body: [problem, notPutBack && notPutBackText(notPutBack)].filter(Boolean).join(' '),
+      onward,
+    }
   }
-  if (left && !record.live) return { tone: 'danger', title, body: notUndone(left), onward }
+
+  if (notPutBack && !record.live) return { tone: 'danger', title, body: notPutBackText(notPutBack), onward }
   return { tone: 'warning', title, body: meanwhile(record, deployment, old), onward }
 }
 
-/** What the address has shown, and shows again. */
+/** Sentences on what visitors have seen while the deployment failed, and what they see now. `old` is the live version. */
 function meanwhile(record: Stage08Memory, deployment: Deployment, old: Deployment | null): string {
   if (hasWorkflowRun(planOf(record))) {
     return `What the workflow has deployed by then stays: see what ${addressOf(record)} shows.`
   }
-  const noticed = noticedBy(record)
-  const before = old && `The previous test deployment (${versionOf(record, old)})`
-  if (before && noticed) return `${before} is still live, but ${noticed}.`
+  const noticed = whatVisitorsNoticed(record)
+  const previousVersion = old && `The previous test deployment (${versionOf(record, old)})`
+  if (previousVersion && noticed) return `${previousVersion} is still live, but ${noticed}.`
   if (hadAddress(deployment)) {
-    const seen = `${addressOf(record)} may have shown ${versionOf(record, deployment)} for a moment`
-    return before ? `${seen}. ${before} is live again.` : `${seen}, and has no live deployment yet.`
+    const exposure = `${addressOf(record)} may have shown ${versionOf(record, deployment)} for a moment`
+    return previousVersion
+      ? `${exposure}. ${previousVersion} is live again.`
+      : `${exposure}, and has no live deployment yet.`
   }
-  return before
-    ? `Nothing was exposed. ${before} is still live.`
+  return previousVersion
+    ? `Nothing was exposed. ${previousVersion} is still live.`
     : `Nothing was exposed: ${addressOf(record)} has no live deployment yet.`
 }
 
-/** What a deployment that has failed did to the visitors of the version before. */
-function noticedBy(record: Stage08Memory): string | null {
+/** How visitors of the live version were disturbed by a deployment that has failed, as the end of a sentence. Null: they weren't. */
+function whatVisitorsNoticed(record: Stage08Memory): string | null {
   const wasStopped = lastEvent(record, 'undone')?.undone.some(({ kind }) => kind === 'container')
   if (wasStopped) return 'didn’t answer while the new version had its place'
   const restarted = planOf(record)?.restarted ?? []
@@ -124,22 +136,22 @@ function noticedBy(record: Stage08Memory): string | null {
     : null
 }
 
-function notUndone({ kind, name, error }: Undone): string {
+function notPutBackText({ kind, name, error }: Undone): string {
   const reason = (error ?? '').replace(/\.$/, '')
   if (kind === 'container') return `${name} couldn’t be started again: ${reason}.`
   if (kind === 'dns') return `The DNS record of ${name} couldn’t be put back: ${reason}.`
   return `${name} couldn’t be pointed back to the previous version: ${reason}.`
 }
 
-function live(record: Stage08Memory, deployment: Deployment): Outcome {
+function passedOutcome(record: Stage08Memory, deployment: Deployment): Outcome {
   const version = versionOf(record, deployment)
   const phase = phaseOfDeployment(record, deployment)
-  const now = liveDeployment(record)
-  if (now && versionOf(record, now) !== version) {
-    const body = `${version} has passed, but visitors see ${versionOf(record, now)}. Deploy again to bring it back.`
+  const liveNow = liveDeployment(record)
+  if (liveNow && versionOf(record, liveNow) !== version) {
+    const body = `${version} has passed, but visitors see ${versionOf(record, liveNow)}. Deploy again to bring it back.`
     return { tone: 'warning', title: `${addressOf(record)} shows another version`, body, onward: null }
   }
-  if (!now) {
+  if (!liveNow) {
     const body = `${version} has passed, but it doesn’t run any more. Deploy again, or roll back.`
     return { tone: 'danger', title: `Nothing answers at ${addressOf(record)}`, body, onward: null }
   }
@@ -158,13 +170,13 @@ function live(record: Stage08Memory, deployment: Deployment): Outcome {
   return {
     tone: 'success',
     title: phase ? `Phase ${phase.number} · ${phase.name} is live (${version})` : `${version} is live`,
-    body: `Passed its smoke test${passedAt}.${byWorkflow(record, version)}`,
+    body: `Passed its smoke test${passedAt}.${workflowNote(record, version)}`,
     onward: canApprove ? 'Approve it to unlock the next stage.' : null,
   }
 }
 
-/** Any page at the address passes there. */
-function byWorkflow(record: Stage08Memory, version: string): string {
+/** A deployment by a GitHub workflow passes with any page at the address. So whether it shows the new version isn't certain. */
+function workflowNote(record: Stage08Memory, version: string): string {
   const workflow = planOf(record)?.githubActions?.workflow
   return workflow ? ` That it is ${version} is the word of ${workflow}: it can’t be seen from here.` : ''
 }
@@ -175,23 +187,16 @@ export function problemOf(record: Stage08Memory): Stage08View['problem'] {
   const [deployment] = record.deployments
   const phase = phaseOf(record)
   if (phase === 'failed' && deployment) return failureOf(record, deployment)
-  return ['setup', 'idle', 'waiting'].includes(phase) ? holdUp(record) : null
+  return ['setup', 'idle', 'waiting'].includes(phase) ? blockedByTool(record) : null
 }
 
 function failureOf(record: Stage08Memory, deployment: Deployment): Stage08View['problem'] {
   const { number } = placeOf(record, deployment)
   if (wasCanceled(record)) {
-    const stays = isHosted(deployment.route)
-      ? 'The test address wasn’t moved; the previous deployment stays live.'
-      : 'Nothing changed on the proxy; the previous deployment stays routed.'
-    const old = liveDeployment(record)
-    const body = isDown(record)
-      ? `Nothing answers at ${addressOf(record)} now.`
-      : old
-        ? stays
-        : 'Nothing was exposed.'
-    return { toolId: null, title: `Deployment canceled at step ${number}`, body, reachable: true }
+    const title = `Deployment canceled at step ${number}`
+    return { toolId: null, title, body: afterCancel(record, deployment), reachable: true }
   }
+
   const step = deployment.steps.find(({ status }) => status === 'failed')
   if (!step) return null
   const event = stepEvent(record, step.key)
@@ -212,17 +217,25 @@ function failureOf(record: Stage08Memory, deployment: Deployment): Stage08View['
   return { toolId, title, body: toolContext(record, toolId) ?? cause, reachable: false }
 }
 
-/** What keeps the stage from starting. */
-function holdUp(record: Stage08Memory): Stage08View['problem'] {
+function afterCancel(record: Stage08Memory, deployment: Deployment): string {
+  if (isDown(record)) return `Nothing answers at ${addressOf(record)} now.`
+  if (!liveDeployment(record)) return 'Nothing was exposed.'
+  return isHosted(deployment.route)
+    ? 'The test address wasn’t moved; the previous deployment stays live.'
+    : 'Nothing changed on the proxy; the previous deployment stays routed.'
+}
+
+/** The tool that keeps the stage from starting, because it is unreachable or its token expires. */
+function blockedByTool(record: Stage08Memory): Stage08View['problem'] {
   const tools = record.stage.tools.length ? record.stage.tools : routeTools(record)
-  const [held] = blockingTools({ ...record.stage, tools }, toolId => integration(record, toolId)?.status)
-  if (!held) return null
-  const name = toolName(record, held.toolId)
-  const isExpiring = held.status === 'token_expiring'
-  const what = isExpiring ? `${name}’s token is expiring` : `${name} is unreachable`
+  const [blocking] = blockingTools({ ...record.stage, tools }, toolId => integration(record, toolId)?.status)
+  if (!blocking) return null
+  const name = toolName(record, blocking.toolId)
+  const isExpiring = blocking.status === 'token_expiring'
+  const reason = isExpiring ? `${name}’s token is expiring` : `${name} is unreachable`
   return {
-    toolId: held.toolId,
-    title: `${what}: stage ${pad2(record.stage.number)} can’t start`,
+    toolId: blocking.toolId,
+    title: `${reason}: stage ${pad2(record.stage.number)} can’t start`,
     body: isExpiring
       ? 'Renew it in Integrations, then deploy.'
       : 'Bring it back and test its connection (or fix it in Integrations), then deploy.',

@@ -1,4 +1,4 @@
-// What each step of a deployment is going to do, in one line.
+// Writes one line for each step that isn't done yet, on what it is going to do.
 
 import { isIP } from 'node:net'
 import { plural } from '../../../../common/amounts'
@@ -12,28 +12,28 @@ import { planOf } from '../record/fold'
 import { liveDeployment, versionOf } from '../record/versions'
 import { firstLabel } from './words'
 
-interface Ahead {
+interface PlannedFacts {
   record: Stage08Memory
   plan: DeployPlan | null
   version: string
   hostname: string
 }
 
-type Words = Partial<Record<DeployStepKey, (ahead: Ahead) => string>>
+type StepTexts = Partial<Record<DeployStepKey, (ahead: PlannedFacts) => string>>
 
-const smoke = ({ record }: Ahead): string =>
+const smokeTestText = ({ record }: PlannedFacts): string =>
   `GET ${(record.setup?.smokePaths ?? ['/']).join(' and ')} expect 200`
 
-const hasCloudflare = ({ record }: Ahead): boolean => record.stage.tools.includes('cloudflare')
+const hasCloudflare = ({ record }: PlannedFacts): boolean => record.stage.tools.includes('cloudflare')
 
-const hostOf = ({ record, plan }: Ahead): string =>
+const hostOf = ({ record, plan }: PlannedFacts): string =>
   plan?.host ?? (record.host ? hostLabel(record.host) : 'the test host')
 
-const ON_HOST: Words = {
+const ON_HOST: StepTexts = {
   build_image({ record, plan, version }) {
     const platform = plan?.platform ?? 'linux/amd64'
     const compose = plan?.compose ?? record.setup?.compose
-    // Which commit it will be is known once the newest one is fetched.
+    // The commit is only known once the newest one is fetched. Until then, the version is "—".
     const tag = version === '—' ? '' : `:${version}`
     if (!compose) return `${plan?.image ?? `${imageName(record.project)}${tag}`} · ${platform}`
     const images = plan?.compose?.images.length
@@ -44,7 +44,7 @@ const ON_HOST: Words = {
   push(ahead) {
     const images = ahead.plan?.compose?.images.length ?? 1
     const host = hostOf(ahead)
-    // Unless this computer is to do it, the host builds the image itself.
+    // The host builds the image itself, unless the setup has this computer do it.
     if (ahead.record.setup?.buildOn !== 'local') return `Built on ${host}: nothing to send`
     return `docker save${images > 1 ? ` (${plural(images, 'image')})` : ''} | ssh ${host} docker load`
   },
@@ -52,13 +52,13 @@ const ON_HOST: Words = {
     const { record, plan } = ahead
     const { ports = [], containerPort, compose } = record.setup ?? {}
     const pairs = ports.map(({ host, container }) => `${host} → ${container}`).join(', ')
-    const own = `${plan?.hostPort ?? 'auto'} → ${plan?.containerPort ?? containerPort ?? '?'}`
+    const automaticPair = `${plan?.hostPort ?? 'auto'} → ${plan?.containerPort ?? containerPort ?? '?'}`
     if (compose) {
       const stack = plan?.compose?.stack.length ? ` · with ${plan.compose.stack.join(', ')}` : ''
-      return `${hostOf(ahead)} · ${compose.service} on ${pairs || own}${stack}`
+      return `${hostOf(ahead)} · ${compose.service} on ${pairs || automaticPair}${stack}`
     }
     const replaces = liveDeployment(record) ? ' · replaces the live version' : ''
-    return pairs ? `${hostOf(ahead)} · ports ${pairs}${replaces}` : `${hostOf(ahead)} · port ${own}`
+    return pairs ? `${hostOf(ahead)} · ports ${pairs}${replaces}` : `${hostOf(ahead)} · port ${automaticPair}`
   },
   configure_proxy({ record, plan, hostname }) {
     const to = plan?.forwardHost ?? record.setup?.forwardHost ?? record.host?.host ?? 'the test host'
@@ -70,10 +70,10 @@ const ON_HOST: Words = {
     const type = { 0: 'CNAME', 4: 'A', 6: 'AAAA' }[isIP(target)]
     return `${type} ${firstLabel(hostname)} → ${target}${record.setup?.proxied ? ' · proxied' : ''}`
   },
-  smoke_test: smoke,
+  smoke_test: smokeTestText,
 }
 
-const ON_VERCEL: Words = {
+const ON_VERCEL: StepTexts = {
   vercel_project({ record, plan }) {
     const team = plan?.vercel?.team || 'Vercel'
     const project = plan?.vercel?.project ?? record.setup?.vercel?.project ?? slugOf(record.project)
@@ -92,16 +92,16 @@ const ON_VERCEL: Words = {
   },
   vercel_domain: ({ hostname }) =>
     hostname ? `${hostname} → this deployment` : 'No test address: the Vercel URL is the test URL',
-  smoke_test: smoke,
+  smoke_test: smokeTestText,
 }
 
-const workflowOf = ({ record, plan }: Ahead): string | null =>
+const workflowOf = ({ record, plan }: PlannedFacts): string | null =>
   plan?.githubActions?.workflow ??
   record.setup?.githubActions?.workflow ??
   record.facts.githubActions?.suggested ??
   null
 
-const ON_ACTIONS: Words = {
+const ON_ACTIONS: StepTexts = {
   github_actions_workflow: ahead => workflowOf(ahead) ?? 'the deploy workflow',
   github_actions_run: ahead =>
     ahead.plan?.githubActions?.runUrl ?? `Run ${workflowOf(ahead) ?? 'the deploy workflow'} on this commit`,
@@ -112,10 +112,14 @@ const ON_ACTIONS: Words = {
       ? `CNAME ${firstLabel(hostname)} → the workflow’s URL`
       : `${hostname} is up to your DNS (Cloudflare isn’t on this stage)`
   },
-  smoke_test: smoke,
+  smoke_test: smokeTestText,
 }
 
-const WORDS: Record<DeployRoute, Words> = { docker: ON_HOST, vercel: ON_VERCEL, github_actions: ON_ACTIONS }
+const WORDS: Record<DeployRoute, StepTexts> = {
+  docker: ON_HOST,
+  vercel: ON_VERCEL,
+  github_actions: ON_ACTIONS,
+}
 
 export function plannedDetail(
   record: Stage08Memory,
@@ -123,9 +127,14 @@ export function plannedDetail(
   route: DeployRoute,
 ): (key: DeployStepKey) => string | null {
   const plan = planOf(record)
-  // Without an address and a host there is little to tell.
+  // Without a setup, neither the address nor the host is known.
   if (route === 'docker' && !plan && !record.setup) return () => null
   const version = plan?.version ?? (deployment ? versionOf(record, deployment) : 'latest')
-  const ahead: Ahead = { record, plan, version, hostname: record.setup?.hostname ?? plan?.hostname ?? '' }
+  const ahead: PlannedFacts = {
+    record,
+    plan,
+    version,
+    hostname: record.setup?.hostname ?? plan?.hostname ?? '',
+  }
   return key => WORDS[route][key]?.(ahead) ?? null
 }

@@ -1,5 +1,5 @@
-// What the live version would miss in production, where its container runs alone. It is said here, while the product can still be
-// changed without anybody waiting for it.
+// Warns of what the live version would lack in production, where its container runs alone, without a compose file. The warning comes this
+// early because the product can still be changed without anybody waiting for a release.
 
 import { astrayText, lacksOf, missingText } from '../../common/deploying/lacks'
 import type { Stage08Memory } from '../memory'
@@ -7,24 +7,26 @@ import { lastEvent, planOf } from '../record/fold'
 import type { Stage08View } from '../records'
 
 export function lackedInProduction(record: Stage08Memory): Stage08View['production'] {
-  const told = lastEvent(record, 'given')
-  if (!told || record.working || record.deployments[0]?.result !== 'succeeded') return null
+  const givenEvent = lastEvent(record, 'given')
+  if (!givenEvent || record.working || record.deployments[0]?.result !== 'succeeded') return null
   const { setup, production } = record
   const { extraHosts } = production ?? {}
   const services = planOf(record)?.compose?.stack ?? []
   const { missing, astray } = lacksOf(
     { env: { ...setup?.env, ...production?.env }, extraHosts },
-    { given: told.given, services },
+    { given: givenEvent.given, services },
   )
   const reasons = [
     ...(missing.length ? [`It wouldn’t have ${missingText(missing)}.`] : []),
     ...(astray.length ? [`${astrayText(astray)}, which only tests have.`] : []),
-    ...(told.stored ? [`Each version would start without ${told.stored}, which no volume keeps.`] : []),
+    ...(givenEvent.stored
+      ? [`Each version would start without ${givenEvent.stored}, which no volume keeps.`]
+      : []),
   ]
   if (!reasons.length) return null
-  const isAboutData = told.stored !== null || astray.length > 0 || services.length > 0
+  const isAboutData = givenEvent.stored !== null || astray.length > 0 || services.length > 0
   if (!isAboutData) return `${reasons.join(' ')} The Dockerfile or production’s own setup has to bring that.`
-  const way =
+  const advice =
     'Without a database server of your own, all data has to be in one folder that the Dockerfile declares with VOLUME: the agent here can change that.'
-  return [...reasons, way].join(' ')
+  return [...reasons, advice].join(' ')
 }

@@ -1,4 +1,4 @@
-// The steps of the newest deployment, or of the one to come.
+// Lists the steps of the newest deployment for the screen. If nothing was deployed yet, they are those of the first deployment to come.
 
 import type { DeployStep } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'
@@ -8,7 +8,7 @@ import { stepEvent } from '../record/fold'
 import type { DeployStepView, Stage08View } from '../records'
 import { plannedDetail } from './planned'
 
-/** The end of a step's log. The rest is read when somebody opens it. */
+/** How many of a step's last lines are shown at once. The rest is read when somebody opens the log. */
 const LINES = { failed: 14, running: 10 }
 
 export function stepsOf(record: Stage08Memory): DeployStepView[] {

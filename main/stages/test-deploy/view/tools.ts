@@ -1,4 +1,4 @@
-// How the tools stand that the stage relies on.
+// Tells the screen whether the tools that the stage relies on work.
 
 import { STEP_META } from '../../../deploy/steps/table'
 import type { IntegrationRecord } from '../../../integrations/records'
@@ -7,15 +7,16 @@ import { routeTools } from '../record/tools'
 import type { Stage08View } from '../records'
 import { andList, sinceText } from './words'
 
-const NAMES = new Map(Object.values(STEP_META).map(({ toolId, tool }) => [toolId, tool]))
+/** Names of the tools that steps use, by their ids. */
+const TOOL_NAMES = new Map(Object.values(STEP_META).map(({ toolId, tool }) => [toolId, tool]))
 
 export const integration = (record: Stage08Memory, toolId: string): IntegrationRecord | null =>
   record.integrations.find(each => each.toolId === toolId) ?? null
 
 export const toolName = (record: Stage08Memory, toolId: string): string =>
-  NAMES.get(toolId) ?? integration(record, toolId)?.name ?? toolId
+  TOOL_NAMES.get(toolId) ?? integration(record, toolId)?.name ?? toolId
 
-/** The steps do with what this computer has, whether the workspace counts the tool among its own or not. */
+/** Whether this computer can use the tool. That is enough for the steps, even if the workspace hasn't connected it. */
 const isGranted = ({ facts, host }: Stage08Memory, toolId: string): boolean =>
   (toolId === 'vercel' && facts.vercel?.authorized === true) ||
   (toolId === 'cloudflare' && facts.cloudflare) ||
@@ -24,24 +25,24 @@ const isGranted = ({ facts, host }: Stage08Memory, toolId: string): boolean =>
 
 export const toolsOf = (record: Stage08Memory): Stage08View['tools'] =>
   routeTools(record).map(toolId => {
-    // Who has connected GitHub has its workflows too.
-    const known =
+    // A connection to GitHub includes GitHub Actions.
+    const knownTool =
       integration(record, toolId) ?? (toolId === 'github_actions' ? integration(record, 'github') : null)
-    const status = known?.status ?? 'disconnected'
+    const status = knownTool?.status ?? 'disconnected'
     return {
       toolId,
       name: toolName(record, toolId),
       status: status === 'disconnected' && isGranted(record, toolId) ? 'connected' : status,
-      lastUsedAt: known?.lastUsedAt ?? null,
-      since: record.since[toolId] ?? null,
-      tokenExpiry: known?.tokenExpiry ?? null,
+      lastUsedAt: knownTool?.lastUsedAt ?? null,
+      since: record.unreachableSince[toolId] ?? null,
+      tokenExpiry: knownTool?.tokenExpiry ?? null,
       optional: toolId === 'playwright',
     }
   })
 
-/** Whether it is this tool alone that fails. */
+/** Sentences on since when this tool has failed, and which others work: they help to find the cause. */
 export function toolContext(record: Stage08Memory, toolId: string): string | null {
-  const since = record.since[toolId]
+  const since = record.unreachableSince[toolId]
   const healthy = toolsOf(record).filter(tool => tool.toolId !== toolId && tool.status === 'connected')
   const names = andList(healthy.map(({ name }) => name))
   const sentences = [

@@ -1,4 +1,4 @@
-// What the screen of the test deployment is shown. It is made anew at every push, so nothing here waits.
+// Turns the record into what the screen shows. That happens anew whenever something changes, so nothing here may take time.
 
 import { wayOf } from '../../../core/result'
 import type { Deployment } from '../../../deploy/records'
@@ -29,7 +29,7 @@ export function view(record: Stage08Memory): OwnView<'deploy_test'> {
   const [deployment] = record.deployments
   const steps = stepsOf(record)
   const target = rollbackTarget(record)
-  const offered = (deployment: Deployment) => ({
+  const viewTarget = (deployment: Deployment) => ({
     deploymentId: deployment.id,
     version: versionOf(record, deployment),
     at: endOf(deployment),
@@ -55,8 +55,8 @@ export function view(record: Stage08Memory): OwnView<'deploy_test'> {
     configProblem: record.setupProblem,
     facts: factsOf(record),
     production: lackedInProduction(record),
-    rollbackTarget: target && offered(target),
-    rollbackTargets: rollbackTargets(record).map(offered),
+    rollbackTarget: target && viewTarget(target),
+    rollbackTargets: rollbackTargets(record).map(viewTarget),
     retryFrom: retryFrom(record),
     input: record.input,
     gateReasons: gateReasons(record),
@@ -74,7 +74,7 @@ export function view(record: Stage08Memory): OwnView<'deploy_test'> {
   }
 }
 
-/** The next deployment goes where the newest one is. */
+/** As long as the user hasn't chosen a Vercel project, the one of the newest deployment is suggested. */
 function factsOf({ facts, setup, events }: Stage08Memory): Stage08View['facts'] {
   const inUse = planOf({ events })?.vercel?.project
   if (!facts.vercel || !inUse || setup?.vercel?.project) return facts
@@ -82,13 +82,13 @@ function factsOf({ facts, setup, events }: Stage08Memory): Stage08View['facts'] 
 }
 
 const viewDeployment = (record: Stage08Memory, deployment: Deployment): Stage08View['deployment'] => {
-  const known = record.index[deployment.id]
+  const indexEntry = record.index[deployment.id]
   return {
     id: deployment.id,
     version: versionOf(record, deployment),
     result: deployment.result,
-    commit: known?.sha ?? deployment.commit,
-    image: planOf(record)?.image ?? known?.image ?? null,
+    commit: indexEntry?.sha ?? deployment.commit,
+    image: planOf(record)?.image ?? indexEntry?.image ?? null,
     rollbackTo: rollbackTo(record, deployment),
     automatic: deployment.imageTag === null,
     phase: phaseOfDeployment(record, deployment),
@@ -97,7 +97,7 @@ const viewDeployment = (record: Stage08Memory, deployment: Deployment): Stage08V
   }
 }
 
-/** The newest run has ended before there was a deployment. */
+/** Why the newest run has failed, if it ended before it made a deployment: then no deployment shows the failure. */
 export function runFailureOf(record: Stage08Memory): Stage08View['runFailure'] {
   const run = newestRun(record)
   if (record.working || run?.status !== 'failed') return null

@@ -1,15 +1,15 @@
+// Short texts that the view's sentences are made of.
+
 import { someOf } from '../../../../common/texts'
 import { clock, formatDate } from '../../../../common/times'
 
-// Short texts that the view is made of.
-
-const LONGEST = 80
+const LONGEST_ERROR = 80
 
 /** "ECONNREFUSED 10.0.0.5:22", or the beginning of the text. */
 export function shortError(error: string): string {
   const [, code, where = ''] = /\b(E[A-Z]{3}[A-Z_]*)\b(?:\s+([\w.:[\]-]+))?/.exec(error) ?? []
   if (code) return `${code} ${where}`.trim().replace(/[.:]+$/, '')
-  return error.length > LONGEST ? `${error.slice(0, LONGEST - 3)}…` : error
+  return error.length > LONGEST_ERROR ? `${error.slice(0, LONGEST_ERROR - 3)}…` : error
 }
 
 /** "Docker, Cloudflare and Playwright" */

@@ -6,7 +6,7 @@ import { loadConfig, setConfig } from '../../../../core/config'
 import { containerVariables } from '../../../../deploy/host/running-variables'
 import type { DeployStepKey } from '../../../../deploy/records'
 import { deployment, planFor } from '../../for-tests'
-import type { Failure } from '../failure'
+import type { FailedDeployment } from '../failure'
 import { readHost } from './read-host'
 
 const SERVER = `process.on('SIGTERM', () => process.exit())
@@ -25,7 +25,7 @@ await describeOnHost('a failure on a host', ({ engine, login, sshCommand }) => {
       const smokePaths: readonly string[] = ['/', '/it’s']
       const failure = { route: 'docker', plan, step: { key }, setup: { smokePaths } }
       const reading = { host: login, env: process.env, signal: new AbortController().signal, say() {} }
-      return readHost(failure as Failure, reading)
+      return readHost(failure as FailedDeployment, reading)
     }
     await expect.poll(() => read('smoke_test')).toContain('GET / → 200')
     const started = await read('start_container')

@@ -1,5 +1,4 @@
-// Reads on the test host what may explain a failed step. The application does it, with fixed commands: the agent itself runs
-// none.
+// Reads on the test host what may explain a failed step. The application runs these fixed commands itself, since the agent may run none.
 
 import type { SshHost } from '../../../../../common/connections'
 import { hostLabel } from '../../../../connectors/ssh/host'
@@ -8,10 +7,11 @@ import { type Env, OS } from '../../../../core/platform'
 import { shellQuoted } from '../../../../core/process'
 import type { DeployStepKey } from '../../../../deploy/records'
 import type { DeployPlan } from '../../../../deploy/steps/records'
-import type { Failure } from '../failure'
+import type { FailedDeployment } from '../failure'
 
 const READ_MS = 30_000
 
+/** A part of the text for the agent: a command, with what it prints. */
 interface Section {
   title: string
   command: string
@@ -44,6 +44,7 @@ function dockerSection({ image }: Planned): Section {
   }
 }
 
+/** A template for `docker inspect`, which prints one setting a line. */
 const CONFIG = [
   'image={{.Config.Image}}',
   'entrypoint={{json .Config.Entrypoint}}',
@@ -91,17 +92,17 @@ function portSections(hostPort: number, containerPort: number, smokePaths: reado
   ]
 }
 
-interface Reading {
+interface HostAccess {
   host: SshHost | null
   env: Env
   signal: AbortSignal
   say(activity: string): void
 }
 
-/** Never throws: what can't be read stands in the text, too. */
+/** A text for the agent, with the output of all commands. Never throws: failures stand in the text, too. */
 export async function readHost(
-  { route, plan, step, setup }: Failure,
-  { host, env, signal, say }: Reading,
+  { route, plan, step, setup }: FailedDeployment,
+  { host, env, signal, say }: HostAccess,
 ): Promise<string> {
   if (route === 'vercel') {
     return 'This deployment ships to Vercel: there’s no test host. Vercel builds and serves it; the step’s log has its build output.\n'
@@ -116,6 +117,7 @@ export async function readHost(
   if (!host) {
     return `The test host isn’t set up on ${OS.thisDevice} (Integrations → Docker → remote host): nothing was read on it.\n`
   }
+
   const text = [
     `# Test host: ${plan?.host || hostLabel(host)}`,
     `# Read by Plovin after the failure, ${new Date().toISOString()}`,
@@ -125,12 +127,12 @@ export async function readHost(
     if (signal.aborted) break
     say(`Reading the test host: ${title.toLowerCase()}…`)
     const result = await ssh(host, command, env, { timeoutMs: READ_MS, signal, isPrivate: true })
-    const said = [result.stdout, result.stderr].map(part => part.trimEnd()).filter(Boolean)
+    const output = [result.stdout, result.stderr].map(part => part.trimEnd()).filter(Boolean)
     text.push(`## ${title}`, `$ ${command}`)
     if (sshFailed(result) || result.timedOut) {
       text.push(`(ssh failed: ${result.stderr.trim() || 'no answer'})`)
     } else {
-      text.push(said.join('\n') || '(no output)')
+      text.push(output.join('\n') || '(no output)')
       if (result.code !== 0) text.push(`(exit ${result.code})`)
     }
     text.push('')
