@@ -1,4 +1,4 @@
-// What all work of stage 06 has around it: one piece at a time, on a run that this computer drives.
+// Begins a piece of stage 06's work. There is one at a time, and its run is claimed first, so that no other computer works on it.
 
 import type { Failure, Result } from '../../../core/result'
 import { resumeRun } from '../../../session'
@@ -13,10 +13,12 @@ import { store } from '../phases/store'
 import { forgetGitError } from '../pull-request/open'
 
 interface DriveTask {
+  /** What the screen shows of the work at its beginning. */
   working: Partial<Stage06Working> & { activity: string }
   run(drive: Drive): Promise<void>
-  /** Not when the user has stopped it. */
+  /** Isn't called when the user has stopped the work. */
   failed(failure: Failure): void
+  /** The next piece of work may begin. `stopped`: the user has stopped this one. */
   ended?(stopped: boolean): void
 }
 
@@ -27,12 +29,13 @@ export function begin(
   clearTimeout(record.monitor ?? undefined)
   record.monitor = null
   forgetGitError(record, 'stash')
+
   const work = { ...workNow(working.activity), phase: null, task: null, planning: false, ...working }
   return start(store, record, work, {
     async run(job) {
       const phases = record.phases.map(({ api: { number, name } }) => ({ number, name }))
       const drive = await claim(record, job, () => true, { phases }).catch(async error => {
-        // Two people have begun at once: whoever comes second sees the other one at work, and nothing has failed.
+        // Two people have begun at once. For the second one nothing has failed: the other one is shown at work.
         const runs = await runsOf(record.project, record.stage)
         if (runs.ok && elsewhereOf({ runs: runs.data })) job.lose()
         throw error

@@ -1,5 +1,5 @@
-// Builds the current phase, from its plan to its review, and stops wherever a person has to act. What the user writes is
-// answered in between, or by a drive of its own when nothing is being built.
+// Builds the current phase, from its plan to its review, and stops wherever a person has to act. The user's messages are answered
+// between two tasks, or in a piece of work of their own when nothing is being built.
 
 import { haltOf } from '../../../../common/whose-turn'
 import { mayPass } from '../../../core/may-pass'
@@ -22,7 +22,7 @@ import {
   stuckTask,
   waitingOf,
 } from '../phases/progress'
-import type { PhaseRow, Recovery, Stage06View } from '../phases/records'
+import type { PhaseRow, Stage06View } from '../phases/records'
 import { ensureApiTasks } from '../phases/service'
 import { log, settingsNow, store, updateWorking } from '../phases/store'
 import { nextTalk, queued, tasksToHear } from '../phases/threads'
@@ -35,8 +35,10 @@ import { runTask } from '../turns/task'
 import { begin } from './begin'
 import { finishPhase } from './review'
 
+/** How soon after some work the pull request is looked at. */
 const LOOK_AFTER_MS = 2000
 
+/** Begins to build, or goes on with it. */
 export function drive(record: Stage06Memory): Result<Stage06View> {
   record.recovery = null
   record.isInConflict = false
@@ -47,7 +49,8 @@ export function drive(record: Stage06Memory): Result<Stage06View> {
       if (record.waiting?.reason === 'review') log(record, drive.run, { type: 'checkpoint-end' })
       await ensurePhases(record, drive)
       try {
-        while (!isStopped(drive) && (await buildNext(record, drive)));
+        let goesOn = true
+        while (goesOn && !isStopped(drive)) goesOn = await buildNext(record, drive)
       } catch (error) {
         if (!(error instanceof ApartError) || !currentRow(record)) throw error
         record.isInConflict = true
@@ -56,10 +59,9 @@ export function drive(record: Stage06Memory): Result<Stage06View> {
     },
     failed(error) {
       const row = currentRow(record)
-      const recovery: Recovery =
-        record.isInConflict && row ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
+      const isFixable = record.isInConflict && row
       record.error = error
-      record.recovery = recovery
+      record.recovery = isFixable ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
     },
     ended(stopped) {
       monitor(record, LOOK_AFTER_MS)
@@ -68,24 +70,26 @@ export function drive(record: Stage06Memory): Result<Stage06View> {
   })
 }
 
-/** False: there is nothing to do without a person. */
+/** Takes the next step: plans the phase, answers messages, or builds one task. False when the work can't go on without a person. */
 async function buildNext(record: Stage06Memory, drive: Drive): Promise<boolean> {
   const row = currentRow(record)
   if (!row) return false
-  if (phaseStatus(record, row) === 'review') return review(record, drive, row)
+  if (phaseStatus(record, row) === 'review') return prepareReview(record, drive, row)
+
   const { number: phase } = row.api
   updateWorking(record, { phase })
   await markInProgress(record, row)
   if (!row.planned) {
     return !record.pausing && onPhaseBranch(record, drive, row, tree => planPhase(record, drive, tree, row))
   }
+
   await ensureApiTasks(record, row)
   await ensurePullRequest(record, drive.run, row)
   const { ran } = await handleInbox(record, drive)
   if (waitingOf(record) || isStopped(drive)) return false
   if (ran) return true
 
-  // What it has left in the folder would go along with another one.
+  // What a stuck task has left in the folder would be committed with the next one.
   if (stuckTask(row)) return false
   const task = nextTask(record, row)
   if (!task) return row.tasks.every(({ status }) => closed(status))
@@ -94,12 +98,13 @@ async function buildNext(record: Stage06Memory, drive: Drive): Promise<boolean> 
     return false
   }
   if (record.pausing) return false
+
   const outcome = await onPhaseBranch(record, drive, row, tree => runTask(record, drive, tree, row, task))
   return outcome === 'done' && !waitingOf(record)
 }
 
-/** A phase is merged by people alone. */
-async function review(record: Stage06Memory, drive: Drive, row: PhaseRow): Promise<boolean> {
+/** Gets a phase ready whose tasks are all closed. Only people merge it, so the work ends here, unless a message has reopened a task. */
+async function prepareReview(record: Stage06Memory, drive: Drive, row: PhaseRow): Promise<boolean> {
   await handleInbox(record, drive)
   if (waitingOf(record) || isStopped(drive)) return false
   if (phaseStatus(record, row) !== 'review') return true
@@ -120,7 +125,7 @@ async function markInProgress(record: Stage06Memory, row: PhaseRow): Promise<voi
 
 // ── The user's messages ──────────────────────────────────────────────────────────────────────────────────────────
 
-/** Goes on building when the user has helped a task on that had stopped. */
+/** Hands the waiting messages to the agents. When one of them has brought a stuck task to its end, the build goes on. */
 export function talkDrive(record: Stage06Memory): Result<Stage06View> {
   const next = nextTalk(record)
   const { error } = record
@@ -133,7 +138,7 @@ export function talkDrive(record: Stage06Memory): Result<Stage06View> {
       talking: true,
     },
     async run(drive) {
-      // Whatever else has failed is still to be mended.
+      // The beginning of work clears the error. What had failed before isn't mended by a message, so it is still shown.
       record.error = error
       handled = await handleInbox(record, drive)
     },
@@ -150,27 +155,33 @@ export function talkDrive(record: Stage06Memory): Result<Stage06View> {
   })
 }
 
-const takenUp = new Set<string>()
+/** Ids of messages for which an answer was begun here by itself. That isn't tried again. */
+const answersBegun = new Set<string>()
 
 /**
- * Messages that nobody was there to hand on: once, and where their author looks, or `before` somebody approves the phase without them.
- * What the user has stopped stays so. Gives whether there were any.
+ * Begins to answer messages that were written while no computer could hand them to an agent. Usually that is left to the computer of
+ * their author; `fromAnybody` is for an approval, which must not pass over any. Messages from before the user stopped the work stay
+ * where they are. Tells whether it has begun.
  */
-export async function answerWaitingMessages(record: Stage06Memory, before?: 'approval'): Promise<boolean> {
+export async function answerWaitingMessages(
+  record: Stage06Memory,
+  { fromAnybody = false } = {},
+): Promise<boolean> {
   if (!nextTalk(record) || haltOf(newestRun(record)) === 'stopped') return false
-  const me = await ownMemberId()
+  const ownId = await ownMemberId()
   const stoppedAt = record.events.findLast(({ type }) => type === 'stop')?.ts ?? ''
-  const left = tasksToHear(record)
+  const messages = tasksToHear(record)
     .flatMap(queued)
-    .filter(({ id, by, at }) => (before || by === me) && at > stoppedAt && !takenUp.has(id))
-  const can = left.length > 0 && (await whoCanHere(record.stage)).ok
-  if (!can || isBusy(record) || elsewhereOf(record)) return false
-  for (const { id } of left) takenUp.add(id)
+    .filter(({ id, by, at }) => (fromAnybody || by === ownId) && at > stoppedAt && !answersBegun.has(id))
+  const canAnswer = messages.length > 0 && (await whoCanHere(record.stage)).ok
+  if (!canAnswer || isBusy(record) || elsewhereOf(record)) return false
+
+  for (const { id } of messages) answersBegun.add(id)
   talkDrive(record)
   return true
 }
 
-/** Messages that came too late for the work that has just ended. */
+/** Answers the messages that came too late for the work that has just ended. */
 export function afterWork(record: Stage06Memory): void {
-  void store.change(record.project.id, same => (nextTalk(same) ? talkDrive(same) : ok(null)))
+  void store.change(record.project.id, current => (nextTalk(current) ? talkDrive(current) : ok(null)))
 }

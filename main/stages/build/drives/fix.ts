@@ -1,4 +1,4 @@
-// Mends the pull request of a phase, or brings its branch together with what others have pushed to it.
+// Has an agent mend the pull request of a phase, or merge the phase's branch with what others have pushed to it.
 
 import { about, type Failure, type Result } from '../../../core/result'
 import type { Tree } from '../../../git'
@@ -18,8 +18,11 @@ const LOOK_AFTER_MS = 10_000
 export function fixDrive(record: Stage06Memory, row: PhaseRow): Result<Stage06View> {
   const { number: phase } = row.api
   const name = nameOfWork(row)
-  const stopOn = (error: Failure) => void Object.assign(record, { error, recovery: { kind: 'fix', phase } })
-  const isHeldUp = record.isInConflict
+  const stopOn = (error: Failure) => {
+    record.error = error
+    record.recovery = { kind: 'fix', phase }
+  }
+  const wasInConflict = record.isInConflict
   record.recovery = null
   record.isInConflict = false
   return begin(record, {
@@ -34,13 +37,15 @@ export function fixDrive(record: Stage06Memory, row: PhaseRow): Result<Stage06Vi
     ended(stopped) {
       monitor(record, LOOK_AFTER_MS)
       if (stopped) return
-      // The build had stopped for it.
-      if (!record.error && (phaseStatus(record, row) !== 'review' || isHeldUp)) drive(record)
+      // The build had stopped because of what is mended now.
+      const hadStopped = phaseStatus(record, row) !== 'review' || wasInConflict
+      if (!record.error && hadStopped) drive(record)
       else afterWork(record)
     },
   })
 }
 
+/** For a phase without a pull request: only its branch is to be merged with what others have pushed. */
 const NO_REPORT = { url: '', mergeable: 'unknown', conflicts: [], checks: [] } as const
 
 async function readReport(record: Stage06Memory, row: PhaseRow, job: Pick<Drive, 'say'>) {

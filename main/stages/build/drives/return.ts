@@ -1,5 +1,5 @@
-// A later stage has sent its findings back: each is mended in a turn of its own, then all is merged and the stage is
-// finished once more.
+// The round of fixes after a later stage has sent its findings back: an agent mends each finding in a turn of its own, then all is
+// merged and the stage is finished once more.
 
 import { plural } from '../../../../common/amounts'
 import { newFailure, type Result } from '../../../core/result'
@@ -12,18 +12,21 @@ import { isStopped } from '../../common/work'
 import { finishStage } from '../phases/finish'
 import type { Stage06Memory } from '../phases/memory'
 import { isStuck, stagePhase } from '../phases/progress'
-import type { Recovery, Stage06View } from '../phases/records'
+import type { Stage06View } from '../phases/records'
 import { currentReturn, refreshFixes, returnFromOf, returnSource, returnTasks } from '../phases/returns'
 import { log, store, updateWorking } from '../phases/store'
 import { findingsOf, fixTask } from '../turns/finding'
 import { joinOthers } from '../turns/stage-merge'
 import { begin } from './begin'
 
-/** What nobody has asked for fails in silence: somebody else may be quicker, or allowed to. */
-export function returnDrive(record: Stage06Memory, isAsked = true): Result<Stage06View> {
+/**
+ * Begins the round. Without `isAsked` nobody has clicked for it: then a failure to begin isn't shown, since somebody else may have
+ * been quicker.
+ */
+export function returnDrive(record: Stage06Memory, { isAsked = true } = {}): Result<Stage06View> {
   const from = pad2(returnSource(record))
-  let isClaimed = false
-  const isApart = record.isInConflict
+  const wasInConflict = record.isInConflict
+  let hasBegun = false
   record.recovery = null
   record.isInConflict = false
   record.focus = null
@@ -32,40 +35,45 @@ export function returnDrive(record: Stage06Memory, isAsked = true): Result<Stage
   return begin(record, {
     working: { activity: `Starting the fix round (returned from ${from})…`, fixing: true },
     async run(drive) {
-      isClaimed = true
-      if (await mendFindings(record, drive, isApart)) {
+      hasBegun = true
+      if (await mendFindings(record, drive, { joinsOthers: wasInConflict })) {
         await finishStage(record, `Fix round after return from ${from}`)
       }
     },
     failed(error) {
-      const recovery: Recovery = record.isInConflict
+      if (!isAsked && !hasBegun) return
+      record.error = error
+      record.recovery = record.isInConflict
         ? { kind: 'fix', phase: record.fixes?.number ?? 0 }
         : { kind: 'retry' }
-      if (isAsked || isClaimed) {
-        record.error = error
-        record.recovery = recovery
-      }
     },
   })
 }
 
-/** False: the user has stopped it, or has something to mend by hand. `isApart`: an agent is to bring it together with others' work. */
-async function mendFindings(record: Stage06Memory, drive: Drive, isApart: boolean): Promise<boolean> {
+interface Joining {
+  /** The last round ended in a conflict with what others have pushed: an agent merges that first. */
+  joinsOthers: boolean
+}
+
+/** False when the user has stopped the round, or has to mend something by hand. */
+async function mendFindings(record: Stage06Memory, drive: Drive, { joinsOthers }: Joining): Promise<boolean> {
   const { run } = drive
-  const returned = returnFromOf(run)
-  const loop = currentReturn(record)
-  const findingIds = returned?.findingIds ?? loop?.from.findingIds ?? []
-  const tasksNow = async () => {
-    const read = await refreshFixes(record)
-    if (!read.ok) throw new Error(`Couldn’t read the fixes: ${read.error.message}`)
-    return returnTasks(record, findingIds)
-  }
-  const pending = (await tasksNow()).filter(isToDo)
-  if (pending.length) {
-    const start = { from: returnSource(record), attempt: loop?.attempts ?? 1, tasks: pending.length }
-    log(record, run, { type: 'return-start', ...start })
-    const findings = findingsOf(returned?.runId ?? loop?.from.runId ?? null)
-    for (const task of pending) {
+  const returnFrom = returnFromOf(run)
+  const loopReturn = currentReturn(record)
+  const findingIds = returnFrom?.findingIds ?? loopReturn?.from.findingIds ?? []
+
+  const fixes = await refreshFixes(record)
+  if (!fixes.ok) throw new Error(`Couldn’t read the fixes: ${fixes.error.message}`)
+  const tasksToDo = returnTasks(record, findingIds).filter(isToDo)
+  if (tasksToDo.length) {
+    log(record, run, {
+      type: 'return-start',
+      from: returnSource(record),
+      attempt: loopReturn?.attempts ?? 1,
+      tasks: tasksToDo.length,
+    })
+    const findings = findingsOf(returnFrom?.runId ?? loopReturn?.from.runId ?? null)
+    for (const task of tasksToDo) {
       if (isStopped(drive)) break
       const outcome = await inCheckout(store, record, drive, tree =>
         fixTask(record, drive, tree, task, findings),
@@ -76,49 +84,55 @@ async function mendFindings(record: Stage06Memory, drive: Drive, isApart: boolea
       log(record, run, { type: 'return-end', outcome: 'stopped' })
       return false
     }
-    const tasks = returnTasks(record, findingIds)
-    const stuck = tasks.filter(isStuck)
-    const without = findingIds.filter(id => !tasks.some(({ findingId }) => findingId === id))
-    const count = stuck.length + without.length
-    if (count) {
+
+    const unfixedCount = countUnfixed(record, findingIds)
+    if (unfixedCount) {
       log(record, run, { type: 'return-end', outcome: 'blocked' })
-      const them = count === 1 ? 'it' : 'them'
-      const message = `${plural(count, 'finding')} couldn’t be fixed automatically — fix ${them} by hand and continue, or skip ${them}.`
+      const them = unfixedCount === 1 ? 'it' : 'them'
+      const message = `${plural(unfixedCount, 'finding')} couldn’t be fixed automatically — fix ${them} by hand and continue, or skip ${them}.`
       record.error = newFailure('blocked', message)
       record.recovery = { kind: 'retry' }
       return false
     }
   }
-  await mergeFixes(record, drive, isApart)
+
+  await mergeFixes(record, drive, { joinsOthers })
   log(record, run, { type: 'return-end', outcome: 'done' })
   return true
 }
 
-/** With what the user has mended by hand. */
-const mergeFixes = (record: Stage06Memory, drive: Drive, isApart: boolean): Promise<void> =>
+/** How many findings no agent could mend, and how many have no task at all. */
+function countUnfixed(record: Stage06Memory, findingIds: readonly string[]): number {
+  const tasks = returnTasks(record, findingIds)
+  const idsWithoutTask = findingIds.filter(id => !tasks.some(({ findingId }) => findingId === id))
+  return tasks.filter(isStuck).length + idsWithoutTask.length
+}
+
+/** Merges what the agents have mended, and what the user has mended by hand, into the base branch. */
+const mergeFixes = (record: Stage06Memory, drive: Drive, { joinsOthers }: Joining): Promise<void> =>
   inCheckout(store, record, drive, async tree => {
     const { run, env } = drive
     updateWorking(record, { activity: `Merging the fixes into ${tree.base}…` })
     await drive.check()
     const subject = `fix(stage-${pad2(record.stage.number)}): what was mended by hand`
     await commitStage(targetOf(record), { subject, run }, { env })
-    if (isApart) await joinOthers(record, drive, tree)
-    const problem = await merge(tree, () => mergeStage(targetOf(record), { run, env })).catch(
-      (error: Error) => error,
-    )
+    if (joinsOthers) await joinOthers(record, drive, tree)
+
+    const mergeToBase = () => mergeStage(targetOf(record), { run, env })
+    const problem = await tryMerge(tree, mergeToBase).catch((error: Error) => error)
     if (!problem) return
     record.isInConflict = problem instanceof GitError && problem.isConflict
     const why = problem instanceof ApartError ? problem.what : problem.message
-    // Testing would look at a base branch that lacks them.
+    // The round can't end here: the tests would look at a base branch that lacks the fixes.
     throw new Error(`Couldn’t merge the fixes into ${tree.base}: ${why}`)
   })
 
-async function merge(tree: Tree, toBase: () => Promise<string | null>): Promise<Error | null> {
-  // Here, since nobody can merge anything into a branch from beside the folder that has it.
+/** Null when it has worked. Otherwise the error tells whether there is a conflict, with which an agent can help. */
+async function tryMerge(tree: Tree, mergeToBase: () => Promise<string | null>): Promise<Error | null> {
+  // What others have pushed to this branch can only be merged in the folder that has the branch, which is this one.
   await tree.catchUp()
-  const failure = await toBase()
+  const failure = await mergeToBase()
   if (!failure) return null
-  // An agent can help where others have changed the same.
   const isConflict = await tree.followBase().then(
     () => false,
     error => error instanceof GitError && error.isConflict,
@@ -126,7 +140,7 @@ async function merge(tree: Tree, toBase: () => Promise<string | null>): Promise<
   return new GitError(failure, isConflict)
 }
 
-/** Something that was sent back still waits for an agent. */
+/** Whether something that was sent back still waits for an agent. */
 export function hasFixesToDo(record: Stage06Memory): boolean {
   const run = newestRun(record)
   const findingIds = (run && returnFromOf(run))?.findingIds ?? currentReturn(record)?.from.findingIds ?? []
@@ -135,10 +149,10 @@ export function hasFixesToDo(record: Stage06Memory): boolean {
 
 const isToDo = ({ status }: PhaseTask) => status === 'pending' || status === 'in_progress'
 
-/** Once for each run that waits, and only when there is something that an agent can mend. */
+/** Begins the round by itself, once for each run that waits for it, when there is something that an agent can mend. */
 export function maybeStartReturned(record: Stage06Memory): void {
   const run = newestRun(record)
   const isWaiting = run?.status === 'queued' && returnFromOf(run) !== null
   if (record.returnTried || record.working || !isWaiting || stagePhase(record) !== 'returned') return
-  if (hasFixesToDo(record)) returnDrive(record, false)
+  if (hasFixesToDo(record)) returnDrive(record, { isAsked: false })
 }

@@ -1,4 +1,4 @@
-// Hands a phase whose tasks are all closed over to people: its pull request is ready, and tells everything.
+// Gets a phase ready for people to review once all its tasks are closed.
 
 import { github } from '../../../git'
 import type { Drive } from '../../common/drive'
@@ -15,15 +15,19 @@ export async function finishPhase(record: Stage06Memory, drive: Drive, row: Phas
   const activity = 'Getting the pull request ready for review…'
   updateWorking(record, { task: null, talking: false, liveInput: false, activity })
   await ensurePullRequest(record, run, row)
-  const isHeldUp = row.commits.some(({ pushed }) => !pushed) && (await pushAll(record, run, row)) !== null
-  // Stops here when it is for a conflict with what others have pushed.
-  if (isHeldUp) await onPhaseBranch(record, drive, row, async () => {})
+
+  const hasUnpushed = row.commits.some(({ pushed }) => !pushed)
+  const pushProblem = hasUnpushed ? await pushAll(record, run, row) : null
+  // Others may have pushed something that conflicts with the phase. Entering its branch throws then, which ends the work.
+  if (pushProblem !== null) await onPhaseBranch(record, drive, row, async () => {})
+
   const { pr } = row
   if (pr?.state === 'open' && pr.draft && pr.nodeId) {
     const marked = await github.markReadyForReview(pr.nodeId)
     if (marked.ok) log(record, run, { type: 'pr-ready', ...ofPhase(row) })
     else noteGitError(record, `Couldn’t mark PR #${pr.number} ready for review: ${marked.error.message}`)
   }
+
   updatePrBody(record, row)
   await refreshReport(record, row).catch(() => null)
   log(record, run, { type: 'review', ...ofPhase(row) })

@@ -1,4 +1,4 @@
-// The checks of a run, what they found, and the tasks that mend it, as the pipeline service keeps them.
+// Requests to the pipeline service about the checks of a run, what they have found, and the tasks that mend it.
 
 import { exact } from '../../../core/process'
 import { fail, type Result } from '../../../core/result'
@@ -22,7 +22,10 @@ export const updateCheck = (
 export const rerunCheck = (id: string) =>
   call<RunCheck>('POST', path`/checks/${id}/rerun`, undefined, idempotent())
 
-/** In the order in which they were given. They are known again by file and rule: a secret may be called the same. */
+/**
+ * Answers the findings in the order in which they were given. Their files and rules are sent as they are, even where a secret has the
+ * same text: later findings are compared by them.
+ */
 export const createFindings = (checkId: string, findings: readonly NewFinding[]) =>
   call<FindingRecord[]>(
     'POST',
@@ -39,6 +42,7 @@ export const createFindings = (checkId: string, findings: readonly NewFinding[])
 
 const noReason = () => fail('validation_failed', 'Say why the finding is dismissed.')
 
+/** `superseded`: a newer finding has taken the place of this one. */
 export const resolveFinding = async (
   id: string,
   resolution: Resolution,
@@ -49,7 +53,7 @@ export const resolveFinding = async (
     ? noReason()
     : call('PATCH', path`/findings/${id}`, { resolution, resolutionReason: reason, superseded })
 
-/** In the name of whoever is signed in. */
+/** Dismisses a finding in the name of whoever is signed in. */
 export const dismissFinding = async (id: string, reason: string): Promise<Result<FindingRecord>> =>
   reason?.trim() ? call('POST', path`/findings/${id}/dismiss`, { reason }) : noReason()
 

@@ -1,4 +1,4 @@
-// One turn of an agent that mends one finding, and the commit of what it has changed.
+// Has an agent mend one finding, and commits what it has changed.
 
 import { AGENT_PRODUCT, endedWith } from '../../../agents'
 import { failureOf, type WayOn } from '../../../core/result'
@@ -27,14 +27,14 @@ import { FIX_PROTOCOL, type FindingToFix, fixPrompt } from './prompt'
 export interface FixRequest extends FindingToFix {
   /** The pipeline service's task for it. */
   taskId: string | null
-  /** The system prompt, where it says more than `FIX_PROTOCOL`. */
+  /** The system prompt. Without it, `FIX_PROTOCOL`. */
   protocol?: string
-  /** What an earlier attempt, that was cut off, has left changed: it belongs to this one. */
+  /** Files that an earlier attempt had changed when it was cut off. They are committed with this one. */
   left?: readonly string[]
 }
 
 export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
-  /** The files that the turn has changed, whatever became of it, but for the stages' own. */
+  /** The files that the agent has changed, also when the fix didn't work. The stages' documents aren't among them. */
   changed: string[]
 } & (
     | { outcome: 'commit'; subject: string | null }
@@ -43,12 +43,13 @@ export type FixResult = Pick<Answer, 'costUsd' | 'model' | 'text'> & {
         reason: string
         /** Where the user can mend that. */
         way: WayOn | null
+        /** The agent has changed nothing. */
         isIdle?: Ending['isIdle']
       }
     | { outcome: 'stopped' }
   )
 
-/** What an agent is to mend, whoever has found it. */
+/** What an agent is told to mend: a finding of a check, or something else. */
 interface Mending extends Pick<FixRequest, 'left'> {
   prompt: string
   protocol: string
@@ -59,21 +60,22 @@ export const fixFinding = (
   job: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
   { taskId, protocol = FIX_PROTOCOL, left, ...finding }: FixRequest,
-  ask: RunTurn,
-): Promise<FixResult> => mendWithAgent(job, tree, { taskId, protocol, left, prompt: fixPrompt(finding) }, ask)
+  runTurn: RunTurn,
+): Promise<FixResult> =>
+  mendWithAgent(job, tree, { taskId, protocol, left, prompt: fixPrompt(finding) }, runTurn)
 
-/** Whatever the agent does is a result. */
+/** Runs the agent and looks at what it has changed. Nothing is committed yet. A turn that fails is a result, too. */
 export async function mendWithAgent(
   { signal, env }: Pick<Drive, 'signal' | 'env'>,
   tree: Tree,
-  { prompt, protocol, taskId, left = [] }: Mending,
-  ask: RunTurn,
+  { prompt, protocol, taskId, left: leftFiles = [] }: Mending,
+  runTurn: RunTurn,
 ): Promise<FixResult> {
   const head = await tree.head()
-  const before = await tree.changed()
-  const others = before.filter(path => !left.includes(path))
-  const since = Date.now()
-  const answer = await runToTheEnd({ signal }, ask, () => ({
+  const changedBefore = await tree.changed()
+  const usersFiles = changedBefore.filter(path => !leftFiles.includes(path))
+  const startedAt = Date.now()
+  const answer = await runToTheEnd({ signal }, runTurn, () => ({
     ...FIX_TURN,
     purpose: 'fix',
     taskId,
@@ -81,31 +83,37 @@ export async function mendWithAgent(
     prompt,
     question: prompt,
     appendSystemPrompt: protocol,
-  })).catch(brokenOff)
+  })).catch(answerOfError)
   const { engine, costUsd, model, text } = answer
+
   // What the user was changing isn't the agent's to commit.
-  const isOwn = (path: string) => !path.startsWith('.vask/') && !others.includes(path)
-  await ignoreMasses(tree, undefined, others)
-  const changed = (await tree.changed(head)).filter(isOwn)
-  const result = { costUsd, model, text, changed }
-  const end = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
-  const { outcome, reason, way, isIdle, subject } = end
-  // An agent that commits by itself takes along what the user was changing, and half a fix would be merged with the next commit.
-  if (head && (others.length || outcome !== 'done')) await tree.uncommitAgents(head)
+  await ignoreMasses(tree, { exceptFor: usersFiles })
+  const isAgents = (path: string) => !path.startsWith('.vask/') && !usersFiles.includes(path)
+  const changed = (await tree.changed(head)).filter(isAgents)
+  const ending = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
+  const { outcome, reason, way, isIdle, subject } = ending
+
+  // An agent that has committed by itself took along what the user was changing, and half a fix would be merged with the next commit.
+  if (head && (usersFiles.length || outcome !== 'done')) await tree.uncommitAgents(head)
   const leak = leakReason(await leaksIn(tree, { env }, head, { paths: changed }))
+
+  const result = { costUsd, model, text, changed }
   if (outcome === 'stopped') return { ...result, outcome }
   if (outcome === 'failed' || !engine) return { ...result, outcome: 'failed', reason: `${reason}`, way }
   if (leak) return { ...result, outcome: 'blocked', reason: leak, way }
   if (outcome === 'done') return { ...result, outcome: 'commit', subject }
-  const [shared] = isIdle ? writtenSince(tree, others, since) : []
-  const did = shared
-    ? `changed ${shared}, which has changes of yours that aren’t committed: run the check again, and commit that file yourself.`
+  if (!isIdle) return { ...result, outcome: 'blocked', reason: `${reason}`, way }
+
+  // The agent may have mended it in a file of the user's, which isn't committed.
+  const [usersFile] = writtenSince(tree, usersFiles, startedAt)
+  const whatItDid = usersFile
+    ? `changed ${usersFile}, which has changes of yours that aren’t committed: run the check again, and commit that file yourself.`
     : 'finished without changing any file.'
-  const idle = isIdle && { reason: `${AGENT_PRODUCT[engine]} ${did}`, isIdle }
-  return { ...result, outcome: 'blocked', reason: `${reason}`, way, ...idle }
+  return { ...result, outcome: 'blocked', reason: `${AGENT_PRODUCT[engine]} ${whatItDid}`, way, isIdle }
 }
 
-const brokenOff = (error: unknown) => ({
+/** The answer of a turn that has thrown. */
+const answerOfError = (error: unknown) => ({
   ...endedWith(failureOf(error)),
   engine: null,
   costUsd: 0,
@@ -115,15 +123,15 @@ const brokenOff = (error: unknown) => ({
 
 interface Fix {
   finding: FindingRecord
-  /** As people read it. */
+  /** The check's name as people read it: "ESLint" */
   checkName: string
   taskId: string | null
-  /** What the agent proposes. */
+  /** The subject that the agent proposes. */
   subject: string | null
   changed: string[]
 }
 
-/** Commits and publishes these files alone. Null: it didn't work, and the stage's note on its branch says why. */
+/** Commits and publishes only these files, and answers the commit. Null: it didn't work, and the stage's note on its branch says why. */
 export async function commitMended(
   { run, env }: Pick<Drive, 'run' | 'env'>,
   tree: Tree,
@@ -131,12 +139,13 @@ export async function commitMended(
   wording: Omit<CommitMessage, 'run'>,
   changed: string[],
 ): Promise<string | null> {
-  const head = await tree.head()
-  const waiting = await tree.changed()
+  const headBefore = await tree.head()
+  const uncommitted = await tree.changed()
   await commitStage(target, { ...wording, run }, { env, paths: changed })
-  const now = await tree.head()
-  // The agent may have committed everything itself.
-  return now !== head || !changed.some(path => waiting.includes(path)) ? now : null
+  const head = await tree.head()
+  // The agent may have committed everything itself: then there was nothing left to commit.
+  const wasCommitted = !changed.some(path => uncommitted.includes(path))
+  return head !== headBefore || wasCommitted ? head : null
 }
 
 export const commitFix = (
@@ -158,7 +167,8 @@ export const fixSubject = (
   stage: number,
 ): string => subjectOr(proposed, `fix(stage-${pad2(stage)}): ${uncapitalized(title)}`)
 
-const ofTask = (taskId: string) => ` · task ${taskId}`
+/** Stands in the fix's commit message, by which `fixSince` finds the commit. */
+const taskMark = (taskId: string) => ` · task ${taskId}`
 
 const fixBody = (
   checkName: string,
@@ -166,10 +176,10 @@ const fixBody = (
   taskId: string | null,
 ): string => {
   const place = file ? ` at ${placeOf({ file, line })}` : ''
-  return `Fixes the ${checkName} finding “${title}”${place}.\nFinding ${id}${taskId ? ofTask(taskId) : ''}`
+  return `Fixes the ${checkName} finding “${title}”${place}.\nFinding ${id}${taskId ? taskMark(taskId) : ''}`
 }
 
-/** The commit of a fix that was made since then. Null: there is none. */
+/** The commit of the task's fix, when one was made since this time. Null: there is none. */
 export const fixSince = (
   target: StageTarget,
   taskId: string,
@@ -179,12 +189,10 @@ export const fixSince = (
   lockedGit(
     target.checkout,
     async handle => {
-      // Git counts in whole seconds.
-      const time = `--since=${Math.floor(Date.parse(since) / 1000)}`
-      const which = ['-1', time, '--fixed-strings', `--grep=${ofTask(taskId)}`]
-      return (
-        (await plumbing.gitOrThrow(handle, ['log', '--format=%H', ...which, 'HEAD', '--'])).trim() || null
-      )
+      const sinceSeconds = Math.floor(Date.parse(since) / 1000)
+      const filters = ['-1', `--since=${sinceSeconds}`, '--fixed-strings', `--grep=${taskMark(taskId)}`]
+      const sha = await plumbing.gitOrThrow(handle, ['log', '--format=%H', ...filters, 'HEAD', '--'])
+      return sha.trim() || null
     },
     { env, by: target, inFolder: true },
   )

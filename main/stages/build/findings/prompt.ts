@@ -1,4 +1,4 @@
-// What an agent is told that mends one finding of a check.
+// The prompts of the agent that mends one finding of a check.
 
 import { CHECKS, type CheckKey } from '../../../../common/checks'
 import { placeOf } from '../../common/findings'
@@ -26,15 +26,16 @@ export interface FindingToFix {
   check: CheckKey
   /** What runs the check: "ESLint" */
   tool: string
-  /** The check's own. */
+  /** The command of the check, by which the agent can confirm its fix. */
   command?: string | null
   /** The path of the features document. */
   featuresDoc?: string
 }
 
+/** Rules of the application's own findings begin so: "plovin.missing.tests" */
 const OWN_RULE = 'plovin.'
 
-/** Findings that something of the project's set-up is missing. */
+/** What the agent has to do when a part of the project's set-up is missing, by the finding's rule. */
 const ASSIGNMENTS: Record<string, (featuresDoc: string) => string> = {
   'missing.tests': () =>
     'Add a unit test runner (Vitest, unless the project already uses Jest) as a dev dependency with the project’s package manager, a "test" script, and unit tests for the core logic (domain functions, API handlers, data access). Run them until they pass.',
@@ -57,17 +58,20 @@ const ASSIGNMENTS: Record<string, (featuresDoc: string) => string> = {
 export function fixPrompt({ project, finding, check, tool, command, featuresDoc }: FindingToFix): string {
   const { severity, title, file, line, snippet, fixHint } = finding
   const rule = finding.rule ?? ''
-  const own = rule.startsWith(OWN_RULE) ? rule.slice(OWN_RULE.length) : null
-  const assignment = own && Object.hasOwn(ASSIGNMENTS, own) ? ASSIGNMENTS[own] : null
+  const ownRule = rule.startsWith(OWN_RULE) ? rule.slice(OWN_RULE.length) : null
+  const assignment = ownRule && Object.hasOwn(ASSIGNMENTS, ownRule) ? ASSIGNMENTS[ownRule] : null
+  const whatToDo =
+    assignment?.(featuresDoc ?? '.vask/specs/PRODUCT.md') ??
+    'Read the code around it, fix the cause, and check related places for the same problem.'
   return [
     `Fix this finding in “${project}”, reported by stage 07’s ${CHECKS[check].name} check (${tool}).\n`,
     `- Severity: ${severity}`,
     `- Finding: ${title}`,
     file && `- Where: ${placeOf({ file, line })}`,
-    own === null && rule && `- Rule: ${rule}`,
+    ownRule === null && rule && `- Rule: ${rule}`,
     snippet && `- Code / output:\n${codeBlock(snippet)}`,
     fixHint && `- Hint: ${fixHint}`,
-    `\n${assignment?.(featuresDoc ?? '.vask/specs/PRODUCT.md') ?? 'Read the code around it, fix the cause, and check related places for the same problem.'}`,
+    `\n${whatToDo}`,
     command && `Confirm with the check’s own command when it’s quick: \`${command}\`.`,
   ]
     .filter(Boolean)

@@ -48,7 +48,7 @@ export const approvePhase = (
     if (!run) return fail('invalid_state', 'This stage has no run.')
     const talk = nextTalk(record)
     // Whoever has asked for a change doesn't want the phase merged without it, nor half of it in the next one.
-    if (talk && ((await answerWaitingMessages(record, 'approval')) || isBusy(record))) {
+    if (talk && ((await answerWaitingMessages(record, { fromAnybody: true })) || isBusy(record))) {
       return no(
         `${taskLabel(talk.task)} has a message that its agent hasn’t answered yet. It does so now: look at that, then approve again.`,
       )

@@ -58,7 +58,7 @@ const begins =
         if (refused) return refused
         if (stagePhase(record) !== 'returned') return drive(record)
         return isAsked || hasFixesToDo(record)
-          ? returnDrive(record, isAsked)
+          ? returnDrive(record, { isAsked })
           : no('Nothing here is left for an agent to fix. Mend it by hand, then continue.')
       },
       !isAsked,

@@ -19,11 +19,14 @@ test('what a tool has installed or built by the thousand gets into no commit, an
   for (const folder of folders) fill(folder, 1000)
   fill('build', 3)
   const said: string[] = []
+  const say = (text: string) => {
+    said.push(text)
+  }
   await hold(shop.stage(7), {}, async tree => {
-    await ignoreMasses(tree, line => said.push(line), await tree.changed())
+    await ignoreMasses(tree, { say, exceptFor: await tree.changed() })
     expect(said).toEqual([])
-    await ignoreMasses(tree, line => said.push(line))
-    await ignoreMasses(tree, line => said.push(line))
+    await ignoreMasses(tree, { say })
+    await ignoreMasses(tree, { say })
   })
   expect(said).toEqual([expect.stringContaining('web [a]/node_modules/ has 1,000 new files')])
   expect(shop.read('.gitignore')).toBe('*.log\n# Installed or built\n/web \\[a\\]/node_modules/\n')

@@ -1,10 +1,10 @@
-// Without a .gitignore, the first task's commit would take along all that was installed and built, and push it.
+// Keeps what was installed or built out of the commits, by the repository's .gitignore.
 
 import { readInside, type Tree, writeInside } from '../../../git'
 
 const FILE = '.gitignore'
 
-/** Only what tools write, whatever the product is made with: `build/`, `bin/` and an insurer's `src/coverage/` may be its own code. */
+/** Only what tools write in every kind of project: `build/`, `bin/` and an insurer's `src/coverage/` may be the product's own code. */
 const CONTENT = `# Installed
 node_modules/
 .venv/
@@ -24,34 +24,40 @@ __pycache__/
 *.log
 `
 
-/** Gives what it has written for the next commit. */
+/** Writes a .gitignore where the repository has none. Answers the paths that it has written, for the next commit. */
 export async function ignoreBuilt({ path }: Pick<Tree, 'path'>): Promise<string[]> {
   if ((await readInside(path, FILE)) !== null) return []
   await writeInside(path, FILE, CONTENT)
   return [FILE]
 }
 
+interface IgnoreOptions {
+  /** Is told of each folder that is ignored from now on. */
+  say?(text: string): void
+  /** Files that were changed before the agent's work. Folders that have one of them stay as they are. */
+  exceptFor?: readonly string[]
+}
+
 /**
- * The same where the repository has a .gitignore that doesn't name them. Tens of thousands of files would take minutes to
- * commit and to push, and everybody would have them for good.
+ * Adds folders to the .gitignore that have thousands of new files. These would take minutes to commit and to push, and
+ * everybody would have them for good.
  */
 export async function ignoreMasses(
   tree: Pick<Tree, 'path' | 'masses'>,
-  say: (text: string) => void = () => {},
-  /** What the user had there before isn't touched. */
-  others: readonly string[] = [],
+  { say, exceptFor = [] }: IgnoreOptions = {},
 ): Promise<void> {
-  const isTheirs = (folder: string) => others.some(path => path.startsWith(`${folder}/`))
-  const masses = (await tree.masses()).filter(({ folder }) => !isTheirs(folder))
+  const isExcepted = (folder: string) => exceptFor.some(path => path.startsWith(`${folder}/`))
+  const masses = (await tree.masses()).filter(({ folder }) => !isExcepted(folder))
   if (!masses.length) return
-  const before = (await readInside(tree.path, FILE)) ?? ''
-  const lineEnd = before.includes('\r\n') ? '\r\n' : '\n'
-  const lines = masses.map(({ folder }) => `/${folder.replace(/[\\*?[\]]/g, '\\$&')}/${lineEnd}`)
-  const gap = before && !before.endsWith('\n') ? lineEnd : ''
+
+  const oldText = (await readInside(tree.path, FILE)) ?? ''
+  const lineEnd = oldText.includes('\r\n') ? '\r\n' : '\n'
+  const gap = oldText && !oldText.endsWith('\n') ? lineEnd : ''
   const title = `# Installed or built${lineEnd}`
-  await writeInside(tree.path, FILE, before + gap + title + lines.join(''))
+  const lines = masses.map(({ folder }) => `/${folder.replace(/[\\*?[\]]/g, '\\$&')}/${lineEnd}`)
+  await writeInside(tree.path, FILE, oldText + gap + title + lines.join(''))
   for (const { folder, files } of masses) {
-    say(
+    say?.(
       `  · ${folder}/ has ${files.toLocaleString('en-US')} new files that were installed or built. They stay in the folder and out of every commit: ${FILE} names it now`,
     )
   }

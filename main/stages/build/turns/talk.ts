@@ -89,7 +89,7 @@ export async function talkTurn(
     const answer = await askAbout(turn, said.feed)
     const outside = await writtenOutside(tree, tracker, started)
     await drive.check().catch(() => {})
-    if (reworks) await ignoreMasses(tree, line => tracker.info(line))
+    if (reworks) await ignoreMasses(tree, { say: line => tracker.info(line) })
     const isBegun = (other: TaskRow) => other !== task && other.startedAt && !closed(other.status)
     const others = new Set(before)
     const isOwn = (path: string) => !others.has(path) || tracker.files.has(path)

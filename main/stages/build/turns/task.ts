@@ -79,7 +79,7 @@ export async function runTask(
       const work = await askForTask(turn, conversation, asked, heard)
       // A computer that has taken over the run must not find a commit of ours behind its own.
       await drive.check().catch(() => {})
-      await ignoreMasses(tree, line => tracker.info(line))
+      await ignoreMasses(tree, { say: line => tracker.info(line) })
       const own = new Set([...task.files, ...tracker.files])
       const untouched = others.filter(path => !own.has(path))
       const end = endingOf(work.answer, {
