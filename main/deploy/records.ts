@@ -10,7 +10,7 @@ export interface Deployment {
   id: string
   environment: DeployEnvironment
   route: DeployRoute
-  /** The version shown. Null on one that the service made by itself, until the application names it. */
+  /** The version as people see it. Null on a deployment that the service made by itself, until the application names it. */
   imageTag: string | null
   commit: string | null
   source: PhasePreview | null
@@ -50,6 +50,7 @@ export interface ReleaseOptions {
   keepOldContainer24h?: boolean
 }
 
+/** What the service knows of an environment, for everybody who looks at the project. */
 export interface EnvironmentRecord {
   url: string | null
   host: string | null
@@ -78,17 +79,18 @@ export interface ReleaseNotes {
   updatedAt: string
 }
 
-/** What a container was given besides its image, by name alone: no value is kept. */
+/** What a container was given besides its image. Only names are kept, and no values. */
 export interface Given {
   variables: string[]
   /** Names that only this container resolves. */
   hosts: string[]
   /** Files and folders of its host that production doesn't keep. */
   mounts: string[]
-  /** "command": it has another one than its image. */
+  /** In what the container differs from its image: "command", "user", "health check" */
   settings: string[]
 }
 
+/** What a version had on the test environment. In production, it may lack some of it. */
 export interface Tested {
   /** Undefined: an application of an earlier version has deployed it. */
   given?: Given
@@ -96,9 +98,11 @@ export interface Tested {
   services?: readonly string[]
 }
 
+/** What was tidied up after a deployment. */
 export interface CleanedUp {
-  /** Names of containers. */
+  /** Names of the containers that were stopped, and stay for a way back. */
   stopped: string[]
+  /** Names of the containers that were removed. */
   removed: string[]
   /** Addresses that the environment had before. */
   closed: string[]
@@ -112,5 +116,5 @@ export interface StepLine {
   text: string
 }
 
-/** "cmd": a command that is run. "dim": what others have said. "retry": why it is tried again. */
+/** "cmd": a command that is run. "dim": the output of another program. "retry": why something is tried again. */
 export type LineLevel = 'info' | 'warn' | 'error' | 'dim' | 'cmd' | 'ok' | 'retry'

@@ -25,21 +25,22 @@ type NewDeployment = Version & { route: DeployRoute } & (
     | { environment: 'production'; confirmation: string; options?: ReleaseOptions }
   )
 
-/** The newest first. */
+/** The newest deployment comes first. */
 export const listDeployments = (projectId: string, environment: DeployEnvironment, limit = 10) =>
   call<Deployment[]>(
     'GET',
     `${path`/projects/${projectId}/deployments`}?environment=${environment}&limit=${limit}`,
   )
 
-const AGAIN_MS = [300, 1500]
+/** Pauses before the second and the third try. */
+const RETRY_PAUSES_MS = [300, 1500]
 
-/** An answer that got lost is asked for again: by its key, the service knows what it has done already. */
+/** When the answer gets lost, it is asked for again: by the request's key, the service knows what it has done already. */
 function begin(path: string, body: object): Promise<Result<Deployment>> {
   const key = idempotent()
   return retry(() => call<Deployment>('POST', path, body, key), {
-    afterAnswer: (begun, attempt) =>
-      begun.ok || !mayHaveArrived(begun.error) ? null : AGAIN_MS[attempt - 1],
+    afterAnswer: (result, attempt) =>
+      result.ok || !mayHaveArrived(result.error) ? null : RETRY_PAUSES_MS[attempt - 1],
   })
 }
 
@@ -49,10 +50,10 @@ export const createDeployment = (projectId: string, deployment: NewDeployment) =
 const changeDeployment = (id: string, change: object) =>
   call<Deployment>('PATCH', path`/deployments/${id}`, change)
 
-/** The run works on this deployment. */
+/** Tells the service that the run works on this deployment. */
 export const linkRun = (id: string, runId: string) => changeDeployment(id, { runId })
 
-/** For one that the service has made by itself. */
+/** For a deployment that the service has made by itself: only the application knows its version. */
 export const nameDeployment = (id: string, { imageTag, commit }: Version) =>
   changeDeployment(id, { imageTag, commit })
 
@@ -69,27 +70,28 @@ export const updateStep = (
 export const retryDeployment = (id: string, fromStep: DeployStepKey) =>
   begin(path`/deployments/${id}/retry`, { fromStep })
 
-/** A new deployment, which brings the version of that one back. */
+/** Begins a new deployment, which brings the version of an earlier one back. */
 export const rollback = (projectId: string, environment: DeployEnvironment, toDeploymentId: string) =>
-  begin(`${placeOf(projectId, environment)}/rollback`, { toDeploymentId })
+  begin(`${environmentPath(projectId, environment)}/rollback`, { toDeploymentId })
 
-const placeOf = (projectId: string, environment: DeployEnvironment) =>
+const environmentPath = (projectId: string, environment: DeployEnvironment) =>
   path`/projects/${projectId}/environments/${environment}`
 
 export const getEnvironment = (projectId: string, environment: DeployEnvironment) =>
-  call<EnvironmentRecord>('GET', placeOf(projectId, environment))
+  call<EnvironmentRecord>('GET', environmentPath(projectId, environment))
 
-type Place = Pick<EnvironmentRecord, 'url' | 'host' | 'container' | 'proxy' | 'dns' | 'health'>
+/** The fields that the application reports. */
+type ReportedFields = Pick<EnvironmentRecord, 'url' | 'host' | 'container' | 'proxy' | 'dns' | 'health'>
 
 /** The service refuses longer texts. */
 const LONGEST_TEXT = 300
 
-/** To be sent until it arrives. */
+/** A change of the environment's record, for the outbox: it is sent until it arrives. */
 export function environmentFact(
   projectId: string,
   environment: DeployEnvironment,
-  change: Partial<Place>,
+  change: Partial<ReportedFields>,
 ): Fact {
   const texts = Object.entries(change).map(([name, value]) => [name, value?.slice(0, LONGEST_TEXT) ?? null])
-  return { method: 'PATCH', path: placeOf(projectId, environment), body: Object.fromEntries(texts) }
+  return { method: 'PATCH', path: environmentPath(projectId, environment), body: Object.fromEntries(texts) }
 }

@@ -1,8 +1,8 @@
-// What does each step of each way onto a server.
+// The function that does each step, for each route by which a product gets onto a server.
 
 import { smokeTest } from './checks/smoke-test'
 import { ACTIONS_STEPS } from './github-actions/steps'
-import { isFitToBeSeen } from './host/fit-to-be-seen'
+import { mustBeFitToBeSeen } from './host/fit-to-be-seen'
 import { HOST_STEPS } from './host/steps'
 import { configureProxy } from './publish/configure-proxy'
 import { createDns } from './publish/create-dns'
@@ -17,7 +17,7 @@ export const STEP_FUNCTIONS: Record<DeployRoute, Partial<Record<DeployStepKey, S
   docker: {
     ...HOST_STEPS,
     async configure_proxy(context) {
-      await isFitToBeSeen(context)
+      await mustBeFitToBeSeen(context)
       return configureProxy(context)
     },
     create_dns: context => createDns(context),

@@ -5,25 +5,29 @@ import { StepError } from '../steps/errors'
 import { tail } from '../steps/text'
 import { type OnHostOptions, onHost } from './on-host'
 
-/** Prints "present" or "gone", and fails while Docker doesn't answer: it has lost nothing then. Most of the time it's one question. */
-export const isPresent = (look: string): string =>
+/**
+ * A script that prints "present" when the command `look` succeeds, and "gone" when it fails. While Docker doesn't answer, it fails
+ * itself: a command that fails then proves nothing.
+ */
+export const presenceScript = (look: string): string =>
   `look() { ${look}; }
 if look || { docker version >/dev/null || exit 1; look; }; then echo present; else echo gone; fi`
 
 /**
- * What fails is asked once more when Docker has shown that it answers: cut off on its way down or up, it says so in other words with each
- * version. Throws while it doesn't answer. `what`: it can't tell.
+ * Runs a command. When it fails, it is run once more as soon as Docker has shown that it answers: while Docker starts or stops, commands
+ * fail with other words in each version. Throws while Docker doesn't answer. `subject` ends the sentence "Docker can't tell …".
  */
 export async function askDocker(
   context: Parameters<typeof onHost>[0],
   command: string,
-  what: string,
+  subject: string,
   options: Pick<OnHostOptions, 'isPrivate'> = {},
 ): Promise<ChildRunResult> {
   const ask = () => onHost(context, command, { ...options, echo: false })
   const answer = await ask()
   if (answer.code === 0) return answer
+
   const { code, stderr } = await onHost(context, 'docker ps -q >/dev/null', { echo: false })
   if (code === 0) return ask()
-  throw new StepError(`Docker can’t tell ${what}: ${tail(stderr, 1) || `exit ${code}`}`)
+  throw new StepError(`Docker can’t tell ${subject}: ${tail(stderr, 1) || `exit ${code}`}`)
 }

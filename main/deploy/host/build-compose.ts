@@ -13,27 +13,28 @@ import { StepError, throwIfCanceled } from '../steps/errors'
 import { imageName, slugOf } from '../steps/names'
 import type { ComposePlan, StepContext, StepResult } from '../steps/records'
 import { lineLevel, sizeText, tail } from '../steps/text'
-import { buildFailure, buildsOnHost, insteadOfHost, shortHost } from './build-image'
+import { buildFailure, buildHereInstead, buildsOnHost, shortHost } from './build-image'
 import { BUILD_CAUSES, BUILD_TIMEOUT_MS, buildOnHost } from './build-on-host'
 import { builtImages, composeModel } from './compose-model'
-import { hereAlready, imageLabels, localDocker, onHostAlready } from './images'
+import { imageLabels, localDocker, sizeHere, sizeOnHost } from './images'
 import { inCommit } from './in-commit'
-import { onHost, toItsEnd } from './on-host'
+import { onHost, uncancelable } from './on-host'
 
 interface ComposeBuild {
   compose: ComposePlan
-  /** The commit's files. */
+  /** A folder with the commit's files. */
   folder: string
-  /** Files of variables that a service names and the commit lacks. */
-  made: string[]
-  /** By their services. */
+  /** Files of variables that a service names and the commit lacks. They were made there, and are empty. */
+  missingEnvFiles: string[]
+  /** The image to make for each service that builds. */
   images: Record<string, string>
-  /** What Compose is told beside the repository's own file. */
+  /** The text of a second compose file, which changes the repository's own. */
   override: string
+  /** The setup's variables, as the text of a file. */
   variables: string
   /** The repository's own file of variables, if it has one. */
   defaults: string | null
-  /** For a build on this computer. */
+  /** The environment for a build on this computer. */
   env: Env
 }
 
@@ -44,18 +45,20 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
     const images = builtImages(model, compose.service, imageName(project), plan.version)
     const names = Object.values(images)
     const services = Object.entries(model.services)
+
     compose.images = names
     compose.stack = services.map(([name]) => name).filter(name => name !== compose.service)
     plan.image = images[compose.service] ?? names[0] ?? model.services[compose.service]?.image ?? plan.image
     await context.savePlan()
-    add(
-      `${services.map(([name, { build, image = '?' }]) => `${name} (${build ? 'built' : image})`).join(', ')}.`,
-    )
+
+    const sources = services.map(([name, { build, image = '?' }]) => `${name} (${build ? 'built' : image})`)
+    add(`${sources.join(', ')}.`)
     if (!names.length) {
       add('No service builds from the repository: the test host pulls every image.')
       return { skipped: true, detail: `nothing to build · ${compose.file}` }
     }
-    const made = await touchMissingEnvFiles(model, folder)
+
+    const missingEnvFiles = await touchMissingEnvFiles(model, folder)
     const variables = composeEnvText(setup?.env ?? {})
     const { builds, secrets } = buildSources(model, folder, dirname(compose.file))
     const labels = { ...imageLabels(context), 'plovin.version': plan.version }
@@ -66,41 +69,46 @@ export function buildCompose(context: StepContext, compose: ComposePlan): Promis
       compose,
       folder,
       images,
-      made,
+      missingEnvFiles,
       variables,
       override: JSON.stringify({ services: override, secrets }, null, 2),
       env: buildEnv(env, model),
       defaults: defaultEnvFile(folder, compose.file),
     }
-    return buildsOnHost(context) ? buildThere(context, build) : buildHere(context, build)
+    return buildsOnHost(context) ? buildComposeOnHost(context, build) : buildHere(context, build)
   })
 }
 
-async function buildThere(context: StepContext, build: ComposeBuild): Promise<StepResult> {
+async function buildComposeOnHost(context: StepContext, build: ComposeBuild): Promise<StepResult> {
   const { plan, project, add } = context
   const { compose, folder, images, override, variables, defaults } = build
   const names = Object.values(images)
   const short = shortHost(context)
-  if ((await onHostAlready(context, names)) !== null) {
+  if ((await sizeOnHost(context, names)) !== null) {
     plan.builtOn = 'host'
     add(`${names.join(', ')} already built on ${plan.host}.`, 'ok')
     return { detail: `${plural(names.length, 'image')} · already built on ${short}`, used: true }
   }
-  // Beside the commit: inside, an image that takes in the whole folder would have the variables in it.
-  const beside = `"$HOME"/.plovin/${shellQuoted(`build-${plan.deploymentId}`)}`
+
+  // These two lie beside the commit's folder: an image that takes in all of that folder would have the variables in it.
+  const filesName = `"$HOME"/.plovin/${shellQuoted(`build-${plan.deploymentId}`)}`
+  const overrideFile = `${filesName}.json`
+  const variablesFile = `${filesName}.env`
   const args = [
     ...(defaults ? [`--env-file ${shellQuoted(defaults)}`] : []),
-    `--env-file ${beside}.env`,
+    `--env-file ${variablesFile}`,
     `-p ${shellQuoted(`plovin-build-${slugOf(project)}`)}`,
-    `-f ${shellQuoted(compose.file)} -f ${beside}.json`,
+    `-f ${shellQuoted(compose.file)} -f ${overrideFile}`,
     `build ${Object.keys(images).map(shellQuoted).join(' ')}`,
   ].join(' ')
-  let isTidy = false
+
+  // A build that succeeds removes the files itself.
+  let areFilesGone = false
   try {
     const write = [
       'umask 077; mkdir -p "$HOME"/.plovin',
-      `printf %s ${shellQuoted(override)} >${beside}.json`,
-      `printf %s ${shellQuoted(variables)} >${beside}.env`,
+      `printf %s ${shellQuoted(override)} >${overrideFile}`,
+      `printf %s ${shellQuoted(variables)} >${variablesFile}`,
     ]
     const written = await onHost(context, 'sh -s', { echo: false, input: write.join(' && ') })
     const built =
@@ -108,12 +116,12 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
         ? await buildOnHost(context, {
             folder,
             images: names,
-            beside: `${beside}.json ${beside}.env`,
+            moreFiles: `${overrideFile} ${variablesFile}`,
             command: `DOCKER_BUILDKIT=1 docker compose --progress plain ${args}`,
             legacy: `DOCKER_BUILDKIT=0 COMPOSE_DOCKER_CLI_BUILD=0 docker compose ${args}`,
           })
         : { ok: false as const, fallback: true, error: tail(written.stderr, 1) }
-    isTidy = built.ok
+    areFilesGone = built.ok
     if (built.ok) {
       plan.builtOn = 'host'
       await context.savePlan()
@@ -124,11 +132,11 @@ async function buildThere(context: StepContext, build: ComposeBuild): Promise<St
     if (!built.fallback) {
       throw new StepError(`docker compose build failed on ${plan.host}: ${built.error}`, BUILD_CAUSES)
     }
-    return await insteadOfHost(context, built.error, () => buildHere(context, build))
+    return await buildHereInstead(context, built.error, () => buildHere(context, build))
   } finally {
-    // Also when the build was stopped.
-    if (!isTidy) {
-      await onHost(toItsEnd(context), `rm -f ${beside}.json ${beside}.env`, { echo: false }).catch(() => {})
+    if (!areFilesGone) {
+      const remove = `rm -f ${overrideFile} ${variablesFile}`
+      await onHost(uncancelable(context), remove, { echo: false }).catch(() => {})
     }
   }
 }
@@ -139,39 +147,40 @@ async function buildHere(context: StepContext, build: ComposeBuild): Promise<Ste
   const names = Object.values(images)
   plan.builtOn = 'local'
   const docker = await localDocker(context)
-  const there = await hereAlready(context, docker, names)
-  if (there !== null) {
-    add(`${names.join(', ')} already built for ${plan.platform} (${sizeText(there)}).`, 'ok')
-    return { detail: `${plural(names.length, 'image')} · ${sizeText(there)} · already built`, used: true }
+  const builtSize = await sizeHere(context, docker, names)
+  if (builtSize !== null) {
+    add(`${names.join(', ')} already built for ${plan.platform} (${sizeText(builtSize)}).`, 'ok')
+    return { detail: `${plural(names.length, 'image')} · ${sizeText(builtSize)} · already built`, used: true }
   }
-  for (const path of build.made) {
+
+  for (const path of build.missingEnvFiles) {
     add(
       `${path} isn’t in the repository: built without it (on the host the Container variables stand in for it).`,
     )
   }
-  const result = await inTemporaryFolder('compose', async beside => {
-    const file = async (name: string, text: string) => {
-      await writeFile(join(beside, name), text, { mode: 0o600 })
-      return join(beside, name)
-    }
+  const result = await inTemporaryFolder('compose', async temporaryFolder => {
+    const variablesFile = join(temporaryFolder, 'variables.env')
+    const overrideFile = join(temporaryFolder, 'plovin.override.json')
+    await writeFile(variablesFile, variables, { mode: 0o600 })
+    await writeFile(overrideFile, override, { mode: 0o600 })
     const args = [
       ...(defaults ? ['--env-file', defaults] : []),
       '--env-file',
-      await file('variables.env', variables),
+      variablesFile,
       '-p',
       `plovin-build-${slugOf(project)}`,
       '-f',
       compose.file,
       '-f',
-      await file('plovin.override.json', override),
+      overrideFile,
       'build',
       ...Object.keys(images),
     ]
     const attempt = (...progress: string[]) => {
-      const all = ['compose', ...progress, ...args]
-      add(`docker ${all.join(' ').replaceAll(beside, '…')}`, 'cmd')
+      const composeArgs = ['compose', ...progress, ...args]
+      add(`docker ${composeArgs.join(' ').replaceAll(temporaryFolder, '…')}`, 'cmd')
       activity(`Building ${Object.keys(images).join(', ')}…`)
-      return run(docker, all, {
+      return run(docker, composeArgs, {
         cwd: folder,
         env: { ...env, DOCKER_BUILDKIT: '1', DOCKER_DEFAULT_PLATFORM: plan.platform },
         signal,
@@ -180,12 +189,14 @@ async function buildHere(context: StepContext, build: ComposeBuild): Promise<Ste
         onShown: (_, line) => line.trim() && add(line, lineLevel(line)),
       })
     }
+    // Older versions of Compose don't know the option.
     const first = await attempt('--progress', 'plain')
     return /unknown flag: --progress/.test(first.stderr) ? attempt() : first
   })
   throwIfCanceled(signal)
   if (result.code !== 0) throw buildFailure('docker compose build', result, plan.platform)
-  const size = sizeText((await hereAlready(context, docker, names)) ?? 0)
+
+  const size = sizeText((await sizeHere(context, docker, names)) ?? 0)
   add(`Built ${names.join(', ')} (${size}).`, 'ok')
   return { detail: `${plural(names.length, 'image')} · ${size}`, used: true }
 }

@@ -11,32 +11,34 @@ import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { lineLevel, sizeText, tail } from '../steps/text'
 import { BUILD_CAUSES, BUILD_TIMEOUT_MS, buildOnHost, failedLine } from './build-on-host'
-import { hereAlready, imageLabels, localDocker, onHostAlready } from './images'
+import { imageLabels, localDocker, sizeHere, sizeOnHost } from './images'
 import { inCommit } from './in-commit'
 import { dockerProblem } from './transfer-image'
 
-/** The host builds unless the setup says otherwise. */
+/** Whether the images are built on the host. They are, unless the setup says otherwise. */
 export const buildsOnHost = ({ setup, host }: Pick<StepContext, 'setup' | 'host'>): boolean =>
   setup?.buildOn !== 'local' && host !== null
 
-/** As messages speak of the host where they are short. */
+/** The host's name for short messages, without what follows it in brackets. */
 export const shortHost = ({ plan }: Pick<StepContext, 'plan'>): string => plan.host.split(' ', 1)[0] ?? ''
 
 export async function buildImage(context: StepContext): Promise<StepResult> {
   const { plan, add } = context
   if (!buildsOnHost(context)) return buildHere(context)
+
   const short = shortHost(context)
-  const size = await onHostAlready(context, [plan.image])
+  const size = await sizeOnHost(context, [plan.image])
   if (size !== null) {
     plan.builtOn = 'host'
     add(`${plan.image} is already built on ${plan.host}.`, 'ok')
     return { detail: `${plan.image} · already built on ${short}`, used: true }
   }
   if (!plan.sha) throw unknownCommit(plan)
+
   const labels = labelArgs(context).map(shellQuoted).join(' ')
   const names = `-t ${shellQuoted(plan.image)} -f ${shellQuoted(plan.dockerfile)} .`
   const built = await inCommit(context, async folder => {
-    await findDockerfile(context, folder)
+    await mustHaveDockerfile(context, folder)
     return buildOnHost(context, {
       folder,
       images: [plan.image],
@@ -53,11 +55,14 @@ export async function buildImage(context: StepContext): Promise<StepResult> {
   if (!built.fallback) {
     throw new StepError(`docker build failed on ${plan.host}: ${built.error}`, BUILD_CAUSES)
   }
-  return insteadOfHost(context, built.error, () => buildHere(context))
+  return buildHereInstead(context, built.error, () => buildHere(context))
 }
 
-/** Without a Docker here, what the user has to know is why the host couldn't build. */
-export async function insteadOfHost<T>(
+/**
+ * Builds on this computer, since the host can't. When there is no Docker here either, the user is told `why` the host couldn't: that is
+ * what has to be mended.
+ */
+export async function buildHereInstead<T>(
   context: Pick<StepContext, 'add' | 'plan' | 'host'>,
   why: string,
   build: () => Promise<T>,
@@ -68,7 +73,7 @@ export async function insteadOfHost<T>(
     return await build()
   } catch (error) {
     if (!(error instanceof StepError) || error.failure.toolId !== 'docker') throw error
-    // Docker here would only be the way round.
+    // A Docker on this computer would only be a way round: the host's disk has to be cleared anyway.
     if (/no space left/i.test(why)) throw dockerProblem(why, context) ?? error
     throw new StepError(
       error.message,
@@ -83,14 +88,15 @@ async function buildHere(context: StepContext): Promise<StepResult> {
   const { image } = plan
   plan.builtOn = 'local'
   const docker = await localDocker(context)
-  const there = await hereAlready(context, docker, [image])
-  if (there !== null) {
-    add(`${image} is already built for ${plan.platform} (${sizeText(there)}).`, 'ok')
-    return { detail: `${image} · ${sizeText(there)} · already built`, used: true }
+  const builtSize = await sizeHere(context, docker, [image])
+  if (builtSize !== null) {
+    add(`${image} is already built for ${plan.platform} (${sizeText(builtSize)}).`, 'ok')
+    return { detail: `${image} · ${sizeText(builtSize)} · already built`, used: true }
   }
   if (!plan.sha) throw unknownCommit(plan)
+
   const result = await inCommit(context, async folder => {
-    await findDockerfile(context, folder)
+    await mustHaveDockerfile(context, folder)
     const args = [
       'build',
       '--platform',
@@ -116,7 +122,8 @@ async function buildHere(context: StepContext): Promise<StepResult> {
   })
   throwIfCanceled(signal)
   if (result.code !== 0) throw buildFailure('docker build', result, plan.platform)
-  const size = sizeText((await hereAlready(context, docker, [image])) ?? 0)
+
+  const size = sizeText((await sizeHere(context, docker, [image])) ?? 0)
   add(`Built ${image} (${size}).`, 'ok')
   return { detail: `${image} · ${size}`, used: true }
 }
@@ -129,9 +136,9 @@ const unknownCommit = ({ version }: StepContext['plan']) =>
 const labelArgs = (context: StepContext): string[] =>
   Object.entries(imageLabels(context)).flatMap(([name, value]) => ['--label', `${name}=${value}`])
 
-async function findDockerfile({ plan, project }: StepContext, folder: string): Promise<void> {
-  const found = await stat(join(folder, plan.dockerfile)).catch(() => null)
-  if (found?.isFile()) return
+async function mustHaveDockerfile({ plan, project }: StepContext, folder: string): Promise<void> {
+  const stats = await stat(join(folder, plan.dockerfile)).catch(() => null)
+  if (stats?.isFile()) return
   throw new StepError(`There’s no ${plan.dockerfile} in ${plan.version}.`, [
     `${capitalized(stageCalled(project.stages, 'testing'))}’s “Build & run” check can have the coding agent add one.`,
     'Set the Dockerfile path in the environment setup if it lives elsewhere.',

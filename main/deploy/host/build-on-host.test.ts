@@ -5,7 +5,7 @@ import { expect, onTestFinished, test } from 'vitest'
 import { loadConfig, setConfig } from '../../core/config'
 import { StepError } from '../steps/errors'
 import type { StepContext } from '../steps/records'
-import { insteadOfHost } from './build-image'
+import { buildHereInstead } from './build-image'
 import { buildOnHost } from './build-on-host'
 
 test.each([
@@ -33,7 +33,7 @@ echo 'tar: Exiting with failure status due to previous errors' >&2
 exit 2`)
   const built = await buildOnHost(context, build)
   const here = () => Promise.reject(new StepError('Docker isn’t running here.', [], { toolId: 'docker' }))
-  await expect(insteadOfHost(context, built.ok ? '' : built.error, here)).rejects.toThrow(
+  await expect(buildHereInstead(context, built.ok ? '' : built.error, here)).rejects.toThrow(
     'testhost ran out of disk space.',
   )
 })

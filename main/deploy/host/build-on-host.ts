@@ -22,25 +22,28 @@ export const BUILD_CAUSES = [
 ]
 
 interface HostBuild {
-  /** All of it is sent, but for git's own files. */
+  /** The folder on this computer that is sent, without git's own files. */
   folder: string
   /** One plain command without redirections, run in that folder on the host. */
   command: string
-  /** The same, where the host's Docker lacks what `docker build` needs for BuildKit. */
+  /** The command for a host whose Docker lacks what `docker build` needs for BuildKit. */
   legacy?: string
   /** Names of the images that the build makes. */
   images: readonly string[]
-  /** Files of the host that go with the build, however it ends: also when this application is killed. */
-  beside?: string
+  /** Paths for the shell on the host, of files that are removed with the build, however it ends: also when this application is killed. */
+  moreFiles?: string
 }
 
 type HostBuilt =
-  /** `bytes`: of all images. */
+  /** `bytes` is the size of all images together. */
   | { ok: true; bytes: number }
-  /** `fallback`: it is the host that can't build, and not the commit. */
+  /** `fallback`: the host is to blame and not the commit, so this computer may be able to build it. */
   | { ok: false; fallback: boolean; error: string }
 
-/** Said by the host itself: what a step of the build says has its number before it, or its time where that is said once more. */
+/**
+ * What the host says when it can't build. The output of a build's own steps doesn't count: each line of it begins with the step's number
+ * ("#7"), or with a time where Docker repeats it.
+ */
 const HOST_PROBLEM = new RegExp(
   `^(?!#\\d|\\d+\\.\\d+ ).*(?:${[
     'docker: (?:command )?not found',
@@ -56,19 +59,21 @@ const HOST_PROBLEM = new RegExp(
   'im',
 )
 
-/** Where a disk is full, the last line only says that something went wrong before. */
-const reasonIn = (said: string): string =>
-  said.split('\n').findLast(line => /no space left/i.test(line)) ?? tail(said, 1)
+/** The last line of the output. When the disk is full, that one only says that something went wrong before it. */
+const reasonIn = (output: string): string =>
+  output.split('\n').findLast(line => /no space left/i.test(line)) ?? tail(output, 1)
 
+/** The script prints this line when it uses the command for an older Docker. */
 const LEGACY = '#legacy'
+/** The script prints the size of each image behind this. */
 const SIZE = '#size '
 
 export async function buildOnHost(context: StepContext, build: HostBuild): Promise<HostBuilt> {
   const { host, env, signal, add, activity, plan } = context
   if (!host) throw noHost()
   const label = hostLabel(host)
-  // Not the version's: a colleague may be building that one too. And each try has its own, since one that was stopped
-  // takes a moment to clear up there.
+  // The folder is named after the deployment and not after the version, which a colleague may be building too. And each try has a folder
+  // of its own, since one that was stopped takes a moment to clear up there.
   const folder = `.plovin/build/${plan.deploymentId}/${Date.now().toString(36)}`
   const problem = await send(context, host, build.folder, folder)
   if (problem) return { ok: false, fallback: true, error: problem }
@@ -96,7 +101,7 @@ export async function buildOnHost(context: StepContext, build: HostBuild): Promi
   return result.code === 0 ? { ok: true, bytes } : { ok: false, ...whyNot(result) }
 }
 
-/** Answers what went wrong. */
+/** Sends the files to the folder `target` on the host. Answers what went wrong, or null. */
 async function send(
   { env, signal, add, activity }: StepContext,
   host: SshHost,
@@ -108,13 +113,14 @@ async function send(
   if (!tar) return 'Couldn’t pack the commit: tar is missing'
   activity(`Sending the commit to ${label}…`)
   add(`tar -cz . | ssh ${label} tar -xz -C ~/${target}`, 'cmd')
+
   const place = `"$HOME"/${shellQuoted(target)}`
-  const earlier = `"$HOME"/${shellQuoted(dirname(target))}`
+  const earlierTries = `"$HOME"/${shellQuoted(dirname(target))}`
   const sent = await pipeTo(
     host,
     { program: tar, args: ['-cf', '-', '--exclude=.git', '-C', folder, '.'] },
-    `rm -rf ${earlier} && mkdir -p ${place} && tar -xzf - -C ${place}`,
-    // Without it, the tar of macOS adds files of its own.
+    `rm -rf ${earlierTries} && mkdir -p ${place} && tar -xzf - -C ${place}`,
+    // Without this variable, the tar of macOS adds files of its own.
     { ...env, COPYFILE_DISABLE: '1' },
     {
       signal: within(TRANSFER_TIMEOUT_MS, signal),
@@ -131,32 +137,30 @@ async function send(
  * Ending ssh doesn't end what it has started there. So the build ends with its own input, which closes when nobody waits
  * for it anymore, and takes its folder along.
  */
-function buildScript(folder: string, { command, legacy, images, beside = '' }: HostBuild): string {
+function buildScript(folder: string, { command, legacy, images, moreFiles = '' }: HostBuild): string {
   const place = `"$HOME"/${shellQuoted(folder)}`
   const start = `${command} </dev/null & build=$!`
-  return `
-cd ${place} || exit 1
-exec 3<&0
-${
-  legacy
-    ? `if DOCKER_BUILDKIT=1 docker build --help 2>&1 | grep -q 'buildx component is missing'; then
+  const startByAge = `if DOCKER_BUILDKIT=1 docker build --help 2>&1 | grep -q 'buildx component is missing'; then
   echo '${LEGACY}'
   ${legacy} </dev/null & build=$!
 else
   ${start}
 fi`
-    : start
-}
+  return `
+cd ${place} || exit 1
+exec 3<&0
+${legacy ? startByAge : start}
 { cat <&3; kill $build; } >/dev/null 2>&1 & watch=$!
 # What the shell says of an ended build has no reader by then, and must not end the shell.
 trap '' PIPE
 wait $build; result=$?
 kill $watch
-cd; rm -rf ${place} ${beside}; rmdir "$HOME"/${shellQuoted(dirname(folder))} 2>/dev/null
+cd; rm -rf ${place} ${moreFiles}; rmdir "$HOME"/${shellQuoted(dirname(folder))} 2>/dev/null
 [ $result = 0 ] && docker image inspect --format '${SIZE}{{.Size}}' ${images.map(shellQuoted).join(' ')}
 exit $result`
 }
 
+/** Why the build has failed, and whether the host is to blame for it. */
 function whyNot(result: ChildRunResult): { fallback: boolean; error: string } {
   if (result.timedOut) return { fallback: false, error: 'the build didn’t finish in 30 minutes' }
   const output = `${result.stdout}\n${result.stderr}`

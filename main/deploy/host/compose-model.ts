@@ -9,6 +9,7 @@ import { StepError } from '../steps/errors'
 import type { ComposePlan, StepContext } from '../steps/records'
 import { dockerProgram } from './images'
 
+/** Reads it from `folder`, which has the commit's files. Throws when it can't be deployed. */
 export async function composeModel(
   context: StepContext,
   { file, service }: ComposePlan,
@@ -21,22 +22,27 @@ export async function composeModel(
       'Set the compose file in the environment setup, or deploy with the Dockerfile.',
     ])
   }
+
   add(`docker compose -f ${file} config --no-interpolate`, 'cmd')
   await checkIncluded(folder, file)
   const plain = await resolveCompose(docker, folder, file, env, signal)
   const defaults = defaultEnvFile(folder, file)
-  const given = {
+  const variableTexts = {
     defaults: defaults && join(folder, defaults),
     variables: composeEnvText(setup?.env ?? {}),
   }
-  const model = await withValues(plain, docker, folder, file, env, given, signal)
+  const model = await withValues(plain, docker, folder, file, env, variableTexts, signal)
+
   if (model.services[service]) return model
   throw new StepError(`There’s no “${service}” service in ${file} at ${plan.version}.`, [
     'Pick the service the test address routes to again (environment setup).',
   ])
 }
 
-/** What the services that build become, by their names. The one that the address leads to has the product's own name. */
+/**
+ * The names of the images to build, by their services: "acme/shop:1a2b3c4" for the one that the address leads to (`routed`), and
+ * "acme/shop-worker:1a2b3c4" for another.
+ */
 export const builtImages = (
   { services }: ComposeModel,
   routed: string,

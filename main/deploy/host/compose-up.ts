@@ -17,10 +17,10 @@ wait $work; result=$?
 kill $watch
 exit $result`
 
-/** What a script says that has found a newer deployment at work. */
+/** A script prints this line when it has found a newer deployment at work. */
 export const OVERTAKEN = '#overtaken'
 
-/** `prepare` is a script that comes first, and may end it all. */
+/** `prepare` is a script that runs first. When it exits, the command isn't run. */
 export async function composeUp(
   context: StepContext,
   command: string,
@@ -29,10 +29,11 @@ export async function composeUp(
 ): Promise<void> {
   const { add } = context
   add(command, 'cmd')
-  const all = prepare ? `sh -c ${shellQuoted(`${prepare}\nexec ${command}`)}` : command
-  const { code, stdout, stderr } = await onHost(context, endingWithInput(all), {
+  const script = prepare ? `sh -c ${shellQuoted(`${prepare}\nexec ${command}`)}` : command
+  const { code, stdout, stderr } = await onHost(context, endingWithInput(script), {
     echo: false,
     timeoutMs,
+    // The input stays open for as long as somebody waits for the command.
     onStdin: () => {},
     onShown: (_, line) => line.trim() && line !== OVERTAKEN && add(line, lineLevel(line)),
     late: new StepError('docker compose up didn’t finish in time.', [
@@ -46,10 +47,11 @@ export async function composeUp(
 const PULL_REFUSED =
   /pull access denied|manifest unknown|manifest for .* not found|unauthorized|denied: requested access/i
 
-export function upFailure(context: StepContext, said: string): StepError {
-  if (said.includes(OVERTAKEN)) return overtaken(context)
-  const last = tail(said, 1)
-  if (PULL_REFUSED.test(said)) {
+/** What the output of Compose means for the user. */
+export function upFailure(context: StepContext, output: string): StepError {
+  if (output.includes(OVERTAKEN)) return overtaken(context)
+  const last = tail(output, 1)
+  if (PULL_REFUSED.test(output)) {
     return new StepError(`${context.plan.host} couldn’t pull an image: ${last}`, [
       'The image is private: log the host in to its registry (docker login, on the host).',
       'The image or its tag doesn’t exist.',
@@ -61,8 +63,8 @@ export function upFailure(context: StepContext, said: string): StepError {
     ])
   }
   return (
-    portTaken(said, context) ??
-    dockerProblem(said, context) ??
+    portTaken(output, context) ??
+    dockerProblem(output, context) ??
     new StepError(`docker compose up failed: ${last}`, [
       'A service’s definition doesn’t work on the test host (the log above has Compose’s error).',
     ])

@@ -13,18 +13,18 @@ export interface HostContainer {
   name: string
   running: boolean
   version: string
-  /** The one that it was started on. */
+  /** The host's port that it was started on. */
   port: number | null
   /** A digest of the setup that the container was started with; empty on old ones. */
   mark: string
-  /** When its deployment was created; empty on old ones. */
+  /** When its deployment was created, as "2026-01-31T14:03:59.000Z"; empty on old ones. */
   since: string
   /** The image's name, or its id when that name belongs to another image by now. */
   image: string
   /** The id of its project. */
   project: string
-  /** Whether it belongs to this project and environment. */
-  own: boolean
+  /** It belongs to the project and environment that was asked for. */
+  isOwn: boolean
 }
 
 const LABELS = ['project', 'environment', 'version', 'port', 'config', 'since']
@@ -41,7 +41,7 @@ export type HostContext = Pick<StepContext, 'environment' | 'host' | 'env' | 'si
   plan: Pick<StepContext['plan'], 'host'>
 }
 
-/** For whoever looks around without deploying. */
+/** For whoever looks around without a deployment. */
 export const hostContext = async (
   environment: HostContext['environment'],
   { project, host }: Pick<HostContext, 'project' | 'host'>,
@@ -59,7 +59,7 @@ export const hostContext = async (
 /** Prints what `readContainers` reads. */
 export const LIST_CONTAINERS = `docker ps -a --filter label=plovin.project --format ${shellQuoted(FORMAT.join('|'))}`
 
-/** Those that this application has started on the host, for any project. */
+/** The containers that this application has started on the host, for any project. */
 export async function allContainers(context: HostContext): Promise<HostContainer[]> {
   const { code, stdout, stderr } = await onHost(context, LIST_CONTAINERS, { echo: false })
   if (code === 0) return readContainers(context, stdout)
@@ -67,11 +67,12 @@ export async function allContainers(context: HostContext): Promise<HostContainer
   throw new StepError(`docker ps failed on ${context.plan.host}: ${why}`)
 }
 
+/** Reads what `LIST_CONTAINERS` prints. */
 export const readContainers = (
   context: Pick<HostContext, 'project' | 'environment'>,
-  listed: string,
+  output: string,
 ): HostContainer[] =>
-  listed
+  output
     .split('\n')
     .filter(Boolean)
     .map(line => {
@@ -86,7 +87,7 @@ export const readContainers = (
         mark = '',
         since = '',
       ] = line.split('|')
-      const own = project === context.project.id && environment === context.environment
+      const isOwn = project === context.project.id && environment === context.environment
       return {
         name,
         running: state === 'running' || state === 'restarting',
@@ -96,30 +97,30 @@ export const readContainers = (
         mark,
         since,
         project,
-        own,
+        isOwn,
       }
     })
 
-/** Those of the environment. */
+/** The containers of the environment. */
 export const listContainers = async (context: HostContext): Promise<HostContainer[]> =>
-  (await allContainers(context)).filter(({ own }) => own)
+  (await allContainers(context)).filter(({ isOwn }) => isOwn)
 
-/** The later deployment wins: what it has started is left alone. */
+/** Whether a later deployment has started the container. The later one wins, so what it has started is left alone. */
 export const isNewer = ({ since }: HostContainer, { deployment }: Pick<StepContext, 'deployment'>): boolean =>
   since > deployment.createdAt
 
-/** For a deployment that comes after a newer one. */
+/** The failure of a deployment that has found a newer one at work. */
 export const overtaken = ({ plan }: StepContext) =>
   new StepError(`A newer deployment is starting on ${plan.host}.`, [
     'Somebody else deployed after this one, and the newest deployment wins.',
   ])
 
-/** Whether they have a version running on one of these ports. */
+/** Whether a newer deployment has a version running on one of these ports. */
 export const isOvertaken = async (context: StepContext, ...ports: number[]): Promise<boolean> =>
-  isTaken(await listContainers(context), context, ...ports)
+  isOvertakenIn(await listContainers(context), context, ...ports)
 
-/** The same, of containers that have been listed. */
-export const isTaken = (
+/** Answers the question of `isOvertaken` for containers that have been listed already. */
+export const isOvertakenIn = (
   containers: readonly HostContainer[],
   deployment: Pick<StepContext, 'deployment'>,
   ...ports: number[]
@@ -128,7 +129,7 @@ export const isTaken = (
     one => one.running && one.port !== null && ports.includes(one.port) && isNewer(one, deployment),
   )
 
-/** With everything that only this version needed. What can't be removed stays. */
+/** Removes a container, and its image and files when no other container of the version needs them. What can't be removed stays. */
 export async function removeContainer(
   context: StepContext,
   { name, version }: Pick<HostContainer, 'name' | 'version'>,
@@ -136,17 +137,18 @@ export async function removeContainer(
   const { project, environment, plan } = context
   const labels = [`plovin.project=${project.id}`, `plovin.version=${version}`]
   const ofVersion = labels.map(label => `--filter ${shellQuoted(`label=${label}`)}`).join(' ')
-  const rest = [`docker image rm ${shellQuoted(`${imageName(project)}:${version}`)}`]
+  const removals = [`docker image rm ${shellQuoted(`${imageName(project)}:${version}`)}`]
+  // The version names a folder, and so must be more than dots.
   if (/^[\w.-]*[\w-][\w.-]*$/.test(version)) {
     const stack = plan.compose?.project ?? stackName(project, environment)
-    rest.push(
+    removals.push(
       `rm -rf "$HOME"/.plovin/${shellQuoted(stack)}/versions/${shellQuoted(version)}`,
-      // By their names: by its id, an image would lose the name that it is released by too.
+      // Images are removed by their names: by its id, an image would also lose the name under which it is released.
       `docker image ls ${ofVersion} --format '{{.Repository}}:{{.Tag}}' | grep -v -e '${PASSED}$' -e '<none>' | xargs docker image rm`,
     )
   }
   const script = `docker rm -f ${shellQuoted(name)}
 rm -f "$HOME"/.plovin/${shellQuoted(`${name}.env`)} "$HOME"/.plovin/${shellQuoted(`${name}.env.sh`)}
-if [ -z "$(docker ps -aq ${ofVersion})" ]; then ${rest.join('; ')}; fi`
+if [ -z "$(docker ps -aq ${ofVersion})" ]; then ${removals.join('; ')}; fi`
   await onHost(context, `{ ${script}\n} >/dev/null 2>&1 || true`, { echo: false })
 }

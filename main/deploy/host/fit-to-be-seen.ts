@@ -8,12 +8,13 @@ import { statusOnHost } from './until-it-answers'
 
 const PAUSE_S = 3
 
-/** A version that only answers with errors is found out before anybody is led to it. */
-export async function isFitToBeSeen(context: StepContext, secondMs = 1000): Promise<void> {
+/** Throws when a page answers with an error of the server: then nobody is led to the new version. */
+export async function mustBeFitToBeSeen(context: StepContext, secondMs = 1000): Promise<void> {
   const { plan, setup, add, signal } = context
   const { hostPort, hostname, container, host } = plan
   if (hostPort === null) return
   for (const path of setup?.smokePaths ?? []) {
+    /** 0 when there is no answer, or nothing on the host that could ask. Then the smoke test will tell. */
     const ask = async () => (await statusOnHost(context, hostPort, path, hostname)) ?? 0
     let status = await ask()
     if (status >= 500) {

@@ -1,5 +1,5 @@
-// What a container is given besides its image. Production's are given what `givenTo` lists, and nothing else: whatever else a version
-// had while it was tested, as its compose file says, it would lack there.
+// What a container is given besides its image. In production, a container is given what `runArguments` lists, and nothing else: whatever
+// else a version had while it was tested, because its compose file says so, it would lack there.
 
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
@@ -14,21 +14,24 @@ import { imageToRun } from './passed'
 import { isKept, type Mount, storedData } from './stored-data'
 import { isStoredAt } from './stored-paths'
 
+/** A script prints this line when it couldn't write the variables, and the next when those of an earlier container are gone. */
 const NOT_WRITTEN = '#not written'
 const GONE = '#gone'
 
-/** For a single container, and for the migrations that run in one. */
-export async function givenTo(
-  context: StepContext,
-  { files, args }: Variables,
-): Promise<{
-  /** Shell commands that come before the container's. */
+interface RunArguments {
+  /** Shell commands to run before "docker run". */
   prepare: string
-  /** They end with the image. */
+  /** What "docker run" gets behind its own options. The last one is the image. */
   args: string[]
-  /** Folders that are kept from version to version. */
+  /** Folders of the container that are kept from version to version. */
   stored: string[]
-}> {
+}
+
+/** For a product that is a single container, and for the migrations that run in one. */
+export async function runArguments(
+  context: StepContext,
+  { files, args }: VariableCommands,
+): Promise<RunArguments> {
   const stored = await storedData(context)
   return {
     prepare: `${files}\n${stored.prepare}`,
@@ -47,7 +50,7 @@ export async function givenTo(
 // ── What a container was given ───────────────────────────────────────────────────────────────────────────────────
 
 const Names = z.array(z.string())
-/** As a log tells it, into which others write too. */
+/** The form of `Given` in a run's log. It is checked, since other computers write into that log too. */
 export const GivenForm: z.ZodType<Given> = z.object({
   variables: Names,
   hosts: Names,
@@ -55,7 +58,7 @@ export const GivenForm: z.ZodType<Given> = z.object({
   settings: Names,
 })
 
-/** Newer versions of Docker leave out what is empty. */
+/** The settings of a container or an image, as Docker prints them. Newer versions leave out what is empty. */
 interface Config {
   Env?: string[] | null
   Entrypoint?: string[] | null
@@ -65,19 +68,24 @@ interface Config {
   Healthcheck?: { Test?: string[] }
 }
 
-/** Null: there is nothing that could be missed. */
+/** How each setting is read, by the name that people see. Null: the container lacks it, so there is nothing to miss in production. */
 const SETTINGS: Record<string, (config: Config) => unknown> = {
   command: ({ Entrypoint, Cmd, WorkingDir = '' }) => [Entrypoint ?? [], Cmd ?? [], WorkingDir],
   user: ({ User = '' }) => User,
   'health check': ({ Healthcheck: { Test = [] } = {} }) => (Test[0] === 'NONE' ? null : Test),
 }
 
-/** Docker gives each container those of its host's own settings. */
+/** Variables that Docker gives each container by itself, out of its host's settings. */
 const PROXIES = /^(?:https?|ftp|all|no)_proxy$/i
 
+/** Docker's template for the first three lines that `givenIn` is called with. */
 const PARTS = '{{json .Config}}{{println}}{{json .HostConfig.ExtraHosts}}{{println}}{{json .Mounts}}'
 
-export async function wasGiven(context: Parameters<typeof askDocker>[0], container: string): Promise<Given> {
+/** Looks up on the host what a container was given. */
+export async function lookUpGiven(
+  context: Parameters<typeof askDocker>[0],
+  container: string,
+): Promise<Given> {
   const name = shellQuoted(container)
   const look = `docker inspect --format '${PARTS}' ${name} && docker image inspect --format '{{json .Config}}' "$(docker inspect --format '{{.Image}}' ${name})"`
   const { code, stdout, stderr } = await askDocker(context, look, `what ${container} was given`, {
@@ -89,6 +97,7 @@ export async function wasGiven(context: Parameters<typeof askDocker>[0], contain
   return givenIn(...(parts.map(part => JSON.parse(part)) as Parameters<typeof givenIn>))
 }
 
+/** What a container has that its image hasn't. */
 export function givenIn(
   config: Config,
   hosts: string[] | null,
@@ -97,7 +106,7 @@ export function givenIn(
 ): Given {
   const variables = (config.Env ?? []).filter(variable => !image.Env?.includes(variable))
   return {
-    // One that has no value is given to nobody.
+    // A variable with an empty value counts as none.
     variables: variables
       .flatMap(variable => /^[^=]+(?==.)/s.exec(variable) ?? [])
       .filter(name => !PROXIES.test(name)),
@@ -105,39 +114,48 @@ export function givenIn(
     mounts: (mounts ?? []).flatMap(mount =>
       mount.Type !== 'tmpfs' && isStoredAt(mount.Destination) && !isKept(mount) ? mount.Destination : [],
     ),
-    settings: Object.entries(SETTINGS).flatMap(([what, of]) =>
-      of(config) === null || isDeepStrictEqual(of(config), of(image)) ? [] : what,
+    settings: Object.entries(SETTINGS).flatMap(([name, read]) =>
+      read(config) === null || isDeepStrictEqual(read(config), read(image)) ? [] : name,
     ),
   }
 }
 
 // ── Variables ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-export interface Kept {
+/** Variables that lie on the host already, since an earlier container was started with them. */
+export interface KeptVariables {
   /** The container that they were written for. */
   container: string
   /** That container had variables: without them, another one must not start. */
   isNeeded: boolean
 }
 
-interface Variables {
-  /** Shell commands that come before the container's. */
+interface VariableCommands {
+  /** Shell commands that write or copy the files, to run before "docker run". */
   files: string
+  /** The options of "docker run" that read them. */
   args: string[]
 }
 
 const fileOf = (container: string) => `"$HOME"/.plovin/${shellQuoted(`${container}.env`)}`
-/** A file has one line for each, so those with several lines go through the environment of the command. */
+/**
+ * Docker's file of variables has one line for each. Values with several lines can't be in it: a script exports them, and "docker run" takes
+ * them out of its environment.
+ */
 const longFileOf = (container: string) => `"$HOME"/.plovin/${shellQuoted(`${container}.env.sh`)}`
 
-/** They stay on the host, for the day that the container is to be made anew. */
-export function variables(container: string, env: Readonly<Record<string, string>>): Variables {
+/** Writes the variables to the host. They stay there, for the day that the container is to be made anew. */
+export function newVariables(container: string, env: Readonly<Record<string, string>>): VariableCommands {
   const all = Object.entries(env)
-  const isLong = ([, value]: [string, string]) => /[\r\n]/.test(value)
-  const long = all.filter(isLong)
-  const lines = all.filter(one => !isLong(one)).map(([name, value]) => `${name}=${value}\n`)
+  const hasSeveralLines = ([, value]: [string, string]) => /[\r\n]/.test(value)
+  const long = all.filter(hasSeveralLines)
+  const lines = all
+    .filter(variable => !hasSeveralLines(variable))
+    .map(([name, value]) => `${name}=${value}\n`)
   const exports = long.map(([name, value]) => `export ${shellQuoted(name)}=${shellQuoted(value)}\n`)
-  const names = `long=${shellQuoted(long.map(([name]) => `-e ${name}`).join(' '))}\n`
+  const longOptions = long.map(([name]) => `-e ${name}`).join(' ')
+  const names = `long=${shellQuoted(longOptions)}\n`
+
   const file = fileOf(container)
   const longFile = longFileOf(container)
   const writes = [
@@ -148,15 +166,19 @@ export function variables(container: string, env: Readonly<Record<string, string
     `printf %s ${shellQuoted(lines.join(''))} >${file}`,
     ...(long.length ? [`printf %s ${shellQuoted(exports.join('') + names)} >${longFile}`] : []),
   ]
-  return {
-    files: all.length
-      ? `{ ${writes.join(' && ')}; } || { echo '${NOT_WRITTEN}'; exit 1; }${long.length ? `\n. ${longFile}` : ''}`
-      : `rm -f ${file} ${longFile}`,
-    args: all.length ? [`--env-file ${file}`, ...(long.length ? ['$long'] : [])] : [],
-  }
+
+  if (!all.length) return { files: `rm -f ${file} ${longFile}`, args: [] }
+  const write = `{ ${writes.join(' && ')}; } || { echo '${NOT_WRITTEN}'; exit 1; }`
+  return long.length
+    ? { files: `${write}\n. ${longFile}`, args: [`--env-file ${file}`, '$long'] }
+    : { files: write, args: [`--env-file ${file}`] }
 }
 
-export function keptVariables(container: string, { container: from, isNeeded }: Kept): Variables {
+/** Starts the container with the variables of an earlier one, which this computer may not know. */
+export function keptVariables(
+  container: string,
+  { container: from, isNeeded }: KeptVariables,
+): VariableCommands {
   const file = fileOf(container)
   const longFile = longFileOf(container)
   const copies =
@@ -166,11 +188,12 @@ export function keptVariables(container: string, { container: from, isNeeded }: 
           `[ ! -e ${fileOf(from)} ] || cp -p ${fileOf(from)} ${file}`,
           `[ ! -e ${longFileOf(from)} ] || cp -p ${longFileOf(from)} ${longFile}`,
         ]
-  const must = isNeeded ? [`[ -e ${file} ] || { echo '${GONE}'; exit 1; }`] : []
+  const check = isNeeded ? [`[ -e ${file} ] || { echo '${GONE}'; exit 1; }`] : []
   const read = [`[ ! -e ${longFile} ] || . ${longFile}`, `[ ! -e ${file} ] || set -- --env-file ${file}`]
-  return { files: [...copies, ...must, ...read].join('\n'), args: ['"$@"', '$long'] }
+  return { files: [...copies, ...check, ...read].join('\n'), args: ['"$@"', '$long'] }
 }
 
+/** Reads in the output of the script whether the container has got its variables. */
 export function throwIfNotWritten(
   { plan }: Pick<StepContext, 'plan'>,
   { stdout, stderr }: { stdout: string; stderr: string },

@@ -11,12 +11,13 @@ import { onHost } from './on-host'
 
 export interface Starting extends StepContext {
   /**
-   * The ports that the proxy leads to, the address's own first: what production shows isn't guessed from records. Undefined: the
-   * service's word has to do.
+   * The ports to which the proxy leads visitors, the one of the environment's address first. Undefined on the test environment: there,
+   * `liveVersion` has to do, which is only what the service has noted.
    */
   routed?: readonly number[]
 }
 
+/** Whether visitors see this container. */
 export const isLive = (
   { running, version, port }: HostContainer,
   { liveVersion, routed }: Pick<Starting, 'liveVersion' | 'routed'>,
@@ -25,27 +26,28 @@ export const isLive = (
 export const isPrevious = ({ plan }: Pick<StepContext, 'plan'>, { name }: HostContainer): boolean =>
   name === plan.previous?.container
 
-/** The container that the address leads to, as far as that can be told here. */
+/** The container that the address leads to, as far as that can be told here. `own` are the containers of the environment. */
 export function findLive(own: readonly HostContainer[], context: Starting): LiveContainer | null {
   const { plan, liveVersion, routed } = context
   const others = own.filter(({ name, port }) => name !== plan.container && port)
-  const found =
+  const running =
     others.find(one => isLive(one, context) && (!routed || one.port === routed[0])) ??
-    // Under an address that it had before.
+    // Visitors may see it under an address that the environment had before.
     others.find(one => isLive(one, context))
-  // When this version is the live one, it has no other before it.
-  const live = found ?? (own.some(one => isLive(one, context)) ? undefined : stopped())
+  // When this version is the live one itself, there is no other before it.
+  const isLiveItself = own.some(one => isLive(one, context))
+  const live = running ?? (isLiveItself ? undefined : findStopped())
   return live ? { container: live.name, version: live.version, port: live.port } : null
 
-  /** Somebody else's deployment may have done it. */
-  function stopped() {
-    const known = others.filter(({ version }) => version === liveVersion)
-    if (routed) return known.find(({ port }) => port !== null && routed.includes(port))
-    return known[0] ?? others.find(one => one.running && !isNewer(one, context))
+  /** The live version may have been stopped, as by somebody else's deployment. */
+  function findStopped() {
+    const ofLiveVersion = others.filter(({ version }) => version === liveVersion)
+    if (routed) return ofLiveVersion.find(({ port }) => port !== null && routed.includes(port))
+    return ofLiveVersion[0] ?? others.find(one => one.running && !isNewer(one, context))
   }
 }
 
-/** Where the address leads. Null: nowhere, or nobody can tell. */
+/** The port that the address leads to. Null: it leads nowhere, or nobody can tell. */
 export async function routedPort({ plan, signal }: StepContext): Promise<number | null> {
   try {
     const login = await readProxyLogin()
@@ -58,7 +60,10 @@ export async function routedPort({ plan, signal }: StepContext): Promise<number 
   }
 }
 
-/** Where all of the proxy's addresses lead. Throws when nobody can tell: then no version can be stopped for another. */
+/**
+ * The ports that all of the proxy's addresses lead to, the one of the environment's address first. Throws when nobody can tell: then no
+ * version can be stopped for another.
+ */
 export const routedPorts = (context: StepContext): Promise<number[]> =>
   onProxy(context, {}, async (session, _, patiently) => {
     const { plan, signal } = context
@@ -69,26 +74,31 @@ export const routedPorts = (context: StepContext): Promise<number[]> =>
       .map(({ forward_port }) => forward_port)
   })
 
-/** Those on which anything listens that isn't the environment's own. */
+/** The host's ports that are taken by anything but the environment's own containers. */
 export async function othersPorts(
   context: StepContext,
   containers: readonly HostContainer[],
 ): Promise<number[]> {
   const { stdout } = await onHost(context, LIST_PORTS, { echo: false })
-  const isOwn = (container?: string) => containers.some(({ own, name }) => own && name === container)
-  return [...portsInUse(stdout)].flatMap(([port, { container }]) => (isOwn(container) ? [] : port))
+  const ownNames = new Set(containers.filter(({ isOwn }) => isOwn).map(({ name }) => name))
+  return [...portsInUse(stdout)].flatMap(([port, { container = '' }]) =>
+    ownNames.has(container) ? [] : port,
+  )
 }
 
-/** The project's two ports take turns. One that visitors may be on, or that somebody else has, is passed over. */
+/**
+ * The port for the next version. The project's two ports take turns. One that visitors may be on, or that somebody else has, is passed
+ * over.
+ */
 export function nextPort(
   context: Starting,
   containers: readonly HostContainer[],
-  others: readonly number[],
+  takenPorts: readonly number[],
 ): number {
   const { plan, project, environment } = context
-  const inUse = containers.filter(one => !one.own || isLive(one, context) || isNewer(one, context))
-  const taken = new Set([plan.previous?.port, ...others, ...inUse.map(one => one.port)])
+  const inUse = containers.filter(one => !one.isOwn || isLive(one, context) || isNewer(one, context))
+  const unavailable = new Set([plan.previous?.port, ...takenPorts, ...inUse.map(one => one.port)])
   let [port] = portPair(project.id, environment)
-  while (taken.has(port)) port++
+  while (unavailable.has(port)) port++
   return port
 }

@@ -12,17 +12,20 @@ const LONGEST_ECHO = 160
 export interface OnHostOptions extends Omit<SshOptions, 'signal'> {
   /** False: the log doesn't show the command. */
   echo?: boolean
-  /** What it means when the command takes too long. Otherwise the host is to blame. */
+  /** The error when the command takes too long. Without it, the host counts as unreachable. */
   late?: StepError
 }
 
-/** For a command that would go on there when it is cut off here: what follows a cancel has to find it done. */
-export const toItsEnd = <Context extends Pick<StepContext, 'signal'>>(context: Context): Context => ({
+/**
+ * A context whose commands aren't cut off by a cancel. Some would go on at the host all the same, and what follows the cancel has to find
+ * them done.
+ */
+export const uncancelable = <Context extends Pick<StepContext, 'signal'>>(context: Context): Context => ({
   ...context,
   signal: new AbortController().signal,
 })
 
-/** The command's own failures are its exit code; a host that can't be reached ends the step. */
+/** Runs a command on the host. When it fails, the answer has its exit code; when the host can't be reached, it throws. */
 export async function onHost(
   { host, env, signal, add }: Pick<StepContext, 'host' | 'env' | 'signal' | 'add'>,
   command: string,
@@ -30,9 +33,10 @@ export async function onHost(
 ): Promise<ChildRunResult> {
   if (!host) throw noHost()
   if (echo) {
-    const shown = command.length > LONGEST_ECHO ? `${command.slice(0, LONGEST_ECHO - 3)}…` : command
-    add(`ssh ${hostLabel(host)} ${shown}`, 'cmd')
+    const shortCommand = command.length > LONGEST_ECHO ? `${command.slice(0, LONGEST_ECHO - 3)}…` : command
+    add(`ssh ${hostLabel(host)} ${shortCommand}`, 'cmd')
   }
+
   const result = await ssh(host, command, env, { ...options, signal })
   throwIfCanceled(signal)
   if (!sshFailed(result) && !result.timedOut) return result

@@ -7,27 +7,28 @@ import { tail } from '../steps/text'
 import { type HostContext, listContainers } from './containers'
 import { onHost } from './on-host'
 
-/** Empty when nothing has been deployed there. Throws when that can't be told. */
+/** Empty when nothing has been deployed there. Throws when the host can't tell. */
 export async function runningVariables(context: HostContext): Promise<Record<string, string>> {
   const [newest] = (await listContainers(context)).toSorted(
     (one, other) => Number(other.running) - Number(one.running) || other.since.localeCompare(one.since),
   )
   if (!newest) return {}
   const file = `"$HOME"/.plovin/${shellQuoted(`${newest.name}.env`)}`
-  const stack = `docker inspect --format '{{index .Config.Labels "com.docker.compose.project"}}' ${shellQuoted(newest.name)}`
+  const composeProject = `docker inspect --format '{{index .Config.Labels "com.docker.compose.project"}}' ${shellQuoted(newest.name)}`
   // Without variables there is no file.
-  const script = `${stack} && { [ ! -e ${file} ] || cat ${file}; }`
+  const script = `${composeProject} && { [ ! -e ${file} ] || cat ${file}; }`
   const { code, stdout, stderr } = await onHost(context, script, { echo: false, isPrivate: true })
   if (code !== 0) {
     throw new StepError(
       `The variables of ${newest.version} can’t be read on ${context.plan.host}: ${tail(stderr, 1)}`,
     )
   }
+  // Compose's files of variables are written in another way than Docker's.
   const [project, ...lines] = stdout.split('\n')
   return project ? parseComposeEnv(lines.join('\n')) : variablesIn(lines)
 }
 
-/** Those that a container has, whoever has started it, with its image's. Empty when there is no such container. */
+/** All variables of a container, also those of its image, whoever has started it. Empty when there is no such container. */
 export async function containerVariables(
   context: Parameters<typeof onHost>[0],
   container: string,
@@ -39,18 +40,19 @@ export async function containerVariables(
   return variablesIn(JSON.parse(list ?? '[]'))
 }
 
-/** The same, also of one that is gone: what it was started with still lies there. */
+/** The variables of a container, even if it is gone: the file that it was started with still lies on the host. */
 export async function variablesOf(
   context: Parameters<typeof onHost>[0],
   container: string,
 ): Promise<Record<string, string>> {
-  const there = await containerVariables(context, container)
-  if (Object.keys(there).length) return there
+  const fromContainer = await containerVariables(context, container)
+  if (Object.keys(fromContainer).length) return fromContainer
   const file = `"$HOME"/.plovin/${shellQuoted(`${container}.env`)}`
   const { stdout } = await onHost(context, `cat ${file} 2>/dev/null`, { echo: false, isPrivate: true })
   return variablesIn(stdout.split('\n'))
 }
 
+/** Each line is "NAME=value". */
 const variablesIn = (lines: readonly string[]): Record<string, string> =>
   Object.fromEntries(
     lines.flatMap(line => {

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { config, setConfig } from '../../core/config'
 import { type TestStep, testSetup } from '../steps/for-tests'
 import { askStack as ask, COMPOSE, describeStack } from './for-tests'
-import { wasGiven } from './given'
+import { lookUpGiven } from './given'
 import { runningVariables } from './running-variables'
 import { HOST_STEPS } from './steps'
 
@@ -40,7 +40,7 @@ await describeStack('a product with a compose file', kit => {
     expect(engine.docker('volume', 'inspect', '-f', '{{.Options.device}}', drive)).toBe(env.DRIVE)
     expect(await ask(first, 'ana')).toBe('1: ana')
     expect(await ask(first, 'variables')).toBe(`${KEY}$5`)
-    expect(await wasGiven(first, first.plan.container)).toEqual({
+    expect(await lookUpGiven(first, first.plan.container)).toEqual({
       variables: expect.arrayContaining(['DATABASE_URL', 'GREETING', 'KEY']),
       hosts: ['bank'],
       mounts: ['/run/secrets/key'],

@@ -11,11 +11,14 @@ import SCRIPT from './stack.sh?raw'
 
 const UP_MS = 15 * 60_000
 
-/** The script says what each command takes. What follows it runs only where there was something to do. */
+/**
+ * A script that runs a command of stack.sh, which says what each of them takes. Shell commands may be put behind it: they run only when the
+ * command had something to do.
+ */
 const stackScript = (stack: string, ...command: string[]): string =>
   `set -- ${[stack, ...command].map(shellQuoted).join(' ')}\n${SCRIPT}`
 
-/** Compose, for the shared services as they are now. */
+/** The beginning of a Compose command for the shared services, as they lie on the host now. */
 export const stackCommand = (stack: string, compose = 'stack.json'): string => {
   const file = (name: string) => `"$HOME"/.plovin/${shellQuoted(`${stack}/stack/${name}`)}`
   return [
@@ -24,12 +27,12 @@ export const stackCommand = (stack: string, compose = 'stack.json'): string => {
   ].join(' ')
 }
 
-/** In digits, for a shell to compare. */
+/** When the deployment was created, in digits alone, so that a shell can compare it. */
 const sinceOf = ({ deployment }: StepContext): string => deployment.createdAt.replace(/\D/g, '')
 
 /**
- * Starts them as the version of the plan needs them. Those that it doesn't have go on: the live version may need them. But
- * two of different names never write the same data.
+ * Starts the shared services as the version of the plan needs them. Services that this version no longer has go on, since the live one may
+ * need them. But two services of different names never write the same data.
  */
 export async function changeStack(
   context: StepContext,
@@ -38,28 +41,34 @@ export async function changeStack(
 ): Promise<void> {
   const { plan, deployment, liveVersion, activity } = context
   if (!plan.changes.some(({ kind }) => kind === 'stack')) await context.before({ kind: 'stack', name: stack })
-  const own = [deployment.id, sinceOf(context), plan.version, liveVersion ?? '']
+  const start = stackScript(stack, 'start', deployment.id, sinceOf(context), plan.version, liveVersion ?? '')
   if (names.length) activity(`Starting ${names.join(', ')} on ${plan.host}…`)
   try {
     await composeUp(
       watchingRestarts(context, stack),
       `${stackCommand(stack, file)} up -d`,
       UP_MS,
-      `${stackScript(stack, 'start', ...own)}\nexport COMPOSE_IGNORE_ORPHANS=1`,
+      `${start}\nexport COMPOSE_IGNORE_ORPHANS=1`,
     )
   } finally {
     await context.savePlan()
   }
 }
 
-/** Once a version has passed, it is what the next one goes back to. Answers the containers that nobody needs anymore. */
+/**
+ * Once a version has passed, its shared services are what a failure of the next one goes back to. Answers the names of the containers that
+ * were removed, since nobody needs them anymore.
+ */
 export async function keepStack(context: StepContext, { project: stack }: ComposePlan): Promise<string[]> {
   const input = stackScript(stack, 'keep', context.deployment.id)
   const { stdout } = await onHost(context, 'sh -s', { echo: false, input })
   return stdout.split('\n').filter(Boolean)
 }
 
-/** Answers the services that run as before. Null: there were none, or another deployment has them by now. */
+/**
+ * Starts the shared services as they were before the deployment. Answers their names, as "cache, database". Null: there were none, or
+ * another deployment has changed them by now.
+ */
 export async function restoreStack(context: StepContext, stack: string): Promise<string | null> {
   const { id } = context.deployment
   const command = `${stackCommand(stack, 'again.json')} up -d --remove-orphans`

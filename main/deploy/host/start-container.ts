@@ -26,7 +26,7 @@ import {
   routedPorts,
   type Starting,
 } from './live-version'
-import { onHost, toItsEnd } from './on-host'
+import { onHost, uncancelable } from './on-host'
 import { imageToRun } from './passed'
 import { mustHaveRoom } from './room'
 import { PortTaken, runSingle } from './run-single'
@@ -37,15 +37,16 @@ import { untilItAnswers } from './until-it-answers'
 type Start = (context: StepContext, hostPort: number) => Promise<void>
 
 interface Options {
-  /** What has been listed just now. */
+  /** The host's containers, if they have been listed just now. */
   known?: readonly HostContainer[]
-  /** A way back: the version's container is taken as it is, whatever the setup says by now. */
+  /** A way back to an earlier version: its container is taken as it is, whatever the setup says by now. */
   asItIs?: boolean
 }
 
 export const startContainer = (context: StepContext): Promise<StepResult> =>
   startNextToLive(context, runSingle)
 
+/** Starts the version's container, or takes the one that is there, and waits until it answers. */
 export async function startNextToLive(
   given: StepContext,
   start: Start,
@@ -55,33 +56,36 @@ export async function startNextToLive(
   const context: Starting =
     environment === 'production' ? { ...given, routed: await routedPorts(given) } : given
   const containers = known ?? (await allContainers(context))
-  await takeName(context, containers, asItIs)
-  const own = containers.filter(({ own }) => own)
-  const fixed = (setup?.ports ?? []).map(port => port.host)
-  const there = own.find(({ name }) => name === plan.container)
-  plan.previous ??= findLive(own, context)
-  const stays = there && (asItIs || !(await makeRoom(context, there, fixed[0])))
-  const kept = stays && !(await lacksData(context, there)) ? there : null
-  const others = own.filter(({ name }) => name !== plan.container)
+  await chooseName(context, containers, asItIs)
+  const ownContainers = containers.filter(({ isOwn }) => isOwn)
+  const fixedPorts = (setup?.ports ?? []).map(port => port.host)
+  const existing = ownContainers.find(({ name }) => name === plan.container)
+  plan.previous ??= findLive(ownContainers, context)
+  const isUpToDate = existing && (asItIs || !(await replaceOutdated(context, existing, fixedPorts[0])))
+  const reused = isUpToDate && !(await setAsideWithoutData(context, existing)) ? existing : null
+  const others = ownContainers.filter(({ name }) => name !== plan.container)
 
-  let port = kept?.port
-  // Also one that still runs: after a failure nobody would stop it any more.
-  if (environment === 'production' && !(kept && isLive(kept, context))) await noteStart(context)
-  if (port && kept?.running) {
+  let port = reused?.port
+  // A container that runs already is noted as well: after a failure nobody would stop it any more.
+  if (environment === 'production' && !(reused && isLive(reused, context))) await noteStart(context)
+  if (port && reused?.running) {
     add(`${plan.container} is already running on port ${port}.`, 'ok')
   } else {
-    await stopHolder(context, others)
-    await freePorts(context, others, fixed)
+    await stopDataHolder(context, others)
+    await freePorts(context, others, fixedPorts)
     if (environment === 'production') {
       for (const other of others) {
-        if (other.port === port && !isPrevious(context, other)) await remove(context, other)
+        if (other.port === port && !isPrevious(context, other)) await freePortOf(context, other)
       }
     }
-    if (!port || !(await startAgain(context))) port = await startNew(context, start, containers, fixed)
+    if (!port || !(await startAgain(context))) {
+      port = await startNew(context, start, containers, fixedPorts)
+    }
   }
+
   plan.hostPort = port
   await context.savePlan()
-  await untilItAnswers(context, port, !kept?.running)
+  await untilItAnswers(context, port, !reused?.running)
   const stack = plan.compose?.stack.length ? ` · with ${plan.compose.stack.join(', ')}` : ''
   return {
     detail: `${shortHost(context)} · healthy on :${port}${stack}`,
@@ -90,20 +94,25 @@ export async function startNextToLive(
   }
 }
 
-/** Two projects may deploy the same repository, and what was released before stays as it is for the way back. */
-async function takeName(
+/**
+ * Gives the version's container another name when its own is taken: two projects may deploy the same repository, and in production a
+ * container that was released before stays as it is, for the way back.
+ */
+async function chooseName(
   { plan, project, environment, deployment, savePlan }: StepContext,
   containers: readonly HostContainer[],
   asItIs: boolean,
 ): Promise<void> {
-  const there = containers.find(({ name }) => name === plan.container)
-  const isKept = there?.own && environment === 'production' && !asItIs && there.since !== deployment.createdAt
-  if (!there || (there.own && !isKept)) return
-  plan.container = `${plan.container}-${shortHash(isKept ? deployment.id : project.id)}`
+  const existing = containers.find(({ name }) => name === plan.container)
+  if (!existing) return
+  const isFromEarlierRelease =
+    existing.isOwn && environment === 'production' && !asItIs && existing.since !== deployment.createdAt
+  if (existing.isOwn && !isFromEarlierRelease) return
+  plan.container = `${plan.container}-${shortHash(isFromEarlierRelease ? deployment.id : project.id)}`
   await savePlan()
 }
 
-/** A release that fails must not work on beside the live one, on the same data. */
+/** Notes that the container has to be stopped when the release fails: it must not work on beside the live one, on the same data. */
 async function noteStart(context: StepContext): Promise<void> {
   const { container: name, changes } = context.plan
   if (!changes.some(change => change.kind === 'started' && change.name === name)) {
@@ -111,61 +120,71 @@ async function noteStart(context: StepContext): Promise<void> {
   }
 }
 
-/** Answers the port. `again`: whether it is tried once more when something has the port that nobody knows. */
+/**
+ * Starts a new container, and answers its port. Another program may have taken the port: then another one is tried. When nothing on the host
+ * explains who has it, there is only one more try (`mayRetry`).
+ */
 async function startNew(
   context: StepContext,
   start: Start,
   containers: readonly HostContainer[],
-  fixed: readonly number[],
-  again = true,
+  fixedPorts: readonly number[],
+  mayRetry = true,
 ): Promise<number> {
   const { container } = context.plan
-  const others = containers.filter(({ own, name }) => own && name !== container)
-  const taken = fixed.length ? [] : await othersPorts(context, containers)
-  let port = fixed[0] ?? nextPort(context, containers, taken)
-  const there = () => others.filter(one => one.port === port && !isPrevious(context, one))
-  // Somebody else's deployment may have got as far as the address.
-  if (!fixed.length && there().some(({ running }) => running) && (await routedPort(context)) === port) {
-    port = nextPort(context, containers, [...taken, port])
+  const others = containers.filter(({ isOwn, name }) => isOwn && name !== container)
+  const takenPorts = fixedPorts.length ? [] : await othersPorts(context, containers)
+  let port = fixedPorts[0] ?? nextPort(context, containers, takenPorts)
+  const othersOnPort = () => others.filter(one => one.port === port && !isPrevious(context, one))
+  // Somebody else's deployment may have led the address to that port already.
+  const isRunningThere = !fixedPorts.length && othersOnPort().some(({ running }) => running)
+  if (isRunningThere && (await routedPort(context)) === port) {
+    port = nextPort(context, containers, [...takenPorts, port])
   }
-  for (const other of there()) await remove(context, other)
+  for (const other of othersOnPort()) await freePortOf(context, other)
+
   try {
     await start(context, port)
     return port
   } catch (error) {
     if (!(error instanceof PortTaken)) throw error
     await onHost(context, `docker rm -f ${shellQuoted(container)}`, { echo: false })
-    const now = await allContainers(context)
-    // Somebody else may have started theirs there meanwhile, or have had the live one started again.
-    const isNew = (one: HostContainer) =>
+    const currentContainers = await allContainers(context)
+    // Somebody else may have started a version there meanwhile, or have had the live one started again.
+    const isNewThere = (one: HostContainer) =>
       one.port === port &&
       !containers.some(({ name, running }) => name === one.name && running === one.running)
-    const hasChanged = now.some(isNew)
-    if (!hasChanged && !again) throw error
-    await freePorts(
-      context,
-      now.filter(({ own, name }) => own && name !== container),
-      fixed,
-    )
-    return startNew(context, start, now, fixed, hasChanged)
+    const hasChanged = currentContainers.some(isNewThere)
+    if (!hasChanged && !mayRetry) throw error
+    const currentOthers = currentContainers.filter(({ isOwn, name }) => isOwn && name !== container)
+    await freePorts(context, currentOthers, fixedPorts)
+    return startNew(context, start, currentContainers, fixedPorts, hasChanged)
   }
 }
 
-/** Whether the container of this version had to go, since it would be another one if it were started now. */
-async function makeRoom(context: Starting, there: HostContainer, fixedPort?: number): Promise<boolean> {
+/**
+ * Makes room for a new container when the version's existing one was started with another setup, build or port. Visitors stay on the old
+ * one, under another name; else it is removed. Answers whether it had to go.
+ */
+async function replaceOutdated(
+  context: Starting,
+  existing: HostContainer,
+  fixedPort?: number,
+): Promise<boolean> {
   const { plan, setup, setupMark, add } = context
-  const live = isLive(there, context)
-  const otherSetup = setup !== null && there.mark !== setupMark && (there.mark !== '' || !live)
-  const otherBuild = !plan.compose && there.image !== imageToRun(context)
-  const otherPort = fixedPort !== undefined && there.port !== fixedPort
-  if (!otherSetup && !otherBuild && !otherPort) return false
-  if (isNewer(there, context)) throw overtaken(context)
-  const { name, port, version } = there
-  if (live && port) {
+  const { name, port, version, mark } = existing
+  const isLiveNow = isLive(existing, context)
+  const hasOtherSetup = setup !== null && mark !== setupMark && (mark !== '' || !isLiveNow)
+  const hasOtherBuild = !plan.compose && existing.image !== imageToRun(context)
+  const hasOtherPort = fixedPort !== undefined && port !== fixedPort
+  if (!hasOtherSetup && !hasOtherBuild && !hasOtherPort) return false
+  if (isNewer(existing, context)) throw overtaken(context)
+
+  if (isLiveNow && port) {
     const newName = replacedName(name)
     const renamed = await onHost(context, `docker rename ${shellQuoted(name)} ${shellQuoted(newName)}`)
     if (renamed.code === 0) {
-      there.name = newName
+      existing.name = newName
       plan.previous ??= { container: newName, version, port }
       await context.savePlan()
       add(
@@ -174,23 +193,28 @@ async function makeRoom(context: Starting, there: HostContainer, fixedPort?: num
       return true
     }
   }
-  add(
-    otherSetup
-      ? `${name} was started with another setup (container port, variables or service): it’s recreated.`
-      : otherPort
-        ? `${name} is published on port ${port}, not the setup’s ${fixedPort}: it’s recreated.`
-        : `${name} was started from another build of ${version}: it’s recreated.`,
-  )
+
+  if (hasOtherSetup) {
+    add(`${name} was started with another setup (container port, variables or service): it’s recreated.`)
+  } else if (hasOtherPort) {
+    add(`${name} is published on port ${port}, not the setup’s ${fixedPort}: it’s recreated.`)
+  } else {
+    add(`${name} was started from another build of ${version}: it’s recreated.`)
+  }
   await onHost(context, `docker rm -f ${shellQuoted(name)}`)
   return true
 }
 
+/** A container gets this name when another one takes its place. */
 const replacedName = (name: string): string => `${name}-was-${Date.now().toString(36)}`
 
-/** Then another container takes its place, and it stays beside with whatever is in it. */
-async function lacksData(context: Starting, there: HostContainer): Promise<boolean> {
-  const { name, version } = there
-  if (context.environment === 'test' || isLive(there, context)) return false
+/**
+ * In production, sets an earlier container of the version aside when it doesn't have the live version's data. A new one takes its place, and
+ * it stays, stopped, with whatever is in it. Answers whether that was so.
+ */
+async function setAsideWithoutData(context: Starting, existing: HostContainer): Promise<boolean> {
+  const { name, version } = existing
+  if (context.environment === 'test' || isLive(existing, context)) return false
   if (await hasStoredData(context, name)) return false
   const newName = replacedName(name)
   const image = shellQuoted(imageToRun(context))
@@ -201,8 +225,8 @@ docker stop -t 10 ${shellQuoted(name)} >/dev/null && docker rename ${shellQuoted
     { echo: false },
   )
   if (code !== 0) throw new StepError(`Couldn’t set ${name} aside: ${tail(stderr, 1) || `exit ${code}`}`)
-  there.name = newName
-  there.running = false
+  existing.name = newName
+  existing.running = false
   context.add(
     `${name} has stored data of its own, not that of the live version: ${version} starts anew with production’s data. What it had stays in ${newName}.`,
     'warn',
@@ -210,23 +234,23 @@ docker stop -t 10 ${shellQuoted(name)} >/dev/null && docker rename ${shellQuoted
   return true
 }
 
-/** With ports of its own choice, a project has one version running at a time. */
+/** Stops or removes what has the ports that the setup fixes: with such ports, a project has only one version running at a time. */
 async function freePorts(
   context: StepContext,
   others: readonly HostContainer[],
-  fixed: readonly number[],
+  fixedPorts: readonly number[],
 ): Promise<void> {
   const { plan } = context
   for (const other of others) {
     const { name, port, running } = other
-    if (port === null || !fixed.includes(port)) continue
-    const isKnown = plan.changes.some(change => change.kind === 'container' && change.name === name)
+    if (port === null || !fixedPorts.includes(port)) continue
+    const isNoted = plan.changes.some(change => change.kind === 'container' && change.name === name)
     if (!running) {
-      if (isPrevious(context, other) && !isKnown) await context.before({ kind: 'container', name })
+      if (isPrevious(context, other) && !isNoted) await context.before({ kind: 'container', name })
       continue
     }
     if (!isPrevious(context, other)) {
-      await remove(context, other)
+      await freePortOf(context, other)
       continue
     }
     await mustHaveRoom(context)
@@ -234,7 +258,7 @@ async function freePorts(
   }
 }
 
-/** A failure starts it again. */
+/** Stops the container that visitors are on, after it was noted that a failure has to start it again. `why` goes on in the log's sentence. */
 async function stopLive(
   context: StepContext,
   live: HostContainer,
@@ -249,17 +273,18 @@ async function stopLive(
     await context.before({ kind: 'container', name })
   }
   const stop = `docker stop -t ${patienceS} ${shellQuoted(name)}`
-  // Docker takes what is still stopping for running: nothing would start it again.
-  const { code, stderr } = await onHost(toItsEnd(context), stop, { timeoutMs: (patienceS + 60) * 1000 })
+  // A cancel doesn't cut this off: Docker takes a container that is still stopping for running, and so nothing would start it again.
+  const { code, stderr } = await onHost(uncancelable(context), stop, { timeoutMs: (patienceS + 60) * 1000 })
   throwIfCanceled(context.signal)
   if (code !== 0) throw new StepError(`Couldn’t stop ${name}: ${tail(stderr, 1) || `exit ${code}`}`)
   live.running = false
 }
 
-/** A database has time to write down what it knows. */
+/** Seconds that a database gets to write everything to the disk before it is stopped. */
 const WRITES_S = 60
 
-async function stopHolder(context: StepContext, others: readonly HostContainer[]): Promise<void> {
+/** Stops the live version first when it has the stored data for itself, as a database does. */
+async function stopDataHolder(context: StepContext, others: readonly HostContainer[]): Promise<void> {
   const live = others.find(one => one.running && isPrevious(context, one))
   if (!live || context.plan.compose) return
   const holder = await holdsData(context, live.name)
@@ -270,25 +295,26 @@ async function stopHolder(context: StepContext, others: readonly HostContainer[]
   await stopLive(context, live, why, WRITES_S)
 }
 
-/** For whatever else comes to the stored data before the new version does. */
+/** For the migrations, which come to the stored data before the new version does. */
 export async function freeData(given: StepContext): Promise<void> {
   const context: Starting = { ...given, routed: await routedPorts(given) }
   const own = await listContainers(context)
   context.plan.previous ??= findLive(own, context)
-  await stopHolder(context, own)
+  await stopDataHolder(context, own)
 }
 
-async function remove(context: StepContext, other: HostContainer): Promise<void> {
+/** Frees the port of a container that visitors aren't led to. On the test environment it is removed, in production only stopped. */
+async function freePortOf(context: StepContext, other: HostContainer): Promise<void> {
   if (isNewer(other, context)) throw overtaken(context)
   const { name, version, port, running } = other
   if (context.environment === 'production') {
-    // Somebody may go back to it.
+    // One that is stopped already stays, since somebody may go back to it.
     if (!running) return
     // Visitors were on it until a release failed, and couldn't be led back to it yet.
-    const isMissed = context.plan.changes.some(
+    const isWayBack = context.plan.changes.some(
       change => change.kind === 'proxy' && change.before?.forwardPort === port,
     )
-    if (isMissed) await context.before({ kind: 'container', name })
+    if (isWayBack) await context.before({ kind: 'container', name })
     context.add(`Stopping ${name} (${version}, not routed) to free port ${port}.`)
     await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`)
     return
@@ -297,13 +323,16 @@ async function remove(context: StepContext, other: HostContainer): Promise<void>
   await removeContainer(context, other)
 }
 
-/** One that stopped with its host or by hand. What can't be started makes room for a new one. */
+/**
+ * Starts the version's container again, which has stopped with its host or by hand. One that can't be started makes room for a new one.
+ * Answers whether it was started.
+ */
 async function startAgain({ environment, ...context }: StepContext): Promise<boolean> {
   const name = shellQuoted(context.plan.container)
-  // Customers may have left something in it.
   const newName = shellQuoted(replacedName(context.plan.container))
+  // In production it isn't removed: customers may have left something in it.
   const makeRoom = environment === 'production' ? `docker rename ${name} ${newName}` : `docker rm -f ${name}`
-  const { code } = await onHost(toItsEnd(context), `docker start ${name} || { ${makeRoom}; exit 1; }`)
+  const { code } = await onHost(uncancelable(context), `docker start ${name} || { ${makeRoom}; exit 1; }`)
   throwIfCanceled(context.signal)
   return code === 0
 }

@@ -28,29 +28,32 @@ import { failedServices, waitForStack } from './wait-for-stack'
 
 const SEND_MS = 120_000
 const UP_MS = 5 * 60_000
+/** The script prints one of these first when the host has no Docker Compose, or when the stack is another user's. */
 const NO_COMPOSE = '#nocompose'
 const OTHER_USER = '#other user'
 
 export async function startStack(context: StepContext, compose: ComposePlan): Promise<StepResult> {
   const { home, containers } = await settleStack(context, compose)
   // The other services are shared by all versions: whoever deployed last has set them up.
-  const own = containers.filter(({ own }) => own)
-  if (own.some(one => one.running && isNewer(one, context))) throw overtaken(context)
-  // The version's container may only have to be started, or not even that. The services that it needs can have stopped, or be another version's by now.
-  if (own.some(({ name }) => name === context.plan.container)) {
+  const ownContainers = containers.filter(({ isOwn }) => isOwn)
+  if (ownContainers.some(one => one.running && isNewer(one, context))) throw overtaken(context)
+  // When the version's container is there already, it may only have to be started, or not even that. But the services that it needs can have
+  // stopped, or be another version's by now.
+  if (ownContainers.some(({ name }) => name === context.plan.container)) {
     await changeStack(context, compose, 'again.json')
   }
-  const result = await startNextToLive(context, (context, port) => upCompose(context, compose, home, port), {
-    known: containers,
-  })
+
+  const start = (startContext: StepContext, port: number) => upCompose(startContext, compose, home, port)
+  const result = await startNextToLive(context, start, { known: containers })
   if (!compose.stack.length) return result
+
   const failed = await failedServices(context, stackCommand(compose.project), compose.stack)
+  if (!failed.length) return result
   const { detail, fact } = result
-  return failed.length
-    ? { ...result, detail: [detail, ...failed].join(' · '), fact: fact && { ...fact, tone: 'warning' } }
-    : result
+  return { ...result, detail: [detail, ...failed].join(' · '), fact: fact && { ...fact, tone: 'warning' } }
 }
 
+/** The records as options of a command: "--label name=value" for each of them, where `option` is "--label ". */
 const asOptions = (option: string, labels: Record<string, string>): string =>
   Object.entries(labels)
     .map(([name, value]) => `${option}${shellQuoted(`${name}=${value}`)}`)
@@ -67,12 +70,12 @@ async function settleStack(
   const { project, environment, plan, host } = context
   const name = stackName(project, environment)
   const labels = stackLabels(context)
-  const own = asOptions('--filter label=', labels)
+  const filters = asOptions('--filter label=', labels)
   const script = `docker compose version --short >/dev/null 2>&1 || { echo '${NO_COMPOSE}'; exit; }
 taken() { docker network inspect "$1" || docker volume ls -q --filter label=com.docker.compose.project="$1" | grep .; }
 settle() {
-  stack=$({ docker network ls ${own} --format '{{.Name}}'
-    docker volume ls ${own} --format '{{.Label "com.docker.compose.project"}}'; } | grep . | head -n 1)
+  stack=$({ docker network ls ${filters} --format '{{.Name}}'
+    docker volume ls ${filters} --format '{{.Label "com.docker.compose.project"}}'; } | grep . | head -n 1)
   if [ -z "$stack" ]; then
     stack=${shellQuoted(name)}
     if taken "$stack" >/dev/null 2>&1; then stack=${shellQuoted(`${name}-${shortHash(project.id)}`)}; fi
@@ -89,8 +92,9 @@ if [ -d "$first" ] && [ "$(cd "$first" && pwd -P)" != "$(cd && pwd -P)" ]; then 
 echo "$HOME"
 echo "$stack"
 ${LIST_CONTAINERS}`
+
   const { code, stdout, stderr } = await onHost(context, script, { echo: false })
-  const [home = '', stack = name, ...listed] = stdout.split('\n')
+  const [home = '', stack = name, ...containerLines] = stdout.split('\n')
   if (home === NO_COMPOSE) {
     throw new StepError(
       `Docker Compose isn’t installed on ${plan.host}.`,
@@ -99,6 +103,7 @@ ${LIST_CONTAINERS}`
     )
   }
   if (home === OTHER_USER) {
+    // Then the second line is that user's home folder.
     throw new StepError(
       `The other services of ${project.name} belong to another user on ${plan.host}, with their data.`,
       [`Log in as the user whose home folder is ${stack} (Integrations → Docker → remote host).`],
@@ -114,23 +119,60 @@ ${LIST_CONTAINERS}`
       ])
     )
   }
+
   compose.project = stack
   await context.savePlan()
-  return { home, containers: readContainers(context, listed.join('\n')) }
+  return { home, containers: readContainers(context, containerLines.join('\n')) }
 }
 
+/** Starts the services that the new version needs, and then the new version itself on the host port. */
 async function upCompose(
   context: StepContext,
   compose: ComposePlan,
   home: string,
   hostPort: number,
 ): Promise<void> {
-  const { plan, project, setup, activity, add } = context
-  const { container, version } = plan
-  const paths = hostPaths(home, compose.project, container, version)
-  const parts = await inCommit(context, async folder => {
+  const { plan, setup, activity, add } = context
+  const paths = hostPaths(home, compose.project, plan.container, plan.version)
+  const parts = await sendFiles(context, compose, paths, hostPort)
+  const shortPath = (path: string) => path.replace(home, '~')
+  add(`Compose files written to ${shortPath(paths.version)}.`)
+  const count = Object.keys(setup?.env ?? {}).length
+  if (count) {
+    add(`${count} variable${count === 1 ? '' : 's'} written to ${shortPath(paths.vars)} (mode 600).`)
+  }
+
+  if (parts.stack || parts.uploads.has(sharedFiles(paths))) await changeStack(context, compose)
+  if (parts.stack) await waitForStack(context, stackCommand(compose.project), compose.service, parts.waits)
+  if (parts.volumes.length) await makeVolumes(context, compose, parts.volumes)
+
+  activity(`Starting ${compose.service} on ${plan.host}…`)
+  // Each start is a project of its own, or Compose would take the live container for an earlier state of this one.
+  const ownProject = `${plan.container}-${shortHash(context.deployment.id)}`
+    .toLowerCase()
+    .replace(/[^a-z\d_-]/g, '-')
+  const envFiles = [defaultsOf(paths), paths.vars].map(path => `--env-file ${shellQuoted(path)}`).join(' ')
+  const command = `docker compose --ansi never -p ${shellQuoted(ownProject)} ${envFiles} -f ${shellQuoted(`${paths.version}/web.json`)}`
+  await composeUp(context, `${command} up -d --no-deps`, UP_MS)
+}
+
+/** Default values of the compose file's variables: the repository's own .env. */
+const defaultsOf = ({ version }: HostPaths): string => `${version}/defaults.env`
+
+/** Files of the repository that the shared services read. */
+const sharedFiles = ({ shared }: HostPaths): string => `${shared}/repo`
+
+/** Sends the compose files for the host, and all files that the services read there. */
+function sendFiles(
+  context: StepContext,
+  compose: ComposePlan,
+  paths: HostPaths,
+  hostPort: number,
+): Promise<HostCompose> {
+  const { plan, project, setup, add } = context
+  return inCommit(context, async folder => {
     const model = await composeModel(context, compose, folder)
-    const images = builtImages(model, compose.service, imageName(project), version)
+    const images = builtImages(model, compose.service, imageName(project), plan.version)
     const image = images[compose.service] ?? model.services[compose.service]?.image
     const parts = forHost(model, folder, {
       service: compose.service,
@@ -138,7 +180,7 @@ async function upCompose(
       network: compose.project,
       images,
       declared: image ? await declaredBy(context, image) : [],
-      container,
+      container: plan.container,
       hostPort,
       containerPort: plan.containerPort,
       labels: containerLabels(context, hostPort),
@@ -147,17 +189,23 @@ async function upCompose(
       setup,
     })
     for (const note of parts.notes) add(note)
-    const shared = `${paths.shared}/repo`
-    const stack = `${paths.version}/stack`
-    const digests = await digestsOf(folder, parts.uploads.get(shared) ?? [])
-    for (const [place, files] of parts.uploads) {
-      if (place !== shared) await send(context, folder, place, files)
-      else await send(context, folder, `${stack}/repo`, files, `rm -rf ${shellQuoted(`${stack}/repo`)} &&`)
+
+    // The shared services' files lie with the version first. stack.sh puts them into their place when these services change.
+    const stackFolder = `${paths.version}/stack`
+    const digests = await digestsOf(folder, parts.uploads.get(sharedFiles(paths)) ?? [])
+    for (const [target, files] of parts.uploads) {
+      if (target === sharedFiles(paths)) {
+        const copies = `${stackFolder}/repo`
+        await send(context, folder, copies, files, `rm -rf ${shellQuoted(copies)} &&`)
+      } else {
+        await send(context, folder, target, files)
+      }
     }
-    const own = defaultEnvFile(folder, compose.file)
-    const defaults = own ? await readFile(join(folder, own), 'utf8') : ''
+
+    const envFile = defaultEnvFile(folder, compose.file)
+    const defaults = envFile ? await readFile(join(folder, envFile), 'utf8') : ''
     const variables = composeEnvText(setup?.env ?? {})
-    const services = {
+    const filesOfStack = {
       ...stackFiles(parts, digests, paths),
       'defaults.env': defaults,
       'variables.env': variables,
@@ -166,41 +214,31 @@ async function upCompose(
       [`${paths.version}/web.json`]: JSON.stringify(parts.web, null, 2),
       [defaultsOf(paths)]: defaults,
       [paths.vars]: variables,
-      ...Object.fromEntries(Object.entries(services).map(([name, text]) => [`${stack}/${name}`, text])),
+      ...Object.fromEntries(
+        Object.entries(filesOfStack).map(([name, text]) => [`${stackFolder}/${name}`, text]),
+      ),
     })
     return parts
   })
-  const shown = (path: string) => path.replace(home, '~')
-  add(`Compose files written to ${shown(paths.version)}.`)
-  const count = Object.keys(setup?.env ?? {}).length
-  if (count) add(`${count} variable${count === 1 ? '' : 's'} written to ${shown(paths.vars)} (mode 600).`)
-
-  if (parts.stack || parts.uploads.has(`${paths.shared}/repo`)) await changeStack(context, compose)
-  if (parts.stack) await waitForStack(context, stackCommand(compose.project), compose.service, parts.waits)
-  if (parts.volumes.length) await makeVolumes(context, compose, parts.volumes)
-  activity(`Starting ${compose.service} on ${plan.host}…`)
-  // Each start is a project of its own, or Compose would take the live container for an earlier state of this one.
-  const own = `${container}-${shortHash(context.deployment.id)}`.toLowerCase().replace(/[^a-z\d_-]/g, '-')
-  const files = [defaultsOf(paths), paths.vars].map(path => `--env-file ${shellQuoted(path)}`).join(' ')
-  const command = `docker compose --ansi never -p ${shellQuoted(own)} ${files} -f ${shellQuoted(`${paths.version}/web.json`)}`
-  await composeUp(context, `${command} up -d --no-deps`, UP_MS)
 }
 
-const defaultsOf = ({ version }: HostPaths): string => `${version}/defaults.env`
-
-/** What the shared services are started with. One whose files have changed becomes another one by its label. */
+/**
+ * The files that stack.sh reads, by their names: it describes them. Each service that reads files of the repository gets a label with their
+ * digest, so that Compose restarts it when they have changed.
+ */
 function stackFiles(
   { stack, reads, waits }: HostCompose,
   digests: ReadonlyMap<string, string>,
   { shared }: HostPaths,
 ): Record<string, string> {
   const services = Object.entries(stack?.services ?? {})
-  const all = [...digests]
+  const allFiles = [...digests]
   for (const [name, service] of services) {
-    const paths = [...(reads.get(name) ?? [])]
-    const own = all.filter(([path]) => paths.some(place => isAtOrBelow(path, place)))
-    if (own.length) service.labels = { ...service.labels, 'plovin.files': shortHash(own) }
+    const readPaths = [...(reads.get(name) ?? [])]
+    const filesRead = allFiles.filter(([path]) => readPaths.some(readPath => isAtOrBelow(path, readPath)))
+    if (filesRead.length) service.labels = { ...service.labels, 'plovin.files': shortHash(filesRead) }
   }
+
   const volumes = services
     .flatMap(([, { volumes = [] }]) => volumes)
     .map(mount => {
@@ -209,68 +247,72 @@ function stackFiles(
       if (source.startsWith(shared)) return source
       return ''
     })
+
   const lines = (texts: readonly string[]) => texts.map(text => `${text}\n`).join('')
   return {
     ...(stack && {
       'stack.json': JSON.stringify(stack, null, 2),
       'again.json': JSON.stringify({ ...stack, services: withoutOneTime(stack.services, waits) }, null, 2),
     }),
-    files: lines(all.map(([path, digest]) => `${digest} ${path}`)),
+    files: lines(allFiles.map(([path, digest]) => `${digest} ${path}`)),
     services: lines(services.map(([name]) => name)),
     volumes: lines(volumes.filter(Boolean)),
   }
 }
 
-/** What ran once for a version, such as its migrations, may not run again after those of a later one. */
+/**
+ * The services without those that run once and end, such as migrations: those of an earlier version may not run again after those of a later
+ * one.
+ */
 function withoutOneTime(
   services: ComposeDocument['services'],
   waits: HostCompose['waits'],
 ): ComposeDocument['services'] {
-  const needs = Object.values(services).flatMap(({ depends_on = {} }) => Object.entries(depends_on))
-  const all = [...waits, ...needs.map(([service, { condition }]) => ({ service, condition }))]
-  const done = new Set(
-    all.flatMap(({ service, condition }) => (condition === 'service_completed_successfully' ? service : [])),
+  const dependencies = Object.values(services).flatMap(({ depends_on = {} }) => Object.entries(depends_on))
+  const allWaits = [...waits, ...dependencies.map(([service, { condition }]) => ({ service, condition }))]
+  const oneTimeServices = new Set(
+    allWaits
+      .filter(({ condition }) => condition === 'service_completed_successfully')
+      .map(({ service }) => service),
   )
-  const others = <T>(record: Record<string, T>) =>
-    Object.fromEntries(Object.entries(record).filter(([name]) => !done.has(name)))
-  return others(
-    Object.fromEntries(
-      Object.entries(services).map(([name, service]) => [
-        name,
-        { ...service, depends_on: service.depends_on && others(service.depends_on) },
-      ]),
-    ),
-  )
+  const withoutThem = <T>(byService: Record<string, T>) =>
+    Object.fromEntries(Object.entries(byService).filter(([name]) => !oneTimeServices.has(name)))
+
+  const lastingServices = Object.entries(withoutThem(services)).map(([name, service]) => [
+    name,
+    { ...service, depends_on: service.depends_on && withoutThem(service.depends_on) },
+  ])
+  return Object.fromEntries(lastingServices)
 }
 
+/** Sends files of the repository to a folder on the host. `prepare` is the beginning of the command there. */
 async function send(
   context: StepContext,
   folder: string,
-  place: string,
+  target: string,
   files: Set<string>,
-  before = '',
+  prepare = '',
 ): Promise<void> {
   const { plan, env, add } = context
   const { base64, bytes } = await packFiles(folder, files, env)
-  const to = shellQuoted(place)
+  const quotedTarget = shellQuoted(target)
   const { code, stderr } = await onHost(
     context,
-    `${before} umask 022 && mkdir -p ${to} && base64 -d | tar -xzof - -C ${to}`,
+    `${prepare} umask 022 && mkdir -p ${quotedTarget} && base64 -d | tar -xzof - -C ${quotedTarget}`,
     { echo: false, input: base64, timeoutMs: SEND_MS },
   )
   if (code !== 0) {
+    const why = tail(stderr, 1) || `exit ${code}`
     throw (
       dockerProblem(stderr, context) ??
-      new StepError(
-        `Couldn’t copy the repository files to ${plan.host}: ${tail(stderr, 1) || `exit ${code}`}`,
-      )
+      new StepError(`Couldn’t copy the repository files to ${plan.host}: ${why}`)
     )
   }
   const names = [...files].map(path => path || 'The repository').join(', ')
-  add(`${names} copied to ${place.replace(/^.*?\/\.plovin\//, '~/.plovin/')} (${sizeText(bytes)}).`)
+  add(`${names} copied to ${target.replace(/^.*?\/\.plovin\//, '~/.plovin/')} (${sizeText(bytes)}).`)
 }
 
-/** Only for the user's own eyes: they have passwords in them. */
+/** Writes the files, by their paths on the host. Only the user may read them, since they have passwords in them. */
 async function write(context: StepContext, files: Record<string, string>): Promise<void> {
   const lines = Object.entries(files).flatMap(([path, text]) => [
     `mkdir -p ${shellQuoted(dirname(path))}`,
@@ -285,26 +327,29 @@ async function write(context: StepContext, files: Record<string, string>): Promi
   )
 }
 
-/** Those of the new version alone. Compose makes only what belongs to one project. */
+/**
+ * Makes the volumes of the new version's own service. Compose makes only those that belong to one Compose project, and each version is a
+ * project of its own.
+ */
 async function makeVolumes(
   context: StepContext,
   compose: ComposePlan,
   volumes: readonly VolumeDefinition[],
 ): Promise<void> {
   const commands = volumes.map(({ name = '', driver, driver_opts = {}, labels = {} }) => {
-    const all = { ...(labels as Record<string, string>), 'com.docker.compose.project': compose.project }
+    const allLabels = { ...(labels as Record<string, string>), 'com.docker.compose.project': compose.project }
     const options = [
       ...(driver ? [`--driver ${shellQuoted(driver)}`] : []),
       asOptions('--opt ', driver_opts),
-      asOptions('--label ', all),
+      asOptions('--label ', allLabels),
     ].join(' ')
     const volume = shellQuoted(name)
     return `{ docker volume inspect ${volume} >/dev/null 2>&1 || docker volume create ${options} ${volume}; }`
   })
-  // As input: others can read the command lines, and the options of a network drive have its password.
+  // The commands go through the input: others can read the command lines, and the options of a network drive have its password.
   const input = commands
     .join(' && ')
-    // As Compose writes it for itself.
+    // Compose writes a dollar sign twice.
     .replaceAll('$$', () => '$')
   const { code, stdout, stderr } = await onHost(context, 'sh -s', { echo: false, input })
   if (code !== 0) throw upFailure(context, `${stdout}\n${stderr}`)

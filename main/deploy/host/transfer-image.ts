@@ -12,13 +12,15 @@ import { localDocker } from './images'
 import { onHost } from './on-host'
 import { imagesOf } from './passed'
 
+/** The script prints this line when the host has no Docker. */
 const NO_DOCKER = '#nodocker'
+/** For Docker: prints the commit that an image was built of. */
 const REVISION = '{{index .Config.Labels "org.opencontainers.image.revision"}}|'
-/** In bytes of what was sent, packed. */
-const TOLD_EVERY = 25_000_000
+/** The log gets a line for each so many bytes that were sent, after compression. */
+const BYTES_PER_LINE = 25_000_000
 
 /** "acme/shop:1a2b3c4", "3 images" */
-const named = (images: readonly string[]): string =>
+const imagesText = (images: readonly string[]): string =>
   images.length === 1 ? (images[0] ?? '') : `${images.length} images`
 
 export async function transferImage(context: StepContext): Promise<StepResult> {
@@ -30,16 +32,17 @@ export async function transferImage(context: StepContext): Promise<StepResult> {
   }
   const missing = await missingOf(context, images)
   if (!missing.length) {
-    add(`${named(images)} ${images.length === 1 ? 'is' : 'are'} already on ${plan.host}.`, 'ok')
-    return { detail: `${named(images)} already on ${plan.host}`, used: true }
+    add(`${imagesText(images)} ${images.length === 1 ? 'is' : 'are'} already on ${plan.host}.`, 'ok')
+    return { detail: `${imagesText(images)} already on ${plan.host}`, used: true }
   }
+
   const size = sizeText(await send(context, missing))
   add(`Loaded ${missing.join(', ')} on ${plan.host} (${size} sent).`, 'ok')
   const which = missing.length === 1 ? '' : ` (${missing.length} images)`
   return { detail: `docker save${which} | ssh ${plan.host} docker load · ${size}`, used: true }
 }
 
-/** Without a commit, whatever has the name is meant. */
+/** The images that the host lacks, or has of another commit. When the plan has no commit, any image of the name counts. */
 async function missingOf(context: StepContext, images: readonly string[]): Promise<string[]> {
   const { plan } = context
   const look = `echo "$(docker image inspect --format ${shellQuoted(REVISION)} "$image" 2>/dev/null)"`
@@ -47,54 +50,60 @@ async function missingOf(context: StepContext, images: readonly string[]): Promi
     context,
     `if command -v docker >/dev/null; then for image in ${images.map(shellQuoted).join(' ')}; do ${look}; done; else echo '${NO_DOCKER}'; fi`,
   )
-  const found = stdout.split('\n')
-  if (found[0] === NO_DOCKER) throw noDocker(plan.host)
-  return images.filter((_, at) => !found[at] || (plan.sha && found[at] !== `${plan.sha}|`))
+  const revisions = stdout.split('\n')
+  if (revisions[0] === NO_DOCKER) throw noDocker(plan.host)
+  return images.filter((_, index) => {
+    const revision = revisions[index]
+    return !revision || (plan.sha && revision !== `${plan.sha}|`)
+  })
 }
 
-/** Answers how many bytes have gone. */
+/** Answers how many bytes were sent. */
 async function send(context: StepContext, images: readonly string[]): Promise<number> {
   const { plan, host, env, signal, add, activity } = context
   if (!host) throw noHost()
   const docker = await localDocker(context)
   const deadline = within(TRANSFER_TIMEOUT_MS)
-  const what = named(images)
+  const sending = `Sending ${imagesText(images)} to ${plan.host}…`
   const attempt = (platform: readonly string[]) => {
     const args = ['save', ...platform, ...images]
     add(`docker ${args.join(' ')} | gzip | ssh ${plan.host} 'gunzip | docker load'`, 'cmd')
-    activity(`Sending ${what} to ${plan.host}…`)
-    let told = 0
+    activity(sending)
+    let loggedBytes = 0
     return pipeImage(host, docker, args, env, {
       signal: AbortSignal.any([signal, deadline]),
       onProgress: bytes => {
-        if (bytes < told + TOLD_EVERY) return
-        told = bytes
-        activity(`Sending ${what} to ${plan.host}… ${sizeText(bytes)}`)
+        if (bytes < loggedBytes + BYTES_PER_LINE) return
+        loggedBytes = bytes
+        activity(`${sending} ${sizeText(bytes)}`)
         add(`sent ${sizeText(bytes)}…`, 'dim')
       },
       onLine: line => add(line, lineLevel(line)),
     })
   }
-  let sent = await attempt(['--platform', plan.platform])
-  // An older Docker, which has one platform of each image only.
-  if (!sent.ok && !sent.aborted && /unknown flag: --platform/.test(sent.stderr)) sent = await attempt([])
+
+  let result = await attempt(['--platform', plan.platform])
+  // An older Docker has one platform of each image only, and doesn't know the option.
+  const isOldDocker = !result.ok && !result.aborted && /unknown flag: --platform/.test(result.stderr)
+  if (isOldDocker) result = await attempt([])
   throwIfCanceled(signal)
-  if (sent.ok) return sent.bytes
+  if (result.ok) return result.bytes
+
   if (deadline.aborted) {
     throw new StepError('Sending the image didn’t finish in 30 minutes.', [
       'The connection to the test host is slow: a smaller image helps (multi-stage build, .dockerignore).',
     ])
   }
-  if (sent.sshFailed) {
+  if (result.sshFailed) {
     const { message, causes } = sshProblem(
-      { code: 255, stdout: '', stderr: sent.stderr, timedOut: false, aborted: false },
+      { code: 255, stdout: '', stderr: result.stderr, timedOut: false, aborted: false },
       host,
     )
     throw new StepError(message, causes, { toolId: 'docker', unreachable: true, code: 'no_ssh' })
   }
   throw (
-    dockerProblem(sent.stderr, context) ??
-    new StepError(`Sending the image failed: ${tail(sent.stderr, 1) || 'docker load failed'}`)
+    dockerProblem(result.stderr, context) ??
+    new StepError(`Sending the image failed: ${tail(result.stderr, 1) || 'docker load failed'}`)
   )
 }
 
@@ -104,17 +113,20 @@ const noDocker = (host: string) =>
     code: 'no_docker',
   })
 
-/** Stopped containers and images that nothing runs are ways back, with data in them: no advice may cost them. */
+/**
+ * How the user makes room on a host's disk. Stopped containers, and images that nothing runs, are ways back to earlier versions, and may have
+ * data in them: no advice may cost them.
+ */
 export const MAKES_ROOM =
   'docker builder prune and docker image prune, both without -a, remove only what nothing needs any more'
 
-/** What a command on the host says when it is Docker there that needs the user. */
+/** The error for a command's output when the user has to do something about the host's Docker. Null: it is another failure. */
 export function dockerProblem(
-  said: string,
+  output: string,
   { plan, host }: Pick<StepContext, 'plan' | 'host'>,
 ): StepError | null {
-  if (/docker: (?:command )?not found/i.test(said)) return noDocker(plan.host)
-  if (/permission denied.*docker|docker\.sock.*permission denied/i.test(said)) {
+  if (/docker: (?:command )?not found/i.test(output)) return noDocker(plan.host)
+  if (/permission denied.*docker|docker\.sock.*permission denied/i.test(output)) {
     const user = host?.user ?? ''
     return new StepError(
       `${user} can’t use Docker on ${plan.host}.`,
@@ -122,7 +134,7 @@ export function dockerProblem(
       { toolId: 'docker', code: 'docker_denied' },
     )
   }
-  if (!/no space left/i.test(said)) return null
+  if (!/no space left/i.test(output)) return null
   return new StepError(`${plan.host} ran out of disk space.`, [`Free space on the host (${MAKES_ROOM}).`], {
     code: 'disk_full',
   })

@@ -7,26 +7,30 @@ import type { StepContext } from '../steps/records'
 import { setupName } from '../steps/text'
 import { overtaken } from './containers'
 import { onHost } from './on-host'
-import { silence } from './silence'
+import { whySilent } from './silence'
 
 const LONGEST_MS = 120_000
 /** The first look comes soon, and each later one after a longer wait. */
 const FIRST_WAIT_MS = 300
 const LONGEST_WAIT_MS = 3000
-/** How long a container has to run where nothing on the host can ask it. */
+/** How long a container has to run when neither curl nor wget is on the host to ask it. */
 const UNASKED_MS = 10_000
 
+/** For Docker: prints "running|healthy|3|0", which is the state, the health, the number of health checks, and that of restarts. */
 const STATE =
   '{{.State.Status}}|{{if .State.Health}}{{.State.Health.Status}}|{{len .State.Health.Log}}{{else}}|{{end}}|{{.RestartCount}}'
 
-/** Docker’s usual pause before its first look, and some more. */
+/** Docker’s usual pause before its first health check is 30 seconds. */
 const FIRST_LOOK_MS = 35_000
 
-/** As its own health check has it. Docker may look only after minutes: then it counts that the product answers. */
+/**
+ * Whether the container's own health check is no reason to wait any longer. `looks` is how many times it has run. Some are set to run only
+ * after minutes: then it is enough that the product answers.
+ */
 export const isWell = (health: string, looks: number, waitedMs: number): boolean =>
   health !== 'starting' || (looks === 0 && waitedMs > FIRST_LOOK_MS)
 
-/** Prints the status of a page of the application: 0 without an answer, "none" where nothing can ask. */
+/** A script for the host that prints the status of a page: 0 without an answer, "none" when the host has no program that could ask. */
 export function probeScript(port: number, path = '/', hostname = `127.0.0.1:${port}`): string {
   const address = shellQuoted(`http://127.0.0.1:${port}${path}`)
   const header = shellQuoted(`Host: ${hostname}`)
@@ -35,7 +39,7 @@ elif command -v wget >/dev/null; then wget -S -O /dev/null -T 4 -t 1 --header ${
 else echo none; fi`
 }
 
-/** The status of a page as the host itself gets it; 0 without an answer, null where nothing there can ask. */
+/** The status of a page as the host itself gets it: 0 without an answer, null when the host has no program that could ask. */
 export async function statusOnHost(
   context: Pick<StepContext, 'host' | 'env' | 'signal' | 'add'>,
   port: number,
@@ -46,7 +50,7 @@ export async function statusOnHost(
   return stdout.trim() === 'none' ? null : Number(stdout.trim()) || 0
 }
 
-/** `fresh`: it was started just now, so that every restart counts. */
+/** Throws when the container doesn't answer. `fresh`: it was started just now, so that each of its restarts counts. */
 export async function untilItAnswers(context: StepContext, port: number, fresh: boolean): Promise<void> {
   const { plan, signal, add, activity } = context
   const { container, containerPort, host } = plan
@@ -54,6 +58,7 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
   const look = `docker inspect -f ${shellQuoted(STATE)} ${shellQuoted(container)}; echo '#'; ${probeScript(port)}`
   const started = Date.now()
   let restartsBefore = fresh ? 0 : null
+
   for (let pause = FIRST_WAIT_MS; ; pause = Math.min(pause * 1.5, LONGEST_WAIT_MS)) {
     await wait(pause, undefined, { signal }).catch(() => {
       throw new Canceled()
@@ -61,19 +66,17 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
     const { stdout, stderr } = await onHost(context, look, { echo: false, timeoutMs: 30_000 })
     const [state = '', answer = ''] = stdout.split('#\n').map(part => part.trim())
     const [status = '', health = '', looks = '', restarts = ''] = state.split('|')
-    // A later deployment needed its port.
+
+    // A later deployment needed the container's port.
     if (/no such (?:object|container)/i.test(stderr)) throw overtaken(context)
     restartsBefore ??= Number(restarts)
     if (['exited', 'dead'].includes(status) || Number(restarts) >= restartsBefore + 2) {
-      throw await stopped(context)
+      throw await stopAndExplain(context)
     }
     if (health === 'unhealthy') {
-      throw new StepError(
-        `${container} reports unhealthy (its HEALTHCHECK fails).`,
-        ['The health check runs before the app is ready, or checks the wrong port.'],
-        { toolId: null, code: 'silent' },
-      )
+      throw unhealthy(`${container} reports unhealthy (its HEALTHCHECK fails).`)
     }
+
     const waited = Date.now() - started
     if (status === 'running' && isWell(health, Number(looks), waited)) {
       if (Number(answer) > 0) {
@@ -89,14 +92,11 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
       }
     }
     if (waited < LONGEST_MS) continue
+
     if (health === 'starting' && answer !== '000' && answer !== '0') {
-      throw new StepError(
-        `The HEALTHCHECK of ${container} hasn’t passed after 2 minutes.`,
-        ['The health check runs before the app is ready, or checks the wrong port.'],
-        { toolId: null, code: 'silent' },
-      )
+      throw unhealthy(`The HEALTHCHECK of ${container} hasn’t passed after 2 minutes.`)
     }
-    if (context.environment === 'production') throw await silence(context, port)
+    if (context.environment === 'production') throw await whySilent(context, port)
     throw new StepError(
       `Nothing answers on port ${containerPort} inside the container.`,
       [
@@ -109,6 +109,12 @@ export async function untilItAnswers(context: StepContext, port: number, fresh: 
   }
 }
 
+const unhealthy = (message: string): StepError =>
+  new StepError(message, ['The health check runs before the app is ready, or checks the wrong port.'], {
+    toolId: null,
+    code: 'silent',
+  })
+
 /** "SESSION_SECRET is not set", "Missing environment variable" */
 const NAMES_VARIABLE =
   /[Ee]nvironment variable|\b[A-Z][A-Z\d]*_[A-Z\d_]+\b.{0,20}\b(?:not (?:set|defined|found)|required|missing|undefined)|[Mm]issing .{0,20}\b[A-Z][A-Z\d]*_[A-Z\d_]+/
@@ -117,19 +123,23 @@ const COMPLAINS = /\b(?:\w*error|\w*exception|cannot|can’t|can't|could not|den
 const TELLS_NOTHING = /^(?:\P{L}*|\W*\w+\W*[[{(]|at .*)$/u
 const LONGEST_WORDS = 200
 
-/** Why it has ended, as it says itself: below the reason, most programs print where in the code they were. */
+/** Why a program has ended, as its log says. The reason is seldom the last line: below it, most print where in the code they were. */
 export function lastWords(log: string): string {
   const lines = log.split('\n').flatMap(line => line.trim() || [])
-  const telling = lines.filter(line => !TELLS_NOTHING.test(line))
-  const said = telling.findLast(line => COMPLAINS.test(line)) ?? telling.at(-1) ?? lines.at(-1)
-  return said ? `Its log says: ${said.slice(0, LONGEST_WORDS)}` : 'It has printed nothing before its end.'
+  const tellingLines = lines.filter(line => !TELLS_NOTHING.test(line))
+  const reason = tellingLines.findLast(line => COMPLAINS.test(line)) ?? tellingLines.at(-1) ?? lines.at(-1)
+  return reason ? `Its log says: ${reason.slice(0, LONGEST_WORDS)}` : 'It has printed nothing before its end.'
 }
 
-/** Left alone, it would be started over and over. Its log stays. */
-async function stopped(context: StepContext): Promise<StepError> {
+/**
+ * Stops a container that has ended by itself, since Docker would start it over and over, and shows its last lines. Answers the error for the
+ * user.
+ */
+async function stopAndExplain(context: StepContext): Promise<StepError> {
   const { plan, add } = context
   const name = shellQuoted(plan.container)
-  // The container has an exit code only until it is started again. Docker leaves out what happened within the last second.
+  // The exit code comes out of Docker's events: the container itself has it only until it is started again. Docker leaves out what happened
+  // within the last second, unless it is asked for what is still to come.
   const until = '"$(($(date +%s) + 1))"'
   const ends = `docker events --since 10m --until ${until} --filter container=${name} --filter event=die`
   const { stdout } = await onHost(
@@ -140,9 +150,9 @@ docker logs --tail 30 ${name} 2>&1
 docker stop -t 1 ${name} >/dev/null 2>&1 || true`,
     { echo: false },
   )
-  const mark = stdout.indexOf('#\n')
-  const exitCode = stdout.slice(0, mark).trim() || '?'
-  const log = stdout.slice(mark + 2)
+  const separator = stdout.indexOf('#\n')
+  const exitCode = stdout.slice(0, separator).trim() || '?'
+  const log = stdout.slice(separator + 2)
   add(`${plan.container} stopped (exit ${exitCode}). Its last lines:`, 'error')
   for (const line of log.split('\n')) {
     if (line.trim()) add(line, 'dim')

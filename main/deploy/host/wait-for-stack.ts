@@ -10,7 +10,10 @@ import { onHost } from './on-host'
 
 const STACK_WAIT_MS = 180_000
 
-/** What the new version needs has to work before it starts. */
+/**
+ * Waits until the services that the new version needs work as it asks for. `command` is the beginning of a Compose command for these
+ * services, and `routed` the new version's own service.
+ */
 export async function waitForStack(
   context: StepContext,
   command: string,
@@ -21,7 +24,8 @@ export async function waitForStack(
   const { signal, activity, add } = context
   const names = waits.map(({ service }) => service).join(', ')
   activity(`Waiting for ${names}…`)
-  const latest = Date.now() + STACK_WAIT_MS
+  const deadline = Date.now() + STACK_WAIT_MS
+
   for (let pause = 300; ; pause = Math.min(pause * 1.5, 3000)) {
     const { stdout } = await onHost(context, `${command} ps -a --format json`, { echo: false })
     const rows = parsePs(stdout)
@@ -35,10 +39,12 @@ export async function waitForStack(
       add(`${names} ready.`, 'ok')
       return
     }
-    if (Date.now() > latest) {
-      const late = standings.filter(({ standing }) => standing === 'waiting').map(({ service }) => service)
+    if (Date.now() > deadline) {
+      const lateServices = standings
+        .filter(({ standing }) => standing === 'waiting')
+        .map(({ service }) => service)
       throw new StepError(
-        `${late.join(', ')} ${late.length === 1 ? 'isn’t' : 'aren’t'} ready after 3 minutes.`,
+        `${lateServices.join(', ')} ${lateServices.length === 1 ? 'isn’t' : 'aren’t'} ready after 3 minutes.`,
         [
           'Its health check never passes (docker compose logs on the host shows why).',
           'It waits for something the test host doesn’t have.',
@@ -52,7 +58,7 @@ export async function waitForStack(
   }
 }
 
-/** By what the new version asks of a service. */
+/** Whether a service is as the new version's compose file asks for: `condition` is "service_healthy" or the like. */
 function standingOf(
   { state, health, exitCode }: ComposeRow,
   condition: string,
@@ -71,7 +77,7 @@ async function serviceFailure(
   routed: string,
   row: ComposeRow,
 ): Promise<StepError> {
-  await tellLog(context, command, row)
+  await showLog(context, command, row)
   return new StepError(
     `${row.service} is ${failureOf(row)}, so ${routed} can’t start.`,
     [
@@ -87,7 +93,8 @@ const failureOf = ({ state, health, exitCode }: ComposeRow): string => {
   return state === 'restarting' ? 'restarting over and over' : `stopped (exit ${exitCode})`
 }
 
-async function tellLog(context: StepContext, command: string, { service }: ComposeRow): Promise<void> {
+/** Shows the service's last lines in the step's log. */
+async function showLog(context: StepContext, command: string, { service }: ComposeRow): Promise<void> {
   const logs = `${command} logs --no-color --no-log-prefix --tail 30 ${shellQuoted(service)} 2>&1`
   const { stdout } = await onHost(context, logs, { echo: false, isPrivate: true })
   for (const line of stdout.split('\n')) {
@@ -95,7 +102,7 @@ async function tellLog(context: StepContext, command: string, { service }: Compo
   }
 }
 
-/** Those that have failed although the new version does without them, such as workers: "worker stopped (exit 1)" */
+/** Services that have failed, but that the new version can start without, such as workers: "worker stopped (exit 1)" */
 export async function failedServices(
   context: StepContext,
   command: string,
@@ -106,7 +113,7 @@ export async function failedServices(
     row => services.includes(row.service) && (row.state === 'restarting' || standingOf(row, '') === 'failed'),
   )
   for (const row of failed) {
-    await tellLog(context, command, row)
+    await showLog(context, command, row)
     context.add(`${row.service} is ${failureOf(row)}: the new version runs without it.`, 'warn')
   }
   return failed.map(row => `${row.service} ${failureOf(row)}`)

@@ -11,7 +11,13 @@ import {
   signIn,
 } from '../../connectors'
 import { shellQuoted } from '../../core/process'
-import { allContainers, type HostContainer, isNewer, isTaken, removeContainer } from '../host/containers'
+import {
+  allContainers,
+  type HostContainer,
+  isNewer,
+  isOvertakenIn,
+  removeContainer,
+} from '../host/containers'
 import { onHost } from '../host/on-host'
 import { keepPassed } from '../host/passed'
 import { keepStack } from '../host/stack'
@@ -28,7 +34,7 @@ export async function cleanUp(given: StepContext): Promise<CleanedUp> {
   try {
     await keepPassed(context)
     const all = await allContainers(context)
-    const containers = all.filter(({ own }) => own)
+    const containers = all.filter(({ isOwn }) => isOwn)
     const login = await readProxyLogin()
     if (!login) return done
     const session = await signIn(login, context.signal)
@@ -60,7 +66,7 @@ function isStillLive(
   hosts: readonly ProxyHost[],
 ): boolean {
   const { hostname, forwardHost, hostPort } = context.plan
-  if (hostPort === null || isTaken(containers, context, hostPort)) return false
+  if (hostPort === null || isOvertakenIn(containers, context, hostPort)) return false
   const host = hosts.find(({ domain_names }) => domain_names.some(name => name.toLowerCase() === hostname))
   return host !== undefined && leadsTo(host, { forwardHost, forwardPort: hostPort })
 }
@@ -79,8 +85,10 @@ async function closeFormer(
   const url = recorded.ok && recorded.data.url
   const last = url && URL.canParse(url) ? new URL(url).hostname : null
   // What has stopped has no port any more: production, or another product, may have been given it since.
-  const given = new Set(all.flatMap(({ own, port }) => (own ? [] : port)))
-  const ports = all.flatMap(({ own, running, port }) => (own && (running || !given.has(port)) ? port : []))
+  const given = new Set(all.flatMap(({ isOwn, port }) => (isOwn ? [] : port)))
+  const ports = all.flatMap(({ isOwn, running, port }) =>
+    isOwn && (running || !given.has(port)) ? port : [],
+  )
   const closed: string[] = []
   for (const { id, enabled, domain_names, advanced_config, forward_host, forward_port } of hosts) {
     const [name = '', ...others] = domain_names.map(name => name.toLowerCase())

@@ -3,7 +3,7 @@
 import { findCertificate, findProxyHost, hasExpired, type ProxyHost, upsertProxyHost } from '../../connectors'
 import { OS } from '../../core/platform'
 import { asksForPassword, isServed } from '../checks/served'
-import { allContainers, isTaken, overtaken } from '../host/containers'
+import { allContainers, isOvertakenIn, overtaken } from '../host/containers'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import { shortHash } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
@@ -87,9 +87,9 @@ async function mustBeFree(context: StepContext, existing: ProxyHost, hostPort: n
   const { plan, project, environment, host } = context
   const { enabled, forward_host, forward_port } = existing
   const containers = await allContainers(context)
-  const own = containers.filter(({ own }) => own)
+  const own = containers.filter(({ isOwn }) => isOwn)
   // A later deployment keeps the address.
-  if (isTaken(own, context, forward_port, hostPort)) throw overtaken(context)
+  if (isOvertakenIn(own, context, forward_port, hostPort)) throw overtaken(context)
   if (environment !== 'production' || !enabled || ![plan.forwardHost, host?.host].includes(forward_host)) {
     return
   }

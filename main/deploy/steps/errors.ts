@@ -30,23 +30,25 @@ export type StepCode =
   /** The new version answers with errors, and so nobody was led to it. */
   | 'unfit'
 
-/** Which tool is to blame. Without an id it is the step's own; null: none is. */
+/** What is known of a failure besides its words. */
 interface ToolFailure {
+  /** The tool that is to blame. Undefined: the one that the step uses. Null: no tool is. */
   toolId?: string | null
   /** The tool didn't answer. */
   unreachable?: boolean
-  /** What the step has begun may go on there. */
+  /** What the step has begun may still go on at the tool's. */
   goesOn?: boolean
   latencyMs?: number
+  /** The button that leads to where the user can mend it. */
   way?: WayOn
   code?: StepCode
   /** The HTTP status of the address's answer. */
   status?: number | null
 }
 
-/** The message is a whole sentence for the user. */
+/** A step has failed. The message is a whole sentence for the user. */
 export class StepError extends Error {
-  /** Likely ones, shown below the failed step. */
+  /** Likely causes, which are shown below the failed step. */
   readonly causes: readonly string[]
   readonly failure: ToolFailure
 

@@ -1,3 +1,5 @@
+// What it means for a step when the hosted MCP server that it uses fails.
+
 import { wordsMayPass } from '../../core/may-pass'
 import { explainMcpError, GrantError } from '../../integrations'
 
@@ -5,10 +7,18 @@ import { explainMcpError, GrantError } from '../../integrations'
 export const isNetworkFailure = (message: string): boolean =>
   wordsMayPass(message, /network|time(?:d )?-?out/i)
 
-/** What a hosted server that wasn't reached, or didn't let the application in, means for a step. */
-export function mcpFailure(error: Error & { code?: unknown }) {
+interface McpFailure {
+  message: string
+  /** The application has no permission there any more: the user has to connect the account again. */
+  grant: boolean
+  /** The server wasn't reached, or has a failure of its own: both may pass. */
+  network: boolean
+}
+
+export function mcpFailure(error: Error & { code?: unknown }): McpFailure {
   if (error instanceof GrantError) return { message: error.message, grant: true, network: false }
   const message = explainMcpError(error)
-  const away = typeof error.code === 'number' && error.code >= 500
-  return { message, grant: false, network: away || isNetworkFailure(`${error.message} ${message}`) }
+  const isServersFault = typeof error.code === 'number' && error.code >= 500
+  const network = isServersFault || isNetworkFailure(`${error.message} ${message}`)
+  return { message, grant: false, network }
 }

@@ -14,13 +14,13 @@ export interface ComposePlan {
   service: string
   /** The stack's name on the host. */
   project: string
-  /** Those that were built from the repository. */
+  /** The images that were built from the repository. */
   images: string[]
   /** The names of the other services. */
   stack: string[]
 }
 
-/** A version that was reachable before. */
+/** The container of the version that visitors see while the next one is deployed. */
 export interface LiveContainer {
   container: string
   version: string | null
@@ -37,14 +37,17 @@ export interface VercelPlan {
   url: string | null
   inspectorUrl: string | null
   alias: string | null
-  /** On a way back: the deployment has passed before, and is taken as it was built. */
+  /** This is a rollback: the deployment on Vercel has passed before, and is taken as it was built. */
   isKept?: boolean
 }
 
 interface ActionsPlan {
   workflow: string
   workflowId: number | null
-  /** The commit's runs from before another one was started, as long as that isn't seen. */
+  /**
+   * Ids of the runs that the commit had before another one was started. GitHub doesn't say which run a start has made: it is the one that
+   * isn't among them. Undefined once that has been found.
+   */
   runsBefore?: number[]
   runId: number | null
   runUrl: string | null
@@ -52,14 +55,14 @@ interface ActionsPlan {
   url: string | null
 }
 
-/** A digest for each part of the setup: a part whose mark has changed is done again. */
+/** A digest for each part of the setup. When a part has changed, a retry does its step again. */
 export type SetupMarks = Record<'build' | 'container' | 'proxy' | 'dns' | 'smoke', string>
 
-/** Kept in the run's log each time that a step has added to it, so that a retry knows what was done. */
+/** What a deployment has decided and done so far. It is written to the run's log whenever a step has added to it, so that a retry knows. */
 export interface DeployPlan {
   deploymentId: string
   route: DeployRoute
-  /** The whole commit; null on a way back to a version of which none is known. */
+  /** The commit's full id; null on a rollback to a version whose commit isn't known. */
   sha: string | null
   /** As people see it: "1a2b3c4" */
   version: string
@@ -70,34 +73,36 @@ export interface DeployPlan {
   container: string
   hostname: string
   containerPort: number
-  /** On which the host publishes the container. */
+  /** The host's port that leads to the container; null until the container has been started. */
   hostPort: number | null
+  /** The host's address, as the proxy reaches it. */
   forwardHost: string
   /** The host as people read it. */
   host: string
   https: boolean
-  /** Where the name leads, if that isn't the proxy: what visitors see may be another server's. */
+  /** Where the address leads, if that isn't the proxy: what visitors see may come from another server. */
   elsewhere?: string
   dockerfile: string
+  /** Null: the product is a single container. */
   compose: ComposePlan | null
   marks?: SetupMarks
   builtOn?: 'host' | 'local'
   previous: LiveContainer | null
   proxyId: number | null
-  /** What the proxy tells of itself once it leads visitors to this version. */
+  /** A value that the proxy answers with once it leads visitors to this version. */
   mark?: string
-  /** A certificate is served. */
+  /** The proxy has a certificate for the address. */
   tls?: boolean
   certId?: number | null
   vercel?: VercelPlan
   githubActions?: ActionsPlan
-  /** The version before had to stop first: the stored data allows no second one beside it. */
+  /** The live version had to stop first, since two versions can't work on the stored data at once. */
   alone?: boolean
-  /** Services of the live version, too, that were started anew for this one. */
+  /** Services that the live version uses too, and that were restarted for this one. */
   restarted?: string[]
-  /** What a failure has to put back, the newest last. */
+  /** What has to be put back when the deployment fails, the newest change last. */
   changes: Change[]
-  /** Another site had the address before this first release: that is its way back. */
+  /** How to give the address back to the other site that had it before this first release. */
   tookOver?: Change[]
 }
 
@@ -106,28 +111,29 @@ export interface DeployPlan {
 export interface StepContext {
   project: Pick<Project, 'id' | 'name' | 'facts' | 'stages'>
   environment: DeployEnvironment
-  /** Where two people deploy at once, the one that was created last wins. */
+  /** Where two people deploy at once, the deployment that was created last wins. */
   deployment: Pick<Deployment, 'id' | 'route' | 'createdAt'>
-  /** Those of the stage. The way through the user's own host has its four, whatever the stage lists. */
+  /** Ids of the tools that the stage lists. The way onto the user's own host uses its four, whether they are listed or not. */
   tools: readonly string[]
-  /** What the environment shows, as the service has it. */
+  /** The version that visitors of the environment see, as the service has it. */
   liveVersion: string | null
   plan: DeployPlan
-  /** Null on the routes that need none. */
+  /** Null on the routes that need no setup. */
   setup: DeploySetup | null
-  /** A digest of everything in the setup that makes a container another one: a container with another mark is replaced. */
+  /** A digest of everything in the setup that a container is started with. One with another mark has to be replaced. */
   setupMark: string
+  /** Null on the routes that need no host of the user's own. */
   host: SshHost | null
   checkout: Checkout
   env: Env
   signal: AbortSignal
-  /** A line of the step's log. The values of the setup's variables are taken out of it. */
+  /** Adds a line to the step's log. The values of the setup's variables are taken out of it. */
   add(text: string, level?: LineLevel): void
   /** Shows what is being done now. */
   activity(text: string): void
-  /** Ends once the plan would outlive a crash. */
+  /** Once it has ended, the plan outlives a crash. */
   savePlan(): Promise<void>
-  /** To be called before the change is made: ends once it would be undone after a crash. */
+  /** Notes what has to be put back after a failure. Wait for it before you make the change: a crash may come in between. */
   before(change: Change): Promise<void>
 }
 
@@ -137,7 +143,7 @@ export interface StepResult {
   /** One line for the list of the steps. */
   detail: string
   fact?: { kind: 'container' | 'proxy' | 'dns'; value: string; tone: 'default' | 'success' | 'warning' }
-  /** The step has called its tool. */
+  /** The step has really called its tool, which counts as a sign that the tool works. */
   used?: boolean
 }
 

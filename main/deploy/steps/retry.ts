@@ -1,7 +1,10 @@
+// Tries again what a tool couldn't do for a moment.
+
 import { retry } from '../../core/retry'
 import { throwIfCanceled } from './errors'
 import type { StepContext } from './records'
 
+/** Seconds before the second, the third and the fourth try. */
 const BACKOFF_S = [5, 10, 20]
 
 /** For tests: how long a second takes. */
@@ -10,7 +13,7 @@ export interface Pace {
 }
 
 interface Retries extends Pace {
-  /** Whether it may pass by itself. */
+  /** Whether the failure may pass by itself. All others are thrown at once. */
   transient(error: unknown): boolean
   onFirstError?(error: unknown): void
 }
@@ -25,6 +28,7 @@ export async function withRetry<T>(
   const afterError = (error: unknown, attempt: number) => {
     if (!transient(error)) return null
     if (attempt === 1) onFirstError?.(error)
+
     const seconds = BACKOFF_S[attempt - 1]
     if (seconds === undefined) {
       add(`${notes.join(' … ')} — giving up`, 'retry')
@@ -35,6 +39,7 @@ export async function withRetry<T>(
     activity(`Retrying in ${seconds} s (${count})…`)
     return seconds * secondMs
   }
+
   const result = await retry(work, { afterError, signal }).catch(error => {
     throwIfCanceled(signal)
     throw error

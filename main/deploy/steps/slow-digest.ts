@@ -3,17 +3,17 @@
 
 import { createHash, scryptSync } from 'node:crypto'
 
-const KEPT = 100
+const MOST_CACHED = 100
 
-/** By a quick digest, which never leaves this process: the same values are asked for again and again. */
-const known = new Map<string, string>()
+/** The digests by a quick digest of the same value, which never leaves this process: most values are asked for again and again. */
+const cache = new Map<string, string>()
 
-/** 32 characters. */
+/** Answers 32 characters. */
 export function slowDigest(value: unknown): string {
   const text = JSON.stringify(value)
-  const quick = createHash('sha256').update(text).digest('hex')
-  const made = known.get(quick) ?? scryptSync(text, 'plovin', 16, { N: 2 ** 14 }).toString('hex')
-  if (known.size >= KEPT) known.clear()
-  known.set(quick, made)
-  return made
+  const quickDigest = createHash('sha256').update(text).digest('hex')
+  const digest = cache.get(quickDigest) ?? scryptSync(text, 'plovin', 16, { N: 2 ** 14 }).toString('hex')
+  if (cache.size >= MOST_CACHED) cache.clear()
+  cache.set(quickDigest, digest)
+  return digest
 }

@@ -20,7 +20,7 @@ export const STEP_META: Record<DeployStepKey, { label: string; toolId: string; t
   github_actions_run: { label: 'Run workflow', toolId: 'github_actions', tool: 'GitHub Actions' },
 }
 
-/** Their failures are the code's rather than a tool's. */
+/** Steps whose failures come from the product's code, as a rule, and not from a tool. */
 export const CODE_STEPS: ReadonlySet<DeployStepKey> = new Set([
   'build_image',
   'smoke_test',

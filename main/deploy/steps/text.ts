@@ -4,18 +4,18 @@ import { stripAnsi } from '../../core/process'
 import type { LineLevel } from '../records'
 import type { StepContext } from './records'
 
-/** Of images and archives, in thousands as Docker counts: 12 MB; 1.2 GB */
+/** The size of an image or archive: "12 MB", "1.2 GB". A kilobyte has 1000 bytes, as for Docker. */
 export const sizeText = (bytes: number): string =>
   bytes >= 1e9 ? `${(bytes / 1e9).toFixed(1)} GB` : `${Math.max(1, Math.round(bytes / 1e6))} MB`
 
-/** Where the user changes what a step was given. */
+/** What the dialog is called in which the user changes the setup. */
 export const setupName = ({ environment }: Pick<StepContext, 'environment'>): string =>
   environment === 'production' ? 'production setup' : 'environment setup'
 
-/** Behind whatever has gone wrong. */
+/** Docker's last line, after it has said what has gone wrong. */
 const DOCKERS_ADVICE = /^(?:See|Run) 'docker [\w ]+ --help'/
 
-/** The last lines that say something. */
+/** The last lines of a program's output, without blank ones and Docker's advice. */
 export const tail = (text: string, lines: number): string =>
   stripAnsi(text)
     .split('\n')

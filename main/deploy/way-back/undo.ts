@@ -15,9 +15,9 @@ import { OS } from '../../core/platform'
 import { shellQuoted } from '../../core/process'
 import { markAtProxy, settled } from '../checks/served'
 import { ensureRecord, recordFor } from '../dns/records'
-import { type HostContainer, isNewer, isTaken as isPortTaken, listContainers } from '../host/containers'
+import { type HostContainer, isNewer, isOvertakenIn as isPortTaken, listContainers } from '../host/containers'
 import { untilMigrated } from '../host/migrations'
-import { onHost, toItsEnd } from '../host/on-host'
+import { onHost, uncancelable } from '../host/on-host'
 import { restoreStack } from '../host/stack'
 import { dockerProblem } from '../host/transfer-image'
 import { portPair, recordComment } from '../steps/names'
@@ -52,7 +52,7 @@ const UNDO: { [K in Kind]: Undo<K> } = {
 /** What can't be put back stays on the plan's list. Never throws. */
 export async function undoChanges(given: StepContext): Promise<Undone[]> {
   // A cancel of the deployment must not stop this: it asks for it.
-  const context = toItsEnd(given)
+  const context = uncancelable(given)
   const { plan } = context
   const undone: Undone[] = []
   const remove = async (done: readonly Change[]) => {

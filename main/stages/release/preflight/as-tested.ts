@@ -1,7 +1,7 @@
 // Whether production's container gets all that the version was tested with.
 
 import { allContainers, type HostContainer, type HostContext } from '../../../deploy/host/containers'
-import { wasGiven } from '../../../deploy/host/given'
+import { lookUpGiven } from '../../../deploy/host/given'
 import { astrayText, type Lacks, lacksOf, missingText } from '../../common/deploying/lacks'
 import type { Stage10Memory } from '../memory'
 import { contextFor } from '../record/live'
@@ -13,7 +13,7 @@ export const testedContainer = async (
   context: HostContext,
 ): Promise<HostContainer | undefined> =>
   (await allContainers(context)).find(
-    one => one.project === project.id && !one.own && one.version === image?.version,
+    one => one.project === project.id && !one.isOwn && one.version === image?.version,
   )
 
 /** Asks its container where no log tells it: an application of an earlier version has tested it, say. */
@@ -22,7 +22,7 @@ export async function readGiven(record: Stage10Memory): Promise<void> {
   if (!image || image.given || !host) return
   const context = await contextFor(record)
   const tested = await testedContainer(record, context)
-  if (tested) image.given = await wasGiven(context, tested.name)
+  if (tested) image.given = await lookUpGiven(context, tested.name)
 }
 
 /** Null: nobody can tell yet. */

@@ -20,7 +20,7 @@ import { shellQuoted } from '../../../core/process'
 import { within } from '../../../core/time-limit'
 import { hostPortsCheck } from '../../../deploy/compose/host-ports'
 import { cloudflareReady, zoneInfo } from '../../../deploy/dns/records'
-import { isPresent } from '../../../deploy/host/ask-docker'
+import { presenceScript } from '../../../deploy/host/ask-docker'
 import { imageToRun } from '../../../deploy/host/passed'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import { tail } from '../../../deploy/steps/text'
@@ -84,7 +84,7 @@ async function isOnHost(
     ...(container ? [`container inspect ${shellQuoted(container)}`] : []),
   ]
   const inspect = looks.map(look => `docker ${look} >/dev/null 2>&1`).join(' || ')
-  const answer = await ssh(host, isPresent(inspect), env, { timeoutMs: ON_HOST_MS })
+  const answer = await ssh(host, presenceScript(inspect), env, { timeoutMs: ON_HOST_MS })
   return { there: answer.stdout.includes('present'), gone: answer.stdout.includes('gone'), answer }
 }
 

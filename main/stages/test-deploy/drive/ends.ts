@@ -3,7 +3,7 @@
 
 import { releasesContainer } from '../../../../common/deployments'
 import { newFailure } from '../../../core/result'
-import { wasGiven } from '../../../deploy/host/given'
+import { lookUpGiven } from '../../../deploy/host/given'
 import { shownFiles, writtenOutside } from '../../../deploy/host/written'
 import { cleanUp } from '../../../deploy/publish/clean-up'
 import { environmentFact } from '../../../deploy/service'
@@ -68,7 +68,7 @@ async function logWhatWasGiven({ run, context }: Journey): Promise<void> {
   const silentContext = { ...context, add: () => {} }
   try {
     const [given, files] = await Promise.all([
-      wasGiven(silentContext, container),
+      lookUpGiven(silentContext, container),
       writtenOutside(silentContext, container),
     ])
     const stored = files.length ? shownFiles(files) : null

@@ -41,5 +41,7 @@ async function whoHasAddress(context: StepContext): Promise<string | null> {
   if (!leadsToTestHost) return null
   const containers = await allContainers({ ...context, signal })
   const answering = containers.find(({ running, port }) => running && port === target.forward_port)
-  return answering && !answering.own ? `${plan.hostname} leads to another product’s ${answering.name}.` : null
+  return answering && !answering.isOwn
+    ? `${plan.hostname} leads to another product’s ${answering.name}.`
+    : null
 }

@@ -3,7 +3,7 @@
 import { hostLabel } from '../../../../connectors'
 import { shellQuoted } from '../../../../core/process'
 import { within } from '../../../../core/time-limit'
-import { isPresent } from '../../../../deploy/host/ask-docker'
+import { presenceScript } from '../../../../deploy/host/ask-docker'
 import { onHost } from '../../../../deploy/host/on-host'
 import { imageToRun, isBuilt } from '../../../../deploy/host/passed'
 import type { Stage10Memory } from '../../memory'
@@ -25,7 +25,7 @@ export async function readGone(record: Stage10Memory): Promise<Stage10Memory['go
     : ''
   const look = `docker container inspect ${shellQuoted(plan.container)} >/dev/null 2>&1 || { docker image inspect ${image} >/dev/null 2>&1${variables}; }`
   try {
-    const { code, stdout } = await onHost(await contextFor(record, within(ASK_MS)), isPresent(look), {
+    const { code, stdout } = await onHost(await contextFor(record, within(ASK_MS)), presenceScript(look), {
       echo: false,
     })
     if (code !== 0 || !/^gone$/m.test(stdout)) return null

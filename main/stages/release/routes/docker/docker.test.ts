@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { describeOnHost, freePort } from '../../../../../test/deploy-host'
 import { beforeDocker, ENDS } from '../../../../deploy/host/for-tests'
 import { runSingle } from '../../../../deploy/host/run-single'
-import { silence } from '../../../../deploy/host/silence'
+import { whySilent } from '../../../../deploy/host/silence'
 import { type TestStep, testSetup } from '../../../../deploy/steps/for-tests'
 import { undoChanges } from '../../../../deploy/way-back/undo'
 import { releaseStep, type TestRelease } from '../for-tests'
@@ -144,7 +144,7 @@ await describeOnHost('production on a host', host => {
     const told = async (listens: string) => {
       const step = version(`${ENDS}require('http').createServer().listen(${listens})\n`)
       await runSingle(step, await freePort())
-      const message = async () => (await silence(step, 1)).message
+      const message = async () => (await whySilent(step, 1)).message
       await expect.poll(message).not.toMatch(/container\.$/)
       return message()
     }

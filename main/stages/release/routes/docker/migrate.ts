@@ -3,9 +3,9 @@
 
 import { randomUUID } from 'node:crypto'
 import { shellQuoted } from '../../../../core/process'
-import { givenTo, throwIfNotWritten, variables } from '../../../../deploy/host/given'
+import { newVariables, runArguments, throwIfNotWritten } from '../../../../deploy/host/given'
 import { migratesLabel, migrationsName, untilMigrated } from '../../../../deploy/host/migrations'
-import { onHost, toItsEnd } from '../../../../deploy/host/on-host'
+import { onHost, uncancelable } from '../../../../deploy/host/on-host'
 import { freeData } from '../../../../deploy/host/start-container'
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import { shortHash } from '../../../../deploy/steps/names'
@@ -88,7 +88,7 @@ async function begin(
   const { plan, setup, add } = context
   // A database may be a file, or start along with them.
   await freeData(context)
-  const given = await givenTo(context, variables(container, { ...setup?.env, [COMMAND]: command }))
+  const given = await runArguments(context, newVariables(container, { ...setup?.env, [COMMAND]: command }))
   const run = [
     `docker run -d --name ${shellQuoted(container)}`,
     // Not those of the versions: what looks for one of them isn't to find it.
@@ -100,9 +100,9 @@ async function begin(
   ].join(' ')
   add(run, 'cmd')
   // The container has them by then.
-  const input = `${given.prepare}\n${run}\ncode=$?\n${variables(container, {}).files}\nexit $code\n`
+  const input = `${given.prepare}\n${run}\ncode=$?\n${newVariables(container, {}).files}\nexit $code\n`
   // Whoever brings the live version back after a cancel looks for running migrations first.
-  const start = () => onHost(toItsEnd(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
+  const start = () => onHost(uncancelable(context), 'sh -s', { echo: false, input, timeoutMs: START_MS })
   // Cut off, it may have begun all the same: then the next try finds its name taken.
   const started = await untilReached(context, start, secondMs)
   throwIfCanceled(context.signal)

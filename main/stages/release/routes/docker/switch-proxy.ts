@@ -4,7 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { readProxyLogin } from '../../../../connectors'
 import { OS } from '../../../../core/platform'
 import { probeThroughProxy } from '../../../../deploy/checks/through-proxy'
-import { isFitToBeSeen } from '../../../../deploy/host/fit-to-be-seen'
+import { mustBeFitToBeSeen } from '../../../../deploy/host/fit-to-be-seen'
 import { configureProxy } from '../../../../deploy/publish/configure-proxy'
 import { Canceled, StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import type { StepResult } from '../../../../deploy/steps/records'
@@ -14,7 +14,7 @@ const PAUSE_S = 3
 
 export async function switchProxy(context: ReleaseContext, { secondMs = 1000 } = {}): Promise<StepResult> {
   // What was live once isn't asked: whoever goes back is in a hurry.
-  if (context.mode !== 'rollback') await isFitToBeSeen(context, secondMs)
+  if (context.mode !== 'rollback') await mustBeFitToBeSeen(context, secondMs)
   const result = await configureProxy(context, { secondMs })
   await checkRoute(context, secondMs)
   const { previous } = context.plan
