@@ -1,5 +1,5 @@
-// The user's approval of a phase: it is merged, recorded, and the next one begins. What a cut-off left half done behind the
-// merge is done when the stage is loaded again.
+// The user's approval of a phase: the phase is merged, that is recorded, and the next one begins. When the application ends between
+// the merge and its record, the record is made as soon as the stage is loaded again.
 
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
@@ -41,11 +41,14 @@ export const approvePhase = (
       refuse(record, row, input?.phase)
     if (refused) return refused
     if (!row && isStageDone(record.stage)) return exclusive(store, record, () => finishStage(record, note))
-    // At once: what a cut-off left half done may be about to be finished.
-    const shown = mustBeShown(store, record, mark)
+
+    // Checked before anything is awaited: an earlier approval may be about to be recorded, which changes what is shown.
+    const checkShown = () => mustBeShown(store, record, mark)
+    const shown = checkShown()
     if (!shown.ok) return shown
     const run = newestRun(record)
     if (!run) return fail('invalid_state', 'This stage has no run.')
+
     const talk = nextTalk(record)
     // Whoever has asked for a change doesn't want the phase merged without it, nor half of it in the next one.
     if (talk && ((await answerWaitingMessages(record, { fromAnybody: true })) || isBusy(record))) {
@@ -54,20 +57,22 @@ export const approvePhase = (
       )
     }
 
-    const seen = () => mustBeShown(store, record, mark)
-    const work = async () => {
-      const known = await mustKnowComments(projectId, record.stage.number)
-      if (!known.ok) return known
-      return row ? mergeAndRecord(record, run, row, note, seen) : finishStage(record, note)
+    const approve = async () => {
+      const comments = await mustKnowComments(projectId, record.stage.number)
+      if (!comments.ok) return comments
+      return row ? mergeAndRecord(record, run, row, note, checkShown) : finishStage(record, note)
     }
-    const answer = await exclusive(store, record, work, row && workOn(row))
+    const answer = await exclusive(store, record, approve, row && mergingWork(row))
     if (!answer.ok) afterWork(record)
-    const goesOn = answer.ok && row && currentRow(record) && input?.continueNext !== false && !isBusy(record)
+
+    const hasNextPhase = answer.ok && row !== null && currentRow(record) !== null
+    const goesOn = hasNextPhase && input?.continueNext !== false && !isBusy(record)
     return goesOn ? drive(record) : answer
   })
 
 const noteOf = (value: unknown) => givenText(value, LONGEST.approvalNote) || null
 
+/** Why the phase can't be approved now. `phase` is the number of the one that the user has approved. */
 function refuse(record: Stage06Memory, row: PhaseRow | null, phase: unknown): Result<never> | null {
   const asking = askingTask(record)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first.`)
@@ -82,65 +87,77 @@ function refuse(record: Stage06Memory, row: PhaseRow | null, phase: unknown): Re
   return phaseStatus(record, row) === 'review' ? null : no(`${phaseTitle(row)} isn’t finished yet.`)
 }
 
-const workOn = ({ api, pr, branch }: PhaseRow): Stage06Working => ({
-  since: new Date().toISOString(),
-  activity: `Merging ${pr ? `PR #${pr.number}` : (branch ?? 'the phase')}…`,
-  phase: api.number,
-  task: null,
-  planning: false,
-})
+/** What the screen shows while the phase is merged. */
+function mergingWork({ api, pr, branch }: PhaseRow): Stage06Working {
+  const whatIsMerged = pr ? `PR #${pr.number}` : (branch ?? 'the phase')
+  return {
+    since: new Date().toISOString(),
+    activity: `Merging ${whatIsMerged}…`,
+    phase: api.number,
+    task: null,
+    planning: false,
+  }
+}
 
 async function mergeAndRecord(
   record: Stage06Memory,
   run: Run,
   row: PhaseRow,
   note: string | null,
-  seen: () => Result<null>,
+  checkShown: () => Result<null>,
 ): Promise<Result<unknown>> {
   record.settings = settingsNow()
   if (record.checkout) await giveUpFix(record, { run, env: await getShellEnv() }, row)
+
   const announce = (sha: string | null) => writeApproval(record, run, row, { note, sha })
-  const merged = await mergePhase(record, run, row, { note, seen, announce })
+  const merged = await mergePhase(record, run, row, { note, seen: checkShown, announce })
   if (!merged.ok) {
     monitor(record, WATCH_BUSY_MS)
     return merged
   }
+
   const recorded = await recordMerge(record, run, row, { ...merged.data, note })
   if (!recorded.ok) {
     const { error } = recorded
-    record.error = about(
-      error,
-      `${phaseTitle(row)} merged, but the Pipeline API didn’t record it: ${error.message}`,
-    )
+    const message = `${phaseTitle(row)} merged, but the Pipeline API didn’t record it: ${error.message}`
+    record.error = about(error, message)
     record.recovery = null
-    tryAgain(record)
+    recordLater(record)
     return recorded
   }
   return currentRow(record) ? recorded : finishStage(record, note)
 }
 
-type Approved = Extract<LoggedEvent, { type: 'approved' }>
+type ApprovalEvent = Extract<LoggedEvent, { type: 'approved' }>
 
-/** Not by way of the outbox: whom the service refuses must hear of it before anything is merged. */
+/**
+ * Writes into the run's log that this commit is approved. It doesn't go through the outbox: when the service refuses the user, that has
+ * to be known before anything is merged.
+ */
 async function writeApproval(
   record: Stage06Memory,
   run: Run,
   { api }: PhaseRow,
-  { note, sha }: Pick<Approved, 'note' | 'sha'>,
+  { note, sha }: Pick<ApprovalEvent, 'note' | 'sha'>,
 ): Promise<Result<unknown>> {
-  const of = { phase: api.number, phaseId: exact(api.id) }
-  const written = await appendRunLogs(run.id, [
-    line.event({ type: 'approved', ...of, note, sha: sha && exact(sha) }),
-  ])
-  if (written.ok) await store.readOn(record, run)
-  return written
+  const event = line.event({
+    type: 'approved',
+    phase: api.number,
+    phaseId: exact(api.id),
+    note,
+    sha: sha && exact(sha),
+  })
+  const sent = await appendRunLogs(run.id, [event])
+  if (sent.ok) await store.readOn(record, run)
+  return sent
 }
 
+/** Approves the phase in the service and logs its merge. */
 async function recordMerge(
   record: Stage06Memory,
   run: Run,
   row: PhaseRow,
-  merged: Merged & Pick<Approved, 'note'>,
+  merged: Merged & Pick<ApprovalEvent, 'note'>,
 ): Promise<Result<unknown>> {
   const approved = await approveInService(record.project.id, row.api.id)
   if (!approved.ok) return approved
@@ -155,28 +172,34 @@ async function recordMerge(
   return approved
 }
 
-// ── What was cut off behind the merge ────────────────────────────────────────────────────────────────────────────
+// ── Merges that were cut off before their record ────────────────────────────────────────────────────────────────────────────
 
-/** Nobody has asked for it, so it fails in silence. */
-async function takeUpApproval(record: Stage06Memory): Promise<void> {
+/** Records a merge whose approval is in the log, but not its end. Nobody waits for that, so a failure shows nothing. */
+async function recordCutOffMerge(record: Stage06Memory): Promise<void> {
   const row = currentRow(record)
   const run = newestRun(record)
   const approval = record.events.findLast(
-    (event): event is Approved => event.type === 'approved' && event.phaseId === row?.api.id,
+    (event): event is ApprovalEvent => event.type === 'approved' && event.phaseId === row?.api.id,
   )
   if (!row || !run || !approval || refusedNow(record, '')) return
   const merged = await mergedAs(record, row, approval).catch(() => null)
+  // Meanwhile, somebody may have begun to work, or the phase may have been recorded.
   if (!merged || refusedNow(record, '') || currentRow(record) !== row) return
+
   const saveMerge = async () => {
     const recorded = await recordMerge(record, run, row, { ...merged, note: approval.note })
-    if (!recorded.ok && mayPass(recorded.error)) tryAgain(record)
+    if (!recorded.ok && mayPass(recorded.error)) recordLater(record)
     return recorded.ok && !currentRow(record) ? finishStage(record, approval.note) : recorded
   }
-  await exclusive(store, record, saveMerge, workOn(row))
+  await exclusive(store, record, saveMerge, mergingWork(row))
 }
 
-/** Null: what was approved isn't on the base branch. */
-async function mergedAs(record: Stage06Memory, row: PhaseRow, { sha }: Approved): Promise<Merged | null> {
+/** How the approved commit came onto the base branch. Null: it isn't there. */
+async function mergedAs(
+  record: Stage06Memory,
+  row: PhaseRow,
+  { sha }: ApprovalEvent,
+): Promise<Merged | null> {
   if (!sha) return null
   if (record.github && row.pr) {
     const pull = await github.getPullRequest(record.github, row.pr.number)
@@ -187,17 +210,17 @@ async function mergedAs(record: Stage06Memory, row: PhaseRow, { sha }: Approved)
   const { head } = await phaseUnpushed(phaseTarget(record, row))
   if (head && head !== sha) return null
   const { isAncestor, localRef } = plumbing
-  const isIn = await lockedGit(record.checkout, handle => isAncestor(handle, sha, localRef(record.base)))
-  return isIn ? { how: 'local', sha: null } : null
+  const isOnBase = await lockedGit(record.checkout, handle => isAncestor(handle, sha, localRef(record.base)))
+  return isOnBase ? { how: 'local', sha: null } : null
 }
 
-/** A merged pull request isn't looked at any more, so its place in the plan is free. */
-function tryAgain(record: Stage06Memory): void {
+/** Tries again after a while. The timer is that which looks at the pull request: a merged one needs no more looks. */
+function recordLater(record: Stage06Memory): void {
   clearTimeout(record.monitor ?? undefined)
   record.monitor = setTimeout(
-    () => void inWorkspace(record.workspaceId, () => takeUpApproval(record)),
+    () => void inWorkspace(record.workspaceId, () => recordCutOffMerge(record)),
     WATCH_BUSY_MS,
   ).unref()
 }
 
-onLoaded(record => void takeUpApproval(record))
+onLoaded(record => void recordCutOffMerge(record))

@@ -1,4 +1,4 @@
-// What the user has the building of the phases do: begin, pause, stop, try again.
+// The user begins, pauses or stops the build, or has it try again.
 
 import type { TrackerLine } from '../../../../common/agent-lines'
 import { fail, messageOf, ok, type Result } from '../../../core/result'
@@ -45,38 +45,43 @@ export const state = (projectId: string, reload = false): StageAnswer =>
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Somebody clicks, or the pipeline goes on by itself. Then only a person can say that what has no fix tasks is mended. */
-const begins =
-  (isAsked: boolean) =>
-  async (projectId: string): StageAnswer => {
-    const can = await checkAgentHere(projectId)
-    if (!can.ok) return can
-    return store.change(
-      projectId,
-      record => {
-        const refused = refuse(record)
-        if (refused) return refused
-        if (stagePhase(record) !== 'returned') return drive(record)
-        return isAsked || hasFixesToDo(record)
-          ? returnDrive(record, { isAsked })
-          : no('Nothing here is left for an agent to fix. Mend it by hand, then continue.')
-      },
-      !isAsked,
-    )
-  }
+/** The user has clicked "Start" or "Continue". */
+export const start = (projectId: string): StageAnswer => beginWork(projectId, { isAsked: true })
 
-/** A run may be a colleague's: where this computer couldn't take it further, it stays as it is. */
+/** The pipeline goes on by itself. */
+export const begin = (projectId: string): StageAnswer => beginWork(projectId, { isAsked: false })
+
+async function beginWork(projectId: string, { isAsked }: { isAsked: boolean }): StageAnswer {
+  const agentReady = await checkAgentHere(projectId)
+  if (!agentReady.ok) return agentReady
+  return store.change(
+    projectId,
+    record => {
+      const refused = refuse(record)
+      if (refused) return refused
+      if (stagePhase(record) !== 'returned') return drive(record)
+      // Without fixes for an agent, only a person can say that everything is mended.
+      return isAsked || hasFixesToDo(record)
+        ? returnDrive(record, { isAsked })
+        : no('Nothing here is left for an agent to fix. Mend it by hand, then continue.')
+    },
+    !isAsked,
+  )
+}
+
+/**
+ * Refuses when the stage needs an agent and this computer has none that could do the work. Nothing is claimed then: the run may be a
+ * colleague's.
+ */
 const checkAgentHere = (projectId: string): Promise<Result<unknown>> =>
   store.use(projectId, async record => {
     const phase = stagePhase(record)
-    const isForAgent =
+    const needsAgent =
       phase === 'returned' ? hasFixesToDo(record) : phase === 'building' || phase === 'not_started'
-    return isForAgent && !isBusy(record) ? whoCanHere(record.stage) : ok(null)
+    return needsAgent && !isBusy(record) ? whoCanHere(record.stage) : ok(null)
   })
 
-export const start = begins(true)
-export const begin = begins(false)
-
+/** Why the build can't begin or go on now. Null: it can. */
 function refuse(record: Stage06Memory): Result<never> | null {
   const phase = stagePhase(record)
   if (phase === 'locked') {
@@ -85,23 +90,27 @@ function refuse(record: Stage06Memory): Result<never> | null {
   if (phase === 'approved') return no('Every phase is merged and the stage is approved.')
   const unplanned = unplannedIteration(record)
   if (unplanned) return no(unplannedMessage(unplanned))
+
   const row = currentRow(record)
   const asking = askingTask(record)
   if (asking) return no(`Answer ${taskLabel(asking)}’s question first: the agent goes on from there.`)
   if (!isUpForReview(record)) return null
-  return no(`${row ? `Phase ${row.api.number}` : record.stage.name} is waiting for your approval.`)
+  const whatWaits = row ? `Phase ${row.api.number}` : record.stage.name
+  return no(`${whatWaits} is waiting for your approval.`)
 }
 
+/** Opens the tasks again that were blocked or had failed, and goes on with the work. */
 export async function retry(projectId: string): StageAnswer {
-  const can = await checkAgentHere(projectId)
-  if (!can.ok) return can
+  const agentReady = await checkAgentHere(projectId)
+  if (!agentReady.ok) return agentReady
   return store.change(projectId, record => {
     const row = currentRow(record)
     if (record.recovery?.kind === 'fix' && row) return fixDrive(record, row)
-    // Somebody else may have got further.
+    // Somebody else may have got further, so that there is nothing left to retry.
     const refused = refuse(record)
     if (refused) return refused
     if (stagePhase(record) === 'returned') return retryFindings(record)
+
     const run = newestRun(record)
     for (const phase of record.phases) {
       for (const task of phase.tasks.filter(isStuck)) {
@@ -116,8 +125,8 @@ export async function retry(projectId: string): StageAnswer {
 
 function retryFindings(record: Stage06Memory): Result<Stage06View> {
   const run = newestRun(record)
-  const returned = (run && returnFromOf(run)) ?? currentReturn(record)?.from
-  for (const task of returnTasks(record, returned?.findingIds ?? []).filter(isStuck)) {
+  const returnFrom = (run && returnFromOf(run)) ?? currentReturn(record)?.from
+  for (const task of returnTasks(record, returnFrom?.findingIds ?? []).filter(isStuck)) {
     noteIntervention(record, task.id, 'retry', `Retried ${nameOf(task)} (${task.status})`)
     noteFixTask(record, task.id, { status: 'pending', reason: null })
   }
@@ -126,15 +135,16 @@ function retryFindings(record: Stage06Memory): Result<Stage06View> {
 
 const LONGEST_NAME = 80
 
-/** The name of a task that mends a finding. */
+/** The name of a task that mends a finding, shortened for notes and messages. */
 export const nameOf = ({ name }: PhaseTask): string => oneLine(name, LONGEST_NAME)
 
-type Kind = Parameters<typeof recordIntervention>[1]['kind']
+type InterventionKind = Parameters<typeof recordIntervention>[1]['kind']
 
+/** Tells the service that a person had to help, which the project's metrics count. */
 export const noteIntervention = (
   record: Stage06Memory,
   taskId: string | null,
-  kind: Kind,
+  kind: InterventionKind,
   note: string,
 ): void =>
   recordIntervention(record.project.id, {
@@ -147,17 +157,17 @@ export const noteIntervention = (
 
 // ── Ending ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The task under way is finished first. */
+/** Pauses the build once the task under way is finished. While the build waits for a review, it pauses at once. */
 export const pause = (projectId: string): StageAnswer =>
   store.use(projectId, record => {
     const run = newestRun(record)
     if (record.controller) {
       record.pausing = true
       if (run) log(record, run, { type: 'pause' })
-      void pauseIn(record, run, 'after_current_task')
+      void pauseInService(record, run, 'after_current_task')
     } else if (!isBusy(record) && waitingOf(record)?.reason === 'review') {
       if (run) log(record, run, { type: 'checkpoint-end' })
-      void pauseIn(record, run, 'immediate')
+      void pauseInService(record, run, 'immediate')
     } else {
       return no('Nothing is running.')
     }
@@ -165,7 +175,7 @@ export const pause = (projectId: string): StageAnswer =>
     return store.reply(record)
   })
 
-async function pauseIn(record: Stage06Memory, run: Run | null, mode: PauseMode): Promise<void> {
+async function pauseInService(record: Stage06Memory, run: Run | null, mode: PauseMode): Promise<void> {
   const paused = run && (await pauseRun(run.id, mode))
   if (paused?.ok) put(record, paused.data)
 }
@@ -193,8 +203,8 @@ export const setOptions = (projectId: string, raw: unknown): StageAnswer =>
   })
 
 /**
- * The log of a task, of the phase's plan (null), or of an attempt at mending its pull request: "fix-2". In the phase
- * that mends what later stages have found, of one of its fixes.
+ * The terminal of a task in the phase with this number. `task` may also be null, for the phase's plan, or "fix-2", for the second
+ * attempt at mending its pull request. In the phase that mends findings it is the service's id of a task.
  */
 export const taskLog = (
   projectId: string,
@@ -202,17 +212,17 @@ export const taskLog = (
   task: string | null,
 ): Promise<Result<TrackerLine[]>> =>
   store.use(projectId, async record => {
-    const fix = Number(/^fix-(\d+)$/.exec(String(task))?.[1])
-    const isFinding = record.fixes?.number === phase && record.fixes.tasks.some(({ id }) => id === task)
-    const key = isFinding
-      ? fixTaskKey(String(task))
-      : fix
-        ? fixKey(Number(phase), fix)
-        : termKey(Number(phase), normalizeId(task))
-    const shown =
-      record.focus && focusKey(record.focus) === key ? (record.tracker?.lines ?? record.focusLines) : []
-    if (shown.length) return ok(shown)
-    return readTermKey(record, key, isFinding ? null : Number(phase)).then(ok, error =>
+    const isFixTask = record.fixes?.number === phase && record.fixes.tasks.some(({ id }) => id === task)
+    const key = isFixTask ? fixTaskKey(String(task)) : keyInPhase(Number(phase), task)
+    const isInFocus = record.focus && focusKey(record.focus) === key
+    const linesInFocus = isInFocus ? (record.tracker?.lines ?? record.focusLines) : []
+    if (linesInFocus.length) return ok(linesInFocus)
+    return readTermKey(record, key, isFixTask ? null : Number(phase)).then(ok, error =>
       fail('read_failed', messageOf(error)),
     )
   })
+
+function keyInPhase(phase: number, task: string | null): string {
+  const fix = Number(/^fix-(\d+)$/.exec(String(task))?.[1])
+  return fix ? fixKey(phase, fix) : termKey(phase, normalizeId(task))
+}

@@ -1,4 +1,4 @@
-// What earlier iterations have built, as far as the pipeline service keeps it.
+// The phases that earlier iterations have built, as far as the pipeline service keeps them.
 
 import { ok, type Result } from '../../../core/result'
 import { listEarlierPhases } from '../../../session'
@@ -11,10 +11,10 @@ export const earlier = (projectId: string): Promise<Result<EarlierPhase[]>> =>
   store.use(projectId, async record => {
     const phases = await listEarlierPhases(projectId)
     if (!phases.ok) return phases
-    return ok(
-      phases.data.flatMap(phase =>
-        // An older service answers the phases of this iteration, and names none.
-        phase.iteration ? [{ ...viewPhase(record, phaseRow(phase)), iteration: phase.iteration }] : [],
-      ),
-    )
+    const earlierPhases = phases.data.flatMap(phase => {
+      // An older service answers the phases of this iteration instead, without any iteration's number.
+      if (!phase.iteration) return []
+      return { ...viewPhase(record, phaseRow(phase)), iteration: phase.iteration }
+    })
+    return ok(earlierPhases)
   })

@@ -1,4 +1,4 @@
-// Stage 06, as the screens and the rest of the application ask it.
+// All that the screens and the rest of the application can ask of stage 06.
 
 import type { StageDriver } from '../../../pipeline'
 import { store } from '../phases/store'

@@ -1,5 +1,5 @@
-// What the user can do about the pull request of the phase that waits for its approval; and which commit a merged phase
-// became, for those who deploy it.
+// What the user can do about the pull request of the phase that waits for its approval. Deployments learn here which commit a merged
+// phase has become.
 
 import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
@@ -17,9 +17,10 @@ import { checksOf, monitor, tryRefreshReport } from '../pull-request/refresh'
 import { hasFailed, problemsOf } from '../pull-request/report'
 import type { StageAnswer } from './control'
 
+/** How soon the checks are read again after they were started anew. */
 const AFTER_RERUN_MS = 8000
 
-/** Refuses nothing: what can't be read is told in the view. */
+/** Reads again how the pull request stands. When that doesn't work, the view tells why. */
 export const refreshChecks = (projectId: string): StageAnswer =>
   store.use(projectId, async record => {
     // The user may have just changed the settings that a merge needs.
@@ -33,6 +34,7 @@ export const refreshChecks = (projectId: string): StageAnswer =>
     return store.reply(record)
   })
 
+/** Has GitHub run the failed checks again. */
 export const rerunChecks = (projectId: string): StageAnswer =>
   store.use(projectId, async record => {
     const row = currentRow(record)
@@ -41,6 +43,7 @@ export const rerunChecks = (projectId: string): StageAnswer =>
     if (!row || !report || !repository) return no('This phase has no pull request to re-run.')
     const refused = refusedNow(record, 'The coding agent is working on this stage.')
     if (refused) return refused
+
     const answer = await exclusive(store, record, async () => {
       const failed = await failedRuns(repository, report.headSha)
       if (!failed.length) {
@@ -50,6 +53,7 @@ export const rerunChecks = (projectId: string): StageAnswer =>
         const rerun = await github.rerunFailedJobs(repository, id)
         if (!rerun.ok) return fail('rerun_failed', `Couldn’t re-run CI: ${rerun.error.message}`)
       }
+
       const run = newestRun(record)
       if (run) log(record, run, { type: 'rerun', runs: failed.length, ...ofPhase(row) })
       row.report = runningAgain(report)
@@ -65,21 +69,24 @@ async function failedRuns(repository: string, sha: string): Promise<github.Workf
   return runs.ok ? runs.data.filter(hasFailed) : []
 }
 
-/** Before GitHub says so itself. Other services’ checks stay as they are. */
+/**
+ * The report as it will be once GitHub has started the failed checks again: until then, it would still show them as failed. Checks of
+ * other services stay as they are.
+ */
 function runningAgain(report: PullRequestReport): PullRequestReport {
-  const isAgain = ({ state, actions }: CheckEntry) => state === 'failed' && actions
-  const again = report.checks.filter(isAgain).length
-  const failed = report.ci.failed - again
+  const isRerun = ({ state, actions }: CheckEntry) => state === 'failed' && actions
+  const rerunCount = report.checks.filter(isRerun).length
+  const failed = report.ci.failed - rerunCount
   const ci: PullRequestReport['ci'] = {
     ...report.ci,
     state: 'pending',
     failed,
-    running: report.ci.running + again,
+    running: report.ci.running + rerunCount,
   }
   return {
     ...report,
     checks: report.checks.map(check =>
-      isAgain(check) ? { ...check, state: 'queued', excerpt: null, durationMs: null } : check,
+      isRerun(check) ? { ...check, state: 'queued', excerpt: null, durationMs: null } : check,
     ),
     ci,
     problems: problemsOf({ ...report, ci }),
@@ -104,13 +111,14 @@ export const fixPullRequest = (projectId: string): StageAnswer =>
   })
 
 interface PhaseDeployTarget {
-  /** The pipeline service's. */
+  /** The id that the pipeline service has given the phase. */
   id: string
   number: number
   name: string
   sha: string
 }
 
+/** The commit that a deployment of this phase takes. `phase` is its number. */
 export const deployTarget = (projectId: string, phase: number): Promise<Result<PhaseDeployTarget>> =>
   store.use(projectId, async record => {
     const row = record.phases.find(({ api }) => api.number === Number(phase))

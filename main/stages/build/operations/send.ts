@@ -1,8 +1,9 @@
-// What the user writes to the agent about a task. It is heard while the agent works, or as soon as somebody can answer.
+// Sends the agent of a task what the user writes about it. An agent that is at work gets the message at once, any other as soon as
+// possible.
 
 import { randomUUID } from 'node:crypto'
 import { OS } from '../../../core/platform'
-import { fail } from '../../../core/result'
+import { fail, ok } from '../../../core/result'
 import { ownMemberId } from '../../../session'
 import { whoCanHere } from '../../common/ready'
 import { elsewhereOf, isBusy, newestRun } from '../../common/record'
@@ -22,10 +23,17 @@ import { answerable, nextTalk, queued } from '../phases/threads'
 import { normalizeId, taskLabel } from '../tasks/ids'
 import { noteIntervention, type StageAnswer } from './control'
 
+/** In characters. */
 const MAX_MESSAGE = 8000
 
-const KIND = { answer: 'answer', change: 'change_request', ask: 'message', comment: 'message' } as const
-const NOTE = {
+/** As what the service counts the message among the interventions of people. */
+const INTERVENTION_KIND = {
+  answer: 'answer',
+  change: 'change_request',
+  ask: 'message',
+  comment: 'message',
+} as const
+const INTERVENTION_NOTE = {
   answer: 'Answered',
   change: 'Asked for a change on',
   ask: 'Asked about',
@@ -35,10 +43,11 @@ const NOTE = {
 export async function send(projectId: string, input: Partial<TaskMessageInput> | undefined): StageAnswer {
   const invalid = (message: string) => fail('invalid_input', message)
   const text = typeof input?.text === 'string' ? input.text.trim() : ''
-  const mode = MODES.find(each => each === input?.mode)
+  const mode = MODES.find(known => known === input?.mode)
   if (!text) return invalid('Write a message first.')
   if (text.length > MAX_MESSAGE) return invalid('Keep the message under 8,000 characters.')
   if (!mode) return invalid('Pick what the message is: a change, a comment or a question.')
+
   return store.use(projectId, async record => {
     const row = record.phases.find(({ api }) => api.number === Number(input?.phase))
     const id = normalizeId(input?.task) ?? input?.task
@@ -48,25 +57,29 @@ export async function send(projectId: string, input: Partial<TaskMessageInput> |
     const refused = refusal(record, row, task, mode)
     if (refused) return no(refused)
     if (!run) return no('This stage has no run.')
-    const isForNow = answerable(task) && !isBusy(record) && !elsewhereOf(record)
-    const can = isForNow ? await whoCanHere(record.stage) : null
-    if (can && !can.ok) return can
+
+    // The agent would begin to answer now, so there has to be one here that can.
+    const isAnsweredNow = answerable(task) && !isBusy(record) && !elsewhereOf(record)
+    const agentReady = isAnsweredNow ? await whoCanHere(record.stage) : ok(null)
+    if (!agentReady.ok) return agentReady
 
     const message = { id: randomUUID(), by: await ownMemberId(), mode, text }
-    const said = await logNow(record, run, {
+    const logged = await logNow(record, run, {
       type: 'message',
       task: task.vaskId,
       ...message,
       ...ofPhase(row),
     })
-    if (!said.ok) return fail('log_failed', `Couldn’t save to the run log: ${said.error.message}`)
-    noteIntervention(record, task.apiId, KIND[mode], `${NOTE[mode]} ${taskLabel(task)}`)
+    if (!logged.ok) return fail('log_failed', `Couldn’t save to the run log: ${logged.error.message}`)
+    const note = `${INTERVENTION_NOTE[mode]} ${taskLabel(task)}`
+    noteIntervention(record, task.apiId, INTERVENTION_KIND[mode], note)
     deliver(record, row, task, message.id)
     store.emit(record)
     return store.reply(record)
   })
 }
 
+/** Why the task takes no such message. Null: it does. */
 function refusal(record: Stage06Memory, row: PhaseRow, task: TaskRow, mode: MessageMode): string | null {
   const { status, question } = task
   if (row.api.status === 'merged') return `${phaseTitle(row)} is merged: its tasks can’t change anymore.`
@@ -75,15 +88,19 @@ function refusal(record: Stage06Memory, row: PhaseRow, task: TaskRow, mode: Mess
   if (mode === 'answer' && question === null && status !== 'blocked' && status !== 'failed') {
     return `The agent isn’t waiting for an answer on ${taskLabel(task)}.`
   }
-  // Who works elsewhere has one.
+  // A computer that works on the stage now has a checkout, and hands the message to its agent.
   if (record.checkout || elsewhereOf(record)) return null
   return `${OS.ThisDevice} has no checkout of the project for the agent to work in.`
 }
 
-/** Whatever nobody can take now is read before the next step of the work, or when the task begins. */
-function deliver(record: Stage06Memory, { api }: PhaseRow, task: TaskRow, id: string): void {
-  const message = queued(task).find(each => each.id === id)
+/**
+ * Hands the message to the task's agent while it works, or has it answered when nothing else is going on. Otherwise it waits in the
+ * task's conversation, and is read before the next step of the work.
+ */
+function deliver(record: Stage06Memory, { api }: PhaseRow, task: TaskRow, messageId: string): void {
+  const message = queued(task).find(({ id }) => id === messageId)
   const { live } = record
-  if (message && live?.phase === api.number && live.task === task.vaskId && live.say?.(message)) return
+  const isWorkedOn = live?.phase === api.number && live.task === task.vaskId
+  if (message && isWorkedOn && live.say?.(message)) return
   if (!isBusy(record) && !elsewhereOf(record) && nextTalk(record)) talkDrive(record)
 }

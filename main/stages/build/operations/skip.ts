@@ -1,4 +1,4 @@
-// Leaves out a task that can't be done or isn't wanted: what waits for it goes on.
+// Skips a task that can't be done or isn't wanted. The tasks that depend on it can then begin.
 
 import { getShellEnv } from '../../../core/process'
 import { fail, messageOf, ok, type Result } from '../../../core/result'
@@ -23,6 +23,7 @@ const BUSY = 'The coding agent is working on this stage. Stop it first.'
 const CLOSED = 'That task is already closed.'
 const LONGEST_SUBJECT = 100
 
+/** `id` is the task's number in the phase, or in the phase that mends findings, the service's id of the task. */
 export const skip = (projectId: string, phase: number, id: string): StageAnswer =>
   store.use(projectId, async record => {
     const refused = refusedNow(record, BUSY)
@@ -45,9 +46,10 @@ export const skip = (projectId: string, phase: number, id: string): StageAnswer 
 async function skipTask(record: Stage06Memory, row: PhaseRow, task: TaskRow): Promise<Result<unknown>> {
   const run = newestRun(record)
   if (!run) return no('This stage has no run.')
+
   let stashed: string | null = null
   if (record.checkout && row.branch) {
-    // The user may not want to wait for another stage that works in the folder.
+    // Another stage may be working in the folder. With a controller, the user can stop waiting for it.
     record.controller = new AbortController()
     try {
       stashed = await markSkipped(record, row, task, record.controller.signal)
@@ -57,14 +59,16 @@ async function skipTask(record: Stage06Memory, row: PhaseRow, task: TaskRow): Pr
       record.controller = null
     }
   }
-  const kept = stashed && `Its unfinished work is in git stash: “${stashed}”.`
+
+  const oldReason = task.reason?.replace(/[^.!?…]$/, '$&.')
+  const whereWorkIs = stashed && `Its unfinished work is in git stash: “${stashed}”.`
   noteIntervention(record, task.apiId, 'override', `Skipped ${taskLabel(task)}`)
   log(record, run, {
     type: 'task-end',
     ...ofPhase(row),
     task: task.vaskId,
     outcome: 'skipped',
-    reason: [task.reason?.replace(/[^.!?…]$/, '$&.'), kept].filter(Boolean).join(' ') || null,
+    reason: [oldReason, whereWorkIs].filter(Boolean).join(' ') || null,
     costUsd: 0,
     tokens: 0,
     durationMs: 0,
@@ -79,7 +83,10 @@ async function skipTask(record: Stage06Memory, row: PhaseRow, task: TaskRow): Pr
   return ok(null)
 }
 
-/** In the task's file, for the agents. Gives the name under which git's stash keeps what was begun. */
+/**
+ * Marks the task as skipped in its file, which agents read, and commits that. What was begun of the task is put into git's stash
+ * before: answers its name there, or null when there was nothing.
+ */
 async function markSkipped(
   record: Stage06Memory,
   row: PhaseRow,
@@ -92,13 +99,13 @@ async function markSkipped(
   const env = await getShellEnv()
   const say = (activity: string) => updateWorking(record, { activity })
   return hold(target, { env, signal, say, runId: run?.id }, async tree => {
-    // Without a beginning, what lies there is the user's own.
+    // When the task was never begun, what is changed in the folder is the user's own.
     const stashed =
       task.startedAt && (await stashPhaseWork(target, `${label} partial work (skipped)`, { env }))
     const paths = await writeTaskStatus(tree.path, task, 'canceled')
     if (paths.length && run) {
       const subject = `docs(stage-${pad2(record.stage.number)}): skip ${label} ${task.title}`
-      // Not as a commit of the task: by one, a task that was cut off is known to be done.
+      // The commit doesn't name the task as its own: a task that was cut off counts as done when it has a commit.
       const message = { subject: subject.slice(0, LONGEST_SUBJECT), body: task.reason ?? '', run }
       recordCommit(record, run, row, await commitPhase(target, message, { env, paths }))
     }
@@ -112,12 +119,12 @@ async function skipFinding(record: Stage06Memory, id: string): StageAnswer {
   if (closed(task.status)) return no(CLOSED)
   const reason = task.reason ? `Skipped: ${task.reason}` : 'Skipped by the user.'
   const skipped = await exclusive(store, record, async () => {
-    // The merge at the end of the round takes everything.
+    // The merge at the end of the round takes all that is changed in the folder, so the half-done fix has to go.
     if (record.checkout && wasCutOff(record, id)) {
       await stashPhaseWork(targetOf(record), `“${nameOf(task)}” fix (skipped)`)
     }
-    const told = await updateTask(id, { status: 'canceled', reason })
-    if (!told.ok) return told
+    const updated = await updateTask(id, { status: 'canceled', reason })
+    if (!updated.ok) return updated
     task.status = 'canceled'
     task.reason = reason
     noteIntervention(record, id, 'override', `Skipped ${nameOf(task)}`)

@@ -1,19 +1,22 @@
-// The few lines that tell why a check has failed, out of its job's log or of what it says about itself.
+// Finds the few lines that tell why a check has failed: in its job's log, or in what the check says about itself.
 
 import { stripVTControlCharacters } from 'node:util'
 import type { TrackerLine } from '../../../../common/agent-lines'
 import { redact, shortened } from '../../../core/process'
 import { github } from '../../../git'
 
+/** In characters, of a line that is shown. */
 const LONGEST_LINE = 160
 const BODY_LINES = 6
 
-/** Logs hold whole bundles in one line. What tells of a failure stands at its beginning. */
+/** So many characters of each line are read. Some logs have whole programs in one line, and a failure shows at its beginning. */
 const LONGEST_READ = 2000
 
+/** The time at which GitHub has read the line. */
 const STAMP = /^\uFEFF?\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(?:\.\d+)?Z ?/
 const NOISE = /^##\[(?:group|endgroup|debug)\]|Process completed with exit code/
 
+/** A line that speaks of a failure. */
 const FAILURES = [
   /\bFAIL\b/,
   /(?:^|\s)[✕×✗✖]/,
@@ -24,18 +27,17 @@ const FAILURES = [
   /\bfailed\b/,
   /[Ee]xpected/,
 ]
+
+/** A line in which a test runner counts its results. */
 const SUMMARIES = [/\d\s+(?:failed|passed|failing|passing)\b/, /\bTests?:\s/, /\bfailed\b,\s*\d/]
 
-const oneOf = (patterns: readonly RegExp[]) => (line: string) => patterns.some(pattern => pattern.test(line))
-const isFailure = oneOf(FAILURES)
-const isSummary = oneOf(SUMMARIES)
+const isFailure = (line: string) => FAILURES.some(pattern => pattern.test(line))
+const isSummary = (line: string) => SUMMARIES.some(pattern => pattern.test(line))
 
-export function excerptLine(text: string): string {
-  const clean = redact(text)
-  return shortened(clean, LONGEST_LINE)
-}
+/** A line as it can be shown: short, and without secrets. */
+export const excerptLine = (text: string): string => shortened(redact(text), LONGEST_LINE)
 
-/** What a job's log tells of its failure. */
+/** The lines of a job's log that tell of its failure. Null: the log is empty. */
 export function failureExcerpt(log: string): TrackerLine[] | null {
   const text = log
     .split('\n')
@@ -45,28 +47,37 @@ export function failureExcerpt(log: string): TrackerLine[] | null {
         .replace(/^##\[error\]/, ''),
     )
     .join('\n')
-  // A key may have several lines.
+  // Secrets are taken out of the whole text, since a key may have several lines.
   const lines = redact(text)
     .split('\n')
     .filter(line => line.trim() && !NOISE.test(line))
   if (!lines.length) return null
 
-  // A log begins with installing things, which likes to speak of errors that are none.
-  const late = lines.findIndex((line, at) => at >= Math.floor(lines.length / 3) && isFailure(line))
-  const failure = late < 0 ? lines.findIndex(isFailure) : late
-  const start = failure < 0 ? Math.max(0, lines.length - BODY_LINES) : failure
+  const start = failureStart(lines)
   const body = lines.slice(start, start + BODY_LINES)
-  const end = body.findIndex((line, at) => at > 0 && isSummary(line))
-  const summary = end < 0 ? lines.slice(start + BODY_LINES).findLast(isSummary) : body[end]
-  const [first = '', ...rest] = end < 0 ? body : body.slice(0, end)
+  const summaryIndex = body.findIndex((line, index) => index > 0 && isSummary(line))
+  const hasSummary = summaryIndex >= 0
+  const summary = hasSummary ? body[summaryIndex] : lines.slice(start + BODY_LINES).findLast(isSummary)
+  const [firstLine = '', ...details] = hasSummary ? body.slice(0, summaryIndex) : body
   return [
-    { kind: 'err', text: excerptLine(first.trim()) },
-    ...rest.map((line): TrackerLine => ({ kind: 'tool', text: excerptLine(line.replace(/^\s{0,2}/, '  ')) })),
+    { kind: 'err', text: excerptLine(firstLine.trim()) },
+    ...details.map(
+      (line): TrackerLine => ({ kind: 'tool', text: excerptLine(line.replace(/^\s{0,2}/, '  ')) }),
+    ),
     ...(summary ? [{ kind: 'text', text: excerptLine(`  ${summary.trim()}`) } as const] : []),
   ]
 }
 
-/** What a check says about itself. */
+/** The index of the first line that is shown: of the first failure, or of the last few lines when none speaks of one. */
+function failureStart(lines: readonly string[]): number {
+  // A log begins with installing things, which often speaks of errors that are none.
+  const firstThird = Math.floor(lines.length / 3)
+  const laterFailure = lines.findIndex((line, index) => index >= firstThird && isFailure(line))
+  const failure = laterFailure < 0 ? lines.findIndex(isFailure) : laterFailure
+  return failure < 0 ? Math.max(0, lines.length - BODY_LINES) : failure
+}
+
+/** The first lines of what a check says about itself. Null: it says nothing. */
 export function outputExcerpt({ title, summary, text }: github.CheckRun['output']): TrackerLine[] | null {
   const lines = [title, summary, text]
     .filter(part => part !== null)
@@ -79,25 +90,26 @@ export function outputExcerpt({ title, summary, text }: github.CheckRun['output'
         .trim(),
     )
     .filter(Boolean)
-  const [first, ...rest] = lines.slice(0, BODY_LINES)
-  if (!first) return null
+  const [firstLine, ...details] = lines.slice(0, BODY_LINES)
+  if (!firstLine) return null
   return [
-    { kind: 'err', text: excerptLine(first) },
-    ...rest.map((line): TrackerLine => ({ kind: 'tool', text: excerptLine(`  ${line}`) })),
+    { kind: 'err', text: excerptLine(firstLine) },
+    ...details.map((line): TrackerLine => ({ kind: 'tool', text: excerptLine(`  ${line}`) })),
   ]
 }
 
-/** By repository and check: logs are long, and what has failed stays as it is. */
+/** Excerpts by repository and check. Logs are long, and that of a failed check doesn't change. */
 const excerpts = new Map<string, TrackerLine[] | null>()
 
 export async function excerptFor(repository: string, check: github.CheckRun): Promise<TrackerLine[] | null> {
   const key = `${repository}:${check.id}`
-  const before = excerpts.get(key)
-  if (before !== undefined) return before
-  // A job of GitHub Actions has the id of its check.
+  const cached = excerpts.get(key)
+  if (cached !== undefined) return cached
+
+  // Only GitHub Actions has logs here. The id of a job is that of its check.
   const log = check.app === 'github-actions' ? await github.jobLog(repository, check.id) : null
   const excerpt = (log?.ok && log.data && failureExcerpt(log.data)) || outputExcerpt(check.output)
-  // GitHub that can't be reached may be asked again.
+  // When the log couldn't be read, the next call tries again.
   if (!log || log.ok) excerpts.set(key, excerpt)
   return excerpt
 }

@@ -11,7 +11,7 @@ export interface CheckEntry {
   state: CheckState
   durationMs: number | null
   url: string | null
-  /** The telling lines of a failure. */
+  /** The lines of its log that tell why it has failed. Null: there are none. */
   excerpt: TrackerLine[] | null
   /** Run by GitHub Actions, so it can be run again. */
   actions: boolean
@@ -21,16 +21,17 @@ export interface CiSummary {
   state: 'none' | 'failure' | 'pending' | 'success'
   total: number
   passed: number
-  /** Skipped checks count among those that passed, too: they hold nothing up, but nothing has run. */
+  /** Skipped checks are counted in `passed` as well, because they hold nothing up. */
   skipped?: number
   failed: number
   running: number
+  /** "GitHub Actions" */
   provider: string | null
   runNumber: number | null
   durationMs: number | null
-  /** Why the checks can't be told; they may have failed. */
+  /** Why some or all checks couldn't be read. They may have failed. */
   unread?: string
-  /** None of the checks runs, but GitHub hasn't said yet that CI is over: failed ones can't be run again before. */
+  /** No check is running, but GitHub hasn't ended the whole run yet. Until then, failed checks can't be run again. */
   ending?: boolean
 }
 
@@ -56,10 +57,11 @@ export interface PullRequestReport {
   ci: CiSummary
   /** Failed ones first. */
   checks: CheckEntry[]
-  /** How many reviewers say so. `unread`: why they can't be told; somebody may want changes. */
+  /** How many reviewers approve, and how many want changes. `unread`: why the reviews couldn't be read. */
   review: { approvals: number; changesRequested: number; unread?: string }
+  /** What stands in the way of merging, for the user: "2 conflicts with main" */
   problems: string[]
-  /** Changes when there is something new to show. */
+  /** A text that changes whenever there is something new to show. */
   signature: string
   canRerun: boolean
   canFix: boolean

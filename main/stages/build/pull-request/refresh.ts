@@ -1,4 +1,4 @@
-// Reads how a phase's pull request stands into the record, and goes on doing so while the phase waits for its approval.
+// Reads from GitHub how a phase's pull request stands, again and again while the phase waits for its approval.
 
 import { plural } from '../../../../common/amounts'
 import { messageOf } from '../../../core/result'
@@ -15,7 +15,7 @@ import { buildReport } from './report'
 
 const NOT_READ = 'Couldn’t read PR'
 
-/** Null: there is no pull request. Throws when it can't be read. */
+/** Reads the report into the phase's row. Null: there is no pull request. Throws when it can't be read. */
 export async function refreshReport(record: Stage06Memory, row: PhaseRow): Promise<PullRequestReport | null> {
   if (!record.github || !(await pullRequestOf(record, row)) || !row.pr) return null
   const report = await buildReport({
@@ -25,18 +25,18 @@ export async function refreshReport(record: Stage06Memory, row: PhaseRow): Promi
     conflicts: async () => (record.checkout && row.branch ? phaseConflicts(phaseTarget(record, row)) : null),
   })
   const { draft, state, ci, checkedAt, headSha } = report
-  const isNew = headSha !== shownCommit(row)
+  const hasNewCommit = headSha !== shownCommit(row)
   row.report = report
   row.checks = checksOf(ci, checkedAt)
   row.pr.draft = draft
   row.pr.state = state
   forgetGitError(record, 'read')
-  // A colleague has pushed to the branch: whoever approves it is told what.
-  if (isNew) await store.seeOwnCommits(record)
+  // A colleague has pushed to the branch. Whoever approves the phase has to see what.
+  if (hasNewCommit) await store.seeOwnCommits(record)
   return report
 }
 
-/** The same, where a failure is only shown. */
+/** Reads the report. A failure is noted for the user, and stops nothing. */
 export async function tryRefreshReport(record: Stage06Memory, row: PhaseRow): Promise<void> {
   await refreshReport(record, row).catch(error => {
     noteGitError(record, `${NOT_READ} #${row.pr?.number}: ${messageOf(error)}`, 'read')
@@ -50,6 +50,7 @@ export const checksOf = (ci: CiSummary, checkedAt: string): ChecksSummary => ({
   checkedAt,
 })
 
+/** "2 of 5 checks failed" */
 function summaryOf({ state, total, passed, skipped = 0, failed, unread, ending }: CiSummary): string {
   if (unread) return `Couldn’t read the checks: ${unread}`
   if (state === 'none') return 'No checks reported'
@@ -57,43 +58,54 @@ function summaryOf({ state, total, passed, skipped = 0, failed, unread, ending }
   if (state === 'pending' && ending) return `${plural(total, 'check')} passed, CI is still running`
   if (state === 'pending') return `${passed} of ${total} checks passed, the rest still running`
   if (state === 'failure') return `${failed} of ${total} ${total === 1 ? 'check' : 'checks'} failed`
-  if (skipped === total) return `${total === 1 ? 'The only check was' : `All ${total} checks were`} skipped`
+  if (skipped === total) {
+    return total === 1 ? 'The only check was skipped' : `All ${total} checks were skipped`
+  }
   if (skipped) return `${plural(total - skipped, 'check')} passed, ${skipped} skipped`
-  return `${total === 1 ? 'The check' : `All ${total} checks`} passed`
+  return total === 1 ? 'The check passed' : `All ${total} checks passed`
 }
 
 // ── Watching ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** While something is under way on GitHub. */
+/** How often GitHub is asked while something is under way there. */
 export const WATCH_BUSY_MS = 30_000
+
+/** How often it is asked while all checks are done, but their run hasn't ended. */
 const WATCH_ENDING_MS = 10_000
+
+/** How often it is asked when nothing is expected to change soon. */
 const WATCH_IDLE_MS = 120_000
+
 const AFTER_LOAD_MS = 500
 
-/** Looks at the current phase's pull request after so long, and then again and again. There is one such plan at most. */
-export function monitor(record: Stage06Memory, delayMs = watchIntervalOf(record)): void {
+/** Looks at the current phase's pull request after this time, and then again and again. A new call takes the place of the last. */
+export function monitor(record: Stage06Memory, delayMs?: number): void {
   clearTimeout(record.monitor ?? undefined)
   record.monitor = null
   if (!isWatched(record)) return
-  const timer = setTimeout(() => void inWorkspace(record.workspaceId, look), delayMs).unref()
-  record.monitor = timer
-  async function look() {
+
+  const look = async () => {
     const row = currentRow(record)
-    // Work plans the next look when it ends.
+    // While work goes on, nobody looks: its end calls `monitor` again.
     if (!row || isBusy(record)) return
     await tryRefreshReport(record, row)
-    // Somebody else has planned one meanwhile, or the record isn't needed any more.
+    // Another call has set a timer meanwhile, or the record isn't needed any more.
     if (record.monitor !== timer) return
     store.emit(record)
     monitor(record)
   }
+  const timer = setTimeout(
+    () => void inWorkspace(record.workspaceId, look),
+    delayMs ?? watchIntervalOf(record),
+  ).unref()
+  record.monitor = timer
 }
 
+/** Whether there is a pull request that waits for its review. */
 function isWatched(record: Stage06Memory): boolean {
   const row = currentRow(record)
-  if (!record.github || !row?.pr || row.pr.state === 'merged' || phaseStatus(record, row) !== 'review') {
-    return false
-  }
+  if (!record.github || !row?.pr || row.pr.state === 'merged') return false
+  if (phaseStatus(record, row) !== 'review') return false
   return row.finishedAt !== null || !waitingOf(record)
 }
 
