@@ -139,7 +139,7 @@ export async function close<K extends StageKind, R extends StageRecord>(
   record: R,
   run: Run,
   failure: Failure,
-  hasBegun = true,
+  { hasBegun = true }: { hasBegun?: boolean } = {},
 ): Promise<void> {
   const known = record.runs.find(({ id }) => id === run.id) ?? run
   if (isClosedRun(known)) return

@@ -1,10 +1,11 @@
-// How files of the checkout were before an agent works on them, so that they can be the same again.
+// Remembers files of the checkout before an agent works on them, so that they can be put back.
 
 import { readBytesInside, writeInside } from '../../git'
 
 export interface FilesBefore {
-  /** What is there already isn't drawn over, and passes for nobody else's work. */
+  /** Deletes the files, so that whatever is there later is the agent's own work. */
   clear(): Promise<void>
+  /** Gives the files the contents that they had, and deletes those that weren't there. */
   putBack(): Promise<void>
 }
 

@@ -9,7 +9,7 @@ import { stage04 } from './screen-flow/operations'
 export { setTraceWorker } from './logos'
 export { setDesignWorker } from './pen-dev'
 
-/** Once, at start-up. */
+/** Called once, when the application starts. */
 export function registerDesignStages(): void {
   onKeeping(designsToWait)
   registerStage('visual_identity', stage03)

@@ -20,10 +20,10 @@ import { must } from '../../../session/for-tests'
 import { line } from '../../common/log'
 import { type TestStages, testStages } from '../../for-tests'
 import { startApplication } from '../../whole-applications'
-import { formerBrand } from './brand-files'
+import { formerBrandFiles } from './brand-files'
 import { KIT, LOGO } from './fixtures'
 import { approve, done, imageModel, restart } from './for-tests'
-import type { Asked, Stage03Memory } from './memory'
+import type { IdentityInputs, Stage03Memory } from './memory'
 import { stage03 } from './operations'
 import type { KitInput } from './records'
 
@@ -226,9 +226,9 @@ test('of a brand that was given up nothing stays, and nothing else goes', async 
   }
   const record = { checkout: { path, display: '~/shop' } } as Stage03Memory
   const former = async (logo: typeof LOGO | null, ...brand: string[]) => {
-    const asked = { kit: logo && { ...KIT, logo } } as Asked
+    const asked = { kit: logo && { ...KIT, logo } } as IdentityInputs
     const files = brand.map(name => ({ path: `.vask/identity/brand/${name}`, content: '' }))
-    return (await formerBrand(record, asked, files)).map(file => file.path.split('/').at(-1)).sort()
+    return (await formerBrandFiles(record, asked, files)).map(file => file.path.split('/').at(-1)).sort()
   }
   expect(await former(null)).toEqual(['logo-dark.svg', 'logo-upload.png', 'logo.svg'])
   expect(await former({ ...LOGO, from: 'raster' }, 'logo.svg')).toEqual(['logo-dark.svg'])

@@ -1,16 +1,16 @@
-// The user's own logos in the repository, where agents can look at them.
+// The user's own logos as files of the repository, where agents can look at them.
 
 import { readdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { placeInside, type StageFile } from '../../../git'
 import { BRAND_DIR } from './document'
-import type { Asked, Stage03Memory } from './memory'
-import { folderOf } from './paid-for'
+import type { IdentityInputs, Stage03Memory } from './memory'
+import { checkoutFolder } from './paid-for'
 
-/** The names that are written here. */
-const OWN = /^logo(-dark)?(\.svg|-upload\.\w+)$/
+/** Names of the files that `brandFiles` writes. Whatever else lies in the folder is somebody else's. */
+const LOGO_NAMES = /^logo(-dark)?(\.svg|-upload\.\w+)$/
 
-export function brandFiles({ step }: Stage03Memory, { kit }: Asked): StageFile[] {
+export function brandFiles({ step }: Stage03Memory, { kit }: IdentityInputs): StageFile[] {
   const { logo, logoDark } = kit ?? {}
   return [
     ...(logo ? [{ path: `${BRAND_DIR}/logo.svg`, content: logo.svg }] : []),
@@ -22,22 +22,30 @@ export function brandFiles({ step }: Stage03Memory, { kit }: Asked): StageFile[]
   ]
 }
 
-/** What lies there of a brand that the user has given up: whoever finds it would take it for theirs. */
-export async function formerBrand(
+/**
+ * Deletes the files of a brand that the user has given up: whoever finds them would take them for the product's. `brand`: the
+ * files of the present one.
+ */
+export async function formerBrandFiles(
   record: Stage03Memory,
-  { kit }: Asked,
+  { kit }: IdentityInputs,
   brand: readonly StageFile[],
 ): Promise<StageFile[]> {
-  const folder = dirname(
-    await placeInside({ dir: folderOf(record), display: 'the repository' }, `${BRAND_DIR}/logo.svg`),
-  )
-  const names = await readdir(folder).catch(() => [])
-  // A logo that is kept has its picture from before.
-  const pictures = [kit?.logo?.from === 'raster' && 'logo', kit?.logoDark?.from === 'raster' && 'logo-dark']
-    .filter(name => name && !brand.some(({ path }) => path.includes(`/${name}-upload.`)))
+  const repository = { dir: checkoutFolder(record), display: 'the repository' }
+  const folder = dirname(await placeInside(repository, `${BRAND_DIR}/logo.svg`))
+  const fileNames = await readdir(folder).catch(() => [])
+
+  // A logo of the last run that goes on being used isn't uploaded again, so its picture is still that run's file.
+  const rasterLogos = [
+    ...(kit?.logo?.from === 'raster' ? ['logo'] : []),
+    ...(kit?.logoDark?.from === 'raster' ? ['logo-dark'] : []),
+  ]
+  const keptPictures = rasterLogos
     .map(name => `${name}-upload.`)
-  return names
-    .filter(name => OWN.test(name) && !pictures.some(picture => name.startsWith(picture)))
+    .filter(start => !brand.some(({ path }) => path.includes(`/${start}`)))
+
+  return fileNames
+    .filter(name => LOGO_NAMES.test(name) && !keptPictures.some(start => name.startsWith(start)))
     .map(name => `${BRAND_DIR}/${name}`)
     .filter(path => !brand.some(file => file.path === path))
     .map(path => ({ path, content: null }))

@@ -1,4 +1,4 @@
-// The brand that the user has already: cleaned as the screen sends it, and written as the agent reads it.
+// The brand that the user has already, on its way from the screen, which sends unchecked input, to the agent's prompt.
 
 import { BRAND_LIMITS, hexOf, kitIsEmpty, withRoles } from '../../../core/bridge/brand'
 import { fail, ok, type Result } from '../../../core/result'
@@ -14,28 +14,31 @@ export interface LogoUpload {
   ext: string
 }
 
-/** `kept` is what the last run was given. */
+/** Reads the kit that a screen has sent. `lastKit`, that of the last run, has the logos that the user keeps. Null: there is none. */
 export function cleanKit(
   raw: unknown,
-  kept: BrandKit | null,
+  lastKit: BrandKit | null,
 ): Result<{ kit: BrandKit | null; uploads: LogoUpload[] }> {
   if (!isObject(raw)) return ok({ kit: null, uploads: [] })
   const uploads: LogoUpload[] = []
-  /** Undefined: there should be one, and it is gone. */
+
+  /** Null: the user has given no such logo. Undefined: they have, and its file is gone. */
   const logoOf = (field: 'logo' | 'logoDark', name: LogoUpload['name']): PickedLogo | null | undefined => {
-    const asked = raw[field] ?? null
-    if (!isObject(asked)) return asked === null ? null : undefined
-    if (asked.keep === true) return kept?.[field] ?? undefined
-    const picked = typeof asked.token === 'string' ? pickedLogo(asked.token) : null
+    const input = raw[field] ?? null
+    if (!isObject(input)) return input === null ? null : undefined
+    if (input.keep === true) return lastKit?.[field] ?? undefined
+    const picked = typeof input.token === 'string' ? pickedLogo(input.token) : null
     // Of a vector file only the cleaned text goes into the repository: the file itself may hold scripts.
     if (picked?.logo.from === 'raster') uploads.push({ name, bytes: picked.bytes, ext: picked.ext })
     return picked?.logo
   }
+
   const logo = logoOf('logo', 'logo')
   const logoDark = logoOf('logoDark', 'logo-dark')
   if (logo === undefined || logoDark === undefined) {
     return fail('validation_failed', 'Upload the logo again: Plovin no longer has that file.')
   }
+
   const kit: BrandKit = {
     logo,
     logoDark,
@@ -64,12 +67,13 @@ function fontOf(value: unknown): BrandFont | null {
   return name === null ? null : { family: name, weight: weightOf(weight, 400) }
 }
 
-/** A name that needs no quotes wherever it is written. */
+/** The name of a font family. Null unless it can stand everywhere without quotes. */
 export function familyOf(value: unknown): string | null {
   const family = oneLine(value, BRAND_LIMITS.family)
   return /^[a-z\d][a-z\d ]*$/i.test(family) ? family : null
 }
 
+/** Rounded to the next hundred, as 700. `otherwise` is taken for what is no weight. */
 export function weightOf(value: unknown, otherwise: number): number {
   const weight = Math.round(Number(value) / 100) * 100
   return weight >= 100 && weight <= 900 ? weight : otherwise

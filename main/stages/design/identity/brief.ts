@@ -1,4 +1,4 @@
-// The brief for the visual identity: cleaned as the screen sends it, and written as the agent reads it.
+// The brief for the visual identity: read from the unchecked input of a screen, and written as lines for the agent.
 
 import { BRAND_LIMITS } from '../../../core/bridge/brand'
 import { literal } from '../../common/markdown'
@@ -24,24 +24,28 @@ export function cleanBrief(raw: unknown, fallbackName: string): IdentityBrief {
     brandName: oneLine(brandName, BRAND_LIMITS.brandName) || fallbackName,
     category: oneLine(category, BRAND_LIMITS.line),
     audience: oneLine(audience, BRAND_LIMITS.line),
-    tone: list(tone, BRAND_LIMITS.tone),
-    constraints: list(constraints),
+    tone: cleanList(tone, BRAND_LIMITS.tone),
+    constraints: cleanList(constraints),
   }
 }
 
-/** "Warm; direct, warm" are two. */
-export function list(value: unknown, most: number = BRAND_LIMITS.constraints): string[] {
-  const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split(/[,;\n]/) : []
-  const found = new Map<string, string>()
-  for (const item of items) {
+/** "Warm; direct, warm" has two items: "Warm" and "direct". */
+export function cleanList(value: unknown, most: number = BRAND_LIMITS.constraints): string[] {
+  const itemsByKey = new Map<string, string>()
+  for (const item of itemsIn(value)) {
     const text = oneLine(item, BRAND_LIMITS.line)
     const key = text.toLowerCase()
-    if (text && !found.has(key)) found.set(key, text)
+    if (text && !itemsByKey.has(key)) itemsByKey.set(key, text)
   }
-  return [...found.values()].slice(0, most)
+  return [...itemsByKey.values()].slice(0, most)
 }
 
-/** `write` makes each text fit for what the lines go into. */
+function itemsIn(value: unknown): unknown[] {
+  if (Array.isArray(value)) return value
+  return typeof value === 'string' ? value.split(/[,;\n]/) : []
+}
+
+/** `write` escapes each of the user's texts for the document that the lines go into. */
 export function briefLines(
   { brandName, category, audience, tone, constraints }: IdentityBrief,
   write = (text: string) => text,
@@ -57,6 +61,6 @@ export function briefLines(
   ]
 }
 
-/** "brief.md" */
+/** The text of brief.md. */
 export const renderBrief = (brief: IdentityBrief): string =>
   `# Visual identity brief — ${literal(brief.brandName)}\n\n${briefLines(brief, literal).join('\n')}\n`

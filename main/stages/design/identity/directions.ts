@@ -1,5 +1,5 @@
-// Makes the directions of a generation: an agent proposes them, and each gets its mark. Whatever was made before a stop, also
-// by a process that has ended or on another computer, is used.
+// Makes the logo directions that the user chooses from: an agent proposes them, and each gets its mark. Whatever was made before
+// a stop is used, also when the application has ended since, or when another computer made it.
 
 import { device } from '../../../core/device'
 import type { Tree } from '../../../git'
@@ -11,36 +11,38 @@ import type { FilesBefore } from '../files-before'
 import { type EngineChoice, resolveEngine } from './engines'
 import { directionForLog, kitForLog } from './logos-once'
 import { withMark } from './marks'
-import { type Asked, directionsShown, type Progress, type Stage03Memory, tokensOf } from './memory'
-import { asItIs, ownDirection } from './own-brand'
-import { beforeTurn, keepMarks, leftProposal } from './paid-for'
+import { currentDirections, type IdentityInputs, type Progress, type Stage03Memory, tokensOf } from './memory'
+import { ownDirection, proposalFromKit } from './own-brand'
+import { findLeftProposal, keepMarks, stateBeforeTurn } from './paid-for'
 import { propose } from './propose'
 import type { BrandKit, IdentityBrief, LogoDirection } from './records'
 import { store } from './store'
 import { fontsOf } from './tokens'
 
-/** Gives the lines that put the new directions on show, in place of those before: all at once, or none. */
+/** Gives the log's lines that put the new directions in place of those before. They are written together, so never one without the rest. */
 export async function makeDirections(
   record: Stage03Memory,
-  asked: Asked,
+  inputs: IdentityInputs,
   drive: Drive,
   tree: Tree,
 ): Promise<RunLogChunk[]> {
   const proposal =
-    asked.task === 'as_is' && asked.kit
-      ? asItIs(asked.kit)
-      : (await proposed(record, drive, tree, asked)).proposal
+    inputs.task === 'as_is' && inputs.kit
+      ? proposalFromKit(inputs.kit)
+      : (await findOrAskProposal(record, drive, tree, inputs)).proposal
+
   const directions: LogoDirection[] = []
-  const ownFonts = broughtFonts(record, asked.kit)
+  const ownFonts = peoplesFonts(record, inputs.kit)
   for (const direction of proposal.directions) {
     const item =
-      asked.task !== 'directions' && asked.kit
-        ? ownDirection(asked.kit, direction)
-        : await withMark(record, drive, tree, asked, direction)
+      inputs.task !== 'directions' && inputs.kit
+        ? ownDirection(inputs.kit, direction)
+        : await withMark(record, drive, tree, inputs, direction)
     directions.push({ ...item, ...(ownFonts.length > 0 && { ownFonts }) })
   }
-  const scope = asked.task === 'directions' ? asked.scope : null
-  const brief = completed(asked.brief, proposal.brief)
+
+  const scope = inputs.task === 'directions' ? inputs.scope : null
+  const brief = completeBrief(inputs.brief, proposal.brief)
   return [
     eventLine({
       type: 'generated',
@@ -56,57 +58,71 @@ export async function makeDirections(
   ]
 }
 
-/** The typefaces that people have chosen, also in what was on show: an agent keeps what it sees there. */
-function broughtFonts(record: Stage03Memory, kit: BrandKit | null): string[] {
-  const typed = directionsShown(record).flatMap(direction => {
+/**
+ * The typefaces that people have chosen, in their kit or by editing a direction: agents see the present directions, and keep their
+ * fonts. The styleguide must not say of these that they are on Google Fonts.
+ */
+function peoplesFonts(record: Stage03Memory, kit: BrandKit | null): string[] {
+  const typed = currentDirections(record).flatMap(direction => {
     const { tokens: proposed, ownFonts = [] } = direction
     const { headingFont, bodyFont } = tokensOf(record, direction)
-    const known = [proposed.headingFont, proposed.bodyFont]
-    return [...ownFonts, ...[headingFont, bodyFont].filter(family => !known.includes(family))]
+    const proposedFonts = [proposed.headingFont, proposed.bodyFont]
+    return [...ownFonts, ...[headingFont, bodyFont].filter(family => !proposedFonts.includes(family))]
   })
   return [...new Set([...fontsOf(kit), ...typed])]
 }
 
-const completed = (brief: IdentityBrief, found: Progress['proposal']['brief']): IdentityBrief => ({
+/** What the user has left open, the agent has found out. */
+const completeBrief = (brief: IdentityBrief, agentsBrief: Progress['proposal']['brief']): IdentityBrief => ({
   ...brief,
-  category: brief.category || found.category,
-  audience: brief.audience || found.audience,
-  tone: brief.tone.length ? brief.tone : found.tone,
+  category: brief.category || agentsBrief.category,
+  audience: brief.audience || agentsBrief.audience,
+  tone: brief.tone.length ? brief.tone : agentsBrief.tone,
 })
 
-/** What an agent proposes. It is asked once, however often the rest has to be tried. */
-async function proposed(record: Stage03Memory, drive: Drive, tree: Tree, asked: Asked): Promise<Progress> {
+/** An agent is paid for one proposal only, however often the marks have to be tried. */
+async function findOrAskProposal(
+  record: Stage03Memory,
+  drive: Drive,
+  tree: Tree,
+  inputs: IdentityInputs,
+): Promise<Progress> {
   if (record.progress) {
-    // What is drawn from now on lies here.
+    // Another computer has begun: from now on, the new marks lie in this one's checkout.
     if (record.turn?.device !== device()) await noteTurn(record, drive.run, record.progress.engine)
     return record.progress
   }
-  const left = await leftProposal(record, asked)
-  if (left) return keepProposal(record, drive.run, left)
+  const leftProposal = await findLeftProposal(record, inputs)
+  if (leftProposal) return keepProposal(record, drive.run, leftProposal)
+
   drive.say('Checking ChatGPT…')
-  const choice = await resolveEngine(record, drive.env, { draws: asked.task === 'directions' })
-  restate(record, drive.run, choice)
+  const choice = await resolveEngine(record, drive.env, { draws: inputs.task === 'directions' })
+  logInputsAgain(record, drive.run, choice)
   await noteTurn(record, drive.run, choice.engine)
-  const { proposal, choice: last } = await propose(record, drive, tree, choice, asked)
-  return keepProposal(record, drive.run, { proposal, engine: last.engine })
+  const { proposal, choice: finalChoice } = await propose(record, drive, tree, choice, inputs)
+  return keepProposal(record, drive.run, { proposal, engine: finalChoice.engine })
 }
 
-/** After a failure: what was made waits for "Try again", and the folder, where others may work next, is as it was. */
-export async function putAway(
+/**
+ * After a failure: keeps what was made for "Try again", and puts the folder's files back as they were, since other stages may work there
+ * next.
+ */
+export async function keepForRetry(
   record: Stage03Memory,
   run: Run,
-  asked: Asked,
-  before: FilesBefore,
+  inputs: IdentityInputs,
+  filesBeforeRun: FilesBefore,
 ): Promise<void> {
-  const made = record.progress ?? (await leftProposal(record, asked))
-  if (made && !record.progress) keepProposal(record, run, made)
-  if (made && asked.task === 'directions') await keepMarks(record, asked)
-  await before.putBack()
-  if (made) await noteTurn(record, run, made.engine)
+  const paidProposal = record.progress ?? (await findLeftProposal(record, inputs))
+  if (paidProposal && !record.progress) keepProposal(record, run, paidProposal)
+  if (paidProposal && inputs.task === 'directions') await keepMarks(record, inputs)
+  await filesBeforeRun.putBack()
+  if (paidProposal) await noteTurn(record, run, paidProposal.engine)
 }
 
+/** Notes in the log who works on which computer, and which files lie there from before. */
 async function noteTurn(record: Stage03Memory, run: Run, engine: EngineChoice['engine']): Promise<void> {
-  store.log(record, run, [line.event({ type: 'asking', engine, ...(await beforeTurn(record)) })])
+  store.log(record, run, [line.event({ type: 'asking', engine, ...(await stateBeforeTurn(record)) })])
 }
 
 function keepProposal(record: Stage03Memory, run: Run, progress: Omit<Progress, 'drawn'>): Progress {
@@ -114,15 +130,15 @@ function keepProposal(record: Stage03Memory, run: Run, progress: Omit<Progress, 
   return { ...progress, drawn: {} }
 }
 
-/** In a new run, or when somebody else works on it, the log says again what was asked for. */
-export function restate(
+/** Each run's log says what was asked for, and who works on it. So it is said again in a new run, or when another agent goes on. */
+export function logInputsAgain(
   record: Stage03Memory,
   run: Run,
   { engine, note }: Pick<EngineChoice, 'engine' | 'note'>,
 ): void {
-  if (!record.asked || (record.asked.run === run.number && record.asked.engine === engine)) return
-  const { run: _, ...inputs } = record.asked
+  if (!record.inputs || (record.inputs.run === run.number && record.inputs.engine === engine)) return
+  const { run: _, ...inputs } = record.inputs
   const { lines, kit } = kitForLog(inputs.kit, record.logos)
-  const again = { ...inputs, kit, engine, engineNote: note, again: true }
-  store.log(record, run, [...lines, eventLine({ type: 'inputs', ...again })])
+  const repeatedInputs = { ...inputs, kit, engine, engineNote: note, again: true }
+  store.log(record, run, [...lines, eventLine({ type: 'inputs', ...repeatedInputs })])
 }

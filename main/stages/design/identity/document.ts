@@ -2,7 +2,7 @@
 
 import { BRAND_LIMITS, hexOf, luminance, NEAR_WHITE } from '../../../core/bridge/brand'
 import { isObject, oneLine, parseJson } from '../../common/text'
-import { list } from './brief'
+import { cleanList } from './brief'
 import type { DesignTokens, DirectionId, IdentityBrief, Stage03View } from './records'
 import { cleanTokens } from './tokens'
 
@@ -14,7 +14,7 @@ export const BRAND_DIR = `${IDENTITY_DIR}/brand`
 
 export const DIRECTION_IDS = ['A', 'B', 'C'] as const satisfies DirectionId[]
 
-/** The direction's own: its mark as it was drawn, and its logos. */
+/** The folder of one direction, with its mark as it was drawn and its logos. */
 export const directionDir = (id: DirectionId): string => `${IDENTITY_DIR}/${id.toLowerCase()}`
 export const markFile = (id: DirectionId): string => `${directionDir(id)}/mark.png`
 
@@ -27,7 +27,7 @@ export interface ProposedDirection {
   rationale: string | null
   /** For an image model. Empty where there is no mark to draw. */
   markPrompt: string
-  /** What the mark is drawn in; empty only when the whole palette is light. */
+  /** The hexes that the mark is drawn in. Empty only when the whole palette is light. */
   markColors: string[]
   tokens: DesignTokens
 }
@@ -42,40 +42,41 @@ export interface IdentityProposal {
 const LONGEST = { name: 40, summary: 80, rationale: 600, markPrompt: 2000, heading: 60, body: 200 }
 const MARK_COLORS = 3
 
-/** Null when it can't be used: a direction that was asked for is missing. */
+/** Null: it can't be read, or lacks one of the directions that were asked for. `scope` names the only one, or is null for all three. */
 export function parseIdentity(
   raw: string,
   scope: DirectionId | null,
   { needMark = true } = {},
 ): IdentityProposal | null {
-  const read = parseJson(raw)
-  const document = Array.isArray(read) ? { directions: read } : read
+  const json = parseJson(raw)
+  // Some agents write the bare list of directions.
+  const document = Array.isArray(json) ? { directions: json } : json
   if (!isObject(document) || !Array.isArray(document.directions)) return null
-  const found = document.directions.flatMap(
-    (entry, at) => directionOf(entry, DIRECTION_IDS[at], needMark) ?? [],
+
+  const readable = document.directions.flatMap(
+    (entry, index) => directionOf(entry, DIRECTION_IDS[index], needMark) ?? [],
   )
-  const wanted = scope ? [scope] : DIRECTION_IDS
-  const directions = wanted.flatMap(id => found.find(direction => direction.id === id) ?? [])
-  if (directions.length < wanted.length) return null
+  const wantedIds = scope ? [scope] : DIRECTION_IDS
+  const directions = wantedIds.flatMap(id => readable.find(direction => direction.id === id) ?? [])
+  if (directions.length < wantedIds.length) return null
+
   const brief = isObject(document.brief) ? document.brief : {}
   return {
     brief: {
       category: oneLine(brief.category, BRAND_LIMITS.line),
       audience: oneLine(brief.audience, BRAND_LIMITS.line),
-      tone: list(brief.tone, BRAND_LIMITS.tone),
+      tone: cleanList(brief.tone, BRAND_LIMITS.tone),
     },
     samples: samplesOf(document.samples),
     directions,
   }
 }
 
-/** As `parseIdentity` reads it. */
-export const renderProposal = ({ directions, ...rest }: IdentityProposal): string =>
-  `${JSON.stringify(
-    { ...rest, directions: directions.map(({ tokens, ...direction }) => ({ ...direction, ...tokens })) },
-    null,
-    2,
-  )}\n`
+/** Writes identity.json in the form that `parseIdentity` reads. */
+export function renderProposal({ directions, ...briefAndSamples }: IdentityProposal): string {
+  const entries = directions.map(({ tokens, ...direction }) => ({ ...direction, ...tokens }))
+  return `${JSON.stringify({ ...briefAndSamples, directions: entries }, null, 2)}\n`
+}
 
 function samplesOf(value: unknown): IdentityProposal['samples'] {
   const { heading, body } = isObject(value) ? value : {}
@@ -83,14 +84,15 @@ function samplesOf(value: unknown): IdentityProposal['samples'] {
   return samples.heading && samples.body ? samples : null
 }
 
+/** `idByPlace` is taken where the entry has none: the first one is A. */
 function directionOf(
   entry: unknown,
-  place: DirectionId | undefined,
+  idByPlace: DirectionId | undefined,
   needMark: boolean,
 ): ProposedDirection | null {
   if (!isObject(entry)) return null
-  const letter = oneLine(entry.id, 1).toUpperCase() || place
-  const id = DIRECTION_IDS.find(each => each === letter)
+  const letter = oneLine(entry.id, 1).toUpperCase() || idByPlace
+  const id = DIRECTION_IDS.find(known => known === letter)
   const tokens = cleanTokens(entry)
   const markPrompt = oneLine(entry.markPrompt ?? entry.mark_prompt, LONGEST.markPrompt)
   if (!id || !tokens || (needMark && !markPrompt)) return null
@@ -105,9 +107,10 @@ function directionOf(
   }
 }
 
+/** The agent's choice, or else the palette's first colors. The mark is drawn on white, so that it can't be near white itself. */
 function markColorsOf(value: unknown, { colors }: DesignTokens): string[] {
-  const seen = (hexes: readonly (string | null)[]) =>
+  const visibleOnLight = (hexes: readonly (string | null)[]) =>
     hexes.filter(hex => hex !== null && luminance(hex) < NEAR_WHITE).slice(0, MARK_COLORS) as string[]
-  const asked = seen(Array.isArray(value) ? value.map(hexOf) : [])
-  return asked.length ? asked : seen(colors.map(({ hex }) => hex))
+  const agentsChoice = visibleOnLight(Array.isArray(value) ? value.map(hexOf) : [])
+  return agentsChoice.length ? agentsChoice : visibleOnLight(colors.map(({ hex }) => hex))
 }

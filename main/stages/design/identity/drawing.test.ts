@@ -5,7 +5,7 @@ import { testAgents } from '../../../agents/for-tests'
 import { within } from '../../../core/time-limit'
 import { fetchCatalog } from '../../../session'
 import { testServices } from '../../../session/for-tests'
-import { canDraw, generateImage } from './drawing'
+import { checkImageModels, generateImage } from './drawing'
 
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex')
 const ASKED = 'POST /v1/images/generations'
@@ -14,7 +14,7 @@ describe('with the real gateway', () => {
   test('the operator’s model draws', async () => {
     const model = await startModel()
     await testServices({ models: { address: model.address, key: 'operator' } })
-    expect(await canDraw()).toMatchObject({ ok: true })
+    expect(await checkImageModels()).toMatchObject({ ok: true })
     const drawn = await generateImage('A door in #2F3BAE')
     expect(drawn).toMatchObject({ ok: true, model: 'gpt-image-2' })
     expect(Buffer.from((drawn as { png: Uint8Array }).png).subarray(0, 8)).toEqual(PNG)
@@ -35,13 +35,13 @@ describe('with the real gateway', () => {
 
   test('without any model, nobody is paid in vain', async () => {
     await testServices()
-    expect(await canDraw()).toMatchObject({
+    expect(await checkImageModels()).toMatchObject({
       error: { code: 'no_images', message: expect.stringMatching(/Connect ChatGPT, upload a logo .* ask/) },
     })
     expect(await generateImage('A door')).toEqual({
       ok: false,
       error: 'This server has no AI models.',
-      isMissing: true,
+      hasNoModel: true,
     })
   })
 })
@@ -167,9 +167,9 @@ describe('with another gateway', () => {
 
   test('who draws is one of the models that are asked for', async () => {
     await testAgents([], { models: ['m1', 'gpt-image-2'] })
-    expect(await canDraw()).toMatchObject({ ok: true })
+    expect(await checkImageModels()).toMatchObject({ ok: true })
     await testAgents([], { models: ['m1', 'image-reader'] })
-    expect(await canDraw()).toMatchObject({ error: { code: 'no_images' } })
+    expect(await checkImageModels()).toMatchObject({ error: { code: 'no_images' } })
     expect((await fetchCatalog()).ok).toBe(true)
   })
 })

@@ -1,4 +1,4 @@
-// Draws a logo's mark with an image model of the gateway.
+// Draws a logo's mark with an image model of the Plovin Platform, which is reached through its gateway.
 
 import { type Fields, objectIn } from '../../../../common/json'
 import { lackText } from '../../../../common/who-can'
@@ -20,72 +20,82 @@ const LIMIT_MS = 3 * 60_000
 const LARGEST_DOWNLOAD = 20 * 1024 * 1024
 const LONGEST_MESSAGE = 400
 
-/** The code of the refusal when nobody here can draw. */
+/** The error's code when neither the platform nor ChatGPT can draw on this computer. */
 export const NO_IMAGES = 'no_images'
 
-/** To be asked before an agent is paid for directions that could never get their marks. Refuses only what is certain. */
-export async function canDraw(): Promise<Result<null>> {
-  const listed = await fetchCatalog({ refresh: true })
-  if (!listed.ok) {
-    return ['network_error', 'service_unavailable'].includes(listed.error.code) ? ok(null) : listed
+/**
+ * Whether the platform has a model that draws. Asked before an agent is paid for directions that could never get their marks. A
+ * platform that can't be reached now may be there by then, so that is no refusal.
+ */
+export async function checkImageModels(): Promise<Result<null>> {
+  const catalog = await fetchCatalog({ refresh: true })
+  if (!catalog.ok) {
+    const isUnreachable = ['network_error', 'service_unavailable'].includes(catalog.error.code)
+    return isUnreachable ? ok(null) : catalog
   }
-  return listed.data.some(({ id }) => IMAGE_MODELS.includes(id))
+  return catalog.data.some(({ id }) => IMAGE_MODELS.includes(id))
     ? ok(null)
     : { ok: false, error: NOBODY_DRAWS }
 }
 
 export const NOBODY_DRAWS = newFailure(NO_IMAGES, lackText({ toolId: 'chatgpt', why: NO_IMAGES }))
 
-type Drawing =
+type GeneratedImage =
   | { ok: true; png: Uint8Array; model: string }
-  /** `isMissing`: there is none of the models, whatever the server's list says. */
-  | { ok: false; error: string; isMissing?: true }
+  /** `hasNoModel`: the gateway knows none of the models, whatever its catalog says. */
+  | { ok: false; error: string; hasNoModel?: true }
 
 const failed = (error: string) => ({ ok: false as const, error })
 
-/** Never rejects. */
+/** Tries one model after the other. Never rejects. */
 export async function generateImage(
   prompt: string,
   { signal }: { signal?: AbortSignal } = {},
-): Promise<Drawing> {
+): Promise<GeneratedImage> {
   let error = 'The Plovin Platform couldn’t generate the image.'
-  // A key that is refused may be an old one: a new one is tried, once.
-  for (let keys = 1; keys <= 2; keys++) {
+  // A key that is refused may be an old one, so a second attempt is made with a new one.
+  for (let attempt = 1; attempt <= 2; attempt++) {
     const key = await gatewayKey()
     if (!key.ok) return failed(key.error.message)
-    let isRefused = false
-    let missing = 0
+    let isKeyRefused = false
+    let missingModels = 0
     for (const model of IMAGE_MODELS) {
-      const answer = await ask({ model, prompt }, key.data, signal)
+      const answer = await requestImage({ model, prompt }, key.data, signal)
       if ('error' in answer) return failed(answer.error)
       if ('png' in answer) return { ok: true, png: answer.png, model }
-      isRefused = answer.status === 401
-      if (isRefused) break
+      isKeyRefused = answer.status === 401
+      if (isKeyRefused) break
       error = answer.message
-      missing += Number(answer.status === 404)
-      if (answer.status < 400 || answer.status > 499) return failed(error)
+      if (answer.status === 404) missingModels += 1
+      const isModelRefused = answer.status >= 400 && answer.status <= 499
+      if (!isModelRefused) return failed(error)
     }
-    if (missing === IMAGE_MODELS.length) return { ...failed(error), isMissing: true }
-    if (!isRefused) break
+    if (missingModels === IMAGE_MODELS.length) return { ...failed(error), hasNoModel: true }
+    if (!isKeyRefused) break
     forgetGatewayKey()
   }
   return failed(error)
 }
 
-/** A picture; a refusal, after which another model may do; or what ends the attempt. */
-type Outcome = { png: Uint8Array } | { status: number; message: string } | { error: string }
+type Outcome =
+  | { png: Uint8Array }
+  /** The gateway's refusal. Another model may still draw the image. */
+  | { status: number; message: string }
+  /** No other model would do better, as when the network is gone. */
+  | { error: string }
 
-async function ask(
+async function requestImage(
   { model, prompt }: { model: string; prompt: string },
   key: string,
   signal: AbortSignal | undefined,
 ): Promise<Outcome> {
-  const limited = within(LIMIT_MS, signal)
-  const cutOff = () => {
+  const limitedSignal = within(LIMIT_MS, signal)
+  const whyCutOff = () => {
     if (signal?.aborted) return 'Stopped.'
-    if (limited.aborted) return 'The image took more than 3 minutes. Try again.'
+    if (limitedSignal.aborted) return 'The image took more than 3 minutes. Try again.'
     return null
   }
+
   let response: Response
   try {
     response = await fetch(`${gatewayUrl()}/images/generations`, {
@@ -96,22 +106,24 @@ async function ask(
         accept: 'text/event-stream, application/json',
       },
       body: JSON.stringify({ model, prompt, n: 1, size: '1024x1024' }),
-      signal: limited,
+      signal: limitedSignal,
     })
   } catch {
-    const reason = cutOff()
+    const reason = whyCutOff()
     if (!reason) reportNetworkError()
     return { error: reason ?? 'Couldn’t reach the Plovin Platform.' }
   }
   reportReachable()
+
   const { status, body } = await answerOf(response)
-  const reason = cutOff()
+  const reason = whyCutOff()
   if (reason) return { error: reason }
   if (status < 200 || status > 299) {
     return { status, message: messageOf(body) ?? `The Plovin Platform answered ${status}.` }
   }
-  const png = await pictureIn(body, limited)
-  return png?.length ? { png } : { error: cutOff() ?? 'The Plovin Platform returned no image.' }
+
+  const png = await pictureIn(body, limitedSignal)
+  return png?.length ? { png } : { error: whyCutOff() ?? 'The Plovin Platform returned no image.' }
 }
 
 // ── The gateway's answers ────────────────────────────────────────────────────────────────────────────────────────────
@@ -121,17 +133,25 @@ interface Answer {
   body: Record<string, unknown>
 }
 
-/** Drawing takes long. Some gateways send signs of life meanwhile, and say in the last event what became of it. */
 async function answerOf(response: Response): Promise<Answer> {
   const text = await response.text().catch(() => '')
-  const isStream = /text\/event-stream/i.test(response.headers.get('content-type') ?? '')
-  if (!isStream) return { status: response.status, body: parse(text) }
-  const { ok: isDone, status: told, data, error = {} } = lastEvent(text)
-  const status = typeof told === 'number' ? told : isDone === true ? 200 : 502
-  if (isDone === true) return { status, body: isObject(data) ? data : {} }
+  const isEventStream = /text\/event-stream/i.test(response.headers.get('content-type') ?? '')
+  return isEventStream ? answerOfStream(text) : { status: response.status, body: parse(text) }
+}
+
+/** Drawing takes long. Some gateways send signs of life meanwhile, and the last event says what became of the image. */
+function answerOfStream(text: string): Answer {
+  const { ok: isDrawn, status: toldStatus, data, error = {} } = lastEvent(text)
+  if (isDrawn === true) {
+    const status = typeof toldStatus === 'number' ? toldStatus : 200
+    return { status, body: isObject(data) ? data : {} }
+  }
+
+  const status = typeof toldStatus === 'number' ? toldStatus : 502
   const reason = typeof error === 'string' ? error : JSON.stringify(error)
   const body = parse(reason)
-  return { status, body: Object.keys(body).length || reason === '{}' ? body : { message: reason } }
+  const isJson = Object.keys(body).length > 0 || reason === '{}'
+  return { status, body: isJson ? body : { message: reason } }
 }
 
 function lastEvent(text: string): Record<string, unknown> {
@@ -144,9 +164,11 @@ function lastEvent(text: string): Record<string, unknown> {
 
 const parse = (text: string): Fields => objectIn(text) ?? {}
 
+/** Gateways answer `{ error: "…" }`, `{ error: { message: "…" } }` or `{ message: "…" }`. */
 function messageOf({ error, message }: Record<string, unknown>): string | null {
-  const told = typeof error === 'string' ? error : ((isObject(error) ? error.message : null) ?? message)
-  return (typeof told === 'string' && oneLine(redact(told), LONGEST_MESSAGE)) || null
+  const errorText = isObject(error) ? error.message : null
+  const text = typeof error === 'string' ? error : (errorText ?? message)
+  return (typeof text === 'string' && oneLine(redact(text), LONGEST_MESSAGE)) || null
 }
 
 async function pictureIn({ data }: Record<string, unknown>, signal: AbortSignal): Promise<Uint8Array | null> {
@@ -156,15 +178,19 @@ async function pictureIn({ data }: Record<string, unknown>, signal: AbortSignal)
   return typeof first.url === 'string' ? download(first.url, signal) : null
 }
 
-/** The gateway's key isn't for whoever keeps the picture. */
-async function download(url: string, signal: AbortSignal, redirects = 5): Promise<Uint8Array | null> {
+/** Without the gateway's key: another server may keep the picture. Null: it can't be had from there. */
+async function download(url: string, signal: AbortSignal, redirectsLeft = 5): Promise<Uint8Array | null> {
+  // Any other address, also one that a redirect names, could lead to whatever listens on this machine.
   if (!url.startsWith('https://')) return null
   try {
-    // Without a certificate it could lead to whatever listens on this machine.
     const response = await fetch(url, { signal, redirect: 'manual' })
-    const next = response.status > 299 && response.status < 400 && response.headers.get('location')
-    if (next) return redirects ? await download(new URL(next, url).href, signal, redirects - 1) : null
+    const isRedirect = response.status > 299 && response.status < 400
+    const location = isRedirect && response.headers.get('location')
+    if (location) {
+      return redirectsLeft ? await download(new URL(location, url).href, signal, redirectsLeft - 1) : null
+    }
     if (!response.ok || !response.body) return null
+
     const pieces: Uint8Array[] = []
     let size = 0
     for await (const piece of response.body) {

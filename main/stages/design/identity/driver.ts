@@ -15,18 +15,18 @@ import type { StepDriver } from '../../common/steps'
 import { QUITTING } from '../../common/work'
 import { eventLine } from '../event-line'
 import { filesBefore } from '../files-before'
-import { brandFiles, formerBrand } from './brand-files'
+import { brandFiles, formerBrandFiles } from './brand-files'
 import { renderBrief } from './brief'
-import { makeDirections, putAway, restate } from './directions'
+import { keepForRetry, logInputsAgain, makeDirections } from './directions'
 import { DIRECTION_IDS, directionDir, IDENTITY_FILE, markFile } from './document'
 import { NO_IMAGES } from './drawing'
 import { ENGINE_PRODUCT } from './engines'
 import {
-  type Asked,
+  currentDirections,
   DELIVERABLES,
   deliverablesOf,
-  directionsShown,
   filePath,
+  type IdentityInputs,
   isSaved,
   type Stage03Memory,
   selectedOf,
@@ -37,53 +37,60 @@ import { store } from './store'
 
 export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   store,
-  fits: record => !directionsShown(record).length,
+  fits: record => !currentDirections(record).length,
   async work(record, drive, tree) {
     const { run, say, signal } = drive
     await settle(record)
-    if (record.asked) restate(record, run, { engine: record.asked.engine, note: record.asked.engineNote })
-    if (record.isDue && record.asked) await make(record, record.asked, drive, tree)
-    const [first] = directionsShown(record)
+    const { inputs } = record
+    if (inputs) logInputsAgain(record, run, { engine: inputs.engine, note: inputs.engineNote })
+    if (record.areDirectionsDue && record.inputs) await generateDirections(record, record.inputs, drive, tree)
+
+    const [first] = currentDirections(record)
     if (record.stage.gateMode !== 'approval' && first && !selectedOf(record) && !signal.aborted) {
       // The gate opens by itself, and what goes on must not look as if nobody had chosen it.
       const decision = { kind: 'select', directionId: first.id }
       store.log(record, run, [eventLine({ type: 'decision', decision })])
     }
+
     say('Saving the logo and styleguide.md…')
-    const unsaved = await saveDeliverables(record, run, `Run #${run.number}`).then(
+    const uploadError = await saveDeliverables(record, run, `Run #${run.number}`).then(
       () => null,
       error => error,
     )
-    // What can't be uploaded now must not lie about in the folder either.
+
+    // Also after a failed upload: the files must not lie uncommitted in the folder.
     say('Committing…')
-    // The stage's branch tells of a commit that fails, and the next one takes it along.
-    await commitFiles(
-      targetOf(record),
-      { ...generationMessage(record), run },
-      await generatedFiles(record),
-    ).catch(() => {})
-    if (unsaved) throw unsaved
+    const files = await generatedFiles(record)
+    // A commit that fails is shown with the stage's branch, and the next one takes its files along.
+    await commitFiles(targetOf(record), { ...generationMessage(record), run }, files).catch(() => {})
+    if (uploadError) throw uploadError
+
     const durationMs = Date.now() - Date.parse(record.working?.since ?? '')
     store.log(record, run, [line.event({ type: 'finished', durationMs })])
     await finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs: versionsOf(record) })
   },
 }
 
-async function make(record: Stage03Memory, asked: Asked, drive: Drive, tree: Tree): Promise<void> {
+async function generateDirections(
+  record: Stage03Memory,
+  inputs: IdentityInputs,
+  drive: Drive,
+  tree: Tree,
+): Promise<void> {
   const { run, signal } = drive
-  const brand = brandFiles(record, asked)
-  const own = [filePath('brief.md'), IDENTITY_FILE, ...DIRECTION_IDS.map(markFile)]
-  const before = await filesBefore(tree.path, [...own, ...brand.map(({ path }) => path)])
+  const brand = brandFiles(record, inputs)
+  const agentPaths = [filePath('brief.md'), IDENTITY_FILE, ...DIRECTION_IDS.map(markFile)]
+  const earlierFiles = await filesBefore(tree.path, [...agentPaths, ...brand.map(({ path }) => path)])
   try {
     for (const { path, content } of brand) await writeInside(tree.path, path, content)
-    store.log(record, run, await makeDirections(record, asked, drive, tree))
+    store.log(record, run, await makeDirections(record, inputs, drive, tree))
   } catch (error) {
-    // At the end of the application there is no time for it: the next start finds everything in its place.
-    if (signal.reason !== QUITTING) await putAway(record, run, asked, before)
+    // When the application quits there is no time for it: the next start goes on from the files in the folder.
+    if (signal.reason !== QUITTING) await keepForRetry(record, run, inputs, earlierFiles)
     if (!signal.aborted && failureOf(error).code === NO_IMAGES) {
       record.noImages = true
       // A failed run would keep the stage in the pipeline, and a pipeline without it is one of the ways on.
-      await close(store, record, run, failureOf(error), false)
+      await close(store, record, run, failureOf(error), { hasBegun: false })
     }
     throw error
   }
@@ -97,27 +104,27 @@ export const versionsOf = (record: Stage03Memory) =>
 
 // ── Files ────────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** All that the newest generation has made. */
+/** All that the newest generation has made, and the deletion of what it has replaced. */
 async function generatedFiles(record: Stage03Memory): Promise<StageFile[]> {
-  const { asked } = record
-  if (!asked) return identityFiles(record)
-  const isDrawn = asked.task === 'directions'
-  const ids = isDrawn ? wantedIds(asked.scope) : (['A'] as const)
-  const own = shownDirections(record).filter(({ id }) => ids.includes(id))
-  const proposal = asked.task !== 'as_is' && (await proposalText(record, asked))
-  // One that was drawn on another computer isn't here, and the one from before is no longer right.
+  const { inputs } = record
+  if (!inputs) return identityFiles(record)
+  const isDrawn = inputs.task === 'directions'
+  const ids = isDrawn ? wantedIds(inputs.scope) : (['A'] as const)
+  const madeNow = shownDirections(record).filter(({ id }) => ids.includes(id))
+  const proposal = inputs.task !== 'as_is' && (await proposalText(record, inputs))
+  // A mark that was drawn on another computer isn't here. Its file is deleted then (`content: null`): it shows an earlier mark.
   const marks = isDrawn
     ? await Promise.all(ids.map(async id => ({ path: markFile(id), content: await newMark(record, id) })))
     : []
-  const brand = brandFiles(record, asked)
+  const brand = brandFiles(record, inputs)
   return [
-    { path: filePath('brief.md'), content: renderBrief(asked.brief) },
+    { path: filePath('brief.md'), content: renderBrief(inputs.brief) },
     ...(proposal ? [{ path: IDENTITY_FILE, content: proposal }] : []),
     ...brand,
-    ...rejected(record, isDrawn),
-    ...(await formerBrand(record, asked, brand)),
+    ...formerDirectionFiles(record, isDrawn),
+    ...(await formerBrandFiles(record, inputs, brand)),
     ...marks,
-    ...own.flatMap(({ id, svg }) => [
+    ...madeNow.flatMap(({ id, svg }) => [
       { path: `${directionDir(id)}/logo.svg`, content: svg.color },
       { path: `${directionDir(id)}/logo-mono.svg`, content: svg.mono },
       { path: `${directionDir(id)}/logo-inverse.svg`, content: svg.inverse },
@@ -126,22 +133,22 @@ async function generatedFiles(record: Stage03Memory): Promise<StageFile[]> {
   ]
 }
 
-/** Directions that aren't on show any more: whoever finds them would take them for the product's. */
-function rejected(record: Stage03Memory, isDrawn: boolean): StageFile[] {
-  const shown = directionsShown(record).map(({ id }) => id)
-  const gone = DIRECTION_IDS.filter(id => !shown.includes(id))
+/** Deletes the files of directions that the user can't choose any more: whoever finds them would take them for the product's. */
+function formerDirectionFiles(record: Stage03Memory, isDrawn: boolean): StageFile[] {
+  const currentIds = currentDirections(record).map(({ id }) => id)
+  const formerIds = DIRECTION_IDS.filter(id => !currentIds.includes(id))
   const logos = DELIVERABLES.filter(name => name.endsWith('.svg'))
   return [
-    ...gone.flatMap(id => logos.map(name => `${directionDir(id)}/${name}`)),
-    ...(isDrawn ? gone : DIRECTION_IDS).map(markFile),
+    ...formerIds.flatMap(id => logos.map(name => `${directionDir(id)}/${name}`)),
+    ...(isDrawn ? formerIds : DIRECTION_IDS).map(markFile),
   ].map(path => ({ path, content: null }))
 }
 
-/** What is handed on. */
+/** The files that later stages read: the selected direction's logos and the styleguide. */
 export const identityFiles = (record: Stage03Memory): StageFile[] =>
   deliverablesOf(record).map(({ fileName, content }) => ({ path: filePath(fileName), content }))
 
-/** Uploads what the service has otherwise, whoever has put it there. */
+/** Uploads each of them that differs from the service's copy, also when a colleague has uploaded that. */
 export async function saveDeliverables(record: Stage03Memory, run: Run, note: string): Promise<void> {
   for (const file of deliverablesOf(record)) {
     if (isSaved(record, file)) continue
@@ -162,19 +169,19 @@ export async function saveDeliverables(record: Stage03Memory, run: Run, note: st
 }
 
 function generationMessage(record: Stage03Memory): { subject: string; body: string } {
-  const { asked, progress, generations } = record
-  const by = ENGINE_PRODUCT[progress?.engine ?? asked?.engine ?? 'claude_code']
+  const { inputs, progress, generations } = record
+  const by = ENGINE_PRODUCT[progress?.engine ?? inputs?.engine ?? 'claude_code']
   const verb = generations > 1 ? 'regenerate' : 'generate'
-  const done = {
+  const summaries = {
     as_is: 'use the brand kit as it is',
     complete: `complete the brand kit (${by})`,
-    directions: asked?.scope
-      ? `regenerate logo direction ${asked.scope} (${by})`
+    directions: inputs?.scope
+      ? `regenerate logo direction ${inputs.scope} (${by})`
       : `${verb} three logo directions (${by})`,
   }
-  const body = [asked?.feedback, `Brand: ${asked?.brief.brandName ?? record.project.name}`]
+  const body = [inputs?.feedback, `Brand: ${inputs?.brief.brandName ?? record.project.name}`]
   return {
-    subject: `docs(stage-${pad2(record.stage.number)}): ${done[asked?.task ?? 'directions']}`,
+    subject: `docs(stage-${pad2(record.stage.number)}): ${summaries[inputs?.task ?? 'directions']}`,
     body: body.filter(Boolean).join('\n\n'),
   }
 }

@@ -1,4 +1,5 @@
-// Who designs the visual identity: ChatGPT, which draws the marks as well, or one of the coding agents.
+// Chooses who designs the visual identity: ChatGPT, which draws the marks as well, or a coding agent, whose marks the Plovin
+// Platform draws.
 
 import { type Lack, lackOfChatGpt, whoCan } from '../../../../common/who-can'
 import {
@@ -13,14 +14,14 @@ import {
 import type { Env } from '../../../core/platform'
 import type { Stage } from '../../../session/records'
 import type { StageRecord } from '../../common/record'
-import { canDraw } from './drawing'
+import { checkImageModels } from './drawing'
 import type { IdentityEngine } from './records'
 
 export interface EngineChoice {
   engine: IdentityEngine
-  /** Null: ChatGPT. */
+  /** The coding agent. Null: ChatGPT, which isn't one. */
   agent: AgentChoice | null
-  /** Why it isn't who the stage asks for. */
+  /** Why somebody else works than the stage's settings ask for. Null: nobody else does. */
   note: string | null
 }
 
@@ -29,13 +30,13 @@ export const ENGINE_PRODUCT: Readonly<Record<IdentityEngine, string>> = {
   chatgpt: 'ChatGPT',
 }
 
-/** Whom the stage asks for. */
+/** Whom the stage's settings ask for. */
 export const preferredEngine = ({ tools }: Pick<Stage, 'tools'>): IdentityEngine =>
   tools.includes('claude_code') && !tools.includes('chatgpt') ? 'claude_code' : 'chatgpt'
 
 /**
- * `draws`: the turn needs marks, which ChatGPT draws itself and every other agent leaves to the platform. `platformDraws`: false
- * where it was asked in vain.
+ * `draws`: the turn needs marks, which ChatGPT draws itself and every other agent leaves to the platform. `platformDraws`: whether it
+ * can, where that is known already.
  */
 export async function resolveEngine(
   { stage }: Pick<StageRecord, 'stage'>,
@@ -43,24 +44,25 @@ export async function resolveEngine(
   { draws, platformDraws }: { draws: boolean; platformDraws?: boolean },
 ): Promise<EngineChoice> {
   const asksForChatGpt = preferredEngine(stage) === 'chatgpt'
-  const here = new Map(await agentsHere(env))
-  const images = asksForChatGpt || !draws || (platformDraws ?? (await canDraw()).ok)
-  here.set('plovin_platform', { ...here.get('plovin_platform')!, models: { images } })
-  const chatGpt = { ...here.get('chatgpt')!, signedOut: false }
-  here.set('chatgpt', chatGpt)
-  if ((asksForChatGpt || !images) && !lackOfChatGpt(here)) {
+  const agentFacts = new Map(await agentsHere(env))
+  const images = asksForChatGpt || !draws || (platformDraws ?? (await checkImageModels()).ok)
+  agentFacts.set('plovin_platform', { ...agentFacts.get('plovin_platform')!, models: { images } })
+  const chatGpt = { ...agentFacts.get('chatgpt')!, signedOut: false }
+  agentFacts.set('chatgpt', chatGpt)
+  if ((asksForChatGpt || !images) && !lackOfChatGpt(agentFacts)) {
     chatGpt.signedOut = !(await isSignedIn(env))
     noteAccount('chatgpt', !chatGpt.signedOut)
   }
 
-  const { agent } = whoCan({ ...stage, hasLogo: !draws }, here)
+  const { agent } = whoCan({ ...stage, hasLogo: !draws }, agentFacts)
   if (agent === 'chatgpt') {
     const note = asksForChatGpt ? null : 'The Plovin Platform can’t draw here — using ChatGPT.'
     return { engine: 'chatgpt', agent: null, note }
   }
+
   const choice = choiceOf(agent!)
   const engine = choice.engine === 'opencode' ? 'opencode' : 'claude_code'
-  const lack = asksForChatGpt ? lackOfChatGpt(here) : null
+  const lack = asksForChatGpt ? lackOfChatGpt(agentFacts) : null
   const reason = lack ? WITHOUT_CHATGPT[lack.why] : choice.why
   const note = reason ? `${reason} — using ${ENGINE_PRODUCT[engine]} + Plovin Platform images.` : null
   return { engine, agent: choice, note }

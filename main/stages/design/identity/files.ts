@@ -1,4 +1,4 @@
-// What stage 03 makes of a direction: its logos and the files that are handed on. The screen is shown them many times a
+// Makes a direction's logos, and the files that later stages read. While an agent works, the screen is sent them many times a
 // second, so they are made anew only when something in them has changed.
 
 import { digestOf } from '../../common/documents'
@@ -6,21 +6,24 @@ import type { Deliverable, DesignTokens, IdentityBrief, LogoDirection } from './
 import { renderLogos } from './render-logos'
 import { renderStyleguide } from './styleguide'
 
-/** For inputs that are replaced when they change, never changed themselves. The first one keeps what was made of it. */
-function remembered<First extends object, Rest extends unknown[], T>(
-  make: (first: First, ...rest: Rest) => T,
+/**
+ * Remembers the last result for each first input, as long as the other inputs are the same objects, too. So all inputs have to be
+ * replaced when something in them changes, and never changed themselves.
+ */
+function remembered<First extends object, Others extends unknown[], T>(
+  make: (first: First, ...others: Others) => T,
 ): typeof make {
-  const known = new WeakMap<First, { rest: Rest; made: T }>()
-  return (first, ...rest) => {
-    const before = known.get(first)
-    if (before?.rest.every((input, at) => input === rest[at])) return before.made
-    const made = make(first, ...rest)
-    known.set(first, { rest, made })
-    return made
+  const lastResults = new WeakMap<First, { others: Others; result: T }>()
+  return (first, ...others) => {
+    const last = lastResults.get(first)
+    if (last?.others.every((input, index) => input === others[index])) return last.result
+    const result = make(first, ...others)
+    lastResults.set(first, { others, result })
+    return result
   }
 }
 
-/** `tokens` are those in force. */
+/** `tokens`: the user's, where they have edited the direction's own. */
 export const logosOf = remembered((direction: LogoDirection, tokens: DesignTokens, brandName: string) =>
   renderLogos(direction, tokens, brandName),
 )

@@ -1,10 +1,10 @@
-// What the lines of its run's log mean for the record of stage 03.
+// Brings the record of stage 03 up to date with each line of its runs' logs.
 
 import { eventOf, type LogEvent, type LogLine } from '../../common/log'
 import { foldStory } from '../story'
 import { linesOf } from './lines'
 import { directionFromLog, kitFromLog } from './logos-once'
-import type { Asked, Decided, Progress, Stage03Memory, Turn } from './memory'
+import type { IdentityInputs, LoggedDecision, Progress, Stage03Memory, Turn } from './memory'
 import type { DirectionId, IdentityBrief, LogoDirection, Stage03View } from './records'
 
 export function fold(record: Stage03Memory, line: LogLine): void {
@@ -17,11 +17,11 @@ const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogL
   logo(record, { name, svg }) {
     record.logos[String(name)] = String(svg)
   },
-  inputs(record, { type: _, again, ...inputs }, { run }) {
-    const asked = inputs as unknown as Asked
-    record.asked = { ...asked, run, kit: kitFromLog(asked.kit, record.logos) }
-    if (again) return
-    record.isDue = true
+  inputs(record, { type: _, again: isRepeated, ...fields }, { run }) {
+    const inputs = fields as unknown as IdentityInputs
+    record.inputs = { ...inputs, run, kit: kitFromLog(inputs.kit, record.logos) }
+    if (isRepeated) return
+    record.areDirectionsDue = true
     record.turn = null
     record.progress = null
   },
@@ -30,7 +30,7 @@ const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogL
   },
   proposal(record, { proposal, engine }) {
     record.progress = { proposal, engine, drawn: {} } as Progress
-    // The old files were taken away before the turn: whatever is there now is its own.
+    // The old files were taken away before the turn: whatever is there now, the turn has written.
     if (record.turn) record.turn.old = {}
   },
   mark(record, { item }) {
@@ -47,7 +47,7 @@ const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogL
     }
     record.brief = brief as IdentityBrief
     record.samples = (samples as Stage03View['samples']) ?? record.samples
-    record.isDue = false
+    record.areDirectionsDue = false
     record.generations++
   },
   direction(record, { item }) {
@@ -55,11 +55,11 @@ const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogL
     record.directions[direction.id] = direction
   },
   decision(record, { decision }) {
-    const made = decision as Decided
-    // The decision was made elsewhere while somebody approved what they saw.
-    if ((made.approvals ?? record.approvals) !== record.approvals) return
-    if (made.kind === 'select') record.chosen = made.directionId
-    else record.edits[made.directionId] = made.tokens
+    const logged = decision as LoggedDecision
+    // Made on another computer, which hadn't heard of the approval yet: what was approved stays.
+    if ((logged.approvals ?? record.approvals) !== record.approvals) return
+    if (logged.kind === 'select') record.chosen = logged.directionId
+    else record.edits[logged.directionId] = logged.tokens
   },
   approved(record, { chosen, edits }) {
     record.chosen = chosen as DirectionId | null
@@ -67,8 +67,10 @@ const EVENTS: Record<string, (record: Stage03Memory, event: LogEvent, line: LogL
     record.approvals++
   },
   carried(record, { directions, edits, chosen, brief, samples }) {
-    const known = (directions as LogoDirection[]).map(item => directionFromLog(item, record.logos))
-    record.directions = Object.fromEntries(known.map(direction => [direction.id, direction]))
+    const carriedDirections = (directions as LogoDirection[]).map(item =>
+      directionFromLog(item, record.logos),
+    )
+    record.directions = Object.fromEntries(carriedDirections.map(direction => [direction.id, direction]))
     record.edits = edits as Stage03Memory['edits']
     record.chosen = chosen as DirectionId | null
     record.brief = brief as IdentityBrief | null

@@ -1,12 +1,13 @@
-// What the events of stage 03 mean for people, in the log that its screen shows.
+// Words the events of stage 03 as lines of the log that its screen shows.
 
 import { FILE_TOOLS } from '../../../agents'
 import { brandGaps } from '../../../core/bridge/brand'
 import type { LogEvent } from '../../common/log'
 import { feedbackLine, info, type LinesOf } from '../story'
-import type { Asked } from './memory'
+import type { IdentityInputs } from './memory'
 import type { IdentityDecision, IdentityEngine, LogoDirection } from './records'
 
+/** The commands that stand for the agents' work in that log. */
 const COMMAND: Record<IdentityEngine, string> = {
   chatgpt: 'codex exec --sandbox workspace-write',
   claude_code: `claude -p --tools ${FILE_TOOLS}`,
@@ -15,7 +16,7 @@ const COMMAND: Record<IdentityEngine, string> = {
 
 const LINES: Record<string, LinesOf> = {
   inputs(event) {
-    const { task, engine, engineNote, kit, feedback } = event as LogEvent & Omit<Asked, 'run'>
+    const { task, engine, engineNote, kit, feedback } = event as LogEvent & Omit<IdentityInputs, 'run'>
     if (task === 'as_is') return [info('using your brand kit as it is — nothing to generate')]
     return [
       ...(engineNote ? [info(engineNote)] : []),
@@ -32,19 +33,17 @@ const LINES: Record<string, LinesOf> = {
     const { id, name, imageBy, imageModel } = item as LogoDirection
     if (imageBy === 'upload') return [info(`${name} — your logo, with the kit completed`)]
     const by = imageBy === 'chatgpt' ? 'ChatGPT' : 'Plovin Platform'
-    return [info(`${id} · ${name} — mark by ${by}${imageModel ? ` (${imageModel})` : ''}, vectorized`)]
+    const model = imageModel ? ` (${imageModel})` : ''
+    return [info(`${id} · ${name} — mark by ${by}${model}, vectorized`)]
   },
   decision({ decision }) {
     const { kind, directionId } = decision as IdentityDecision
-    return [
-      info(
-        kind === 'select' ? `selected direction ${directionId}` : `tokens edited · direction ${directionId}`,
-      ),
-    ]
+    if (kind === 'select') return [info(`selected direction ${directionId}`)]
+    return [info(`tokens edited · direction ${directionId}`)]
   },
 }
 
-function kitLine(kit: NonNullable<Asked['kit']>, task: Asked['task']): string {
+function kitLine(kit: NonNullable<IdentityInputs['kit']>, task: IdentityInputs['task']): string {
   if (task !== 'complete') return 'designing marks in your brand kit’s colors and fonts'
   const gaps = brandGaps(kit).filter(gap => gap !== 'logo')
   return `completing your brand kit: ${gaps.join(', ') || 'details'}`

@@ -9,28 +9,31 @@ import type { BrandKit, LogoDirection } from './records'
 /** Logos by their names in the log. */
 export type KnownLogos = Record<string, string>
 
-/** Gives the names that stand for logos in an event, and in `lines` what has to stand before it: that is known then. */
-function namer(known: KnownLogos) {
+/**
+ * `nameOf` gives the name that stands for a logo in an event. `lines` collects the logos that the log doesn't have yet: they have to be
+ * written before that event.
+ */
+function logoNamer(logos: KnownLogos) {
   const lines: RunLogChunk[] = []
   const nameOf = <T extends string | null | undefined>(svg: T): T => {
     if (!svg) return svg
     const name = `sha256:${digestOf(svg)}`
-    if (!(name in known)) lines.push(eventLine({ type: 'logo', name, svg }))
-    known[name] = svg
+    if (!(name in logos)) lines.push(eventLine({ type: 'logo', name, svg }))
+    logos[name] = svg
     return name as T
   }
   return { lines, nameOf }
 }
 
 export function kitForLog(kit: BrandKit | null, known: KnownLogos) {
-  const { lines, nameOf } = namer(known)
+  const { lines, nameOf } = logoNamer(known)
   const logoOf = (logo: BrandKit['logo']) =>
     logo && { ...logo, svg: nameOf(logo.svg), ...(logo.oneColor && { oneColor: nameOf(logo.oneColor) }) }
   return { lines, kit: kit && { ...kit, logo: logoOf(kit.logo), logoDark: logoOf(kit.logoDark) } }
 }
 
-export function directionForLog(direction: LogoDirection, known: KnownLogos) {
-  const { lines, nameOf } = namer(known)
+export function directionForLog(direction: LogoDirection, logos: KnownLogos) {
+  const { lines, nameOf } = logoNamer(logos)
   const { svg, svgDark, svgOneColor } = direction
   if (svg === undefined) return { lines, direction }
   return {
@@ -44,25 +47,27 @@ export function directionForLog(direction: LogoDirection, known: KnownLogos) {
   }
 }
 
+/** The logo behind a name. What the log doesn't know as a name is taken for the logo itself. */
 const logoNamed = <T extends string | null | undefined>(name: T, known: KnownLogos): T =>
   (name ? (known[name] ?? name) : name) as T
 
-export function kitFromLog(kit: BrandKit | null, known: KnownLogos): BrandKit | null {
+export function kitFromLog(kit: BrandKit | null, logos: KnownLogos): BrandKit | null {
   const logoOf = (logo: BrandKit['logo']) =>
     logo && {
       ...logo,
-      svg: logoNamed(logo.svg, known),
-      ...(logo.oneColor && { oneColor: logoNamed(logo.oneColor, known) }),
+      svg: logoNamed(logo.svg, logos),
+      ...(logo.oneColor && { oneColor: logoNamed(logo.oneColor, logos) }),
     }
   return kit && { ...kit, logo: logoOf(kit.logo), logoDark: logoOf(kit.logoDark) }
 }
 
-export const directionFromLog = (direction: LogoDirection, known: KnownLogos): LogoDirection =>
-  direction.svg === undefined
-    ? direction
-    : {
-        ...direction,
-        svg: logoNamed(direction.svg, known),
-        svgDark: logoNamed(direction.svgDark, known),
-        ...(direction.svgOneColor && { svgOneColor: logoNamed(direction.svgOneColor, known) }),
-      }
+export function directionFromLog(direction: LogoDirection, logos: KnownLogos): LogoDirection {
+  const { svg, svgDark, svgOneColor } = direction
+  if (svg === undefined) return direction
+  return {
+    ...direction,
+    svg: logoNamed(svg, logos),
+    svgDark: logoNamed(svgDark, logos),
+    ...(svgOneColor && { svgOneColor: logoNamed(svgOneColor, logos) }),
+  }
+}

@@ -32,51 +32,49 @@ import type {
   Stage03Working,
 } from './records'
 
-/** A generation, as it was asked for. */
-export interface Asked {
-  /** The number of the run that it goes on in. */
+/** What the newest generation was asked to make, and who makes it. */
+export interface IdentityInputs {
+  /** The number of the run that works on it. */
   run: number
   brief: IdentityBrief
   feedback: string | null
-  /** Null: all directions. */
+  /** The one direction that is made anew. Null: all of them. */
   scope: DirectionId | null
   task: IdentityTask
   kit: BrandKit | null
   engine: IdentityEngine
-  /** Why it isn't the preferred one. */
+  /** Why that isn't the preferred one. Null: it is. */
   engineNote: string | null
 }
 
-/** An agent's turn that was begun for it. */
+/** The last turn that an agent has begun for the generation. */
 export interface Turn {
   engine: IdentityEngine
-  /** Where its files are. */
+  /** The id of the computer that has the turn's files. */
   device: string
-  /** Digests of what stood in them before, by their paths. */
+  /** Digests of the files that were there before the turn, by their paths. What still has its digest isn't the turn's work. */
   old: Record<string, string>
 }
 
-/** What the generation has come to: none of it is paid for twice. */
+/** What the generation has made so far. It is kept after a stop, so that nobody pays for it twice. */
 export interface Progress {
   proposal: IdentityProposal
-  /** Who has written it. */
+  /** Who has written the proposal. */
   engine: IdentityEngine
+  /** The directions that have their marks. */
   drawn: Partial<Record<DirectionId, LogoDirection>>
 }
 
-/** With the pictures that belong to it, until they are in the repository. */
+/** A request that is carried out, with the pictures that belong to it until they are in the repository. */
 export interface IdentityStep extends Step {
-  wants: Pick<Asked, 'feedback' | 'scope' | 'task'>
+  wants: Pick<IdentityInputs, 'feedback' | 'scope' | 'task'>
   uploads?: (Pick<LogoUpload, 'name' | 'ext'> & { base64: string })[]
-  /** What was drawn before it stopped: in the folder others may be at work by now. */
+  /** The marks that were drawn before it stopped, in base64. They can't stay in the folder, where other stages may work next. */
   marks?: Partial<Record<DirectionId, string>>
 }
 
-/** As the log has it. */
-export type Decided = IdentityDecision & {
-  /** How many approvals whoever made it knew of. */
-  approvals?: number
-}
+/** A decision with the number of approvals that its computer knew of: one from before the newest approval doesn't count. */
+export type LoggedDecision = IdentityDecision & { approvals?: number }
 
 type ById<T> = Partial<Record<DirectionId, T>>
 
@@ -87,24 +85,26 @@ export interface Stage03Memory extends WithStory {
   productStage: Stage | null
   spec: Artifact | null
   product: Artifact | null
-  /** The stage's own, by file name. */
+  /** The artifacts of this stage, by file name. */
   artifacts: Record<string, Artifact>
-  asked: Asked | null
-  /** The directions that were asked for are still to come. */
-  isDue: boolean
+  inputs: IdentityInputs | null
+  /** The directions that `inputs` asks for aren't made yet. */
+  areDirectionsDue: boolean
   turn: Turn | null
   progress: Progress | null
+  /** How many generations have come to their end. */
   generations: number
   directions: ById<LogoDirection>
-  /** These tokens take the place of a direction's own. */
+  /** The tokens that the user has edited: they take the place of a direction's own. */
   edits: ById<DesignTokens>
   chosen: DirectionId | null
-  /** How often all that was approved by a person. */
+  /** How often people have approved the identity. */
   approvals: number
-  /** With what the agent has found out. */
+  /** The user's brief, with the agent's answers to what they had left open. Null before the first generation. */
   brief: IdentityBrief | null
   samples: Stage03View['samples']
   logos: KnownLogos
+  /** The last request couldn't begin, or go on, since nobody here can draw marks. */
   noImages: boolean
 }
 
@@ -117,8 +117,8 @@ export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
   spec: null,
   product: null,
   artifacts: {},
-  asked: null,
-  isDue: false,
+  inputs: null,
+  areDirectionsDue: false,
   turn: null,
   progress: null,
   generations: 0,
@@ -139,34 +139,34 @@ export function place(record: Stage03Memory, artifacts: Artifact[]): void {
   const specs = current(artifacts, record.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
   record.spec = specs[0] ?? record.spec
   record.product = (record.productStage && featuresDocument(artifacts, record.productStage)) ?? record.product
-  // The newest comes last, and stays.
-  const own = current(artifacts, record.stage.number).toReversed()
+  // Oldest first: where two artifacts have the same file name, `fromEntries` keeps the last one.
+  const ownArtifacts = current(artifacts, record.stage.number).toReversed()
   record.artifacts = {
     ...record.artifacts,
-    ...Object.fromEntries(own.map(artifact => [artifact.fileName, artifact])),
+    ...Object.fromEntries(ownArtifacts.map(artifact => [artifact.fileName, artifact])),
   }
 }
 
-// ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
+// ── What follows from the record ─────────────────────────────────────────────────────────────────────────────────
 
-export const directionsShown = ({ directions }: Stage03Memory): LogoDirection[] =>
+export const currentDirections = ({ directions }: Stage03Memory): LogoDirection[] =>
   DIRECTION_IDS.flatMap(id => directions[id] ?? [])
 
 export function phaseOf(record: Stage03Memory): Stage03Phase {
   if (isStageDone(record.stage)) return 'approved'
   if (firstPendingBefore(record.project.stages, record.stage.number)) return 'locked'
-  return directionsShown(record).length ? 'review' : 'not_started'
+  return currentDirections(record).length ? 'review' : 'not_started'
 }
 
-/** Where there is only one, nobody needs to choose it. */
+/** The direction that the user has chosen. Where there is only one, it counts as chosen. */
 export function selectedOf(record: Stage03Memory): DirectionId | null {
-  const shown = directionsShown(record)
+  const shown = currentDirections(record)
   const chosen = shown.find(({ id }) => id === record.chosen) ?? (shown.length === 1 ? shown[0] : null)
   return chosen?.id ?? null
 }
 
 export const briefOf = (record: Stage03Memory): IdentityBrief =>
-  record.brief ?? record.asked?.brief ?? defaultBrief(record.project.name)
+  record.brief ?? record.inputs?.brief ?? defaultBrief(record.project.name)
 
 export const tokensOf = (record: Stage03Memory, { id, tokens }: LogoDirection): DesignTokens =>
   record.edits[id] ?? tokens
@@ -179,11 +179,11 @@ const shownDirection = (record: Stage03Memory, direction: LogoDirection): ShownD
 }
 
 export const shownDirections = (record: Stage03Memory): ShownDirection[] =>
-  directionsShown(record).map(direction => shownDirection(record, direction))
+  currentDirections(record).map(direction => shownDirection(record, direction))
 
-/** The files of the selected direction, else of the first. */
+/** The files that later stages read: those of the selected direction, or of the first while none is selected. */
 export function deliverablesOf(record: Stage03Memory): IdentityFile[] {
-  const shown = directionsShown(record)
+  const shown = currentDirections(record)
   const direction = shown.find(({ id }) => id === selectedOf(record)) ?? shown[0]
   return direction ? filesOf(direction, tokensOf(record, direction), briefOf(record)) : []
 }
@@ -195,19 +195,23 @@ export const filePath = (fileName: string): string => `${IDENTITY_DIR}/${fileNam
 export const isSaved = (record: Stage03Memory, { fileName, sha256 }: IdentityFile): boolean =>
   record.artifacts[fileName]?.checksum === sha256
 
+/** The name of the features document's file, which may still have to be written. */
 export const featuresDoc = (record: Stage03Memory): string =>
   record.productStage
     ? featuresDocTitle(record.product, record.productStage)
     : (record.product?.fileName ?? 'PRODUCT.md')
 
-/** The user begins with a brand of their own, which only they have. */
+/** The stage begins with the user's own brand, so that nobody can start it but the user. */
 export const needsBrand = ({ stage }: StageRecord): boolean => stage.mode === 'brand_kit'
 
-/** Why the stage has come to nothing. Whoever had begun it may not be here, and others must see that it can go on. */
-export function unfinished({ runs, asked, stage }: Stage03Memory): Failure | null {
+/**
+ * Why the newest run has ended without a result. Null: it hasn't. Its computer may be another one, and people must see here as well that
+ * the work can go on.
+ */
+export function whyUnfinished({ runs, inputs, stage }: Stage03Memory): Failure | null {
   const run = newestRun({ runs })
   const isOver = run?.status === 'failed' || run?.status === 'canceled'
   const hasResult = !['not_started', 'failed'].includes(stage.status)
-  if (!isOver || hasResult || run.number !== asked?.run) return null
+  if (!isOver || hasResult || run.number !== inputs?.run) return null
   return (haltOf(run) !== 'stopped' && failureOfRun(run)) || SOMEBODY_STOPPED
 }

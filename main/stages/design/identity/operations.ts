@@ -19,8 +19,15 @@ import { eventLine } from '../event-line'
 import { pickLogo } from '../logos'
 import { DIRECTION_IDS, IDENTITY_DIR } from './document'
 import { identityFiles, saveDeliverables, versionsOf } from './driver'
-import { briefOf, type Decided, deliverablesOf, phaseOf, type Stage03Memory, selectedOf } from './memory'
-import type { DirectionId, IdentityDecision, Stage03View } from './records'
+import {
+  briefOf,
+  deliverablesOf,
+  type LoggedDecision,
+  phaseOf,
+  type Stage03Memory,
+  selectedOf,
+} from './memory'
+import type { DesignTokens, DirectionId, IdentityDecision, LogoDirection, Stage03View } from './records'
 import { beginIdentity, generate, retry } from './requests'
 import { store } from './store'
 import { cleanTokens } from './tokens'
@@ -31,7 +38,7 @@ const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
 
 // ── The user's choices ───────────────────────────────────────────────────────────────────────────────────────────
 
-const curation: Curation<Stage03Memory, Decided> = {
+const curation: Curation<Stage03Memory, LoggedDecision> = {
   files: identityFiles,
   title: 'Visual identity changes:',
   event: eventLine,
@@ -53,13 +60,7 @@ async function decide(projectId: string, raw: unknown): Answer {
     }
     const direction = record.directions[decision.directionId]
     if (!direction) return fail('not_found', 'That direction isn’t there anymore.')
-    // The layers of a mark name their colors by place.
-    const isTraced = direction.svg === undefined
-    if (
-      decision.kind === 'tokens' &&
-      isTraced &&
-      decision.tokens.colors.length !== direction.tokens.colors.length
-    ) {
+    if (decision.kind === 'tokens' && !keepsColorPlaces(direction, decision.tokens)) {
       return fail(
         'validation_failed',
         'Keep the same number of colors; change their names or hex values instead.',
@@ -71,12 +72,18 @@ async function decide(projectId: string, raw: unknown): Answer {
   })
 }
 
+/** The layers of a traced mark name their colors by their places in the tokens. The user's own logo has no layers. */
+function keepsColorPlaces({ svg, tokens }: LogoDirection, edited: DesignTokens): boolean {
+  const isTraced = svg === undefined
+  return !isTraced || edited.colors.length === tokens.colors.length
+}
+
 function cleanDecision(raw: unknown): IdentityDecision | null {
-  const { kind, directionId: asked, tokens: typed } = isObject(raw) ? raw : {}
-  const directionId = DIRECTION_IDS.find(id => id === asked)
+  const { kind, directionId: typedId, tokens: typedTokens } = isObject(raw) ? raw : {}
+  const directionId = DIRECTION_IDS.find(id => id === typedId)
   if (!directionId) return null
   if (kind === 'select') return { kind, directionId }
-  const tokens = kind === 'tokens' ? cleanTokens(typed) : null
+  const tokens = kind === 'tokens' ? cleanTokens(typedTokens) : null
   return tokens && { kind: 'tokens', directionId, tokens }
 }
 
@@ -95,7 +102,7 @@ const approveIdentity = (projectId: string, mark: unknown): Answer =>
     }
     return approve(store, record, mark, {
       body: () => approvalOf(record, run, selected),
-      // Others may have changed something meanwhile, and that isn't what was approved.
+      // The log keeps the very choice and tokens that were approved: others may have changed them meanwhile.
       async approved() {
         store.log(record, run, [eventLine({ type: 'approved', chosen: selected, edits: record.edits })])
       },
@@ -106,7 +113,7 @@ async function approvalOf(record: Stage03Memory, run: Run, selected: DirectionId
   await settle(record)
   await saveDeliverables(record, run, `Direction ${selected} as approved`)
   if (record.checkout) {
-    if (record.isDue) await putUnfinishedAside(record, run)
+    if (record.areDirectionsDue) await putUnfinishedAside(record, run)
     const subject = `docs(stage-${pad2(record.stage.number)}): direction ${selected} for approval`
     await commitFiles(targetOf(record), { subject, run }, identityFiles(record), { isMade: true })
   }
@@ -116,11 +123,11 @@ async function approvalOf(record: Stage03Memory, run: Run, selected: DirectionId
 /** What a rework that didn't get to its end has left in the folder must not be merged with what is approved. */
 async function putUnfinishedAside(record: Stage03Memory, run: Run): Promise<void> {
   const branch = await branchState(record.project.id, record.stage.number)
-  // Nobody else is in the folder then, and elsewhere only what is committed is merged.
+  // While another branch is checked out, nothing has to be put aside: only what is committed is merged then.
   if (!branch.ok || !branch.data.current) return
   const stashed = await hold(targetOf(record), {}, async tree => {
-    const left = (await tree.changed()).filter(path => path.startsWith(`${IDENTITY_DIR}/`))
-    return left.length ? tree.stash('an unfinished visual identity', left) : null
+    const leftovers = (await tree.changed()).filter(path => path.startsWith(`${IDENTITY_DIR}/`))
+    return leftovers.length ? tree.stash('an unfinished visual identity', leftovers) : null
   })
   if (stashed) {
     store.log(record, run, [line.tool(`What an unfinished run has left is kept in git stash: ${stashed}`)])

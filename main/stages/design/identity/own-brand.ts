@@ -1,4 +1,4 @@
-// The direction that is made of the user's own logo, with the rest of their brand around it.
+// Makes a direction of the user's own logo, with the rest of their brand around it.
 
 import { withRoles } from '../../../core/bridge/brand'
 import type { IdentityProposal, ProposedDirection } from './document'
@@ -17,8 +17,8 @@ function kitTokens({ colors, headingFont, bodyFont }: BrandKit): DesignTokens {
   }
 }
 
-/** The proposal for a brand that lacks nothing. */
-export const asItIs = (kit: BrandKit): IdentityProposal => ({
+/** For a brand that lacks nothing: no agent is asked, and the kit itself takes the place of its proposal. */
+export const proposalFromKit = (kit: BrandKit): IdentityProposal => ({
   brief: { category: '', audience: '', tone: [] },
   samples: null,
   directions: [
@@ -34,6 +34,7 @@ export const asItIs = (kit: BrandKit): IdentityProposal => ({
   ],
 })
 
+/** `kit` with what an agent has added to it. */
 export function ownDirection(
   kit: BrandKit,
   { name, summary, rationale, tokens }: ProposedDirection,

@@ -1,5 +1,5 @@
 // What stage 03 tells its agent: to propose directions for the visual identity, or to complete the brand around the user's
-// own logo. The shapes are what `parseIdentity` reads.
+// own logo. The agent answers with a file in one of the shapes below, which `parseIdentity` reads.
 
 import { fence } from '../../common/text'
 import { kitLines } from './brand-kit'
@@ -8,13 +8,13 @@ import { DIRECTION_IDS, IDENTITY_FILE, markFile } from './document'
 import type { BrandKit, DirectionId, IdentityBrief, IdentityEngine, ShownDirection } from './records'
 
 export interface PromptInputs {
-  /** ChatGPT draws the marks itself. */
+  /** Who reads the prompt: ChatGPT is also told to draw the marks. */
   engine: IdentityEngine
   brief: IdentityBrief
   spec: { content: string; version: number } | null
   /** The features document, under its file's name. */
   product: { content: string; version: number; name: string } | null
-  /** What the user saw last, with their edits. */
+  /** The directions that the user saw last, with their edits. */
   current?: readonly Pick<ShownDirection, 'id' | 'name' | 'summary' | 'rationale' | 'tokens'>[] | null
   /** Only this direction is made anew. */
   scope?: DirectionId | null
@@ -41,9 +41,9 @@ export const documentName = ({
 export function generatePrompt(inputs: PromptInputs): string {
   const { engine, kit = null, task, scope = null, current } = inputs
   if (task === 'complete' && kit) return completePrompt({ ...inputs, kit })
-  const wanted = scope ? [scope] : DIRECTION_IDS
-  const seen = (current ?? []).filter(({ id }) => wanted.includes(id))
-  const refined = scope
+  const requestedIds = scope ? [scope] : DIRECTION_IDS
+  const lastShown = (current ?? []).filter(({ id }) => requestedIds.includes(id))
+  const currentIntro = scope
     ? `This refines direction ${scope}. It is now:`
     : 'This is a regeneration. The directions the user saw:'
   return joined([
@@ -52,8 +52,8 @@ export function generatePrompt(inputs: PromptInputs): string {
     ...documents(inputs),
     `Write ${IDENTITY_FILE} with this shape:\n${SHAPE}`,
     rules(directionRules(scope, kit !== null)),
-    engine === 'chatgpt' ? drawMarks(wanted) : DRAW_NOTHING,
-    seen.length > 0 && `${refined}\n${shown(seen)}`,
+    engine === 'chatgpt' ? drawMarks(requestedIds) : DRAW_NOTHING,
+    lastShown.length > 0 && `${currentIntro}\n${directionsBlock(lastShown)}`,
     ...closing(inputs),
   ])
 }
@@ -69,20 +69,21 @@ function completePrompt(inputs: PromptInputs & { kit: BrandKit }): string {
     ...documents(inputs),
     `Write ${IDENTITY_FILE} with this shape:\n${COMPLETE_SHAPE}`,
     rules(COMPLETE_RULES),
-    current?.length && `What the user saw last time:\n${shown(current.slice(0, 1))}`,
+    current?.length && `What the user saw last time:\n${directionsBlock(current.slice(0, 1))}`,
     ...closing(inputs),
   ])
 }
 
-// ── What both have ───────────────────────────────────────────────────────────────────────────────────────────────────
+// ── Parts of both prompts ────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Whatever is no text is left out of the prompt. */
 type Part = string | false | null | undefined | 0
 
 const joined = (parts: readonly Part[]) => parts.filter(Boolean).join('\n\n')
 const rules = (lines: readonly Part[]) =>
   ['Rules:', ...lines.filter(Boolean).map(line => `- ${line}`)].join('\n')
 
-/** ChatGPT takes no instructions beside the prompt. */
+/** ChatGPT takes no system prompt, so its protocol stands in front. */
 const opening = (inputs: PromptInputs): Part[] => [
   inputs.engine === 'chatgpt' && identityProtocol(documentName(inputs)),
   `The brief for the visual identity:\n${briefLines(inputs.brief).join('\n')}`,
@@ -102,22 +103,17 @@ const closing = ({ feedback }: PromptInputs): Part[] => [
   feedback && `Feedback from the user for this run:\n${feedback}`,
 ]
 
-/** The logos as files would only cost. */
-const shown = (directions: NonNullable<PromptInputs['current']>): string =>
-  fence(
-    'current',
-    JSON.stringify(
-      directions.map(({ id, name, summary, rationale, tokens }) => ({
-        id,
-        name,
-        summary,
-        rationale,
-        tokens,
-      })),
-      null,
-      2,
-    ),
-  )
+/** Without the logos: their SVG is long, and would only cost. */
+function directionsBlock(directions: NonNullable<PromptInputs['current']>): string {
+  const entries = directions.map(({ id, name, summary, rationale, tokens }) => ({
+    id,
+    name,
+    summary,
+    rationale,
+    tokens,
+  }))
+  return fence('current', JSON.stringify(entries, null, 2))
+}
 
 const LOOK =
   '`name`: one or two words. `summary`: under 40 characters, the palette and the feel, like “Indigo + coral on light”.'
@@ -150,11 +146,14 @@ const directionRules = (scope: DirectionId | null, hasKit: boolean): Part[] => [
   LANGUAGE,
 ]
 
-const drawMarks = (ids: readonly DirectionId[]): string =>
-  [
-    `After writing the file, create the mark image of ${ids.length > 1 ? 'each direction' : 'the direction'} with your own image generation tool from its \`markPrompt\` (square, plain white background), and save ${ids.length > 1 ? 'them' : 'it'} as ${ids.map(markFile).join(', ')}.`,
+function drawMarks(ids: readonly DirectionId[]): string {
+  const directions = ids.length > 1 ? 'each direction' : 'the direction'
+  const them = ids.length > 1 ? 'them' : 'it'
+  return [
+    `After writing the file, create the mark image of ${directions} with your own image generation tool from its \`markPrompt\` (square, plain white background), and save ${them} as ${ids.map(markFile).join(', ')}.`,
     'Don’t draw the marks as SVG or with code, and don’t create or change any other file: Plovin vectorizes the images into logo.svg, logo-mono.svg and logo-inverse.svg, and writes styleguide.md itself.',
   ].join('\n')
+}
 
 const DRAW_NOTHING =
   'Don’t create images, SVG or any other file: Plovin draws each mark from its `markPrompt`, vectorizes it, and writes styleguide.md itself.'
@@ -184,7 +183,7 @@ export const SHAPE = `{
   ]
 }`
 
-// ── A brand that is there already ────────────────────────────────────────────────────────────────────────────────────
+// ── Completing the user's own brand ──────────────────────────────────────────────────────────────────────────────────
 
 const COMPLETE_RULES = [
   'The brand already exists, and there is no logo to design: exactly one direction, with the id “A”, that completes the brand around the user’s logo.',

@@ -13,7 +13,7 @@ export type IdentityEngine = 'chatgpt' | 'claude_code' | 'opencode'
 
 export interface IdentityBrief {
   brandName: string
-  /** Empty, like the audience and the tone: the agent finds it out from the SPEC. */
+  /** "Event ticketing". When it is empty, like the audience or the tone, the agent finds it out from the SPEC. */
   category: string
   audience: string
   tone: string[]
@@ -21,9 +21,9 @@ export interface IdentityBrief {
 }
 
 export interface BrandColor {
-  /** May be empty. */
+  /** "Indigo", or empty: the user's own colors needn't have a name. */
   name: string
-  /** "Primary"; empty: nobody has said. */
+  /** "Primary", or empty when nobody has said what the color is for. */
   role: string
   /** "#0F7287" */
   hex: string
@@ -35,13 +35,15 @@ export interface BrandFont {
   weight: number
 }
 
-/** A logo of the user's own. */
+/** A logo of the user's own, as SVG. */
 export interface PickedLogo {
   fileName: string
   svg: string
+  /** The hexes that it is drawn in. */
   colors: string[]
+  /** "raster": it was traced from a picture. */
   from: 'svg' | 'raster'
-  /** What its versions in one color are made of, where its own drawing would be lost. */
+  /** A drawing for the versions in one color. Without it they are made of `svg`, which stays recognizable in one color. */
   oneColor?: string
 }
 
@@ -55,7 +57,7 @@ export interface BrandKit {
   notes: string
 }
 
-/** One that was just picked, or the one that the last run had. */
+/** What a screen sends for a logo: the token of a file that was just picked, or that the last run's logo stays. Null: no logo. */
 export type LogoInput = { token: string } | { keep: true } | null
 
 export interface KitInput extends Omit<BrandKit, 'logo' | 'logoDark'> {
@@ -75,38 +77,43 @@ export interface DesignTokens {
   radius: number
 }
 
+/** All shapes of a mark that have the same color. */
 export interface MarkLayer {
-  /** The place of the color in the tokens, or a color that they don't have. */
+  /** The color's place in the tokens, or the hex of a color that they don't have. */
   color: number | string
+  /** SVG path data. */
   d: string
 }
 
-/** As the log keeps it. */
+/** One of the logos that the user can choose from, with its design tokens, as the log keeps it. */
 export interface LogoDirection {
   id: DirectionId
   name: string
   summary: string
   rationale: string | null
   tokens: DesignTokens
-  /** The user's own logo has neither size nor layers. */
+  /** The traced mark; `size` is the side of its square view box. Empty for the user's own logo, which is in `svg`. */
   mark: { size: number; layers: MarkLayer[] }
   imageBy: 'plovin_platform' | 'chatgpt' | 'upload'
   imageModel: string | null
-  /** The user's own typefaces. */
+  /** Typefaces that people have brought along. They needn't be on Google Fonts. */
   ownFonts?: string[]
-  /** Only for the user's own logo. */
+  /** The user's own logo, like the next two. */
   svg?: string
   svgDark?: string | null
   svgOneColor?: string
 }
 
+/** A logo's three versions, as SVG. */
 export interface LogoSet {
   color: string
+  /** In one dark color. */
   mono: string
+  /** For dark backgrounds. */
   inverse: string
 }
 
-/** As the screen shows it. */
+/** A direction as the screen shows it. */
 export interface ShownDirection {
   id: DirectionId
   name: string
@@ -132,9 +139,9 @@ export interface IdentityRequest {
   brief?: IdentityBrief
   kit?: KitInput | null
   feedback?: string | null
-  /** "selected": only the direction that is selected. */
+  /** "selected": only the selected direction is made anew. */
   scope?: 'selected' | 'all'
-  /** Which one that was on the screen: somebody else may have selected another by now. */
+  /** The direction that was selected on the screen: a colleague may have selected another since. */
   selected?: DirectionId | null
 }
 
@@ -143,7 +150,7 @@ export type IdentityDecision =
   | { kind: 'tokens'; directionId: DirectionId; tokens: DesignTokens }
 
 export interface Stage03Working extends Work {
-  /** There are directions already. */
+  /** There were directions before this generation. */
   regenerating: boolean
   scope: 'selected' | 'all'
   /** The direction that is made anew, whichever is selected meanwhile; null: all of them. */
@@ -164,7 +171,7 @@ export interface Stage03View extends AuthoredView {
   working: Stage03Working | null
   /** The newest run's lines; oldest first. */
   log: StoryLine[]
-  /** Whom the stage asks for. */
+  /** Whom the stage's settings ask for. */
   preferredEngine: IdentityEngine
   /** Who worked on the run with the number `engineRun`, and why it wasn't the preferred one. */
   engine: IdentityEngine
@@ -175,13 +182,13 @@ export interface Stage03View extends AuthoredView {
   /** The features document's file name, even before there is one. */
   featuresDoc: string
   brief: IdentityBrief
-  /** That the last run was given. */
+  /** The user's own brand, as the last run was given it. */
   kit: BrandKit | null
   /** Texts that show the typography. */
   samples: { heading: string; body: string } | null
   directions: ShownDirection[]
   selected: DirectionId | null
-  /** For the selected direction, else for the first. */
+  /** The files of the selected direction, or of the first while none is selected. */
   deliverables: Deliverable[]
   artifacts: Record<string, Artifact>
   /** The deliverables differ from what was last saved. */

@@ -1,11 +1,14 @@
-// The logos of a direction: its mark in the colors of the palette, in one, and for dark backgrounds.
+// Writes the logos of a direction as SVG: in the colors of the palette, in one dark color, and in white for dark backgrounds.
 
 import { DARK, luminance } from '../../../core/bridge/brand'
 import { escapeXml, logoVariants, separateLayers, type TracedMark } from '../logos'
 import type { ProposedDirection } from './document'
 import type { DesignTokens, LogoDirection, LogoSet, MarkLayer } from './records'
 
-/** The layers name their colors by place, so that a mark follows when its palette is edited. */
+/**
+ * The direction as the log keeps it, with its traced mark. The layers name their colors by their places in the palette, so that the mark
+ * follows when the user edits that.
+ */
 export function recordOf(
   { id, name, summary, rationale, tokens }: ProposedDirection,
   { size, layers }: Pick<TracedMark, 'size' | 'layers'>,
@@ -20,13 +23,13 @@ export function recordOf(
   return { id, name, summary, rationale, tokens, mark, imageBy, imageModel }
 }
 
-/** The color of everything that is printed in one. */
+/** The dark color in which a logo is drawn when it has only one: the palette's darkest, unless that is too light. */
 export function inkOf({ colors }: Pick<DesignTokens, 'colors'>): string {
   const [darkest] = colors.map(({ hex }) => hex).sort((one, other) => luminance(one) - luminance(other))
   return darkest && luminance(darkest) < DARK ? darkest : '#111111'
 }
 
-/** `tokens` are those in force: the user may have edited the direction's own. */
+/** `tokens`: the user's, where they have edited the direction's own. */
 export function renderLogos(
   { mark, svg, svgDark, svgOneColor }: Pick<LogoDirection, 'mark' | 'svg' | 'svgDark' | 'svgOneColor'>,
   tokens: DesignTokens,
@@ -37,28 +40,31 @@ export function renderLogos(
     const { mono, inverse } = logoVariants(svgOneColor ?? svg, ink)
     return { color: svg, mono, inverse: svgDark ?? inverse, ink }
   }
-  const inColors = (color: MarkLayer['color']) =>
+
+  const inPalette = (color: MarkLayer['color']) =>
     typeof color === 'string' ? color : (tokens.colors[color]?.hex ?? ink)
-  const d = separateLayers(mark.layers, mark.size)
-  const inOne = d ? { ...mark, layers: [{ color: 0, d }] } : mark
+  // In one color, layers that lie on each other would run together.
+  const separatedPath = separateLayers(mark.layers, mark.size)
+  const separatedMark = separatedPath ? { ...mark, layers: [{ color: 0, d: separatedPath }] } : mark
   return {
-    color: svgOf(mark, brandName, inColors),
-    mono: svgOf(inOne, brandName, () => ink),
-    inverse: svgOf(inOne, brandName, () => '#FFFFFF'),
+    color: svgOf(mark, brandName, inPalette),
+    mono: svgOf(separatedMark, brandName, () => ink),
+    inverse: svgOf(separatedMark, brandName, () => '#FFFFFF'),
     ink,
   }
 }
 
+/** `hexOf` says in which color a layer is drawn. */
 function svgOf(
   { size, layers }: LogoDirection['mark'],
   title: string,
-  paint: (color: MarkLayer['color']) => string,
+  hexOf: (color: MarkLayer['color']) => string,
 ): string {
   const name = escapeXml(title)
   // Where layers of one color touch, two paths would show a faint seam.
   const outlines = new Map<string, string>()
   for (const { color, d } of layers) {
-    const hex = paint(color)
+    const hex = hexOf(color)
     outlines.set(hex, (outlines.get(hex) ?? '') + d)
   }
   const paths = [...outlines].map(

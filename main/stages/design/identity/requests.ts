@@ -1,4 +1,5 @@
-// What stage 03 can be asked to make: a new identity, the rest of one that was stopped, or the first one without anybody there.
+// Begins the work of stage 03: a new generation, the rest of one that was stopped, or the first one when the pipeline starts the stage
+// by itself.
 
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
@@ -16,21 +17,21 @@ import { isObject } from '../../common/text'
 import { eventLine } from '../event-line'
 import { cleanKit, type LogoUpload } from './brand-kit'
 import { cleanBrief } from './brief'
-import { canDraw, NO_IMAGES } from './drawing'
+import { checkImageModels, NO_IMAGES } from './drawing'
 import { driver } from './driver'
 import { type EngineChoice, preferredEngine, resolveEngine } from './engines'
 import { directionForLog, type KnownLogos, kitForLog } from './logos-once'
 import {
-  type Asked,
   briefOf,
-  directionsShown,
+  currentDirections,
+  type IdentityInputs,
   type IdentityStep,
   needsBrand,
   type Progress,
   phaseOf,
   type Stage03Memory,
   selectedOf,
-  unfinished,
+  whyUnfinished,
 } from './memory'
 import { newMark } from './paid-for'
 import type { BrandKit, KitInput, Stage03View, Stage03Working } from './records'
@@ -38,23 +39,26 @@ import { store } from './store'
 
 type Answer = Promise<Result<Stage03View>>
 
-type Worker = Pick<EngineChoice, 'engine' | 'note'>
-type Request = Pick<Asked, 'brief' | 'feedback' | 'scope' | 'task' | 'kit'> & { uploads: LogoUpload[] }
+type ChosenEngine = Pick<EngineChoice, 'engine' | 'note'>
+type Request = Pick<IdentityInputs, 'brief' | 'feedback' | 'scope' | 'task' | 'kit'> & {
+  uploads: LogoUpload[]
+}
 
 export async function generate(projectId: string, raw: unknown): Answer {
-  const asked = await store.change(projectId, async record => {
-    const request = refuse(record) ?? requestOf(record, raw)
+  const prepared = await store.change(projectId, async record => {
+    const request = refuse(record) ?? readRequest(record, raw)
     if (!request.ok) return request
-    const engine = await whoWorks(record, request.data.task)
+    const engine = await chooseEngine(record, request.data.task)
     return engine.ok ? ok({ request: request.data, engine: engine.data }) : engine
   })
-  if (!asked.ok) return asked
+  if (!prepared.ok) return prepared
   return store.change(
     projectId,
-    record => refuse(record) ?? begin(record, asked.data.request, asked.data.engine),
+    record => refuse(record) ?? begin(record, prepared.data.request, prepared.data.engine),
   )
 }
 
+/** The answer when nothing can be generated now. Null: it can. */
 function refuse(record: Stage03Memory): Result<never> | null {
   const phase = phaseOf(record)
   const pending = firstPendingBefore(record.project.stages, record.stage.number)
@@ -66,19 +70,20 @@ function refuse(record: Stage03Memory): Result<never> | null {
   return null
 }
 
-function requestOf(record: Stage03Memory, raw: unknown): Result<Request> {
-  const { brief, feedback: said, scope, selected: seen, kit: given } = isObject(raw) ? raw : {}
-  const cleaned = cleanKit(given, record.asked?.kit ?? null)
+function readRequest(record: Stage03Memory, raw: unknown): Result<Request> {
+  const request = isObject(raw) ? raw : {}
+  const cleaned = cleanKit(request.kit, record.inputs?.kit ?? null)
   if (!cleaned.ok) return cleaned
   const { kit, uploads } = cleaned.data
-  const feedback = givenText(said, LONGEST.feedback) || null
+  const feedback = givenText(request.feedback, LONGEST.feedback) || null
   const task = identityTask(kit, feedback !== null)
-  const selected = scope === 'selected' && task === 'directions' ? selectedOf(record) : null
-  if (selected && seen && seen !== selected) {
+
+  const selected = request.scope === 'selected' && task === 'directions' ? selectedOf(record) : null
+  if (selected && request.selected && request.selected !== selected) {
     return fail('conflict', `Direction ${selected} has been selected meanwhile. Look at it, then regenerate.`)
   }
   return ok({
-    brief: cleanBrief(brief, record.project.name),
+    brief: cleanBrief(request.brief, record.project.name),
     feedback,
     scope: selected,
     task,
@@ -87,45 +92,49 @@ function requestOf(record: Stage03Memory, raw: unknown): Result<Request> {
   })
 }
 
-/** Nothing is begun, and no agent paid, for marks that nobody here can draw. */
-async function whoWorks(record: Stage03Memory, task: Asked['task']): Promise<Result<Worker>> {
+/** Refuses when nobody here can draw the marks, before an agent is paid for the rest. */
+async function chooseEngine(
+  record: Stage03Memory,
+  task: IdentityInputs['task'],
+): Promise<Result<ChosenEngine>> {
   if (task === 'as_is') return ok({ engine: preferredEngine(record.stage), note: null })
   const draws = task === 'directions'
-  const choice = await resolveEngine(record, await stageEnv(record.project.id, record.stage.number), {
-    draws,
-  })
+  const env = await stageEnv(record.project.id, record.stage.number)
+  const choice = await resolveEngine(record, env, { draws })
   if (!draws || choice.engine === 'chatgpt') return ok(choice)
-  const can = await canDraw()
-  if (can.ok) return ok(choice)
-  if (can.error.code !== NO_IMAGES) return can
+
+  const imageModels = await checkImageModels()
+  if (imageModels.ok) return ok(choice)
+  if (imageModels.error.code !== NO_IMAGES) return imageModels
   record.noImages = true
-  record.error = can.error
+  record.error = imageModels.error
   const run = newestRun(record)
-  // The run would wait for ever, and keep the stage in the pipeline.
-  if (run?.status === 'queued') await close(store, record, run, can.error, false)
+  // A queued run would wait for ever, and the stage couldn't be taken out of the pipeline meanwhile.
+  if (run?.status === 'queued') await close(store, record, run, imageModels.error, { hasBegun: false })
   store.emit(record)
-  return can
+  return imageModels
 }
 
 function begin(
   record: Stage03Memory,
   { uploads, ...request }: Request,
-  { engine, note }: Worker,
+  { engine, note }: ChosenEngine,
 ): Result<Stage03View> {
-  const { brief, feedback, scope, task, kit } = request
-  const isAgain = directionsShown(record).length > 0
-  const words = {
+  const { feedback, scope, task, kit } = request
+  const isAgain = currentDirections(record).length > 0
+  const usualWords = {
     as_is: 'Use my brand kit.',
     complete: 'Complete my brand kit.',
     directions: isAgain ? 'Regenerate the logo directions.' : 'Generate the visual identity.',
   }
+
   // The logs of earlier iterations aren't read any more once this one has a run.
   const logos = record.stage.carried ? {} : { ...record.logos }
   const carried = record.stage.carried ? carriedOver(record, logos) : []
-  const named = kitForLog(kit, logos)
+  const kitInLog = kitForLog(kit, logos)
   const inputs = {
     ...request,
-    kit: named.kit,
+    kit: kitInLog.kit,
     engine,
     engineNote: note,
     specVersion: record.spec?.currentVersion ?? null,
@@ -133,28 +142,13 @@ function begin(
   }
   const lines = [
     ...carried,
-    line.user(feedback ?? words[task]),
-    ...named.lines,
+    line.user(feedback ?? usualWords[task]),
+    ...kitInLog.lines,
     eventLine({ type: 'inputs', ...inputs }),
   ]
-  const params = {
-    brief,
-    feedback,
-    scope: scope ?? 'all',
-    selectedLogoDirection: selectedOf(record),
-    ...(kit && {
-      brandKit: {
-        logo: kit.logo?.fileName ?? null,
-        logoDark: kit.logoDark?.fileName ?? null,
-        colors: kit.colors.map(({ hex }) => hex),
-        headingFont: kit.headingFont?.family ?? null,
-        bodyFont: kit.bodyFont?.family ?? null,
-        task,
-      },
-    }),
-  }
+
   const step: IdentityStep = {
-    ...newStep(record, lines, params),
+    ...newStep(record, lines, runParams(record, request)),
     wants: { feedback, scope, task },
     uploads: uploads.map(({ name, ext, bytes }) => ({
       name,
@@ -162,21 +156,42 @@ function begin(
       base64: Buffer.from(bytes).toString('base64'),
     })),
   }
-  return take(record, step)
+  return beginStep(record, step)
 }
 
-/** What a stage that came from an earlier iteration has on show, for the log of this one. */
+/** What the service keeps of the request, beside the run. */
+const runParams = (
+  record: Stage03Memory,
+  { brief, feedback, scope, task, kit }: Omit<Request, 'uploads'>,
+): Record<string, unknown> => ({
+  brief,
+  feedback,
+  scope: scope ?? 'all',
+  selectedLogoDirection: selectedOf(record),
+  ...(kit && {
+    brandKit: {
+      logo: kit.logo?.fileName ?? null,
+      logoDark: kit.logoDark?.fileName ?? null,
+      colors: kit.colors.map(({ hex }) => hex),
+      headingFont: kit.headingFont?.family ?? null,
+      bodyFont: kit.bodyFont?.family ?? null,
+      task,
+    },
+  }),
+})
+
+/** Says in this iteration's log what the stage has brought along from an earlier one: its directions, and what the user made of them. */
 function carriedOver(record: Stage03Memory, logos: KnownLogos): RunLogChunk[] {
   const { edits, chosen, brief, samples } = record
-  const named = directionsShown(record).map(item => directionForLog(item, logos))
-  const directions = named.map(({ direction }) => direction)
+  const directionsInLog = currentDirections(record).map(item => directionForLog(item, logos))
+  const directions = directionsInLog.map(({ direction }) => direction)
   const state = { type: 'carried', directions, edits, chosen, brief, samples }
-  return directions.length ? [...named.flatMap(({ lines }) => lines), eventLine(state)] : []
+  return directions.length ? [...directionsInLog.flatMap(({ lines }) => lines), eventLine(state)] : []
 }
 
-function take(record: Stage03Memory, step: IdentityStep): Result<Stage03View> {
+function beginStep(record: Stage03Memory, step: IdentityStep): Result<Stage03View> {
   const { feedback, scope, task } = step.wants
-  const regenerating = directionsShown(record).length > 0
+  const regenerating = currentDirections(record).length > 0
   const working: Stage03Working = {
     ...workNow('Starting…'),
     regenerating,
@@ -189,62 +204,70 @@ function take(record: Stage03Memory, step: IdentityStep): Result<Stage03View> {
   return takeStep(driver, record, step, working)
 }
 
-/** The same request, from where it stopped. */
+/** Goes on with the last request from where it stopped. */
 export async function retry(projectId: string): Answer {
-  const looked = await store.change(projectId, async record => {
+  const checked = await store.change(projectId, async record => {
     const step = stoppedStep(record)
-    return step ? (refuse(record) ?? lookAgain(record, step)) : NOTHING
+    return step ? (refuse(record) ?? checkRetry(record, step)) : NOTHING_TO_RETRY
   })
-  if (!looked.ok) return looked
+  if (!checked.ok) return checked
   return store.change(projectId, record => {
     const step = stoppedStep(record)
-    return step ? take(record, step) : NOTHING
+    return step ? beginStep(record, step) : NOTHING_TO_RETRY
   })
 }
 
-const NOTHING = fail('invalid_state', 'There is nothing to retry.')
+const NOTHING_TO_RETRY = fail('invalid_state', 'There is nothing to retry.')
 
 function stoppedStep(record: Stage03Memory): IdentityStep | null {
   if (record.step) return record.step
   // Another computer was working on it: the log says how far it got.
-  const isOpen = record.isDue || interruptionOf(record.runs) || unfinished(record)
-  return record.asked && isOpen && phaseOf(record) !== 'approved'
-    ? { ...newStep(record, []), wants: record.asked }
+  const whyOpen = interruptionOf(record.runs) ?? whyUnfinished(record)
+  const isOpen = record.areDirectionsDue || whyOpen !== null
+  return record.inputs && isOpen && phaseOf(record) !== 'approved'
+    ? { ...newStep(record, []), wants: record.inputs }
     : null
 }
 
-/** Refuses when nobody can make what is missing. */
-async function lookAgain(record: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<unknown>> {
-  const isKnown = !lines.length
-  if (isKnown && !record.isDue) return ok(null)
-  const isMade = isKnown && record.progress !== null && !(await lacksMarks(record, record.progress))
-  return isMade ? ok(null) : whoWorks(record, wants.task)
+/** Refuses when something has to be drawn still, and nobody here can. */
+async function checkRetry(record: Stage03Memory, { wants, lines }: IdentityStep): Promise<Result<unknown>> {
+  // As long as the request isn't in the log, the record tells of an earlier one.
+  const isInLog = !lines.length
+  if (isInLog && !record.areDirectionsDue) return ok(null)
+  const isMade = isInLog && record.progress !== null && !(await lacksMarks(record, record.progress))
+  return isMade ? ok(null) : chooseEngine(record, wants.task)
 }
 
-async function lacksMarks(record: Stage03Memory, progress: Progress | null): Promise<boolean> {
-  if (!progress || record.asked?.task !== 'directions') return false
+async function lacksMarks(record: Stage03Memory, progress: Progress): Promise<boolean> {
+  if (record.inputs?.task !== 'directions') return false
   for (const { id } of progress.proposal.directions) {
     if (!progress.drawn[id] && !(record.checkout && (await newMark(record, id)))) return true
   }
   return false
 }
 
-/** Takes up what was sent back or waits in the queue. What a brand consists of, only a person can say. */
+/**
+ * For an automatic gate or a teammate: goes on with what was stopped, or begins what was sent back or waits in the queue. A stage that
+ * begins with the user's own brand has to wait for the user.
+ */
 export async function beginIdentity(projectId: string): Answer {
-  const found = await store.change(
+  const prepared = await store.change(
     projectId,
     async record => refuse(record) ?? ok({ record, feedback: await sentBack(record) }),
     true,
   )
-  if (!found.ok) return found
-  const { record, feedback } = found.data
+  if (!prepared.ok) return prepared
+
+  const { record, feedback } = prepared.data
   if (record.step || (phaseOf(record) === 'review' && stoppedBeforeReview(record))) return retry(projectId)
   if (phaseOf(record) !== 'not_started' && newestRun(record)?.status !== 'queued') return store.reply(record)
   if (needsBrand(record)) return fail('open_stage', 'Open the stage to start it.')
-  const kit = keptKit(record.asked?.kit ?? null)
-  // What was chosen before is mended, not replaced.
+
+  const kit = keptKit(record.inputs?.kit ?? null)
+  // Feedback is for the direction that somebody has selected: the others stay as they are.
   return generate(projectId, { brief: briefOf(record), kit, feedback, scope: 'selected' })
 }
 
+/** The last run's kit, in the form in which a screen sends it. */
 const keptKit = (kit: BrandKit | null): KitInput | null =>
   kit && { ...kit, logo: kit.logo && { keep: true }, logoDark: kit.logoDark && { keep: true } }

@@ -13,7 +13,7 @@ import {
   isSaved,
   place,
   type Stage03Memory,
-  unfinished,
+  whyUnfinished,
 } from './memory'
 import { approves, paceMs, view, waits } from './view'
 
@@ -29,26 +29,28 @@ export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
   fold,
   keep: ({ missingRepository, noImages, error, runs }, loaded) => ({
     missingRepository,
-    // Until somebody has begun after all.
+    // That nobody can draw stays on the screen until a new run has begun.
     ...(noImages && runs.length === loaded.runs.length && { noImages, error }),
   }),
   loaded(record) {
     resume(record)
-    record.error ??= unfinished(record)
+    record.error ??= whyUnfinished(record)
   },
   paceMs,
   view,
   waits,
   approves,
   approvedFiles(record) {
-    const made = deliverablesOf(record).filter(file => isSaved(record, file))
-    const own = Object.values(record.artifacts).filter(({ fileName }) => DELIVERABLES.includes(fileName))
+    const savedFiles = deliverablesOf(record).filter(file => isSaved(record, file))
+    const ownArtifacts = Object.values(record.artifacts).filter(({ fileName }) =>
+      DELIVERABLES.includes(fileName),
+    )
     return Promise.all(
-      own.map(async artifact => {
+      ownArtifacts.map(async artifact => {
         const path = filePath(artifact.fileName)
-        // The service has marks in place of what is called like a secret.
-        const known = made.find(({ fileName }) => fileName === artifact.fileName)
-        return known ? { path, content: known.content } : fileOf(path, artifact)
+        // The service's copy has marks in place of whatever looks like a secret, so the text from here is better.
+        const saved = savedFiles.find(({ fileName }) => fileName === artifact.fileName)
+        return saved ? { path, content: saved.content } : fileOf(path, artifact)
       }),
     )
   },

@@ -11,9 +11,9 @@ import { inkOf } from './render-logos'
 interface Styleguide {
   brief: IdentityBrief
   direction: LogoDirection
-  /** Those in force. */
+  /** The user's, where they have edited the direction's own. */
   tokens: DesignTokens
-  /** In bytes, of the logo in color, in one color, and for dark backgrounds. */
+  /** The logo files' sizes in bytes: in color, in one color, and for dark backgrounds. */
   sizes: readonly [color: number, mono: number, inverse: number]
 }
 
@@ -47,22 +47,22 @@ export function renderStyleguide({ brief, direction, tokens, sizes }: Styleguide
     '## Layout',
     `- Spacing grid: ${spacing} px (use multiples of ${spacing}).\n- Corner radius: ${radius} px.`,
     '## Tokens',
-    `\`\`\`json\n${JSON.stringify(tokensIn(tokens), null, 2)}\n\`\`\``,
+    `\`\`\`json\n${JSON.stringify(tokensJson(tokens), null, 2)}\n\`\`\``,
     '## Brief',
     briefLines(brief, literal).join('\n'),
   ]
   return `${sections.join('\n\n')}\n`
 }
 
-/** Only agents are held to Google Fonts: people may have bought theirs. */
+/** Says which fonts are on Google Fonts: those that the agent has proposed. People may have bought theirs. */
 function sourceOfFonts(
   { tokens: proposed, ownFonts = [] }: LogoDirection,
   { headingFont, bodyFont }: DesignTokens,
 ): string[] {
-  const known = [proposed.headingFont, proposed.bodyFont].filter(family => !ownFonts.includes(family))
-  const found = [headingFont, bodyFont].filter(family => known.includes(family))
-  if (found.length === 2) return ['Both families are on Google Fonts.']
-  return found.map(family => `${family} is on Google Fonts.`)
+  const agentsFonts = [proposed.headingFont, proposed.bodyFont].filter(family => !ownFonts.includes(family))
+  const googleFonts = [headingFont, bodyFont].filter(family => agentsFonts.includes(family))
+  if (googleFonts.length === 2) return ['Both families are on Google Fonts.']
+  return googleFonts.map(family => `${family} is on Google Fonts.`)
 }
 
 function originOf({ id, name, summary, svg }: LogoDirection): string {
@@ -79,20 +79,20 @@ function logoTable(
 ): string {
   const ink = inkOf(tokens)
   const surface = tokens.colors.find(({ role }) => /surface|background/i.test(role))?.hex ?? '#FFFFFF'
-  const own = svg === undefined ? '' : ' — the brand’s logo as supplied'
+  const asSupplied = svg === undefined ? '' : ' — the brand’s logo as supplied'
   const onDark = svgDark ? 'The brand’s version for dark backgrounds' : 'White knockout'
   return table(
     ['File', 'Use', 'Size'],
     [
-      ['`logo.svg`', `Full color, on light backgrounds (${surface} or white)${own}`, kb(color)],
+      ['`logo.svg`', `Full color, on light backgrounds (${surface} or white)${asSupplied}`, kb(color)],
       ['`logo-mono.svg`', `Single color (${ink}), for one-color print, favicons and watermarks`, kb(mono)],
       ['`logo-inverse.svg`', `${onDark}, on dark backgrounds (${ink} or darker)`, kb(inverse)],
     ],
   )
 }
 
-/** Two colors may have the same role, and each has a key of its own. */
-function tokensIn({
+/** The styleguide's block of JSON. Colors are named by their roles, and two with the same role still get two names. */
+function tokensJson({
   colors,
   headingFont,
   headingWeight,
@@ -103,7 +103,8 @@ function tokensIn({
 }: DesignTokens) {
   const color: Record<string, string> = {}
   for (const { name, role, hex } of colors) {
-    color[uniqueId(idOf(role || name, 'color'), new Set(Object.keys(color)))] = hex
+    const usedNames = new Set(Object.keys(color))
+    color[uniqueId(idOf(role || name, 'color'), usedNames)] = hex
   }
   return {
     color,

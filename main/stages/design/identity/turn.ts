@@ -15,7 +15,7 @@ import type { Drive } from '../../common/drive'
 import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import type { Authored } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
-import { type Answer, converse, type Runner } from '../../common/turn'
+import { type Answer, type Ask, converse, type Runner } from '../../common/turn'
 import { filesBefore } from '../files-before'
 import { renderBrief } from './brief'
 import {
@@ -26,17 +26,36 @@ import {
   markFile,
   parseIdentity,
 } from './document'
-import { canDraw } from './drawing'
+import { checkImageModels } from './drawing'
 import { ENGINE_PRODUCT, type EngineChoice } from './engines'
 import { documentName, generatePrompt, identityProtocol, type PromptInputs } from './prompts'
+import type { DirectionId } from './records'
 
 export interface Proposed {
   proposal: IdentityProposal
-  /** Who it ended on: after a usage limit another one goes on. */
+  /** Who has written it: after a usage limit, another agent than the one that was chosen. */
   choice: EngineChoice
 }
 
-/** Throws when it ends without a proposal. The files of the earlier one are back then, unless there is something to go on from. */
+/** What the turn has to hand in. */
+interface Task {
+  /** The user has no logo yet, so each direction needs a mark. */
+  needsMarks: boolean
+  /** The one direction that is asked for. Null: all three. */
+  scope: DirectionId | null
+  /** Paths of the pictures that ChatGPT draws in its turn. */
+  markFiles: string[]
+}
+
+function taskOf({ task, scope = null }: Omit<PromptInputs, 'engine'>): Task {
+  if (task === 'complete') return { needsMarks: false, scope: 'A', markFiles: [] }
+  return { needsMarks: true, scope, markFiles: (scope ? [scope] : DIRECTION_IDS).map(markFile) }
+}
+
+/**
+ * Throws when the turn ends without a proposal. What an earlier turn has written is put back then. A proposal that lacks some marks is
+ * good enough, as long as they can be drawn one by one.
+ */
 export async function proposeIdentity<K extends StageKind, R extends Authored>(
   store: StageStore<K, R>,
   record: R,
@@ -45,85 +64,112 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
   choice: EngineChoice,
   inputs: Omit<PromptInputs, 'engine'>,
 ): Promise<Proposed> {
-  const isDrawn = inputs.task !== 'complete'
-  const scope = isDrawn ? (inputs.scope ?? null) : 'A'
-  const marks = isDrawn ? (scope ? [scope] : DIRECTION_IDS).map(markFile) : []
-  // A picture that is there already isn't drawn over, and nothing of an earlier turn may pass for this one's.
-  const earlier = await filesBefore(tree.path, [IDENTITY_FILE, ...marks])
-  await earlier.clear()
-  /** What there is of the turn, however it has ended: it is paid for. */
-  const made = async () => {
-    const text = await readInside(tree.path, IDENTITY_FILE).catch(() => null)
-    const proposal = text === null ? null : parseIdentity(text, scope, { needMark: isDrawn })
-    if (!proposal || choice.agent || !isDrawn) return proposal && { proposal, isWhole: true }
-    const drawn = await Promise.all(marks.map(path => isThere(tree, path)))
-    // Without a single mark ChatGPT has hardly begun.
-    return drawn.some(Boolean) ? { proposal, isWhole: drawn.every(Boolean) } : null
+  const task = taskOf(inputs)
+  // Without the old files, ChatGPT doesn't draw over a picture, and nothing of an earlier turn passes for this one's work.
+  const earlierFiles = await filesBefore(tree.path, [IDENTITY_FILE, ...task.markFiles])
+  await earlierFiles.clear()
+
+  /** Asked at ChatGPT's usage limit. What it had begun is taken away: it would pass for the next agent's work. */
+  const mayOthersTakeOver = async () => {
+    if (await findWork(tree, task, choice)) return false
+    const canGetMarks = !task.needsMarks || (await checkImageModels()).ok
+    if (canGetMarks) await earlierFiles.clear()
+    return canGetMarks
   }
+
+  const propose = (again: Again | null) =>
+    converse(store, record, drive, tree, () => askOf(inputs, choice, again), {
+      runner: choice.agent ? { agent: choice.agent } : chatGpt(mayOthersTakeOver),
+      writing: 'is designing',
+      conversation: again?.conversation,
+    })
+  const read = (answer: Answer) => readProposal(tree, task, choice, answer)
+
   try {
     await writeInside(tree.path, `${IDENTITY_DIR}/brief.md`, renderBrief(inputs.brief))
-    const protocol = identityProtocol(documentName(inputs))
-    const ask = {
-      purpose: 'identity',
-      integrations: null,
-      tools: FILE_TOOLS,
-      writes: [IDENTITY_DIR],
-      activity: ({ name }: { name: string }) => `${name} is reading the brief…`,
-      prompt: generatePrompt({ ...inputs, engine: choice.engine }),
-    }
-    /** What ChatGPT had begun would pass for the work of who takes over. */
-    const mayGoOn = async () => {
-      if (await made()) return false
-      const isSure = !isDrawn || (await canDraw()).ok
-      if (isSure) await earlier.clear()
-      return isSure
-    }
-    const propose = (again: Again | null) =>
-      converse(
-        store,
-        record,
-        drive,
-        tree,
-        () =>
-          choice.agent
-            ? { ...ask, ...promptsOf(ask.prompt, again), appendSystemPrompt: protocol }
-            : // An agent that takes over doesn't draw.
-              { ...ask, anew: `${protocol}\n\n${generatePrompt({ ...inputs, engine: 'opencode' })}` },
-        {
-          runner: choice.agent ? { agent: choice.agent } : chatGpt(mayGoOn),
-          writing: 'is designing',
-          conversation: again?.conversation,
-        },
-      )
-    const read = async ({ via, reason }: Answer): Promise<Proposed> => {
-      const endedOn: EngineChoice = via
-        ? { ...choice, engine: via === 'opencode' ? 'opencode' : choice.engine, note: reason }
-        : choice
-      const text = await readInside(tree.path, IDENTITY_FILE)
-      if (text === null) {
-        throw new Error(`${ENGINE_PRODUCT[endedOn.engine]} finished without writing ${IDENTITY_FILE}.`)
-      }
-      const proposal = parseIdentity(text, scope, { needMark: isDrawn })
-      if (proposal) return { proposal, choice: endedOn }
-      const what = !isDrawn ? 'the completed brand' : scope ? `direction ${scope}` : 'three directions'
-      throw unreadable(IDENTITY_FILE, text, what)
-    }
-    // ChatGPT would draw the marks once more.
+    // ChatGPT isn't asked once more for a file that nobody can read: it would draw all marks again.
     return await (choice.agent ? orOnceMore(propose, read) : read(await propose(null)))
   } catch (error) {
-    const left = await made()
-    // Marks that are missing are drawn alone.
-    const goesOn = left && !drive.signal.aborted && (left.isWhole || (await canDraw()).ok)
-    if (goesOn) return { proposal: left.proposal, choice }
-    if (!left) await earlier.putBack().catch(() => {})
+    const work = await findWork(tree, task, choice)
+    const isEnough = work && !drive.signal.aborted && (work.isWhole || (await checkImageModels()).ok)
+    if (isEnough) return { proposal: work.proposal, choice }
+    if (!work) await earlierFiles.putBack().catch(() => {})
     throw error
   }
 }
 
-const isThere = async (tree: Tree, path: string) => Boolean((await readBytesInside(tree.path, path))?.length)
+function askOf(
+  inputs: Omit<PromptInputs, 'engine'>,
+  { agent, engine }: EngineChoice,
+  again: Again | null,
+): Ask {
+  const protocol = identityProtocol(documentName(inputs))
+  const prompt = generatePrompt({ ...inputs, engine })
+  const ask: Ask = {
+    purpose: 'identity',
+    integrations: null,
+    tools: FILE_TOOLS,
+    writes: [IDENTITY_DIR],
+    activity: ({ name }) => `${name} is reading the brief…`,
+    prompt,
+  }
+  if (agent) return { ...ask, ...promptsOf(prompt, again), appendSystemPrompt: protocol }
+  // An agent that takes over from ChatGPT gets a prompt of its own: it doesn't draw.
+  return { ...ask, anew: `${protocol}\n\n${generatePrompt({ ...inputs, engine: 'opencode' })}` }
+}
 
-/** The coding agents look after their usage limits themselves, and ChatGPT isn't one of them. */
-const chatGpt = (mayGoOn: () => Promise<boolean>): Runner => {
+const parse = (text: string, { scope, needsMarks }: Task): IdentityProposal | null =>
+  parseIdentity(text, scope, { needMark: needsMarks })
+
+/** Throws a sentence for the agent and the user when there is no proposal, or none that can be read. */
+async function readProposal(
+  tree: Tree,
+  task: Task,
+  choice: EngineChoice,
+  { via, reason }: Answer,
+): Promise<Proposed> {
+  const finalChoice: EngineChoice = via
+    ? { ...choice, engine: via === 'opencode' ? 'opencode' : choice.engine, note: reason }
+    : choice
+  const text = await readInside(tree.path, IDENTITY_FILE)
+  if (text === null) {
+    throw new Error(`${ENGINE_PRODUCT[finalChoice.engine]} finished without writing ${IDENTITY_FILE}.`)
+  }
+  const proposal = parse(text, task)
+  if (!proposal) throw unreadable(IDENTITY_FILE, text, expectedContent(task))
+  return { proposal, choice: finalChoice }
+}
+
+function expectedContent({ needsMarks, scope }: Task): string {
+  if (!needsMarks) return 'the completed brand'
+  return scope ? `direction ${scope}` : 'three directions'
+}
+
+/** What the turn has made, however it has ended: it is paid for. `isWhole`: no mark is missing. */
+async function findWork(
+  tree: Tree,
+  task: Task,
+  { agent }: EngineChoice,
+): Promise<{ proposal: IdentityProposal; isWhole: boolean } | null> {
+  const text = await readInside(tree.path, IDENTITY_FILE).catch(() => null)
+  const proposal = text === null ? null : parse(text, task)
+  if (!proposal) return null
+  const isChatGpt = agent === null
+  if (!isChatGpt || !task.needsMarks) return { proposal, isWhole: true }
+
+  const drawn = await Promise.all(task.markFiles.map(path => hasContent(tree, path)))
+  // Without a single mark, ChatGPT had hardly begun.
+  return drawn.some(Boolean) ? { proposal, isWhole: drawn.every(Boolean) } : null
+}
+
+const hasContent = async (tree: Tree, path: string) =>
+  Boolean((await readBytesInside(tree.path, path))?.length)
+
+/**
+ * Runs the turn with ChatGPT, and goes on with a coding agent at its usage limit. Coding agents look after their limits themselves, but
+ * ChatGPT isn't one of them.
+ */
+const chatGpt = (mayOthersTakeOver: () => Promise<boolean>): Runner => {
   const agent = { engine: 'opencode', reason: null } as const
   return {
     agent,
@@ -134,14 +180,15 @@ const chatGpt = (mayGoOn: () => Promise<boolean>): Runner => {
       if (options.record) recordTurn(options.record, { engine: 'codex', result, startedAt })
       if (options.signal?.aborted || result.code !== 'quota') return { ...result, ...agent }
       rememberHarnessLimit('chatgpt', result.error)
-      if (!(await mayGoOn())) return { ...result, ...agent }
-      const taken = await continueOnHarness('chatgpt', {
+      if (!(await mayOthersTakeOver())) return { ...result, ...agent }
+
+      const continued = await continueOnHarness('chatgpt', {
         ...options,
         onTakeOver(choice) {
           if (choice.via === 'opencode') options.onTakeOver?.(choice)
         },
       })
-      return { ...taken, durationMs: result.durationMs + taken.durationMs }
+      return { ...continued, durationMs: result.durationMs + continued.durationMs }
     },
   }
 }

@@ -1,4 +1,4 @@
-// What stage 03 shows of its record.
+// What the screen of stage 03 is sent, what the stage waits for, and what an approval of it covers.
 
 import { firstPendingBefore } from '../../../pipeline'
 import { failureOf } from '../../common/agent-story'
@@ -9,8 +9,8 @@ import { preferredEngine } from './engines'
 import { linesOf } from './lines'
 import {
   briefOf,
+  currentDirections,
   deliverablesOf,
-  directionsShown,
   featuresDoc,
   isSaved,
   needsBrand,
@@ -31,34 +31,37 @@ export function view(record: Stage03Memory): OwnView<'visual_identity'> {
     pendingStage: pending && { number: pending.number, name: pending.name },
     working: record.working,
     preferredEngine: preferred,
-    engine: record.asked?.engine ?? preferred,
-    engineRun: record.asked?.run ?? null,
-    engineNote: record.asked?.engineNote ?? null,
+    engine: record.inputs?.engine ?? preferred,
+    engineRun: record.inputs?.run ?? null,
+    engineNote: record.inputs?.engineNote ?? null,
     spec: record.spec,
     product: record.product,
     featuresDoc: featuresDoc(record),
     brief: briefOf(record),
-    kit: record.asked?.kit ?? null,
+    kit: record.inputs?.kit ?? null,
     samples: record.samples,
     directions: shownDirections(record),
     selected: selectedOf(record),
     deliverables: files.map(({ fileName, content, bytes }) => ({ fileName, content, bytes })),
     artifacts: record.artifacts,
-    // What is approved can't be changed: an earlier version may have written the same a little differently.
+    // Of an approved stage nothing is left to save. Its files may only differ since this version writes them differently.
     unsaved: phaseOf(record) !== 'approved' && files.some(file => !isSaved(record, file)),
     noImages: record.noImages,
   }
 }
 
-const LARGE = 250_000
+/** In characters. */
+const MANY_LOGO_CHARACTERS = 250_000
 
-/** Logos of the user's own may make the view so large that it takes a second to arrive. */
+/** The user's own logos may make the view so large that it takes a second to arrive. Then it is sent once a second at most. */
 export function paceMs(record: Stage03Memory): number {
-  const kit = record.asked?.kit
-  const own = [kit?.logo?.svg, kit?.logoDark?.svg, ...directionsShown(record).map(({ svg }) => svg)]
-  return own.reduce((size, svg) => size + (svg?.length ?? 0), 0) > LARGE ? 1000 : 0
+  const kit = record.inputs?.kit
+  const ownLogos = [kit?.logo?.svg, kit?.logoDark?.svg, ...currentDirections(record).map(({ svg }) => svg)]
+  const characters = ownLogos.reduce((sum, svg) => sum + (svg?.length ?? 0), 0)
+  return characters > MANY_LOGO_CHARACTERS ? 1000 : 0
 }
 
+/** What the stage waits for from a person. Null: nothing. */
 export function waits(record: Stage03Memory): string | null {
   if (isBusy(record)) return null
   if (record.noImages) return 'An image model, or a logo of your own'
@@ -68,7 +71,7 @@ export function waits(record: Stage03Memory): string | null {
   return selectedOf(record) ? 'Your approval of the visual identity' : 'Your choice of a logo direction'
 }
 
-/** The files hold the direction, its tokens and the brief. */
+/** An approval covers the selected direction and its files, which hold its tokens and the brief as well. */
 export function approves(record: Stage03Memory): { what: string; pieces: unknown } | null {
   const selected = selectedOf(record)
   if (phaseOf(record) !== 'review' || !selected) return null

@@ -1,4 +1,5 @@
-// The approval of the screens: what the design tool shows now, if it is what people have seen, goes onto the base branch.
+// Approves the screens. First they are read from the design tool once more: only what people have seen on Plovin's screen may go onto the
+// base branch.
 
 import { plural } from '../../../../common/amounts'
 import { isClosedRun } from '../../../../common/runs'
@@ -9,7 +10,7 @@ import type { Approval, Run } from '../../../session/records'
 import { approve as approveStage, mustBeShown, notUpForApproval } from '../../common/approval'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { exclusive, refusedNow } from '../../common/work'
-import { mustKnowFeatures } from './inputs'
+import { requireFeatures } from './inputs'
 import { renderInventory, SCREENS_FILE } from './inventory'
 import {
   BUSY,
@@ -32,18 +33,21 @@ type Answer = Promise<Result<Stage04View>>
 export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unknown): Answer =>
   store.change(projectId, async record => {
     const run = newestRun(record)
-    const refused = refuse(record, run)
+    const refused = whyNotApprovable(record, run)
     if (refused || !run) return refused ?? fail('invalid_state', 'This stage has no run yet.')
-    // Others may have drawn the same screens anew. What is changed here in Pen.dev, its user sees there.
+
+    // The mark also stands for the drawing itself, which a colleague may have changed without changing a text.
     const shown = mustBeShown(store, record, mark)
     if (!shown.ok) return shown
-    const shownNow = () => JSON.stringify([textsShown(record), record.ownCommits])
-    const seen = { design: record.inventory?.design, told: shownNow() }
+    const textsNow = () => JSON.stringify([textsShown(record), record.ownCommits])
+    const textsSeen = textsNow()
+    const designSeen = record.inventory?.design
+
+    // The design tool may show a newer drawing: whoever changes it on this computer sees that there.
     let design: string | Uint8Array | null = null
-    // What is shown now has to be known before it is compared with what people have seen.
     const synced = await exclusive(store, record, async () => {
       try {
-        await mustKnowFeatures(record)
+        await requireFeatures(record)
         design = await currentDesign(record)
         return ok(null)
       } catch (error) {
@@ -52,22 +56,28 @@ export const approve = (projectId: string, acknowledgeGaps: unknown, mark: unkno
     })
     const changed = synced.ok ? refusedNow(record, BUSY) : synced
     if (changed) return changed
-    // What a stopped agent has left in the frames, nobody has looked at.
-    const isLeft = isClosedRun(run) && run.status !== 'done' && record.inventory?.design !== seen.design
-    if (isLeft) return fail('conflict', 'The screen flow changed. Look at it, then approve.')
+    // After a run that was stopped, the change may be the agent's, and nobody has looked at it.
+    const wasStopped = isClosedRun(run) && run.status !== 'done'
+    if (wasStopped && record.inventory?.design !== designSeen) {
+      return fail('conflict', 'The screen flow changed. Look at it, then approve.')
+    }
+
     const { gaps } = coverage(record)
     if (gaps.length && acknowledgeGaps !== true) {
       const count = gaps.length === 1 ? '1 feature isn’t' : `${gaps.length} features aren’t`
       return fail('gaps_unacknowledged', `${count} fully covered. Acknowledge the gaps to approve anyway.`)
     }
-    const now = shownNow() === seen.told ? store.approves(record)?.mark : null
-    return approveStage(store, record, now, { body: () => approvalOf(record, run, design) })
+
+    // With other texts than people have seen there is no valid mark, and the approval is refused.
+    const currentMark = textsNow() === textsSeen ? store.approves(record)?.mark : null
+    return approveStage(store, record, currentMark, { body: () => approvalOf(record, run, design) })
   })
 
 export const approveShown = (projectId: string, mark: string, { acknowledge }: ShownApproval = {}): Answer =>
   approve(projectId, acknowledge, mark)
 
-function refuse(record: Stage04Memory, run: Run | null): Result<never> | null {
+/** The answer when nothing can be approved now. Null: it can. */
+function whyNotApprovable(record: Stage04Memory, run: Run | null): Result<never> | null {
   if (phaseOf(record) !== 'review') return notUpForApproval(record, 'The screen flow')
   // The service keeps an earlier result in review when its rework has failed.
   if (run && isClosedRun(run) && record.stage.status !== 'needs_review') {
@@ -79,6 +89,7 @@ function refuse(record: Stage04Memory, run: Run | null): Result<never> | null {
   return null
 }
 
+/** Saves what is approved, and gives what the service is told of it. `design`: null when the uploaded one stays. */
 async function approvalOf(
   record: Stage04Memory,
   run: Run,

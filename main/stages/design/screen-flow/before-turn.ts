@@ -1,5 +1,5 @@
-// Puts the stage's files in order before an agent works on them: it goes on from what people have made of them, and nothing of
-// that can get lost by it.
+// Puts the stage's files in order before an agent works on them: what people have changed by hand is committed, so that the agent goes
+// on from it and can't lose it, and what an earlier agent hadn't finished is put aside.
 
 import { commitStage, type Tree } from '../../../git'
 import type { Run } from '../../../session/records'
@@ -14,22 +14,30 @@ import { DESCRIPTION, type Stage04Memory } from './memory'
 import { saveOutputs } from './outputs'
 import { store } from './store'
 
-/** All that an agent writes into the folder. */
-export const WRITTEN = [SCREENS_FILE, SOURCE_FILE, DESIGN_MD]
+/** The files that an agent writes. */
+export const AGENT_FILES = [SCREENS_FILE, SOURCE_FILE, DESIGN_MD]
 
-export async function keepHandmade(record: Stage04Memory, { run, env }: Drive, tree: Tree): Promise<void> {
-  // An uploaded description is the one that people see.
-  const isTheirs = record.artifacts[DESCRIPTION]?.producedByRunId === null
-  const file = isTheirs && record.description !== null ? await readFileOf(tree, DESIGN_MD) : null
-  if (isTheirs && record.description !== null && !(file !== null && isCopy(record.description, file))) {
-    await writeFileOf(tree, DESIGN_MD, record.description)
+export async function keepHandmadeChanges(
+  record: Stage04Memory,
+  { run, env }: Drive,
+  tree: Tree,
+): Promise<void> {
+  // People see a description that somebody has uploaded by hand, so the agent has to find that one in the folder.
+  const wasUploadedByHand = record.artifacts[DESCRIPTION]?.producedByRunId === null
+  if (wasUploadedByHand && record.description !== null) {
+    const text = await readFileOf(tree, DESIGN_MD)
+    if (text === null || !isCopy(record.description, text)) {
+      await writeFileOf(tree, DESIGN_MD, record.description)
+    }
   }
+
   const text = record.inventory && (await readFileOf(tree, DESIGN_MD))
   if (text && !isCopy(record.savedDescription ?? '', text)) {
     record.description = text
-    // While the file holds half of another one, the uploaded text is what counts.
+    // Uploaded at once: while an agent writes the file, people are shown the uploaded text.
     await saveOutputs(record, run, null, 'As it was changed by hand').catch(() => {})
   }
+
   const changed = (await tree.changed()).filter(isOwnFile)
   const leaveOut = await designsToWait(tree.path, changed)
   if (changed.length === leaveOut.length) return
@@ -37,13 +45,18 @@ export async function keepHandmade(record: Stage04Memory, { run, env }: Drive, t
   await commitStage(targetOf(record), { subject, run }, { env, leaveOut })
 }
 
-/** What an agent had begun to write when it was cut off. */
-export async function clearHalf(record: Stage04Memory, run: Run, tree: Tree): Promise<void> {
-  if (record.progress.step === 'drawing') await stashHalf(record, run, tree, WRITTEN, record.progress.since)
+/** Puts aside what an agent had begun to write when it was cut off. */
+export async function clearUnfinished(record: Stage04Memory, run: Run, tree: Tree): Promise<void> {
+  if (record.progress.step === 'drawing') {
+    await stashUnfinished(record, run, tree, AGENT_FILES, record.progress.since)
+  }
 }
 
-/** Somebody else may as well have written into the folder meanwhile. */
-export async function stashHalf(
+/**
+ * Keeps the changes in git's stash in place of deleting them: some may be people's own. With the commit `since`, also those that were
+ * committed after it because another stage took the folder.
+ */
+export async function stashUnfinished(
   record: Stage04Memory,
   run: Run,
   tree: Tree,
@@ -51,6 +64,6 @@ export async function stashHalf(
   since: string | null = null,
 ): Promise<void> {
   const entry = await tree.stash('what an agent hadn’t finished', files, since)
-  const told = entry ? [line.tool(`What the agent hadn’t finished is kept in git stash: ${entry}`)] : []
-  store.log(record, run, [...told, line.event({ type: 'cleared' })])
+  const notice = entry ? [line.tool(`What the agent hadn’t finished is kept in git stash: ${entry}`)] : []
+  store.log(record, run, [...notice, line.event({ type: 'cleared' })])
 }

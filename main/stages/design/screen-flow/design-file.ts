@@ -1,5 +1,5 @@
-// The design file between Pen.dev, which has a copy of its own, and the branch, where others may have put theirs. Two designs
-// are never merged by lines: one of them wins, and neither is lost.
+// Keeps the design file level with the branch, where colleagues may have put a newer design, while Pen.dev has a copy of its own in
+// memory. Two designs can't be merged by lines, so one of them wins, and the other is kept.
 
 import { fileVersion, type Tree } from '../../../git'
 import { readDocument } from '../../common/documents'
@@ -19,16 +19,16 @@ export function penFile(record: Stage04Memory, { path }: Pick<Tree, 'path'>): Pe
   }
 }
 
-/** The folder has another design than the one that is shown, and nobody has changed it there. */
-export async function isOlder({ inventory }: Stage04Memory, folder: string): Promise<boolean> {
+/** Whether the folder has another design than the one that people are shown, and nobody has changed it there. */
+export async function hasOlderDesign({ inventory }: Stage04Memory, folder: string): Promise<boolean> {
   if (!inventory?.design) return false
   if ((await penFileDigest(folder)) === inventory.design) return false
   const { committed, here } = await fileVersion(folder, PEN_FILE)
   return committed === here
 }
 
-/** Takes what others have pushed. Throws when their design and the one here have both changed. */
-export async function keepUp(tree: Tree): Promise<void> {
+/** Brings what others have pushed into the folder. Throws when their design and the one here have both changed. */
+export async function takePushed(tree: Tree): Promise<void> {
   await noteShown(tree.path)
   const rival = await tree.rival(PEN_FILE)
   if (!rival) return tree.catchUp()
@@ -37,7 +37,7 @@ export async function keepUp(tree: Tree): Promise<void> {
   )
 }
 
-/** Has the branch's newest design in the folder, to be opened. What was changed here instead waits in git's stash then. */
+/** Brings the branch's newest design into the folder, to be opened. A design that was changed here meanwhile goes into git's stash. */
 export async function takeNewest(tree: Tree): Promise<void> {
   await noteShown(tree.path)
   const label = `${DESIGN} before a colleague’s`

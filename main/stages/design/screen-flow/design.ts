@@ -1,5 +1,5 @@
-// How a run gets its screens: the right document is opened, the agent draws in it or reads it, and what is there then is read
-// back. Whatever was done before a stop or a crash isn't done again.
+// Gets a run its screens: opens the right document, has the agent draw in it or read it, and reads back what the design tool shows
+// then. Whatever was done before a stop or a crash isn't done again.
 
 import { readFile } from 'node:fs/promises'
 import type { Tree } from '../../../git'
@@ -18,13 +18,13 @@ import {
   replacePenFile,
   withPen,
 } from '../pen-dev'
-import { clearHalf, keepHandmade, stashHalf, WRITTEN } from './before-turn'
-import { keepUp, penFile } from './design-file'
+import { AGENT_FILES, clearUnfinished, keepHandmadeChanges, stashUnfinished } from './before-turn'
+import { penFile, takePushed } from './design-file'
 import { readFileOf, writeFileOf } from './files'
 import { DESIGN_MD, LOGO_FILE, parseInventory, SCREENS_FILE, SOURCE_FILE } from './inventory'
 import { type PlacedLogo, placeLogo } from './logo/place'
 import { isLost, isSavedSince } from './lost'
-import { DESIGN, listedIn, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
+import { DESIGN, type InventoryReadBack, listedIn, listedScreens, type Stage04Memory } from './memory'
 import { readFigma, readPen } from './read-back'
 import type { DesignScope, DesignSource } from './records'
 import { store } from './store'
@@ -41,24 +41,26 @@ interface DesignWork {
 }
 
 /** Does what is left to do, and gives the screens as the design tool shows them. */
-export async function design(work: DesignWork): Promise<ReadInventory> {
+export async function design(work: DesignWork): Promise<InventoryReadBack> {
   const { record, drive, tree, scope } = work
-  await keepUp(tree)
+  await takePushed(tree)
   const isDrawn = record.progress.step === 'drawn' || record.progress.step === 'read'
-  const done = isDrawn ? await readBack(work) : null
-  if (done) return done
+  const drawnEarlier = isDrawn ? await readBack(work) : null
+  if (drawnEarlier) return drawnEarlier
 
-  await clearHalf(record, drive.run, tree)
-  await keepHandmade(record, drive, tree)
-  const before = await filesBefore(tree.path, WRITTEN)
-  const isCopied = scope.kind === 'import' && scope.source.toolId === 'pen_dev'
-  const earlier = isCopied ? await readFileOf(tree, PEN_FILE) : null
+  await clearUnfinished(record, drive.run, tree)
+  await keepHandmadeChanges(record, drive, tree)
+  const earlierFiles = await filesBefore(tree.path, AGENT_FILES)
+  // An import from Pen.dev replaces the design file as well.
+  const replacesDesign = scope.kind === 'import' && scope.source.toolId === 'pen_dev'
+  const earlierDesign = replacesDesign ? await readFileOf(tree, PEN_FILE) : null
   const putBack = async () => {
-    await stashHalf(record, drive.run, tree, [DESIGN_MD]).catch(() => {})
-    await before.putBack().catch(() => {})
-    if (earlier !== null) await replacePenFile(penFile(record, tree), earlier).catch(() => {})
+    await stashUnfinished(record, drive.run, tree, [DESIGN_MD]).catch(() => {})
+    await earlierFiles.putBack().catch(() => {})
+    if (earlierDesign !== null) await replacePenFile(penFile(record, tree), earlierDesign).catch(() => {})
   }
-  const agent = await turn(work).catch(async error => {
+
+  const agentName = await runAgent(work).catch(async error => {
     await putBack()
     throw error
   })
@@ -66,18 +68,18 @@ export async function design(work: DesignWork): Promise<ReadInventory> {
   if (inventory) return inventory
   await putBack()
   throw new PenError(
-    `Pen.dev closed while ${agent} was designing, and what it drew wasn’t saved. Try again to design it again.`,
+    `Pen.dev closed while ${agentName} was designing, and what it drew wasn’t saved. Try again to design it again.`,
     'failed',
   )
 }
 
 // ── Before the turn ──────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Gives the agent's name. */
-async function turn(work: DesignWork): Promise<string> {
+/** Has the agent draw or read the screens. Gives the agent's name. */
+async function runAgent(work: DesignWork): Promise<string> {
   const { record, drive, tree, scope } = work
   if (scope.kind !== 'import') {
-    // Later stages read from it which tool has the design.
+    // Later stages would take a design with such a file for an imported one.
     await writeFileOf(tree, SOURCE_FILE, null)
     return draw(record, drive, tree, scope, await prepare(work))
   }
@@ -88,7 +90,8 @@ async function turn(work: DesignWork): Promise<string> {
   return readDesign(record, drive, tree, source)
 }
 
-function inPen<T>(
+/** `reopened` hears what had to be opened anew, since somebody had closed it. */
+function withOpenPen<T>(
   { record, drive: { signal, say }, tree }: DesignWork,
   use: (pen: OpenPen) => Promise<T>,
   reopened?: PenOptions['reopened'],
@@ -98,21 +101,26 @@ function inPen<T>(
   return withPen(penFile(record, tree), { launch: true, signal, say, reopened }, use)
 }
 
+/** Places the logo in the document, and looks what is drawn there already. */
 const prepare = (work: DesignWork): Promise<Prepared> =>
-  inPen(work, async pen => {
+  withOpenPen(work, async pen => {
     const { inventory, progress } = work.record
     const frames = await pen.frames()
-    const there = inventory ? listedIn(inventory) : await earlierScreens(work, frames)
-    const isListed = (screen: string) => there?.screens.some(({ id }) => id === screen)
-    const begun = frames.filter(({ screen, reusable }) => screen && !reusable && !isListed(screen))
-    return { logo: await placeLogoIn(pen, work), there, begun: progress.step === 'ended' ? begun : [] }
+    const listed = inventory ? listedIn(inventory) : await screensOfEarlierIteration(work, frames)
+    const isListed = (screen: string) => listed?.screens.some(({ id }) => id === screen)
+    const unlistedFrames = frames.filter(({ screen, reusable }) => screen && !reusable && !isListed(screen))
+    return {
+      logo: await placeLogoIn(pen, work),
+      listed,
+      unfinishedFrames: progress.step === 'ended' ? unlistedFrames : [],
+    }
   })
 
-/** No run of this iteration knows them, but the document has them still. */
-async function earlierScreens(
+/** The committed screens that the document still has. No run of this iteration has listed them. */
+async function screensOfEarlierIteration(
   { record, tree }: DesignWork,
   frames: readonly Frame[],
-): Promise<Prepared['there']> {
+): Promise<Prepared['listed']> {
   const file = await readFileOf(tree, SCREENS_FILE)
   const listed = file && parseInventory(file, new Set(record.features.map(({ id }) => id)))
   if (!listed) return null
@@ -120,6 +128,7 @@ async function earlierScreens(
   return screens.length ? { ...listed, screens } : null
 }
 
+/** Null: there is no logo, or the agent has to rebuild it. */
 async function placeLogoIn(pen: OpenPen, { drive, tree }: DesignWork): Promise<PlacedLogo | null> {
   const logo = await readFileOf(tree, LOGO_FILE)
   if (logo === null) return null
@@ -127,45 +136,47 @@ async function placeLogoIn(pen: OpenPen, { drive, tree }: DesignWork): Promise<P
   return placeLogo(pen, logo, await readFileOf(tree, INVERSE_LOGO)).catch(() => null)
 }
 
+/** Puts a copy of the document that the user has picked in place of the project's design, and opens it. */
 async function openCopy(work: DesignWork, { label }: DesignSource): Promise<void> {
   const { record, drive, tree } = work
   drive.say(`Copying ${label} into the project…`)
-  const picked = record.step?.file ? await readFile(record.step.file).catch(() => null) : null
-  if (picked === null) throw new Error(`Couldn’t read ${label}. Pick the file again.`)
-  // In case that it couldn't be committed.
+  const pickedDocument = record.step?.file ? await readFile(record.step.file).catch(() => null) : null
+  if (pickedDocument === null) throw new Error(`Couldn’t read ${label}. Pick the file again.`)
+  // The design from before may have changes that couldn't be committed.
   await tree.stash(`${DESIGN} before an import`, [PEN_FILE])
-  if (!(await replacePenFile(penFile(record, tree), picked))) {
+  if (!(await replacePenFile(penFile(record, tree), pickedDocument))) {
     throw new Error(`${label} isn’t a Pen.dev document Plovin can read.`)
   }
   record.document = null
-  // Pen.dev may have the design open that was there before.
+  // Pen.dev may still show the design from before.
   if (await penRunning()) record.document = await openPenFile(penFile(record, tree))
-  await inPen(work, async () => {})
+  await withOpenPen(work, async () => {})
 }
 
 // ── After the turn ───────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Null: Pen.dev was closed in between, and with it went what the agent had drawn there. */
-async function readBack(work: DesignWork): Promise<ReadInventory | null> {
+/** Reads the screens from the design tool. Null: Pen.dev was closed since the turn, and what the agent had drawn there is lost. */
+async function readBack(work: DesignWork): Promise<InventoryReadBack | null> {
   const { record, drive, tree, scope } = work
   const { say, signal, run } = drive
   if (scope.kind === 'import' && scope.source.toolId === 'figma') {
     say('Exporting the screens from Figma…')
     return readFigma(record, tree, listedScreens(record), signal)
   }
-  // What was read back once is in the file, and an import changes nothing.
-  const drawn = record.progress.step === 'drawn' && scope.kind !== 'import' ? record.progress : null
+
+  // Only the work of a turn that drew, and wasn't read back yet, can be lost: an import changes nothing in the document.
+  const drawnProgress = record.progress.step === 'drawn' && scope.kind !== 'import' ? record.progress : null
   let reopened: 'application' | 'document' | null = null
   const read = async (pen: OpenPen) => {
-    const isSaved = drawn !== null && (await isSavedSince(drawn, tree))
-    // Nobody can tell whether the changes of earlier screens were saved.
-    if (reopened === 'application' && drawn && !isSaved && record.inventory) return null
+    const isSaved = drawnProgress !== null && (await isSavedSince(drawnProgress, tree))
+    // The agent may have changed screens that were there before, and nobody could tell that from their frames.
+    if (reopened === 'application' && drawnProgress && !isSaved && record.inventory) return null
     say('Reading the screens back from Pen.dev…')
     const inventory = await readPen(record, tree, pen, listedScreens(record))
-    return drawn && isLost(drawn, inventory, { reopened, isSaved }) ? null : inventory
+    return drawnProgress && isLost(drawnProgress, inventory, { reopened, isSaved }) ? null : inventory
   }
-  const inventory = await inPen(work, read, what => {
-    reopened = what
+  const inventory = await withOpenPen(work, read, part => {
+    reopened = part
   })
   if (!inventory) store.log(record, run, [line.event({ type: 'lost' })])
   return inventory

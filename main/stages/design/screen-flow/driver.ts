@@ -1,5 +1,5 @@
-// Stage 04 has an agent design the product's screens in Pen.dev, or read a design that exists. What came of it is read back
-// from the design tool, saved and committed, for people to look at.
+// Runs stage 04: an agent designs the product's screens in Pen.dev, or reads a design that exists. The screens are then read back from
+// the design tool, saved and committed, for people to look at.
 
 import { plural } from '../../../../common/amounts'
 import { failureOf } from '../../../core/result'
@@ -17,7 +17,7 @@ import { readFileOf, writeFileOf } from './files'
 import { DESIGN_MD } from './inventory'
 import { inventoryLine } from './inventory-events'
 import { feedbackOf, scopeLabel, toolName } from './lines'
-import { isInFigma, ownArtifacts, type ReadInventory, type Stage04Memory } from './memory'
+import { type InventoryReadBack, isInFigma, ownArtifacts, type Stage04Memory } from './memory'
 import { holdReasons, saveOutputs } from './outputs'
 import { commitDesign } from './read-back'
 import type { DesignScope, DesignTool } from './records'
@@ -25,15 +25,15 @@ import { store } from './store'
 
 export const driver: StepDriver<'screen_flow', Stage04Memory> = {
   store,
-  // What waits in the queue waits for this.
+  // A queued run was waiting for this very request.
   fits: record => !record.inventory || newestRun(record)?.status === 'queued',
   async work(record, drive, tree) {
     const since = Date.now()
-    const scope = record.asked
+    const scope = record.scope
     if (!scope) throw new Error('Nobody has asked for a design.')
     try {
       const inventory = await design({ record, drive, tree, scope })
-      await save(record, drive, tree, scope, inventory)
+      await saveInventory(record, drive, tree, scope, inventory)
       store.log(record, drive.run, [line.event({ type: 'finished', durationMs: Date.now() - since })])
     } catch (error) {
       record.pen = await penStatus(tree.path, record.pen.saved)
@@ -48,42 +48,50 @@ export const driver: StepDriver<'screen_flow', Stage04Memory> = {
   },
 }
 
-async function save(
+async function saveInventory(
   record: Stage04Memory,
   { run, env, say }: Drive,
   tree: Tree,
   scope: DesignScope,
-  inventory: ReadInventory,
+  inventory: InventoryReadBack,
 ): Promise<void> {
-  store.log(record, run, [inventoryLine(inventory, false)])
+  store.log(record, run, [inventoryLine(inventory, { sync: false })])
   const isFigma = isInFigma(record)
   say(isFigma ? 'Saving DESIGN.md…' : 'Saving design.pen and DESIGN.md…')
   record.description = (await readFileOf(tree, DESIGN_MD)) ?? record.description
   await saveOutputs(record, run, isFigma ? null : (record.document?.text ?? null), `Run #${run.number}`)
   say('Committing…')
   if (isFigma) await writeFileOf(tree, PEN_FILE, null)
-  await commitDesign(record, tree, inventory, { ...wordingOf(scope, inventory), run, env })
+  await commitDesign(record, tree, inventory, { ...commitWording(scope, inventory), run, env })
 }
 
-function wordingOf(scope: DesignScope, { screens }: ReadInventory): { subject: string; body: string | null } {
-  const found = plural(screens.filter(screen => screen.found).length, 'screen')
+function commitWording(
+  scope: DesignScope,
+  { screens }: InventoryReadBack,
+): { subject: string; body: string | null } {
+  const screenCount = plural(screens.filter(screen => screen.found).length, 'screen')
   if (scope.kind !== 'import') {
-    return { subject: `design ${scopeLabel(scope)} in Pen.dev (${found})`, body: feedbackOf(scope) }
+    return { subject: `design ${scopeLabel(scope)} in Pen.dev (${screenCount})`, body: feedbackOf(scope) }
   }
   const { toolId, label } = scope.source
-  return { subject: `import the design from ${toolName(toolId)} (${found})`, body: `Source: ${label}` }
+  return { subject: `import the design from ${toolName(toolId)} (${screenCount})`, body: `Source: ${label}` }
 }
 
-/** The run says which design tool was missing. One that couldn't even begin counts as canceled. */
+/** The design tool whose absence the error tells of. */
+function missingTool(error: unknown): DesignTool | null {
+  if (error instanceof PenError && error.code === 'unreachable') return 'pen_dev'
+  return error instanceof FigmaError ? 'figma' : null
+}
+
+/** Notes in the run which design tool was missing. Without a turn before that, the run counts as canceled, not as failed. */
 async function closeWithoutTool(
   record: Stage04Memory,
   { run, signal }: Drive,
   error: unknown,
 ): Promise<void> {
-  const isPenMissing = error instanceof PenError && error.code === 'unreachable'
-  const tool: DesignTool | null = isPenMissing ? 'pen_dev' : error instanceof FigmaError ? 'figma' : null
+  const tool = missingTool(error)
   if (!tool || signal.aborted) return
   store.log(record, run, [line.event({ type: 'missing', tool })])
   const hasBegun = record.costs[run.number] !== undefined
-  await close(store, record, run, { ...failureOf(error), code: `${tool}_unavailable` }, hasBegun)
+  await close(store, record, run, { ...failureOf(error), code: `${tool}_unavailable` }, { hasBegun })
 }

@@ -4,7 +4,7 @@
 import { readInside, type Tree, writeInside } from '../../../git'
 import { DESIGN_MD } from './inventory'
 
-/** A folder stands for all below it. */
+/** The paths that belong to this stage. A folder stands for all files below it. */
 export const OWN_PATHS: readonly string[] = ['.vask/design', DESIGN_MD]
 
 export const isOwnFile = (path: string): boolean =>
@@ -12,6 +12,6 @@ export const isOwnFile = (path: string): boolean =>
 
 export const readFileOf = (tree: Tree, path: string): Promise<string | null> => readInside(tree.path, path)
 
-/** Null: there is to be no such file. */
+/** With null in place of the text, the file is deleted. */
 export const writeFileOf = (tree: Tree, path: string, text: string | null): Promise<void> =>
   writeInside(tree.path, path, text)

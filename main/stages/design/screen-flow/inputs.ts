@@ -1,4 +1,5 @@
-// Reads what the record needs from outside its log: the documents that the design follows, and the text of its own.
+// Reads what the record of stage 04 needs beside its log: the features and the styleguide that the design follows, and the text of
+// DESIGN.md.
 
 import { readStageFile } from '../../../git'
 import { getArtifactContent } from '../../../session'
@@ -9,21 +10,21 @@ import { DESIGN_MD } from './inventory'
 import { DESCRIPTION, type Stage04Memory } from './memory'
 import { parseStyleguideTokens } from './tokens'
 
-/** Only newer versions are read. What can't be read now is tried again the next time. */
+/** Reads only versions that weren't read before. What can't be read now is tried again the next time. */
 export async function readInputs(record: Stage04Memory): Promise<void> {
-  const readNew = async (what: 'product' | 'styleguide', take: (text: string) => void) => {
-    const artifact = record[what]
-    if (!artifact || artifact.currentVersion === record.readVersions[what]) return
+  const readIfNew = async (name: 'product' | 'styleguide', use: (text: string) => void) => {
+    const artifact = record[name]
+    if (!artifact || artifact.currentVersion === record.readVersions[name]) return
     const content = await getArtifactContent(artifact.id)
     if (!content.ok) return
-    take(content.data)
-    record.readVersions = { ...record.readVersions, [what]: artifact.currentVersion }
+    use(content.data)
+    record.readVersions = { ...record.readVersions, [name]: artifact.currentVersion }
   }
   await Promise.all([
-    readNew('product', text => {
+    readIfNew('product', text => {
       record.features = parseProductFeatures(text)
     }),
-    readNew('styleguide', text => {
+    readIfNew('styleguide', text => {
       record.tokens = parseStyleguideTokens(text)
     }),
   ])
@@ -33,21 +34,28 @@ export async function readInputs(record: Stage04Memory): Promise<void> {
  * Reads what couldn't be read before. Throws when the features are still unknown: without them, a design would seem to lack
  * nothing.
  */
-export async function mustKnowFeatures(record: Stage04Memory): Promise<void> {
+export async function requireFeatures(record: Stage04Memory): Promise<void> {
   await readInputs(record)
   if (record.product && record.product.currentVersion !== record.readVersions.product) {
     throw new Error(`Couldn’t read ${record.product.fileName}. Try again.`)
   }
 }
 
-/** The text of DESIGN.md. A version that somebody has uploaded by hand takes the file's place. */
+/** Reads the text of DESIGN.md from the repository, unless somebody has uploaded a version by hand: that one counts then. */
 export async function readDescription(record: Stage04Memory): Promise<void> {
   const artifact = record.artifacts[DESCRIPTION]
-  const isTheirs = artifact?.producedByRunId === null
-  const file =
-    isTheirs || !record.checkout ? null : await readStageFile(targetOf(record), DESIGN_MD).catch(() => null)
-  const isSaved = Boolean(file) && digestOf(file!) === artifact?.checksum
-  const saved = isSaved || !artifact ? null : await getArtifactContent(artifact.id)
-  record.savedDescription = (saved?.ok && saved.data) || (isSaved ? file : record.savedDescription)
-  record.description = file || record.savedDescription || record.description
+  const wasUploadedByHand = artifact?.producedByRunId === null
+  const text =
+    wasUploadedByHand || !record.checkout
+      ? null
+      : await readStageFile(targetOf(record), DESIGN_MD).catch(() => null)
+
+  const isUploaded = Boolean(text) && digestOf(text!) === artifact?.checksum
+  if (isUploaded) {
+    record.savedDescription = text
+  } else if (artifact) {
+    const uploaded = await getArtifactContent(artifact.id)
+    if (uploaded.ok && uploaded.data) record.savedDescription = uploaded.data
+  }
+  record.description = text || record.savedDescription || record.description
 }

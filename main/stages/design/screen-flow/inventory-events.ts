@@ -1,17 +1,17 @@
-// The events of stage 04 that tell what is in the design: the record reads on from them.
+// Writes the events of stage 04 that say which screens the design has. The record is folded from them.
 
 import type { RunLogChunk } from '../../../session/records'
 import { eventLine } from '../event-line'
-import type { ReadInventory } from './memory'
+import type { InventoryReadBack } from './memory'
 import type { ScreensInventory } from './records'
 
 /**
- * Right after the agent's turn: from then on "Try again" only reads back, and nobody pays for it twice. `design`: the digest of
- * the design file when the turn began.
+ * Written right after the agent's turn: from then on "Try again" only reads the screens back, and nobody pays for the turn twice.
+ * `design`: the digest of the design file when the turn began.
  */
 export const drawnLine = (inventory: ScreensInventory, design: string | null): RunLogChunk =>
   eventLine({ type: 'drawn', inventory, over: { design, endedAt: Date.now() } })
 
-/** `sync`: nobody has designed anything, it is what the tool shows now. */
-export const inventoryLine = (inventory: ReadInventory, sync: boolean): RunLogChunk =>
+/** `sync`: the screens were only read from the design tool again, without an agent's turn. */
+export const inventoryLine = (inventory: InventoryReadBack, { sync }: { sync: boolean }): RunLogChunk =>
   eventLine({ type: 'inventory', ...inventory, sync })

@@ -1,5 +1,5 @@
-// The list of a product's screens and of the ways through them. The agent writes it, the repository keeps it, and later
-// stages find a screen's frame by it.
+// The inventory: a list of a product's screens and of the ways through them. The agent writes it as screens.json, the repository keeps
+// it, and later stages find a screen's frame by it.
 
 import { idOf, isObject, oneLine, parseJson, uniqueId, visible } from '../../common/text'
 import type { Breakpoint, Flow, Gap, Screen, ScreensInventory, ShownScreen } from './records'
@@ -9,7 +9,9 @@ export const SOURCE_FILE = '.vask/design/source.json'
 export const DESIGN_MD = '.vask/specs/DESIGN.md'
 export const LOGO_FILE = '.vask/identity/logo.svg'
 
+/** Whatever an agent lists beyond these numbers is left out. */
 const MOST = { screens: 80, steps: 30, features: 40, components: 200, breakpoints: 6 }
+/** In characters. */
 const LONGEST = {
   id: 48,
   nodeId: 40,
@@ -20,9 +22,9 @@ const LONGEST = {
   breakpoint: 30,
   item: 200,
 }
-const WIDEST = 9999
+const WIDEST_PIXELS = 9999
 
-/** What the agent is shown of the file. */
+/** The example by which the prompts explain the file. */
 export const SHAPE = JSON.stringify(
   {
     screens: [
@@ -85,37 +87,38 @@ export function parseInventory(raw: string, knownFeatures: ReadonlySet<string>):
 }
 
 type FeaturesOf = (value: unknown) => string[]
-type IdFor = (given: string) => string | undefined
+/** The id of the screen that the agent has named. */
+type IdFor = (agentsId: string) => string | undefined
 
-/** `idFor` also knows a screen by the id that the agent gave it, where that had to be changed. */
+/** An id of the agent's may have to be changed: to be kebab-case, or to be unique. */
 function screensOf(raw: unknown, featuresOf: FeaturesOf): { screens: Screen[]; idFor: IdFor } {
   const screens: Screen[] = []
-  const given = new Map<string, string>()
-  const taken = new Set<string>()
+  const idsByAgentsId = new Map<string, string>()
+  const takenIds = new Set<string>()
   for (const item of itemsOf(raw)) {
     if (screens.length === MOST.screens) break
     const name = textOf(item.name, LONGEST.name)
     const nodeId = textOf(item.nodeId, LONGEST.nodeId)
-    // The screen's picture is a file of this name.
+    // The screen's picture is a file with the node's id as its name, and must not lie in another folder.
     if (!name || !nodeId || /[/\\]/.test(nodeId)) continue
-    const own = textOf(item.id, LONGEST.id)
-    const id = uniqueId(idOf(own || name, 'screen'), taken)
-    taken.add(id)
-    if (own && !given.has(own)) given.set(own, id)
+    const agentsId = textOf(item.id, LONGEST.id)
+    const id = uniqueId(idOf(agentsId || name, 'screen'), takenIds)
+    takenIds.add(id)
+    if (agentsId && !idsByAgentsId.has(agentsId)) idsByAgentsId.set(agentsId, id)
     const purpose = textOf(item.purpose, LONGEST.purpose)
     screens.push({ id, nodeId, name, purpose, features: featuresOf(item.features) })
   }
-  return { screens, idFor: id => (taken.has(id) ? id : given.get(id)) }
+  return { screens, idFor: id => (takenIds.has(id) ? id : idsByAgentsId.get(id)) }
 }
 
 function flowsOf(raw: unknown, idFor: IdFor, featuresOf: FeaturesOf): Flow[] {
-  const taken = new Set<string>()
+  const takenIds = new Set<string>()
   return itemsOf(raw).flatMap((item): Flow[] => {
     const name = textOf(item.name, LONGEST.name)
     const steps = [...new Set(textsOf(item.steps, MOST.steps).flatMap(step => idFor(step) ?? []))]
     if (!name || !steps.length) return []
-    const id = uniqueId(idOf(textOf(item.id, LONGEST.id) || name, 'flow'), taken)
-    taken.add(id)
+    const id = uniqueId(idOf(textOf(item.id, LONGEST.id) || name, 'flow'), takenIds)
+    takenIds.add(id)
     return [{ id, name, steps, features: featuresOf(item.features) }]
   })
 }
@@ -123,17 +126,17 @@ function flowsOf(raw: unknown, idFor: IdFor, featuresOf: FeaturesOf): Flow[] {
 function breakpointOf(item: Record<string, unknown>): Breakpoint[] {
   const name = textOf(item.name, LONGEST.breakpoint)
   const width = typeof item.width === 'boolean' ? 0 : Math.round(Number(item.width))
-  return name && width > 0 && width <= WIDEST ? [{ name, width }] : []
+  return name && width > 0 && width <= WIDEST_PIXELS ? [{ name, width }] : []
 }
 
-/** Only what belongs into the file, in its order. */
+/** The text of screens.json. */
 export function renderInventory(inventory: ScreensInventory): string {
   const { flows, gaps, components, breakpoints } = inventory
   const screens = inventory.screens.map(screenOf)
   return `${JSON.stringify({ screens, flows, gaps, components, breakpoints }, null, 2)}\n`
 }
 
-/** Without what the design itself has told of its frame. */
+/** A screen as the inventory has it, without what was read from its frame, as the width. */
 export const screenOf = ({ id, nodeId, name, purpose, features }: Screen): Screen => ({
   id,
   nodeId,
@@ -142,28 +145,32 @@ export const screenOf = ({ id, nodeId, name, purpose, features }: Screen): Scree
   features,
 })
 
-/** The gaps that the agent has told of, and the features that no screen in the design shows. */
+/**
+ * How well the screens cover the features. `gaps`: those that the agent has listed, and one for each feature that no drawn screen shows.
+ * `covered`: how many features have no gap.
+ */
 export function coverageOf(
   features: readonly { id: string }[],
   screens: readonly ShownScreen[],
-  claimed: readonly Gap[],
+  listedGaps: readonly Gap[],
 ): { gaps: Gap[]; covered: number } {
-  const known = new Set(features.map(({ id }) => id))
+  const featureIds = new Set(features.map(({ id }) => id))
   const isDrawn = ({ found, doubt }: ShownScreen) => found && doubt !== 'empty'
-  const shown = new Set(screens.filter(isDrawn).flatMap(screen => screen.features))
-  const told = claimed.filter(({ featureId }) => !known.size || known.has(featureId))
-  const hasGap = new Set(told.map(({ featureId }) => featureId))
-  const missing = [...known].filter(id => !shown.has(id) && !hasGap.has(id))
+  const drawnFeatures = new Set(screens.filter(isDrawn).flatMap(screen => screen.features))
+  const agentsGaps = listedGaps.filter(({ featureId }) => !featureIds.size || featureIds.has(featureId))
+  const featuresWithGap = new Set(agentsGaps.map(({ featureId }) => featureId))
+  const otherFeatures = [...featureIds].filter(id => !featuresWithGap.has(id))
+
+  const missingGaps = otherFeatures
+    .filter(id => !drawnFeatures.has(id))
+    .map((featureId): Gap => {
+      const emptyScreen = screens.find(({ found, features }) => found && features.includes(featureId))
+      return emptyScreen
+        ? { featureId, screenId: emptyScreen.id, note: 'Nothing is drawn on its screen yet.' }
+        : { featureId, screenId: null, note: 'No screen covers it.' }
+    })
   return {
-    gaps: [
-      ...told,
-      ...missing.map(featureId => {
-        const empty = screens.find(({ found, features }) => found && features.includes(featureId))
-        return empty
-          ? { featureId, screenId: empty.id, note: 'Nothing is drawn on its screen yet.' }
-          : { featureId, screenId: null, note: 'No screen covers it.' }
-      }),
-    ],
-    covered: [...known].filter(id => shown.has(id) && !hasGap.has(id)).length,
+    gaps: [...agentsGaps, ...missingGaps],
+    covered: otherFeatures.filter(id => drawnFeatures.has(id)).length,
   }
 }

@@ -1,4 +1,4 @@
-// How the log of stage 04 tells people what was asked for and what came out.
+// Words the events of stage 04 as lines of the log that its screen shows, and says what a request was for.
 
 import { plural } from '../../../../common/amounts'
 import { FILE_TOOLS } from '../../../agents'
@@ -32,7 +32,7 @@ export const linesOf =
   (source: DesignSource | null): LinesOf =>
   event => {
     if (event.type === 'inputs') return commandLines(event.scope as DesignScope)
-    if (event.type === 'inventory') return [info(counts(event, source?.toolId))]
+    if (event.type === 'inventory') return [info(countsLine(event, source?.toolId))]
     if (event.type !== 'source') return []
     const { toolId, label } = event.source as DesignSource
     return [info(`importing from ${toolName(toolId)}: ${label}`)]
@@ -44,13 +44,14 @@ function commandLines(scope: DesignScope): ReturnType<LinesOf> {
   return [{ text: command, tone: 'command' }, ...feedbackLine(feedbackOf(scope))]
 }
 
-function counts({ sync, screens, flows, gaps }: LogEvent, tool: DesignTool | undefined): string {
-  const lost = (screens as ShownScreen[]).filter(({ found }) => !found).length
+function countsLine({ sync, screens, flows, gaps }: LogEvent, tool: DesignTool | undefined): string {
+  const lostCount = (screens as ShownScreen[]).filter(({ found }) => !found).length
   const numbers = [
     plural((screens as unknown[]).length, 'screen'),
     plural((flows as unknown[]).length, 'flow'),
     plural((gaps as unknown[]).length, 'gap'),
-    lost > 0 && `${lost} not in ${tool === 'figma' ? 'the Figma file' : 'design.pen'}`,
+    lostCount > 0 && `${lostCount} not in ${tool === 'figma' ? 'the Figma file' : 'design.pen'}`,
   ]
-  return `${sync ? `synced from ${toolName(tool)} · ` : ''}${numbers.filter(Boolean).join(' · ')}`
+  const start = sync ? `synced from ${toolName(tool)} · ` : ''
+  return `${start}${numbers.filter(Boolean).join(' · ')}`
 }

@@ -1,5 +1,5 @@
-// What stage 04 knows of a project: the screens as they were read back last, what was asked for and how far that is, and
-// the documents that the design follows.
+// What stage 04 knows of a project: the screens as they were last read from the design tool, what was asked for and how far that is,
+// and the documents that the design follows.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { toolOf } from '../../../../common/way-on'
@@ -17,7 +17,7 @@ import type { LivePen } from '../pen-dev'
 import { foldStory, noStory, storyOf, type WithStory } from '../story'
 import { coverageOf } from './inventory'
 import { linesOf } from './lines'
-import { advanced, type Progress } from './progress'
+import { type Progress, progressAfter } from './progress'
 import type {
   DesignScope,
   DesignSource,
@@ -39,10 +39,10 @@ export const DESIGN = 'design.pen'
 export const DESCRIPTION = 'DESIGN.md'
 
 /** The screens as the design tool has shown them. */
-export interface ReadInventory extends ScreensInventory<ShownScreen> {
+export interface InventoryReadBack extends ScreensInventory<ShownScreen> {
   /** The digest of the design file that holds them. Null: the design is in Figma. */
   design: string | null
-  /** The same of the service's copy, which has marks in place of secrets. */
+  /** The digest of the service's copy of that file, which has marks in place of secrets. */
   copy: string | null
 }
 
@@ -53,24 +53,24 @@ export interface Stage04Memory extends WithStory {
   styleguide: Artifact | null
   features: ProductFeature[]
   tokens: StyleguideTokens | null
-  /** The versions that those two were read from. */
+  /** The versions of the two documents that `features` and `tokens` were read from. */
   readVersions: { product: number | null; styleguide: number | null }
-  /** The stage's own, by file name. */
+  /** The artifacts of this stage, by file name. */
   artifacts: Record<string, Artifact>
   /** What was asked for last. */
-  asked: DesignScope | null
-  /** How far that is. */
+  scope: DesignScope | null
+  /** How far the work on it is. */
   progress: Progress
-  inventory: ReadInventory | null
+  inventory: InventoryReadBack | null
   source: DesignSource | null
   sources: ImportOption[]
   /** The text of DESIGN.md. */
   description: string | null
-  /** The same as it was last uploaded. */
+  /** The text of DESIGN.md as it was last uploaded. */
   savedDescription: string | null
-  /** The digests of all its versions that runs have made. */
+  /** The digests of all versions of DESIGN.md that runs have uploaded. */
   descriptions: string[]
-  /** What Pen.dev has shown to this process. */
+  /** The design as this process has last read it from Pen.dev. */
   document: LivePen | null
   pen: PenStatus
   thumbsVersion: number
@@ -89,7 +89,7 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   tokens: null,
   readVersions: { product: null, styleguide: null },
   artifacts: {},
-  asked: null,
+  scope: null,
   progress: { step: 'asked' },
   inventory: null,
   source: null,
@@ -107,12 +107,13 @@ export function place(record: Stage04Memory, artifacts: Artifact[]): void {
   const { stages } = record.project
   record.productStage = stageOfKind(stages, 'features')
   if (record.productStage) record.product = featuresDocument(artifacts, record.productStage) ?? record.product
-  const named = (stage: Stage | null, name: string) =>
+  const artifactNamed = (stage: Stage | null, name: string) =>
     current(artifacts, stage?.number).find(({ fileName }) => fileName === name)
-  record.styleguide = named(stageOfKind(stages, 'visual_identity'), 'styleguide.md') ?? record.styleguide
+  record.styleguide =
+    artifactNamed(stageOfKind(stages, 'visual_identity'), 'styleguide.md') ?? record.styleguide
   for (const name of [DESIGN, DESCRIPTION]) {
-    const own = named(record.stage, name)
-    if (own) record.artifacts = { ...record.artifacts, [name]: own }
+    const ownArtifact = artifactNamed(record.stage, name)
+    if (ownArtifact) record.artifacts = { ...record.artifacts, [name]: ownArtifact }
   }
 }
 
@@ -121,7 +122,7 @@ export function place(record: Stage04Memory, artifacts: Artifact[]): void {
 export function fold(record: Stage04Memory, line: LogLine): void {
   const event = eventOf(line)
   if (event) {
-    record.progress = advanced(record.progress, event)
+    record.progress = progressAfter(record.progress, event)
     EVENTS[event.type]?.(record, event, line.run)
   }
   foldStory(record, line, event, linesOf(sourceOf(record)))
@@ -129,15 +130,15 @@ export function fold(record: Stage04Memory, line: LogLine): void {
 
 const EVENTS: Record<string, (record: Stage04Memory, event: LogEvent, run: number) => void> = {
   inputs(record, { scope }) {
-    record.asked = scope as DesignScope
+    record.scope = scope as DesignScope
   },
   source(record, { source }) {
     record.source = source as DesignSource
   },
   inventory(record, { type, sync, ...inventory }) {
     const { design = null } = inventory
-    record.inventory = { copy: design, ...inventory, design } as unknown as ReadInventory
-    // A colleague may have read it back.
+    record.inventory = { copy: design, ...inventory, design } as unknown as InventoryReadBack
+    // The event may be a colleague's, and the pictures here are outdated then.
     record.thumbsVersion++
   },
   artifact(record, { file, sha256 }) {
@@ -150,21 +151,21 @@ const EVENTS: Record<string, (record: Stage04Memory, event: LogEvent, run: numbe
   },
 }
 
-// ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
+// ── What follows from the record ─────────────────────────────────────────────────────────────────────────────────
 
 export const modeOf = ({ stage }: Pick<StageRecord, 'stage'>): Stage04View['mode'] =>
   stage.mode === 'import' || stage.mode === 'single_page' ? stage.mode : 'flow'
 
-/** The stage may have imported its design before its template was changed. */
+/** Null unless the stage imports its design now: it may have done so before its template was changed. */
 const sourceOf = (record: Stage04Memory): DesignSource | null =>
   modeOf(record) === 'import' ? record.source : null
 
-/** The design stays there, so that there is no design file. */
+/** Whether the design was imported from Figma. It stays there, and the stage has no design file. */
 export const isInFigma = (record: Stage04Memory): boolean =>
   modeOf(record) === 'import' && record.source?.toolId === 'figma'
 
-/** Nothing can be drawn then, so that no run begins. */
-export const penMissing = (): Failure =>
+/** The failure when Pen.dev isn't installed. Without it nothing can be drawn, so no run begins. */
+export const penMissingFailure = (): Failure =>
   newFailure(
     'missing',
     `Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`,
@@ -176,7 +177,7 @@ export const isPenMissing = (failure: Failure | null): boolean =>
 
 function missingTool(record: Stage04Memory, hasFailed: boolean): DesignTool | null {
   if (!hasFailed) return null
-  // No run tells of it.
+  // This failure comes before any run, so no run's log has it.
   if (isPenMissing(record.error)) return 'pen_dev'
   return record.missing?.run === newestRun(record)?.number ? (record.missing?.tool ?? null) : null
 }
@@ -196,26 +197,28 @@ export const lockMessage = (record: Stage04Memory): string =>
 export const coverage = (record: Stage04Memory): { gaps: Gap[]; covered: number } =>
   coverageOf(record.features, record.inventory?.screens ?? [], record.inventory?.gaps ?? [])
 
-/** What an agent has written into the folder isn't part of the design yet: it is still to be read back, or was never finished. */
+/** The folder has files of an agent whose turn was cut off, or whose screens weren't read back yet. */
 export const isUnfinished = ({ progress: { step } }: Stage04Memory): boolean =>
   step === 'drawn' || step === 'drawing'
 
-/** Without the frames that are only there. */
+/** The inventory without the frames that the design has, and no agent has listed. */
 export const listedIn = <I extends ScreensInventory<ShownScreen>>(inventory: I): I => ({
   ...inventory,
   screens: inventory.screens.filter(({ doubt }) => doubt !== 'unlisted'),
 })
 
-/** The screens to look for in the design: those of a turn that wasn't read back yet, or those that are known. */
+/** The screens to look for in the design: those that an agent has just listed, or else those that were read back last. */
 export function listedScreens({ progress, inventory }: Stage04Memory): ScreensInventory {
   if (progress.step === 'drawn') return progress.list
   if (!inventory) throw new Error('Nobody has listed the screens yet.')
   return listedIn(inventory)
 }
 
-/** "Refunds — No screen covers it." */
-export const describeGap = (record: Stage04Memory, { featureId, note }: Gap, between: string): string =>
-  `${record.features.find(({ id }) => id === featureId)?.name ?? featureId}${between}${note}`
+/** "Refunds — No screen covers it.", with `separator` between the feature and the note. */
+export function describeGap(record: Stage04Memory, { featureId, note }: Gap, separator: string): string {
+  const feature = record.features.find(({ id }) => id === featureId)
+  return `${feature?.name ?? featureId}${separator}${note}`
+}
 
 /** The stage's documents, the design itself first. */
 export const ownFiles = (record: Stage04Memory): (typeof DESIGN | typeof DESCRIPTION)[] =>
@@ -224,20 +227,20 @@ export const ownFiles = (record: Stage04Memory): (typeof DESIGN | typeof DESCRIP
 export const ownArtifacts = (record: Stage04Memory): (Artifact | undefined)[] =>
   ownFiles(record).map(name => record.artifacts[name])
 
-/** The digest of a text is asked for at every push, and it may be long. */
+/** Whenever the screen is updated, the digest of DESIGN.md is asked for, and the text may be long. So the last one is remembered. */
 const digests = new WeakMap<Stage04Memory, { text: string; digest: string }>()
 
 function descriptionDigest(record: Stage04Memory): string | null {
   const { description: text } = record
   if (text === null) return null
-  const known = digests.get(record)
-  if (known?.text === text) return known.digest
+  const lastDigest = digests.get(record)
+  if (lastDigest?.text === text) return lastDigest.digest
   const digest = digestOf(text)
   digests.set(record, { text, digest })
   return digest
 }
 
-/** A colleague has got further: the text of this computer's checkout is an earlier version. */
+/** Whether a colleague has uploaded a newer DESIGN.md: the text of this computer's checkout is an earlier version then. */
 export const hasOldDescription = (record: Stage04Memory): boolean =>
   record.descriptions.includes(descriptionDigest(record) ?? '') &&
   record.description !== record.savedDescription
@@ -287,7 +290,7 @@ export function waits(record: Stage04Memory): string | null {
   return phase === 'not_started' && modeOf(record) === 'import' ? 'Your design to import' : null
 }
 
-/** What people have read of the screen, whatever the design's pictures show. */
+/** The texts that people see on the stage's screen, without the pictures of the design. */
 export const textsShown = (record: Stage04Memory): unknown[] => [
   record.inventory?.screens,
   record.inventory?.flows,
@@ -295,7 +298,7 @@ export const textsShown = (record: Stage04Memory): unknown[] => [
   descriptionDigest(record),
 ]
 
-/** All that a click on "Approve" stands for: also the very drawing that the pictures were made from. */
+/** All that a click on "Approve" stands for: the texts, and the very drawing that the pictures were made from. */
 export function approves(record: Stage04Memory): { what: string; pieces: unknown } | null {
   if (phaseOf(record) !== 'review') return null
   return { what: 'The screen flow', pieces: [...textsShown(record), record.inventory?.design] }

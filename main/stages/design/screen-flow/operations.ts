@@ -12,8 +12,8 @@ import { readyHere } from '../../common/ready'
 import { exclusive } from '../../common/work'
 import { openPenFile, PEN_FILE, penInstalled, penStatus } from '../pen-dev'
 import { approve, approveShown } from './approving'
-import { isOlder, penFile, takeNewest } from './design-file'
-import { DESIGN, isInFigma, penMissing, phaseOf, type Stage04Memory } from './memory'
+import { hasOlderDesign, penFile, takeNewest } from './design-file'
+import { DESIGN, isInFigma, penMissingFailure, phaseOf, type Stage04Memory } from './memory'
 import type { Stage04View } from './records'
 import { beginDesign, generate, importDesign, retry } from './requests'
 import { pickPen } from './sources'
@@ -21,7 +21,7 @@ import { store } from './store'
 import { inFolder, sync } from './sync'
 import { thumbnails } from './thumbnails'
 
-/** Somebody may have installed or closed Pen.dev since the record was read. */
+/** Looks for Pen.dev each time: somebody may have installed or closed it since the record was read. */
 const state = (projectId: string, refresh?: boolean): Promise<Result<Stage04View>> =>
   store.use(
     projectId,
@@ -32,7 +32,7 @@ const state = (projectId: string, refresh?: boolean): Promise<Result<Stage04View
     refresh,
   )
 
-// ── The design by hand ───────────────────────────────────────────────────────────────────────────────────────────
+// ── Changes that people make in the design tool ──────────────────────────────────────────────────────────────────
 
 const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
   store.change(projectId, record => {
@@ -50,13 +50,16 @@ const syncScreens = (projectId: string): Promise<Result<Stage04View>> =>
     })
   })
 
+/** Opens the design in the tool that has it. */
 async function open(projectId: string): Promise<Result<null>> {
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
   const record = found.data
   if (isInFigma(record)) return openFigma(record)
-  if (!(await penInstalled())) return { ok: false, error: { ...penMissing(), code: 'pen_unavailable' } }
-  // A user who watches the agent only wants to see the window.
+  if (!(await penInstalled())) {
+    return { ok: false, error: { ...penMissingFailure(), code: 'pen_unavailable' } }
+  }
+  // While an agent works, the user only wants to watch: the document is open, and stays as it is.
   if (record.working && record.checkout) {
     const opened = await openInPen(join(record.checkout.path, PEN_FILE))
     return opened.ok ? ok(null) : fail('open_failed', opened.message)
@@ -67,9 +70,12 @@ async function open(projectId: string): Promise<Result<null>> {
 
 async function openFigma({ source }: Stage04Memory): Promise<Result<null>> {
   try {
-    if (source?.link) await shell().system.openAddress(source.link)
-    const opened = source?.link ? null : await openApp(figma)
-    return opened && !opened.ok ? fail('open_failed', opened.message) : ok(null)
+    if (source?.link) {
+      await shell().system.openAddress(source.link)
+      return ok(null)
+    }
+    const opened = await openApp(figma)
+    return opened.ok ? ok(null) : fail('open_failed', opened.message)
   } catch (error) {
     return fail('open_failed', messageOf(error))
   }
@@ -80,16 +86,15 @@ async function openDesign(record: Stage04Memory): Promise<Result<null>> {
   if (!ready.ok) return { ok: false, error: { ...ready.error, code: 'checkout_failed' } }
   record.checkout = ready.data
   const { path } = ready.data
-  if (
-    !record.inventory &&
-    !record.artifacts[DESIGN] &&
-    !(await readFile(join(path, PEN_FILE)).catch(() => null))
-  ) {
+  const isKnown = record.inventory || record.artifacts[DESIGN]
+  if (!isKnown && !(await readFile(join(path, PEN_FILE)).catch(() => null))) {
     return fail('invalid_state', `There is no ${DESIGN} yet.`)
   }
+
   try {
-    // An approved design is on the base branch, and so on every branch since. This folder may be on an older one.
-    if (phaseOf(record) === 'approved' && !(await isOlder(record, path))) {
+    // An approved design is on the base branch, and on all branches that were made since, so the folder's file will do. But the folder
+    // may be on an older branch.
+    if (phaseOf(record) === 'approved' && !(await hasOlderDesign(record, path))) {
       record.document = await openPenFile(penFile(record, { path }))
     } else {
       await openNewest(record)
@@ -101,6 +106,7 @@ async function openDesign(record: Stage04Memory): Promise<Result<null>> {
   return ok(null)
 }
 
+/** Puts the folder on the stage's branch, with the newest design there, and opens that. */
 const openNewest = (record: Stage04Memory): Promise<void> =>
   inFolder(record, async tree => {
     await takeNewest(tree)

@@ -1,4 +1,4 @@
-// What stage 04 hands on: its documents as artifacts, and the gaps that people have to know of.
+// Saves the documents of stage 04 as artifacts, and lists what people have to look at before the next stage begins.
 
 import type { Run } from '../../../session/records'
 import { digestOfLong, upload } from '../../common/documents'
@@ -7,7 +7,10 @@ import { coverage, DESCRIPTION, DESIGN, describeGap, type Stage04Memory } from '
 import type { ShownScreen } from './records'
 import { store } from './store'
 
-/** Uploads what differs from the newest versions, also when those are somebody else's. `design`: null when it stays. */
+/**
+ * Uploads design.pen and DESIGN.md where they differ from the newest versions, whoever has uploaded those. `design`: null when the uploaded
+ * one stays.
+ */
 export async function saveOutputs(
   record: Stage04Memory,
   run: Run,
@@ -21,9 +24,9 @@ export async function saveOutputs(
   for (const { file, content, type } of outputs) {
     if (content === null) continue
     const sha256 = await digestOfLong(content)
-    const known = record.artifacts[file] ?? null
-    if (known?.checksum === sha256) continue
-    const artifact = await upload(record, known, {
+    const uploaded = record.artifacts[file] ?? null
+    if (uploaded?.checksum === sha256) continue
+    const artifact = await upload(record, uploaded, {
       file,
       content,
       isLong: file === DESIGN,
@@ -39,23 +42,24 @@ export async function saveOutputs(
 }
 
 const MOST_REASONS = 10
+/** In characters. */
 const LONGEST_REASON = 500
 
-/** Why a gate mustn't open by itself. */
+/** Why an automatic gate has to wait for a person: something isn't as it was asked for. */
 export function holdReasons(record: Stage04Memory): string[] {
   const screens = record.inventory?.screens ?? []
-  const told = (what: string, held: (screen: ShownScreen) => boolean) => {
-    const names = screens.filter(held).map(({ name }) => name)
-    return names.length ? [`${what}: ${names.join(', ')}`] : []
+  const reasonFor = (problem: string, hasProblem: (screen: ShownScreen) => boolean) => {
+    const names = screens.filter(hasProblem).map(({ name }) => name)
+    return names.length ? [`${problem}: ${names.join(', ')}`] : []
   }
   const reasons = [
-    ...told('Not in the design', ({ found }) => !found),
-    ...told('Nothing is drawn on', ({ doubt }) => doubt === 'empty'),
-    ...told('No picture could be made of', ({ doubt }) => doubt === 'unseen'),
-    ...told('Left unfinished', ({ doubt }) => doubt === 'unlisted'),
+    ...reasonFor('Not in the design', ({ found }) => !found),
+    ...reasonFor('Nothing is drawn on', ({ doubt }) => doubt === 'empty'),
+    ...reasonFor('No picture could be made of', ({ doubt }) => doubt === 'unseen'),
+    ...reasonFor('Left unfinished', ({ doubt }) => doubt === 'unlisted'),
     ...coverage(record).gaps.map(gap => `Coverage gap: ${describeGap(record, gap, ' — ')}`),
   ].map(reason => reason.slice(0, LONGEST_REASON))
   if (reasons.length <= MOST_REASONS) return reasons
-  const shown = reasons.slice(0, MOST_REASONS - 1)
-  return [...shown, `and ${reasons.length - shown.length} more coverage gaps`]
+  const firstReasons = reasons.slice(0, MOST_REASONS - 1)
+  return [...firstReasons, `and ${reasons.length - firstReasons.length} more coverage gaps`]
 }

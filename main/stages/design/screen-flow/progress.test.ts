@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { LogEvent } from '../../common/log'
-import { advanced, type Progress } from './progress'
+import { type Progress, progressAfter } from './progress'
 
 const list = { screens: [], flows: [], gaps: [], components: [], breakpoints: [] }
 const over = { design: 'd1', endedAt: 7 }
@@ -18,7 +18,11 @@ test.each<[string, string[], Progress]>([
   ['the next request finds what that has left', [INPUTS, BEGUN, INPUTS], { step: 'drawing', since: 'c1' }],
   ['that was put aside', [INPUTS, BEGUN, '{"type":"cleared"}'], { step: 'ended', since: 'c1' }],
   ['a turn has failed', [INPUTS, BEGUN, TURN, SYNCED], { step: 'ended', since: 'c1' }],
-  ['it ended before the reading', [INPUTS, BEGUN, TURN, DRAWN], { step: 'drawn', list, over, since: 'c1' }],
+  [
+    'it ended before the reading',
+    [INPUTS, BEGUN, TURN, DRAWN],
+    { step: 'drawn', list, turnEnd: over, since: 'c1' },
+  ],
   ['the drawing is gone', [INPUTS, BEGUN, TURN, DRAWN, '{"type":"lost"}'], { step: 'drawing', since: 'c1' }],
   ['nobody has read it', [INPUTS, BEGUN, TURN, DRAWN, INPUTS], { step: 'ended', since: 'c1' }],
   ['it ended before the upload', [INPUTS, BEGUN, TURN, DRAWN, READ], { step: 'read' }],
@@ -26,9 +30,9 @@ test.each<[string, string[], Progress]>([
   [
     'a log tells neither of the commit nor of the file before',
     [INPUTS, '{"type":"begun"}', TURN, JSON.stringify({ type: 'drawn', inventory: list })],
-    { step: 'drawn', list, over: null, since: null },
+    { step: 'drawn', list, turnEnd: null, since: null },
   ],
 ])('the log of a run tells that %s', (_, log, progress) => {
   const events = log.map(text => JSON.parse(text) as LogEvent)
-  expect(events.reduce<Progress>(advanced, { step: 'asked' })).toEqual(progress)
+  expect(events.reduce<Progress>(progressAfter, { step: 'asked' })).toEqual(progress)
 })

@@ -1,52 +1,55 @@
-// How far the designer is with the last request, as the log tells it.
+// How far the agent has got with the last request, as the log's events tell it. After a stop or a crash, the work goes on from there.
 
 import type { LogEvent } from '../../common/log'
 import type { ScreensInventory } from './records'
 
-/** The branch's last commit when an agent's turn began. */
 interface Turn {
+  /** The branch's last commit when the agent's turn began. */
   since: string | null
 }
 
 export type Progress =
-  /** Nothing is drawn for it, and nothing of an earlier one is left. */
+  /** Nothing is drawn for the request yet, and nothing of an earlier one is left. */
   | { step: 'asked' }
-  /** An agent draws, or nobody has seen the end of it: what it was writing may lie in the folder. */
+  /** An agent draws, or was cut off while it did: half of what it was writing may lie in the folder. */
   | ({ step: 'drawing' } & Turn)
-  /** The agent's turn is over and has led to nothing yet. The design may have frames that are on no list. */
+  /** The agent's turn is over without a list of screens. The design may have frames that are on no list. */
   | ({ step: 'ended' } & Turn)
-  /** What is on the agent's list has to be read back. */
-  | ({ step: 'drawn'; list: ScreensInventory; over: DrawnOver | null } & Turn)
-  /** The screens are known, and only have to be saved. */
+  /** The agent has listed its screens. They have to be read back from the design tool. */
+  | ({ step: 'drawn'; list: ScreensInventory; turnEnd: TurnEnd | null } & Turn)
+  /** The screens were read back, and only have to be saved. */
   | { step: 'read' }
 
-/** The digest of the design file when that turn began, and the time when it was over. */
-interface DrawnOver {
+interface TurnEnd {
+  /** The digest of the design file when the turn began. */
   design: string | null
+  /** The time when it was over, in milliseconds. */
   endedAt: number
 }
 
-const sinceOf = (now: Progress): string | null => ('since' in now ? now.since : null)
+const sinceOf = (progress: Progress): string | null => ('since' in progress ? progress.since : null)
 
-const ended = (now: Progress): Progress => (now.step === 'drawing' ? { ...now, step: 'ended' } : now)
+const afterTurn = (progress: Progress): Progress =>
+  progress.step === 'drawing' ? { ...progress, step: 'ended' } : progress
 
-const STEPS: Record<string, (now: Progress, event: LogEvent) => Progress> = {
-  inputs(now) {
-    if (now.step === 'drawn') return { step: 'ended', since: now.since }
-    return now.step === 'read' ? { step: 'asked' } : now
+const STEPS: Record<string, (progress: Progress, event: LogEvent) => Progress> = {
+  inputs(progress) {
+    if (progress.step === 'drawn') return { step: 'ended', since: progress.since }
+    return progress.step === 'read' ? { step: 'asked' } : progress
   },
   begun: (_, { commit }) => ({ step: 'drawing', since: (commit as string | undefined) ?? null }),
-  turn: ended,
-  cleared: ended,
-  drawn: (now, { inventory, over }) => ({
+  turn: afterTurn,
+  cleared: afterTurn,
+  drawn: (progress, { inventory, over }) => ({
     step: 'drawn',
     list: inventory as ScreensInventory,
-    over: (over as DrawnOver | undefined) ?? null,
-    since: sinceOf(now),
+    turnEnd: (over as TurnEnd | undefined) ?? null,
+    since: sinceOf(progress),
   }),
-  // The agent's files are there, without the frames that they tell of.
-  lost: now => ({ step: 'drawing', since: sinceOf(now) }),
-  inventory: (now, { sync }) => (sync ? now : { step: 'read' }),
+  // Pen.dev was closed, and the agent's frames with it. What it has written into the folder tells of them still.
+  lost: progress => ({ step: 'drawing', since: sinceOf(progress) }),
+  inventory: (progress, { sync }) => (sync ? progress : { step: 'read' }),
 }
 
-export const advanced = (now: Progress, event: LogEvent): Progress => STEPS[event.type]?.(now, event) ?? now
+export const progressAfter = (progress: Progress, event: LogEvent): Progress =>
+  STEPS[event.type]?.(progress, event) ?? progress

@@ -11,19 +11,20 @@ import { penFile } from './design-file'
 import { FigmaError, readBackFigma } from './figma/read'
 import { writeFileOf } from './files'
 import { renderInventory, SCREENS_FILE } from './inventory'
-import { modeOf, type ReadInventory, type Stage04Memory } from './memory'
+import { type InventoryReadBack, modeOf, type Stage04Memory } from './memory'
 import type { ScreensInventory } from './records'
 
-/** The design file holds what Pen.dev shows then, whether or not anybody has saved it there. */
+/** Also writes what Pen.dev shows into the design file, whether or not anybody has saved it there. */
 export async function readPen(
   record: Stage04Memory,
   tree: Tree,
   pen: OpenPen,
   listed: ScreensInventory,
-): Promise<ReadInventory> {
-  // What an imported design has besides, its agent has left out for a reason.
-  const known = modeOf(record) === 'import' ? undefined : (record.inventory?.screens ?? [])
-  const { inventory, live } = await pen.readBack(listed, known)
+): Promise<InventoryReadBack> {
+  // With the screens from before, frames that nobody has listed are found, too. In an imported design those are no screens: its agent has
+  // left them out for a reason.
+  const earlierScreens = modeOf(record) === 'import' ? undefined : (record.inventory?.screens ?? [])
+  const { inventory, live } = await pen.readBack(listed, earlierScreens)
   record.thumbsVersion++
   record.document = await writeLive(penFile(record, tree), live)
   record.pen = await penStatus(tree.path, record.document.saved)
@@ -36,7 +37,7 @@ export async function readFigma(
   tree: Tree,
   listed: ScreensInventory,
   signal?: AbortSignal,
-): Promise<ReadInventory> {
+): Promise<InventoryReadBack> {
   const inventory = await readBackFigma(tree.path, listed, signal).catch(error => {
     throw signal?.aborted ? error : new FigmaError(messageOf(error))
   })
@@ -45,14 +46,14 @@ export async function readFigma(
 }
 
 interface DesignCommit {
-  /** What stands behind "docs(stage-04): ". */
+  /** Without its start "docs(stage-04): ". */
   subject: string
   body?: string | null
   run: Run | null
   env?: Env
 }
 
-/** With the ids of the frames that were found. The stage's branch tells of a commit that fails. */
+/** Writes the inventory, with the ids of the frames that were found, and commits all of the stage's files. */
 export async function commitDesign(
   record: Stage04Memory,
   tree: Tree,

@@ -10,18 +10,19 @@ export type DesignTool = 'pen_dev' | 'figma'
 /** Where an imported design comes from. */
 export interface DesignSource {
   toolId: DesignTool
-  /** The file's name; of Figma the link, or "The file open in Figma". */
+  /** For people: the file's name, or for Figma the link or "The file open in Figma". */
   label: string
   link: string | null
-  /** In Figma: "12:34" */
+  /** The page, section or frame in Figma that the link points at: "12:34" */
   nodeId: string | null
 }
 
+/** A design tool that a design can be imported from. */
 export interface ImportOption {
   toolId: DesignTool
   name: string
   ready: boolean
-  /** Why it can't be read now. */
+  /** Why nothing can be imported from it now. Null: something can. */
   reason: string | null
 }
 
@@ -32,8 +33,11 @@ export type ImportInput =
 /** What a person can ask the designer for. */
 export type ScreenScope =
   | { kind: 'all'; feedback: string | null }
+  /** These screens are drawn anew. */
   | { kind: 'screens'; screenIds: string[]; feedback: string }
+  /** One more screen, for the features with these ids. */
   | { kind: 'add'; name: string; purpose: string; features: string[] }
+  /** What the screens don't cover yet. */
   | { kind: 'gaps' }
 
 export type DesignScope = ScreenScope | { kind: 'import'; source: DesignSource }
@@ -50,8 +54,8 @@ export interface Screen {
 }
 
 /**
- * "empty": nothing is drawn in it; "unseen": no picture of it could be made; "unlisted": it was drawn for a screen that no agent
- * has told of, perhaps since it was stopped.
+ * "empty": nothing is drawn in the frame. "unseen": no picture of it could be made. "unlisted": no agent has listed it as a screen,
+ * perhaps since the agent was stopped.
  */
 export type Doubt = 'empty' | 'unseen' | 'unlisted'
 
@@ -65,11 +69,13 @@ export interface ShownScreen extends Screen {
   height: number | null
 }
 
+/** A way through the product. */
 export interface Flow {
   id: string
   name: string
-  /** Ids of screens. */
+  /** Ids of screens, in order. */
   steps: string[]
+  /** Ids of features. */
   features: string[]
 }
 
@@ -80,6 +86,7 @@ export interface Gap {
   note: string
 }
 
+/** A width that the screens are designed for, in pixels. */
 export interface Breakpoint {
   name: string
   width: number
@@ -107,13 +114,13 @@ export interface PenStatus {
   running: boolean
   /** The design file, as people read it. */
   document: string | null
-  /** Whether the file holds what Pen.dev shows; null: nobody has looked yet. */
+  /** Whether the file holds what Pen.dev shows. Null: nobody has looked yet. */
   saved: boolean | null
 }
 
 export interface Stage04Working extends Work {
   scope: DesignScope['kind']
-  /** Those that are drawn anew, when it isn't all. */
+  /** The screens that are drawn anew, when it isn't all of them. */
   screenIds: string[]
 }
 
@@ -138,7 +145,7 @@ export interface Stage04View extends AuthoredView {
   features: ProductFeature[]
   screens: ShownScreen[]
   flows: Flow[]
-  /** With the features that have no screen at all. */
+  /** Also one for each feature that has no screen at all. */
   gaps: Gap[]
   /** How many features have all their screens. */
   covered: number
@@ -153,6 +160,6 @@ export interface Stage04View extends AuthoredView {
   pen: PenStatus
   /** Grows with every new set of thumbnails. */
   thumbsVersion: number
-  /** This tool wasn't there when the last run needed it. */
+  /** The design tool that wasn't there when the last run needed it. */
   failedTool: DesignTool | null
 }

@@ -1,4 +1,4 @@
-// Begins what a person, or somebody for them, has asked stage 04 for, once the design tool that it needs is there.
+// Begins the work of stage 04 that a person has asked for, or an automatic gate for them, once the design tool that it needs is there.
 
 import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
@@ -16,7 +16,15 @@ import { penInstalled } from '../pen-dev'
 import { driver } from './driver'
 import { cleanFigmaLink, figmaNodeOf } from './figma/link'
 import { feedbackOf, scopeLabel, toolName } from './lines'
-import { BUSY, isPenMissing, lockMessage, modeOf, penMissing, phaseOf, type Stage04Memory } from './memory'
+import {
+  BUSY,
+  isPenMissing,
+  lockMessage,
+  modeOf,
+  penMissingFailure,
+  phaseOf,
+  type Stage04Memory,
+} from './memory'
 import type { DesignScope, DesignSource, Stage04View } from './records'
 import { cleanScope } from './scope'
 import { pickedDocument, readSources } from './sources'
@@ -24,7 +32,8 @@ import { store } from './store'
 
 type Answer = Promise<Result<Stage04View>>
 
-function refuse(record: Stage04Memory): Result<never> | null {
+/** The answer when nothing can be designed now. Null: it can. */
+function whyRefused(record: Stage04Memory): Result<never> | null {
   const phase = phaseOf(record)
   if (phase === 'locked') return fail('invalid_state', lockMessage(record))
   if (phase === 'approved' && !record.stage.stale) {
@@ -33,9 +42,10 @@ function refuse(record: Stage04Memory): Result<never> | null {
   return null
 }
 
-// ── Steps ────────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── Beginning the work ───────────────────────────────────────────────────────────────────────────────────────────
 
-function linesOf(record: Stage04Memory, scope: DesignScope): RunLogChunk[] {
+/** What the run's log says of the request. */
+function requestLines(record: Stage04Memory, scope: DesignScope): RunLogChunk[] {
   const { product, styleguide } = record
   const versions = {
     productVersion: product?.currentVersion ?? null,
@@ -48,28 +58,29 @@ function linesOf(record: Stage04Memory, scope: DesignScope): RunLogChunk[] {
   return [line.user(request), inputs, eventLine({ type: 'source', source })]
 }
 
-const begin = (record: Stage04Memory, scope: DesignScope, file?: string): Answer =>
-  take(record, { ...newStep(record, linesOf(record, scope), { scope }), ...(file && { file }) })
+/** `file`: the path of the document that is imported. */
+const beginNew = (record: Stage04Memory, scope: DesignScope, file?: string): Answer =>
+  beginStep(record, { ...newStep(record, requestLines(record, scope), { scope }), ...(file && { file }) })
 
-/** What is missing is found before a run is claimed. The request waits for it. */
-async function take(record: Stage04Memory, step: Step): Answer {
+/** Begins a request, or goes on with one that was stopped. Without Pen.dev no run begins, and the request waits for it. */
+async function beginStep(record: Stage04Memory, step: Step): Answer {
   const scope = step.params.scope as DesignScope
   const isInFigma = scope.kind === 'import' && scope.source.toolId === 'figma'
-  const isThere = isInFigma || (await penInstalled())
+  const isToolHere = isInFigma || (await penInstalled())
   const refused = refusedNow(record, BUSY)
   if (refused) return refused
-  if (!isThere) return waitForPen(record, step)
+  if (!isToolHere) return waitForPen(record, step)
   const screenIds = scope.kind === 'screens' ? scope.screenIds : []
   return takeStep(driver, record, step, { ...workNow('Starting…'), scope: scope.kind, screenIds })
 }
 
 async function waitForPen(record: Stage04Memory, step: Step): Answer {
-  const error = penMissing()
+  const error = penMissingFailure()
   record.step = { ...step, error }
   keepStep(record)
   const newest = newestRun(record)
-  // The queued run would keep the stage from being taken out of the pipeline.
-  if (newest?.status === 'queued') await close(store, record, newest, error, false)
+  // As long as it has a queued run, the stage can't be taken out of the pipeline.
+  if (newest?.status === 'queued') await close(store, record, newest, error, { hasBegun: false })
   record.error = error
   store.emit(record)
   return store.reply(record)
@@ -79,7 +90,7 @@ async function waitForPen(record: Stage04Memory, step: Step): Answer {
 
 export const generate = (projectId: string, raw: unknown): Answer =>
   store.change(projectId, record => {
-    const refused = refuse(record)
+    const refused = whyRefused(record)
     if (refused) return refused
     if (modeOf(record) === 'import') {
       return fail('invalid_state', 'This stage imports its design. Import it again to bring in changes.')
@@ -89,41 +100,52 @@ export const generate = (projectId: string, raw: unknown): Answer =>
     if (scope.kind !== 'all' && !record.inventory) {
       return fail('invalid_state', 'Design the screen flow first.')
     }
-    return begin(record, scope)
+    return beginNew(record, scope)
   })
 
+/** Goes on with the last request from where it stopped. */
 export const retry = (projectId: string): Answer =>
   store.change(projectId, record => {
-    if (record.step) return take(record, record.step)
-    const { asked } = record
-    const stopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
-    // Only the end is missing, and no agent is needed for that.
-    if (asked && stopped && record.progress.step === 'read') {
-      return take(record, newStep(record, [], { scope: asked }))
+    if (record.step) return beginStep(record, record.step)
+
+    // Without a step of its own, this computer goes on with a request that another one was working on.
+    const { scope } = record
+    const wasStopped = wasStoppedBeforeReview(record)
+    // The screens are there and only have to be saved: no agent is needed for that.
+    if (scope && wasStopped && record.progress.step === 'read') {
+      return beginStep(record, newStep(record, [], { scope }))
     }
-    // Another computer was working on it.
-    if (!asked || !(stopped || interruptionOf(record.runs)) || phaseOf(record) === 'approved') {
+    const wasCutOff = wasStopped || interruptionOf(record.runs) !== null
+    if (!scope || !wasCutOff || phaseOf(record) === 'approved') {
       return fail('invalid_state', 'There is nothing to retry.')
     }
-    const isFileThere = asked.kind === 'import' && asked.source.toolId === 'pen_dev'
-    return isFileThere ? fail('validation_failed', 'Pick the .pen file again.') : begin(record, asked)
+    const needsPickedFile = scope.kind === 'import' && scope.source.toolId === 'pen_dev'
+    return needsPickedFile ? fail('validation_failed', 'Pick the .pen file again.') : beginNew(record, scope)
   })
 
-/** For an automatic gate or a teammate: takes up what waits, or designs the whole flow. An import needs a person. */
+/** The screens are there, but their run was stopped before it could hand them over for review. */
+const wasStoppedBeforeReview = (record: Stage04Memory): boolean =>
+  phaseOf(record) === 'review' && stoppedBeforeReview(record) !== null
+
+/**
+ * For an automatic gate or a teammate: goes on with what waits here, or has the whole flow designed. An import can only be begun by a
+ * person.
+ */
 export const beginDesign = (projectId: string): Answer =>
   store.change(
     projectId,
     async record => {
-      const refused = refuse(record)
+      const refused = whyRefused(record)
       if (refused) return refused
       if (modeOf(record) === 'import') return fail('open_stage', 'Open the stage to import its design.')
-      if (!record.step && phaseOf(record) === 'review' && stoppedBeforeReview(record)) return retry(projectId)
+      if (!record.step && wasStoppedBeforeReview(record)) return retry(projectId)
       const isWaiting = phaseOf(record) === 'not_started' || newestRun(record)?.status === 'queued'
       if (!record.step && !isWaiting) return store.reply(record)
+
       const begun = await (record.step
-        ? take(record, record.step)
-        : begin(record, { kind: 'all', feedback: await sentBack(record) }))
-      // The stage's screen has the ways on.
+        ? beginStep(record, record.step)
+        : beginNew(record, { kind: 'all', feedback: await sentBack(record) }))
+      // The stage's screen shows how to get Pen.dev, or how to go on without it.
       return record.error && isPenMissing(record.error)
         ? fail('open_stage', record.error.message, record.error.data)
         : begun
@@ -138,7 +160,7 @@ export const importDesign = (projectId: string, raw: unknown): Answer =>
     if (modeOf(record) !== 'import') {
       return fail('invalid_state', 'This stage designs its screens instead of importing them.')
     }
-    const refused = refusedNow(record, 'The design is still being imported.') ?? refuse(record)
+    const refused = refusedNow(record, 'The design is still being imported.') ?? whyRefused(record)
     if (refused) return refused
     const input = (raw ?? {}) as Record<string, unknown>
     record.sources = await readSources()
@@ -149,21 +171,22 @@ export const importDesign = (projectId: string, raw: unknown): Answer =>
       return fail('source_unavailable', option.reason ?? `${option.name} isn’t ready on ${OS.thisDevice}.`)
     }
     const chosen = option.toolId === 'pen_dev' ? penSource(input.file) : figmaSource(input.link)
-    return chosen.ok
-      ? begin(record, { kind: 'import', source: chosen.data.source }, chosen.data.file)
-      : chosen
+    if (!chosen.ok) return chosen
+    const { source, file } = chosen.data
+    return beginNew(record, { kind: 'import', source }, file)
   })
 
-type Chosen = Result<{ source: DesignSource; file?: string }>
+/** `file`: the path of the picked document. Figma's designs have none. */
+type ChosenSource = Result<{ source: DesignSource; file?: string }>
 
-function penSource(token: unknown): Chosen {
+function penSource(token: unknown): ChosenSource {
   const document = pickedDocument(token)
   if (!document) return fail('validation_failed', 'Pick the .pen file again.')
   const source = { toolId: 'pen_dev' as const, label: document.name, link: null, nodeId: null }
   return ok({ source, file: document.path })
 }
 
-function figmaSource(typed: unknown): Chosen {
+function figmaSource(typed: unknown): ChosenSource {
   const isTyped = typeof typed === 'string' && typed.trim() !== ''
   const link = isTyped ? cleanFigmaLink(typed) : null
   if (isTyped && !link) return fail('validation_failed', 'That isn’t a link to a design file on figma.com.')

@@ -13,6 +13,7 @@ import type { ImportOption } from './records'
 
 const MOST_BYTES = 50 * 1024 * 1024
 
+/** The documents that people have picked in a dialog, by the tokens that stand for their paths on the screen. */
 const picks = pickedFiles<{ path: string; name: string }>()
 
 export const pickedDocument = picks.find
@@ -27,13 +28,14 @@ export async function pickPen(over: ShellWindow): Promise<Result<{ token: string
   if (file.size > MOST_BYTES) return fail('payload_too_large', 'That document is over 50 MB.')
   const name = basename(path)
   const design = await readFile(path).catch(() => null)
-  const nodes = design && (await apart('nodesIn', design))
-  if (nodes === null) return fail('invalid_file', `${name} isn’t a Pen.dev document.`)
-  // An agent would be paid to find nothing.
-  if (!nodes) return fail('invalid_file', `Nothing is drawn in ${name} yet.`)
+  const nodeCount = design && (await apart('nodesIn', design))
+  if (nodeCount === null) return fail('invalid_file', `${name} isn’t a Pen.dev document.`)
+  // Refused here, since an agent would be paid to find nothing.
+  if (!nodeCount) return fail('invalid_file', `Nothing is drawn in ${name} yet.`)
   return ok({ token: picks.keep({ path, name }), name })
 }
 
+/** Looks which design tools are ready on this computer. */
 export async function readSources(): Promise<ImportOption[]> {
   const [installed, figma] = await Promise.all([
     penInstalled().catch(() => false),

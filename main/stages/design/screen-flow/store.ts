@@ -28,6 +28,7 @@ import {
 } from './memory'
 import { readSources } from './sources'
 
+/** Where the stage's documents lie in the repository. */
 const PLACES = { [DESIGN]: PEN_FILE, [DESCRIPTION]: DESIGN_MD }
 
 export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'screen_flow', Stage04Memory>({
@@ -43,11 +44,13 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
       readInputs(record),
       readDescription(record),
     ])
-    return ok(Object.assign(record, { pen, sources }))
+    record.pen = pen
+    record.sources = sources
+    return ok(record)
   },
   refresh: readInputs,
   fold,
-  // What Pen.dev has shown is known to this process alone.
+  // What this process has read from Pen.dev is in no log.
   keep: ({ missingRepository, document, pen, thumbsVersion }, loaded) => ({
     missingRepository,
     document,
@@ -55,7 +58,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
     thumbsVersion: thumbsVersion + 1,
   }),
   loaded(record) {
-    // Only the log tells that the folder has half of another one.
+    // The log tells when the DESIGN.md in the folder is an agent's unfinished one, or an earlier version. Then the uploaded text counts.
     if (isUnfinished(record) || hasOldDescription(record)) {
       record.description = record.savedDescription ?? record.description
     }

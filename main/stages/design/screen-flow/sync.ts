@@ -1,30 +1,34 @@
-// Brings the record and the branch level with what the design tool shows, without a run: people change designs by hand.
+// Reads the screens from the design tool without a run, since people change designs by hand, and brings the record and the branch up to
+// date with it.
 
 import { Failed } from '../../../core/result'
 import { hold, readStageFile, type Tree } from '../../../git'
 import { readyHere } from '../../common/ready'
 import { newestRun, targetOf } from '../../common/record'
 import { digestOfDesign, IN_DESIGN, PEN_FILE, PenError, penRunning, withPen } from '../pen-dev'
-import { clearHalf } from './before-turn'
-import { keepUp, penFile } from './design-file'
+import { clearUnfinished } from './before-turn'
+import { penFile, takePushed } from './design-file'
 import { readDescription } from './inputs'
 import { inventoryLine } from './inventory-events'
 import { toolName } from './lines'
-import { DESIGN, isInFigma, listedScreens, type ReadInventory, type Stage04Memory } from './memory'
+import { DESIGN, type InventoryReadBack, isInFigma, listedScreens, type Stage04Memory } from './memory'
 import { commitDesign, readFigma, readPen } from './read-back'
 import { store } from './store'
 
-/** Somebody waits for the answer, and another stage's turn in the folder may take an hour. */
+/** So long a user waits for the folder. Another stage's turn may need it for an hour. */
 const LONGEST_WAIT_MS = 20_000
 
+/** Has the checkout's folder to itself while it works. Throws when another stage keeps the folder for too long. */
 export async function inFolder<T>(record: Stage04Memory, work: (tree: Tree) => Promise<T>): Promise<T> {
   const waiting = new AbortController()
-  let taken: string | null = null
+  /** Says which stage has the folder. Null: only git is at work there, and that is waited for. */
+  let takenMessage: string | null = null
   const say = (text: string, isTaken = false) => {
-    taken = isTaken ? text : null
+    takenMessage = isTaken ? text : null
   }
-  // Git's own work is waited for.
-  const giveUp = () => taken && waiting.abort(`${taken} Try again once it is done.`)
+  const giveUp = () => {
+    if (takenMessage) waiting.abort(`${takenMessage} Try again once it is done.`)
+  }
   const timer = setTimeout(giveUp, LONGEST_WAIT_MS)
   try {
     return await hold(targetOf(record), { signal: waiting.signal, say }, tree => {
@@ -39,28 +43,30 @@ export async function inFolder<T>(record: Stage04Memory, work: (tree: Tree) => P
 }
 
 /** What the screen compares: the names and sizes of the frames, and the design file itself. */
-const shownIn = ({ screens, components, design }: ReadInventory) =>
+const shownContent = ({ screens, components, design }: InventoryReadBack) =>
   JSON.stringify([screens, components, design])
 
+/** `launch`: opens Pen.dev when it is closed. */
 export async function sync(record: Stage04Memory, { launch }: { launch: boolean }): Promise<void> {
   const run = newestRun(record)
   if (!run || !record.inventory || !record.checkout) return
   const controller = new AbortController()
   const { signal } = controller
-  // The end of the application doesn't wait for a design tool.
+  // So that the application can quit without waiting for the design tool.
   record.controller = controller
+
   const work = async (tree: Tree) => {
-    await keepUp(tree)
-    await clearHalf(record, run, tree)
+    await takePushed(tree)
+    await clearUnfinished(record, run, tree)
     const listed = listedScreens(record)
     const inventory = isInFigma(record)
       ? await readFigma(record, tree, listed, signal)
       : await withPen(penFile(record, tree), { launch, signal }, pen => readPen(record, tree, pen, listed))
     await readDescription(record)
-    // What a stopped run has drawn is read back by this as well.
-    const isNew = record.progress.step === 'drawn'
-    if (isNew || !record.inventory || shownIn(inventory) !== shownIn(record.inventory)) {
-      store.log(record, run, [inventoryLine(inventory, !isNew)])
+    // A stopped run may have drawn these screens, and not have read them back.
+    const isFromRun = record.progress.step === 'drawn'
+    if (isFromRun || !record.inventory || shownContent(inventory) !== shownContent(record.inventory)) {
+      store.log(record, run, [inventoryLine(inventory, { sync: !isFromRun })])
     }
     const subject = `sync the screens from ${toolName(isInFigma(record) ? 'figma' : 'pen_dev')}`
     await commitDesign(record, tree, inventory, { subject, run })
@@ -71,8 +77,9 @@ export async function sync(record: Stage04Memory, { launch }: { launch: boolean 
 }
 
 /**
- * Before an approval: gives the design that is approved, as it is shown now. Only when Pen.dev is closed or shows something
- * else, an earlier reading counts, and only while the file is still the one that was read. Null: it is in Figma.
+ * Before an approval: reads the design that is approved from Pen.dev, as it is shown now. When Pen.dev is closed or shows another document,
+ * the file will do, as long as it is the one that the screens were read from. Null: there is nothing to upload, since the design is in
+ * Figma, or the uploaded one is approved.
  */
 export async function currentDesign(record: Stage04Memory): Promise<string | Uint8Array | null> {
   if (isInFigma(record)) return null
@@ -84,11 +91,12 @@ export async function currentDesign(record: Stage04Memory): Promise<string | Uin
       if (!(error instanceof PenError && error.code === 'wrong_document')) throw error
     }
   }
-  // Who has no clone approves what was uploaded, if that is what is shown.
+  // Whoever has no clone approves the uploaded design, if its screens are those that are shown.
   if (!record.checkout && record.artifacts[DESIGN]?.checksum === record.inventory?.copy) return null
   return designAsRead(record)
 }
 
+/** The text of the design file. Throws unless it is still the design that the screens were read from. */
 async function designAsRead(record: Stage04Memory): Promise<string> {
   if (!record.checkout) {
     const ready = await readyHere(record.project.id)
@@ -96,21 +104,23 @@ async function designAsRead(record: Stage04Memory): Promise<string> {
     record.checkout = ready.data
   }
   const read = () => readStageFile(targetOf(record), PEN_FILE)
-  const isRead = async (text: string | null) =>
+  const isDesignShown = async (text: string | null) =>
     text !== null && (await digestOfDesign(text)) === record.inventory?.design
-  const here = await read()
-  if (here !== null && (await isRead(here))) return here
-  // A colleague may have read the screens back, and pushed them.
-  const newest = await inFolder(record, async tree => {
-    await keepUp(tree)
+  const designHere = await read()
+  if (designHere !== null && (await isDesignShown(designHere))) return designHere
+  // A colleague may have read the screens back, and pushed the design since.
+  const newestDesign = await inFolder(record, async tree => {
+    await takePushed(tree)
     return read()
   })
-  if (newest !== null && (await isRead(newest))) return newest
-  throw newest === null
-    ? new PenError(
-        `Open ${DESIGN} in Pen.dev so Plovin can save it, then approve again.`,
-        'wrong_document',
-        IN_DESIGN,
-      )
-    : new Error(`${DESIGN} has changed since its screens were read. Sync them, then approve.`)
+  if (newestDesign !== null && (await isDesignShown(newestDesign))) return newestDesign
+
+  if (newestDesign !== null) {
+    throw new Error(`${DESIGN} has changed since its screens were read. Sync them, then approve.`)
+  }
+  throw new PenError(
+    `Open ${DESIGN} in Pen.dev so Plovin can save it, then approve again.`,
+    'wrong_document',
+    IN_DESIGN,
+  )
 }

@@ -1,4 +1,4 @@
-// Reads the colors, fonts and measures of an approved style guide. People may have edited it.
+// Reads the colors, fonts and measures of an approved styleguide.md. People may have edited it by hand, so parts may be missing.
 
 import { isObject, oneLine, parseJson } from '../../common/text'
 import type { StyleguideTokens } from './records'
@@ -8,18 +8,20 @@ const USUAL_WEIGHT = 400
 
 type Font = NonNullable<StyleguideTokens['heading']>
 
-/** The style guide's table of colors has to do where its block of tokens can't be used. Null: it has neither. */
+/** Where its block of tokens can't be used, the styleguide's table of colors has to do. Null: it has neither. */
 export function parseStyleguideTokens(markdown: string): StyleguideTokens | null {
-  const found = fromBlock(markdown)
-  if (found?.colors.length) return found
+  const tokens = fromBlock(markdown)
+  if (tokens?.colors.length) return tokens
   const colors = fromTable(markdown)
   return colors.length ? { colors, heading: null, body: null, spacing: null, radius: null } : null
 }
 
+/** Reads the JSON below the heading "Tokens". */
 function fromBlock(markdown: string): StyleguideTokens | null {
-  const head = /##\s+Tokens\s*\n```json\s*\n/i.exec(markdown)
-  const start = head ? head.index + head[0].length : 0
-  const tokens = head && parseJson(markdown.slice(start, markdown.indexOf('\n```', start)))
+  const heading = /##\s+Tokens\s*\n```json\s*\n/i.exec(markdown)
+  if (!heading) return null
+  const start = heading.index + heading[0].length
+  const tokens = parseJson(markdown.slice(start, markdown.indexOf('\n```', start)))
   if (!isObject(tokens)) return null
   const { color, font, spacing, radius } = tokens
   const fonts = isObject(font) ? font : {}
@@ -47,13 +49,14 @@ function fontOf(value: unknown): Font | null {
   return family ? { family, weight: Number(weight) || USUAL_WEIGHT } : null
 }
 
-/** "| Ink | Primary | `#1D4ED8` |" */
+/** Reads lines such as "| Ink | Primary | `#1D4ED8` |". */
 const fromTable = (markdown: string): StyleguideTokens['colors'] =>
   markdown.split('\n').flatMap(line => {
-    const [before, token, role, value, rest] = line
+    const [beforeTable, token, role, value, afterTable] = line
       .split(/(?<!\\)\|/)
       .map(cell => cell.trim().replace(/\\([\W_])/g, '$1'))
+    const isRow = beforeTable === '' && afterTable !== undefined
     const hex = hexIn(value?.replace(/^`(.*)`$/, '$1'))
-    if (before || !token || !hex || rest === undefined) return []
+    if (!isRow || !token || !hex) return []
     return [{ role: (role && role !== '—' ? role : token).toLowerCase(), hex }]
   })

@@ -14,7 +14,7 @@ import { parseProductFeatures } from '../../definition'
 import { type Frame, PEN_FILE, PenError, penFileDigest, penServer } from '../pen-dev'
 import { FigmaError, figmaReady } from './figma/read'
 import { OWN_PATHS, readFileOf, writeFileOf } from './files'
-import { mustKnowFeatures } from './inputs'
+import { requireFeatures } from './inputs'
 import { coverageOf, DESIGN_MD, LOGO_FILE, parseInventory, renderInventory, SCREENS_FILE } from './inventory'
 import { drawnLine } from './inventory-events'
 import type { PlacedLogo } from './logo/place'
@@ -36,27 +36,27 @@ interface Turn extends Tools {
   isImport: boolean
   prompt: string
   protocol: string
-  /** What the agent begins with. Null: it lists everything anew. */
+  /** The inventory that the agent begins with. Null: it lists everything anew. */
   current: ScreensInventory | null
 }
 
-/** What Pen.dev has before the agent begins. */
+/** What Pen.dev's document has before the agent begins. */
 export interface Prepared {
-  /** Null: the agent has to rebuild it from its file, or there is none. */
+  /** Null: there is no logo, or the agent has to rebuild it from its file. */
   logo: PlacedLogo | null
-  /** The screens so far. */
-  there: ScreensInventory<ShownScreen> | null
-  /** What a turn that came to no end has left. */
-  begun: readonly Frame[]
+  /** The screens that are drawn already. Null: this is the first design. */
+  listed: ScreensInventory<ShownScreen> | null
+  /** Frames that an agent had begun when its turn was cut off. */
+  unfinishedFrames: readonly Frame[]
 }
 
-/** Draws what was asked for. The log has the agent's list then. Gives the agent's name. */
+/** Has an agent draw what was asked for, and writes its list of screens into the log. Gives the agent's name. */
 export async function draw(
   record: Stage04Memory,
   drive: Drive,
   tree: Tree,
   scope: ScreenScope,
-  { logo, there, begun }: Prepared,
+  { logo, listed, unfinishedFrames }: Prepared,
 ): Promise<string> {
   drive.say(`Reading ${record.product?.fileName ?? 'the SPEC'} and styleguide.md…`)
   const [product, styleguide, spec, logoFile] = await Promise.all([
@@ -67,13 +67,14 @@ export async function draw(
   ])
   if (product) record.features = parseProductFeatures(product.content)
   if (styleguide) record.tokens = parseStyleguideTokens(styleguide.content)
-  const current = there && { ...there, ...coverageOf(record.features, there.screens, there.gaps) }
+  const withCoverage = listed && { ...listed, ...coverageOf(record.features, listed.screens, listed.gaps) }
+
   return listScreens(record, drive, tree, {
     ...(await penTools()),
     tool: 'pen_dev',
     isImport: false,
-    // As it was committed: until the agent writes it, nothing in the folder is unfinished.
-    current: there,
+    // The committed list: until the agent writes its own, nothing in the folder is unfinished.
+    current: listed,
     protocol: flowProtocol(product?.name),
     prompt: generatePrompt({
       project: record.project,
@@ -84,22 +85,22 @@ export async function draw(
       styleguide,
       hasSpec: spec !== null,
       hasLogo: logoFile !== null,
-      current,
-      begun: begun.map(({ id, name, screen }) => ({ nodeId: id, name, screen })),
+      current: withCoverage,
+      unfinishedFrames: unfinishedFrames.map(({ id, name, screen }) => ({ nodeId: id, name, screen })),
       singlePage: modeOf(record) === 'single_page',
       logo,
     }),
   })
 }
 
-/** Lists the screens of a design that exists. Gives the agent's name. */
+/** Has an agent list the screens of a design that exists already. Gives the agent's name. */
 export async function readDesign(
   record: Stage04Memory,
   drive: Drive,
   tree: Tree,
   source: DesignSource,
 ): Promise<string> {
-  await mustKnowFeatures(record)
+  await requireFeatures(record)
   const { project } = record
   return listScreens(record, drive, tree, {
     ...(await (source.toolId === 'figma' ? figmaTools() : penTools())),
@@ -119,15 +120,16 @@ export async function readDesign(
 
 // ── The design tools ─────────────────────────────────────────────────────────────────────────────────────────────
 
-const named = (server: string, tools: readonly string[]) => tools.map(tool => `mcp__${server}__${tool}`)
+/** As the agents name the tools of an MCP server: "mcp__figma__get_metadata" */
+const toolIds = (server: string, tools: readonly string[]) => tools.map(tool => `mcp__${server}__${tool}`)
 
 async function penTools(): Promise<Tools> {
   const server = await penServer()
   if (!server) throw new PenError('Pen.dev has no MCP server here. Update it, then try again.', 'unreachable')
   return {
     mcpConfig: JSON.stringify({ mcpServers: { pen_dev: server } }),
-    allowedTools: named('pen_dev', ['execute', 'read_skill', 'get_style']),
-    disallowedTools: named('pen_dev', ['browser', 'get_app_state']),
+    allowedTools: toolIds('pen_dev', ['execute', 'read_skill', 'get_style']),
+    disallowedTools: toolIds('pen_dev', ['browser', 'get_app_state']),
   }
 }
 
@@ -136,40 +138,45 @@ async function figmaTools(): Promise<Tools> {
   if (!ready.ok) throw new FigmaError(ready.reason)
   return {
     mcpConfig: JSON.stringify({ mcpServers: { figma: { type: 'http', url: ready.url } } }),
-    allowedTools: named('figma', ready.read),
-    disallowedTools: named('figma', ready.blocked),
+    allowedTools: toolIds('figma', ready.read),
+    disallowedTools: toolIds('figma', ready.blocked),
   }
 }
 
-const NAMES = /\bname\s*:\s*"([^"]{1,60})"/g
+/** The names of the nodes that a script for Pen.dev makes. */
+const NODE_NAMES = /\bname\s*:\s*"([^"]{1,60})"/g
 const MOST_NAMES = 3
 
-/** What a call does in the design, rather than how its tool is called. */
+/** Tells people what a tool call does in the design: "Pen.dev · execute — Header, Hero" */
 function describeCall({ name, summary, input = {} }: Extract<TurnBlock, { kind: 'tool' }>): string {
   const [, server, tool = ''] = /^mcp__(figma|pen_dev)__(.+)$/.exec(name) ?? []
   if (!server) return summary
   if (server === 'figma') return `Figma · ${tool.replaceAll('_', ' ')}`
   if (tool === 'read_skill') return `Pen.dev · read_skill ${fieldsOf(input).path || 'SKILL.md'}`
   if (tool !== 'execute') return `Pen.dev · ${tool.replaceAll('_', ' ')}`
-  const names = [...String(fieldsOf(input).input ?? '').matchAll(NAMES)].map(match => match[1])
-  const shown = names.slice(0, MOST_NAMES).join(', ')
-  return `Pen.dev · execute${shown && ` — ${shown}`}${names.length > MOST_NAMES ? '…' : ''}`
+
+  const script = String(fieldsOf(input).input ?? '')
+  const names = Array.from(script.matchAll(NODE_NAMES), ([, name]) => name)
+  if (!names.length) return 'Pen.dev · execute'
+  const ellipsis = names.length > MOST_NAMES ? '…' : ''
+  return `Pen.dev · execute — ${names.slice(0, MOST_NAMES).join(', ')}${ellipsis}`
 }
 
 // ── The turn ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Runs the turn. Fails unless the agent has written both its list of screens and DESIGN.md. Gives the agent's name. */
 async function listScreens(
   record: Stage04Memory,
   drive: Drive,
   tree: Tree,
   { tool, isImport, prompt, protocol, current, ...tools }: Turn,
 ): Promise<string> {
-  const design = tool === 'pen_dev' ? await penFileDigest(tree.path) : null
+  const designBefore = tool === 'pen_dev' ? await penFileDigest(tree.path) : null
   store.log(record, drive.run, [line.event({ type: 'begun', commit: await tree.head() })])
   await writeFileOf(tree, SCREENS_FILE, current && renderInventory(current))
-  const path = join(tree.path, SCREENS_FILE)
-  const before = await stampOf(path)
-  const where = tool === 'figma' ? 'Figma' : 'Pen.dev'
+  const listPath = join(tree.path, SCREENS_FILE)
+  const stampBefore = await stampOf(listPath)
+
   const ask: Ask = {
     ...tools,
     purpose: isImport ? 'import' : 'design',
@@ -179,35 +186,39 @@ async function listScreens(
     appendSystemPrompt: protocol,
     tools: FILE_TOOLS,
     timeoutMs: TURN_MS,
-    // Whatever else changes meanwhile is kept apart.
     writes: OWN_PATHS,
     activity: ({ name }) => `${name} is ${isImport ? 'opening the design' : 'reading the brief'}…`,
   }
+
   const read = async ({ engine, text }: AgentTurnResult) => {
-    if (tool === 'figma' && text.includes(FIGMA_NOT_READY)) throw new FigmaError(notShown(text))
+    if (tool === 'figma' && text.includes(FIGMA_NOT_READY)) throw new FigmaError(notShownMessage(text))
     const missing = (file: string) => new Error(`${AGENT_PRODUCT[engine]} finished without writing ${file}.`)
-    const isWritten = (await stampOf(path)) !== before
-    const written = isWritten ? await readFileOf(tree, SCREENS_FILE) : null
-    if (written === null) throw missing(SCREENS_FILE)
-    const inventory = parseInventory(written, new Set(record.features.map(({ id }) => id)))
+    const isWritten = (await stampOf(listPath)) !== stampBefore
+    const inventoryText = isWritten ? await readFileOf(tree, SCREENS_FILE) : null
+    if (inventoryText === null) throw missing(SCREENS_FILE)
+    const inventory = parseInventory(inventoryText, new Set(record.features.map(({ id }) => id)))
     if (!inventory) throw new Error(`${SCREENS_FILE} doesn’t list any screen Plovin can read.`)
     const description = await readFileOf(tree, DESIGN_MD)
     if (!description?.trim()) throw missing(DESIGN_MD)
-    store.log(record, drive.run, [drawnLine(inventory, design)])
+    store.log(record, drive.run, [drawnLine(inventory, designBefore)])
     return AGENT_NAME[engine]
   }
-  const how = {
+
+  const toolName = tool === 'figma' ? 'Figma' : 'Pen.dev'
+  const options = {
     describe: describeCall,
-    writing: isImport ? `is reading the design in ${where}` : `is designing in ${where}`,
+    writing: isImport ? `is reading the design in ${toolName}` : `is designing in ${toolName}`,
   }
   return orOnceMore(
-    (_, onAnswer) => converse(store, record, drive, tree, () => ask, { ...how, onAnswer }),
+    (_, onAnswer) => converse(store, record, drive, tree, () => ask, { ...options, onAnswer }),
     read,
   )
 }
 
-function notShown(text: string): string {
-  const said = firstLine(text.replace(new RegExp(`${FIGMA_NOT_READY}[:.\\s]*`, 'g'), ''))
-  const why = shortened(said, LONGEST_REASON)
-  return `Figma wasn’t showing the design to import${why ? `: ${why}` : '.'} Open the file in Figma and select the screens (or paste a link to them), then import again.`
+/** `answer`: the mark FIGMA_NOT_READY, and what the agent saw instead of the design. */
+function notShownMessage(answer: string): string {
+  const explanation = firstLine(answer.replace(new RegExp(`${FIGMA_NOT_READY}[:.\\s]*`, 'g'), ''))
+  const reason = shortened(explanation, LONGEST_REASON)
+  const end = reason ? `: ${reason}` : '.'
+  return `Figma wasn’t showing the design to import${end} Open the file in Figma and select the screens (or paste a link to them), then import again.`
 }

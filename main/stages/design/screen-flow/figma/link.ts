@@ -1,5 +1,6 @@
-// The link to a design in Figma that a user has typed.
+// Checks the link to a design in Figma that a user has typed, and finds the node that it points at.
 
+/** In characters. */
 const LONGEST = 600
 const FOLDERS = /^\/(design|file|proto|board)\//
 
@@ -12,7 +13,7 @@ export function cleanFigmaLink(raw: unknown): string | null {
 
 /** "node-id=12-34" is the node 12:34. */
 export function figmaNodeOf(link: string | null): string | null {
-  const given = link && URL.parse(link)?.searchParams.get('node-id')
-  const node = given?.trim().replaceAll('-', ':') ?? ''
+  const parameter = link && URL.parse(link)?.searchParams.get('node-id')
+  const node = parameter?.trim().replaceAll('-', ':') ?? ''
   return /^\d+:\d+$/.test(node) ? node : null
 }

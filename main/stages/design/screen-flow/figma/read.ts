@@ -1,5 +1,6 @@
 // Reads the design that is open in Figma's desktop application: whether it can be read at all, and a picture of each screen.
 
+import type { ConnectorStatus } from '../../../../../common/connections'
 import { readsFigma } from '../../../../agents'
 import { OS } from '../../../../core/platform'
 import { appStatus, figma } from '../../../../integrations'
@@ -10,32 +11,32 @@ import { type ShotLimits, takeShots } from './shots'
 /** Figma isn't there, or doesn't show what it should. */
 export class FigmaError extends Error {}
 
-type FigmaStatus = Pick<
-  Awaited<ReturnType<typeof appStatus>>,
-  'app' | 'error' | 'authorized' | 'serverUrl' | 'tools'
->
+type FigmaStatus = Pick<ConnectorStatus, 'app' | 'error' | 'authorized' | 'serverUrl' | 'tools'>
 
 export type FigmaReadiness =
-  /** `blocked`: what an agent may not call there. */
+  /** The address of Figma's MCP server. Its tools are in `read` when they only read, and in `blocked` when agents may not call them. */
   | { ok: true; url: string; read: string[]; blocked: string[] }
-  /** In a sentence for the user. */
+  /** `reason`: a sentence for the user. */
   | { ok: false; reason: string }
 
 export const figmaReady = async (): Promise<FigmaReadiness> => readinessOf(await appStatus(figma))
 
-export function readinessOf({ app, error, authorized, serverUrl, tools }: FigmaStatus): FigmaReadiness {
-  const names = tools.map(({ name }) => name)
-  const read = names.filter(readsFigma)
-  const reason = !app?.installed
-    ? `Figma isn’t installed on ${OS.thisDevice}.`
-    : (error ??
-      (!app.running
-        ? 'Open the file in Figma’s desktop app.'
-        : !authorized
-          ? 'Turn on Figma’s desktop MCP server (Dev Mode → “Enable desktop MCP server”).'
-          : !read.includes('get_metadata') && 'Figma’s MCP server has no get_metadata tool. Update Figma.'))
+export function readinessOf(status: FigmaStatus): FigmaReadiness {
+  const toolNames = status.tools.map(({ name }) => name)
+  const read = toolNames.filter(readsFigma)
+  const reason = whyUnreadable(status, read)
   if (reason) return { ok: false, reason }
-  return { ok: true, url: serverUrl, read, blocked: names.filter(name => !readsFigma(name)) }
+  return { ok: true, url: status.serverUrl, read, blocked: toolNames.filter(name => !readsFigma(name)) }
+}
+
+function whyUnreadable({ app, error, authorized }: FigmaStatus, readingTools: string[]): string | null {
+  if (!app?.installed) return `Figma isn’t installed on ${OS.thisDevice}.`
+  if (error !== null) return error
+  if (!app.running) return 'Open the file in Figma’s desktop app.'
+  if (!authorized) return 'Turn on Figma’s desktop MCP server (Dev Mode → “Enable desktop MCP server”).'
+  return readingTools.includes('get_metadata')
+    ? null
+    : 'Figma’s MCP server has no get_metadata tool. Update Figma.'
 }
 
 /** Rejects when Figma can't be read, or is closed meanwhile: the pictures stay as they were then. */
@@ -49,6 +50,7 @@ export async function readBackFigma(
   return readScreens(ready.url, checkout, inventory, { signal })
 }
 
+/** Looks for each listed screen in Figma, and puts their pictures in place of the old ones. */
 export async function readScreens(
   url: string,
   checkout: string,

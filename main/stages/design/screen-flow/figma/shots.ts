@@ -1,4 +1,4 @@
-// Has Figma draw the screens of a design, over its MCP server.
+// Gets a picture of each screen from Figma's MCP server.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { answerText, callTool, explainMcpError, listening, used, withMcp } from '../../../../integrations'
@@ -9,18 +9,21 @@ const SHOT_TIMEOUT_MS = 60_000
 const UNKNOWN_NODE = /not\s+found|no\s+node|invalid\s+node|doesn.t\s+exist/i
 
 interface Shot {
-  /** The design has such a node, as far as Figma tells. */
+  /** Whether the design has such a node, as far as Figma tells. */
   found: boolean
   picture: Thumbnail | null
 }
 
 export interface ShotLimits {
   signal?: AbortSignal
-  /** For each picture. */
+  /** How long Figma may take for one picture. */
   timeoutMs?: number
 }
 
-/** One after the other, by the nodes' ids. Rejects with a sentence when Figma has gone; one picture that fails is only missing. */
+/**
+ * Takes the pictures one after the other. Gives them by the ids of their nodes. A single picture that fails is only missing, but without
+ * Figma it rejects with a sentence for the user.
+ */
 export async function takeShots(
   url: string,
   nodes: readonly string[],
@@ -28,12 +31,17 @@ export async function takeShots(
 ): Promise<Map<string, Shot>> {
   const { StreamableHTTPClientTransport } = await import('@modelcontextprotocol/sdk/client/streamableHttp.js')
   const { ErrorCode, McpError } = await import('@modelcontextprotocol/sdk/types.js')
-  const gone = new AbortController()
-  const options = { timeout: timeoutMs, signal: AbortSignal.any([gone.signal, ...(signal ? [signal] : [])]) }
+  const figmaGone = new AbortController()
+  const signals = signal ? [figmaGone.signal, signal] : [figmaGone.signal]
+  const options = { timeout: timeoutMs, signal: AbortSignal.any(signals) }
 
-  async function take(client: Client) {
-    // An answer that breaks off would be waited for until its time is over.
-    client.onerror = () => void listening(url).then(isThere => isThere || gone.abort())
+  async function takeAll(client: Client) {
+    // When Figma is closed in the middle of an answer, the client would wait for the rest until the time is over.
+    client.onerror = () => {
+      void listening(url).then(isThere => {
+        if (!isThere) figmaGone.abort()
+      })
+    }
     const shots = new Map<string, Shot>()
     let timeOuts = 0
     for (const nodeId of nodes) {
@@ -45,7 +53,8 @@ export async function takeShots(
       } catch (error) {
         const code = error instanceof McpError ? error.code : ErrorCode.ConnectionClosed
         timeOuts = code === ErrorCode.RequestTimeout ? timeOuts + 1 : 0
-        if (gone.signal.aborted || code === ErrorCode.ConnectionClosed || timeOuts > 1) {
+        // A single picture may take too long. After two in a row, Figma doesn't answer any more.
+        if (figmaGone.signal.aborted || code === ErrorCode.ConnectionClosed || timeOuts > 1) {
           throw new Error(
             'Figma stopped answering while its screens were read. Open the file in Figma’s desktop app, then try again.',
           )
@@ -58,7 +67,7 @@ export async function takeShots(
 
   try {
     const transport = new StreamableHTTPClientTransport(new URL(url))
-    const shots = await withMcp(transport, take, { signal, timeoutMs: CONNECT_MS })
+    const shots = await withMcp(transport, takeAll, { signal, timeoutMs: CONNECT_MS })
     used('figma')
     return shots
   } catch (error) {
@@ -67,7 +76,9 @@ export async function takeShots(
   }
 }
 
-async function shotOf(answer: Awaited<ReturnType<Client['callTool']>>): Promise<Shot> {
+type ToolAnswer = Awaited<ReturnType<Client['callTool']>>
+
+async function shotOf(answer: ToolAnswer): Promise<Shot> {
   if (answer.isError) return { found: !UNKNOWN_NODE.test(answerText(answer)), picture: null }
   const content = answer.content as { type: string; data?: string }[]
   const data = content.find(part => part.type === 'image' && part.data)?.data

@@ -4,18 +4,23 @@ import { createHash } from 'node:crypto'
 import { type LogoComponent, logoComponents, type OpenPen } from '../../pen-dev'
 import { type LogoShapes, logoShapes } from './shapes'
 
+/** Of the placed logo, in pixels. */
 const HEIGHT = 40
 
 export interface PlacedLogo {
-  /** Ids of the components. */
+  /** The id of the component with the logo in color. */
   color: string
+  /** The id of the one for dark backgrounds. Null: the agent has to do without. */
   inverse: string | null
-  /** The size of both, in pixels. */
+  /** The size of both components, in pixels. */
   width: number
   height: number
 }
 
-/** Null: the logo has something that only the agent can rebuild. One that is in the document already stays as it is. */
+/**
+ * `svg` and `inverse`: the logo in color, and the one for dark backgrounds. A logo that is in the document already stays as it is. Null: it has
+ * something that only the agent can rebuild.
+ */
 export async function placeLogo(
   pen: Pick<OpenPen, 'execute'>,
   svg: string,
@@ -52,9 +57,9 @@ const variantOf = (
     variant,
     sha: createHash('sha256').update(svg).digest('hex').slice(0, 16),
   },
-  paths: logo.shapes.map(({ d, fill, evenodd }, at) => ({
+  paths: logo.shapes.map(({ d, fill, evenodd }, index) => ({
     type: 'path',
-    name: `${name} shape ${at + 1}`,
+    name: `${name} shape ${index + 1}`,
     x: 0,
     y: 0,
     ...size,

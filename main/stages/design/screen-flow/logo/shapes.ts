@@ -17,9 +17,10 @@ export interface LogoShapes {
   shapes: LogoShape[]
 }
 
+/** Elements that a filled path can't stand for. */
 const REFUSED = new Set('style text image use mask clipPath filter pattern polyline line'.split(' '))
-/** No path has these. With such a value they change nothing. */
-const NEUTRAL = Object.entries({
+/** Properties that Pen.dev's paths don't have, with the values that change nothing. */
+const NEUTRAL_VALUES = Object.entries({
   transform: /^none$/,
   opacity: /^1$/,
   'fill-opacity': /^1$/,
@@ -31,7 +32,7 @@ const NEUTRAL = Object.entries({
   'clip-path': /^none$/,
 })
 /** Traced marks have such a stroke in the color of the fill, against gaps between their layers. */
-const THIN = 0.25
+const THIN_STROKE = 0.25
 
 /** Null: the logo has something that paths can't show, or nothing to be seen. */
 export function logoShapes(svg: string): LogoShapes | null {
@@ -41,7 +42,7 @@ export function logoShapes(svg: string): LogoShapes | null {
     const { ownLook, shapesIn } = drawingOf(tree)
     const isPlain = (element: SvgElement) => {
       const look = ownLook(element)
-      return NEUTRAL.every(([name, neutral]) => look[name] === undefined || neutral.test(look[name]))
+      return NEUTRAL_VALUES.every(([name, neutral]) => look[name] === undefined || neutral.test(look[name]))
     }
     if (!everyElement(tree.root).every(element => !REFUSED.has(element.name) && isPlain(element))) return null
     const viewBox = viewBoxOf(tree.root.attributes)
@@ -53,32 +54,33 @@ export function logoShapes(svg: string): LogoShapes | null {
 }
 
 function viewBoxOf({ viewBox, width, height }: SvgElement['attributes']): LogoShapes['viewBox'] {
-  const box = (viewBox ?? '')
+  const numbers = (viewBox ?? '')
     .split(/[\s,]+/)
     .filter(Boolean)
     .map(Number)
-  const [x = 0, y = 0, w = 0, h = 0] = box.length === 4 ? box : [0, 0, Number(width), Number(height)]
-  if (![x, y, w, h].every(Number.isFinite) || w <= 0 || h <= 0) throw new Error('It has no size.')
-  return [x, y, w, h]
+  const box = numbers.length === 4 ? numbers : [0, 0, Number(width), Number(height)]
+  const [left = 0, top = 0, boxWidth = 0, boxHeight = 0] = box
+  if (!box.every(Number.isFinite) || boxWidth <= 0 || boxHeight <= 0) throw new Error('It has no size.')
+  return [left, top, boxWidth, boxHeight]
 }
 
 function shapeOf({ d, look }: DrawnShape): LogoShape[] {
   const fill = colorOf(look.fill ?? 'black')
   const stroke = colorOf(look.stroke ?? 'none')
   const strokeWidth = Number.parseFloat(look['stroke-width'] ?? '1')
-  if (stroke && strokeWidth > 0 && !(stroke === fill && strokeWidth <= THIN)) {
+  if (stroke && strokeWidth > 0 && !(stroke === fill && strokeWidth <= THIN_STROKE)) {
     throw new Error('A stroke is no filled path.')
   }
   return fill ? [{ d, fill, evenodd: look['fill-rule'] === 'evenodd' }] : []
 }
 
-/** Without transparency: a path has none. */
-const PLAIN = /^(?:#[\da-f]+|black|white|rgb\(\s*\d+[\s,]+\d+[\s,]+\d+\s*\))$/i
+/** Colors without transparency, which Pen.dev's paths don't have. */
+const PLAIN_COLOR = /^(?:#[\da-f]+|black|white|rgb\(\s*\d+[\s,]+\d+[\s,]+\d+\s*\))$/i
 
 /** Null: no color. Throws for one that can't be read, such as a gradient. */
 function colorOf(value: string): string | null {
   if (/^(?:none|transparent)$/i.test(value)) return null
-  const hex = PLAIN.test(value) && hexOfColor(value)
+  const hex = PLAIN_COLOR.test(value) && hexOfColor(value)
   if (!hex) throw new Error(`${value} is no plain color.`)
   return hex
 }

@@ -1,15 +1,18 @@
-// What agents are told of DESIGN.md, the design in words: the same for one that they draw and one that they find.
+// The part of a prompt that says how to write DESIGN.md, the design in words. It serves designs that the agent draws, and those that it
+// imports.
 
 import { DESIGN_MD } from '../inventory'
 
 interface DesignMdRules {
-  /** "with the styleguide’s values normative" */
+  /** Where the values come from: "with the styleguide’s values normative" */
   values: string
+  /** Whether components may have variants, as for hovering. */
   hasVariants: boolean
-  /** What follows the name of the section. */
+  /** What the section "Overview" has to hold: " (what the product is)" */
   overview?: string
-  /** The last section, with what stands in it. */
+  /** The name of the last section, with what it has to hold. */
   last: string
+  /** The document whose language is used, as "SHOP.md". */
   language: string
 }
 

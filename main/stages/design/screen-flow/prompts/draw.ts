@@ -17,42 +17,44 @@ export const flowProtocol = (featuresDoc = 'PRODUCT.md'): string =>
     '- End with a reply of one or two sentences about what you designed.',
   ].join('\n')
 
+/** The text of a document that an earlier stage has handed on. */
 interface ApprovedDocument {
   content: string
   version: number
 }
 
-export interface Designing {
+export interface DrawInputs {
   project: { id: string; name: string }
   /** The design file's absolute path. */
   penPath: string
   scope: ScreenScope
-  /** Those in scope; none when the project has no list of them. */
+  /** The features in scope. Empty when the project has no list of them. */
   features: readonly ProductFeature[]
   product: (ApprovedDocument & { name: string }) | null
   styleguide: ApprovedDocument | null
-  /** Whether the checkout has them. */
+  /** Whether the checkout has SPEC.md. */
   hasSpec: boolean
+  /** Whether the checkout has the logo's file. */
   hasLogo: boolean
-  /** Null before the first design. Its gaps are those that `coverageOf` finds. */
+  /** The screens so far, with the gaps that `coverageOf` finds. Null before the first design. */
   current: ScreensInventory | null
   /** Frames of screens that are on no list yet: a turn was cut off while it drew them. */
-  begun?: readonly { nodeId: string; name: string; screen: string | null }[]
+  unfinishedFrames?: readonly { nodeId: string; name: string; screen: string | null }[]
   /** Sections of one page in place of screens. */
   singlePage: boolean
-  /** Null: it isn't in the document yet. */
+  /** The logo in the design document. Null: it isn't there yet. */
   logo: PlacedLogo | null
 }
 
 const json = (value: unknown) => JSON.stringify(value, null, 2)
 
-export function generatePrompt(designing: Designing): string {
-  const { features, product, styleguide, hasSpec, current, begun, singlePage } = designing
+export function generatePrompt(inputs: DrawInputs): string {
+  const { features, product, styleguide, hasSpec, current, unfinishedFrames: begun, singlePage } = inputs
   const unit = singlePage ? 'section' : 'screen'
   const blocks = [
-    penBlock(designing),
-    `How to design:\n${designRules(designing).join('\n')}`,
-    taskBlock(designing, unit),
+    penBlock(inputs),
+    `How to design:\n${designRules(inputs).join('\n')}`,
+    taskBlock(inputs, unit),
     features.length
       ? featuresBlock(features)
       : `The project has no feature list: design the ${unit}s that the SPEC describes, and leave "features" and "gaps" empty.`,
@@ -66,14 +68,14 @@ export function generatePrompt(designing: Designing): string {
     begun?.length &&
       `An earlier turn was cut off, and has left these frames in the document. Look at them first, then finish them in place of drawing them again, or delete what isn’t needed:\n${fence('begun', json(begun))}`,
     `Write ${SCREENS_FILE} when the design is done, with this shape:\n${SHAPE}`,
-    `Rules for it:\n${inventoryRules(designing, unit).join('\n')}`,
+    `Rules for it:\n${inventoryRules(inputs, unit).join('\n')}`,
     designMdRules({
       values: 'with the styleguide’s values normative',
       hasVariants: true,
       last: singlePage
         ? 'Page (a table of every section in page order: name, purpose, Pen.dev frame id; then the conversion path)'
         : 'Screens (a table of every screen: name, purpose, features, Pen.dev frame id; then the flows and their steps)',
-      language: languageOf(designing),
+      language: languageOf(inputs),
     }),
   ]
   return blocks.filter(Boolean).join('\n\n')
@@ -90,7 +92,7 @@ const plain = ({ screens, flows, gaps, components, breakpoints }: ScreensInvento
   breakpoints,
 })
 
-/** What holds for every script of an agent, whether it draws or only reads. */
+/** Rules for every script that an agent runs in Pen.dev, whether it draws or only reads. */
 export const scriptRules = (projectId: string): string[] => [
   '- Start every execute snippet with this exact line:',
   `  ${penGuardLine(projectId)}`,
@@ -98,7 +100,7 @@ export const scriptRules = (projectId: string): string[] => [
   '- When a call can’t reach Pen.dev ("failed to connect"), try again for up to a minute, and read the project’s documents in between: Pen.dev refuses calls for up to a minute after another session closes.',
 ]
 
-const penBlock = ({ project, penPath }: Designing) =>
+const penBlock = ({ project, penPath }: DrawInputs) =>
   [
     `The document is ${penPath}, open in Pen.dev. Plovin created it for the project (${project.name}, id ${project.id}).`,
     'Rules for Pen.dev:',
@@ -109,49 +111,52 @@ const penBlock = ({ project, penPath }: Designing) =>
   ].join('\n')
 
 /** The document whose language the product speaks. */
-const languageOf = ({ product }: Designing) => product?.name ?? 'the SPEC'
+const languageOf = ({ product }: DrawInputs) => product?.name ?? 'the SPEC'
 
-function designRules(designing: Designing): string[] {
-  const { logo, hasLogo, singlePage } = designing
+function designRules(inputs: DrawInputs): string[] {
+  const { logo, hasLogo, singlePage } = inputs
   return [
     '- Tokens: define the styleguide’s colors (by role), font families, spacing and radius as document variables first (SetVariables merges them), and reference them as "$name" everywhere instead of raw values.',
     '- Components: build repeated parts (buttons, inputs, navigation items, table rows, badges, cards, dialogs) as reusable components on a top-level frame named "Components" above the screens, and use instances of them in the screens.',
-    ...(logo ? [placedLogoRule(logo)] : hasLogo ? [LOGO_FILE_RULE] : []),
-    ...(singlePage ? PAGE_RULES : screenRules(languageOf(designing))),
+    ...logoRules(logo, hasLogo),
+    ...(singlePage ? PAGE_RULES : screenRules(languageOf(inputs))),
     '- Check every screen with TakeScreenshot, and fix clipped text, collapsed layouts and weak contrast before you move on.',
     '- Leave the frames outside this run’s scope exactly as they are: don’t move, rename, restyle or delete them.',
   ]
 }
 
+function logoRules(logo: PlacedLogo | null, hasLogoFile: boolean): string[] {
+  if (logo) return [placedLogoRule(logo)]
+  return hasLogoFile ? [LOGO_FILE_RULE] : []
+}
+
 function placedLogoRule({ color, inverse, width, height }: PlacedLogo): string {
-  const [what, them, they] = inverse
-    ? [
-        `as the reusable components "Logo" (node ${color}) and, for dark backgrounds, "Logo · Inverse" (node ${inverse})`,
-        'them',
-        'they are',
-      ]
-    : [`as the reusable component "Logo" (node ${color})`, 'it', 'it is']
-  return `- Logo: the approved logo is already in the document ${what}, ${width} × ${height} px, exactly as approved. Use instances of ${them} wherever the brand shows; you may move ${them} into the Components frame. Never redraw, recolor or restyle the logo: ${they} final. Don’t read the SVG files under .vask/identity, that work is done.`
+  const components = inverse
+    ? `as the reusable components "Logo" (node ${color}) and, for dark backgrounds, "Logo · Inverse" (node ${inverse})`
+    : `as the reusable component "Logo" (node ${color})`
+  const them = inverse ? 'them' : 'it'
+  const theyAre = inverse ? 'they are' : 'it is'
+  return `- Logo: the approved logo is already in the document ${components}, ${width} × ${height} px, exactly as approved. Use instances of ${them} wherever the brand shows; you may move ${them} into the Components frame. Never redraw, recolor or restyle the logo: ${theyAre} final. Don’t read the SVG files under .vask/identity, that work is done.`
 }
 
 const LOGO_FILE_RULE = `- Logo: the approved logo is ${LOGO_FILE} in the checkout, with logo-inverse.svg beside it for dark backgrounds. Read it and rebuild its shapes in a reusable "Logo" component: each path element as a path node with the path data as geometry and its color as fill, each rect, circle, polygon or text as the matching node, at the scale of the SVG’s viewBox. Use it wherever the brand shows. It may be the brand’s own logo, so keep it exactly as drawn.`
 
-const METADATA = (unit: string) =>
+const frameMetadata = (unit: string) =>
   `metadata {type: "plovin-screen", screen: "<the ${unit}’s id>"} on every ${unit} frame`
 
 const screenRules = (document: string) => [
-  `- Screens: one top-level frame per screen, named after it, 1440 wide for a desktop or web product (390 for a mobile-first one), of a realistic height and with clipping on; real content (names, numbers, dates) in the language of ${document}, never lorem ipsum; ${METADATA('screen')}.`,
+  `- Screens: one top-level frame per screen, named after it, 1440 wide for a desktop or web product (390 for a mobile-first one), of a realistic height and with clipping on; real content (names, numbers, dates) in the language of ${document}, never lorem ipsum; ${frameMetadata('screen')}.`,
   '- Canvas: the Components frame on top, the screens below it in flow order, left to right, 160 px apart (one row per flow when that reads better).',
   '- States that a feature depends on (empty, error, success, a confirmation dialog, each step of a wizard) are screens of their own, or frames next to their screen.',
 ]
 
 const PAGE_RULES = [
-  `- Sections: the product is one landing page, designed as a stack of sections. Each is its own top-level frame named after it (such as "Hero", "How it works", "Pricing", "FAQ", "Footer"), 1440 wide (390 for a mobile-first page), of a realistic height and with clipping on; real copy in the language of the SPEC (the offer, the proof, the call to action), never lorem ipsum; ${METADATA('section')}.`,
+  `- Sections: the product is one landing page, designed as a stack of sections. Each is its own top-level frame named after it (such as "Hero", "How it works", "Pricing", "FAQ", "Footer"), 1440 wide (390 for a mobile-first page), of a realistic height and with clipping on; real copy in the language of the SPEC (the offer, the proof, the call to action), never lorem ipsum; ${frameMetadata('section')}.`,
   '- Canvas: the Components frame on top, the sections below it in page order, in one column without gaps: the same x for all, each y the previous y plus the previous height.',
   '- The hero carries the main call to action, repeated near the end. The states of the page’s form (success, error) and any dialog that it opens are frames to the right of their section.',
 ]
 
-function taskBlock({ scope, current, singlePage }: Designing, unit: string): string {
+function taskBlock({ scope, current, singlePage }: DrawInputs, unit: string): string {
   const feedback = (text: string) => `Feedback:\n${text}`
   switch (scope.kind) {
     case 'all': {
@@ -179,7 +184,7 @@ function taskBlock({ scope, current, singlePage }: Designing, unit: string): str
   }
 }
 
-const inventoryRules = ({ singlePage, current }: Designing, unit: string): string[] => [
+const inventoryRules = ({ singlePage, current }: DrawInputs, unit: string): string[] => [
   singlePage
     ? '- "screens": every section frame of design.pen, in page order from top to bottom, without the Components frame, the logo and the frames of form states.'
     : '- "screens": every screen frame of design.pen, without the Components frame and the logo.',

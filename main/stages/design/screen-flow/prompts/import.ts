@@ -9,7 +9,7 @@ import { featuresBlock, scriptRules } from './draw'
 
 const LONGEST_PREMISE = 4000
 
-/** The agent's answer when there is nothing to import. */
+/** The mark in the agent's answer when Figma doesn't show the design. */
 export const FIGMA_NOT_READY = 'PLOVIN_FIGMA_NOT_READY'
 
 export const IMPORT_PROTOCOL = [
@@ -19,18 +19,18 @@ export const IMPORT_PROTOCOL = [
   '- End with a reply of one or two sentences about what you imported.',
 ].join('\n')
 
-interface Importing {
+interface ImportInputs {
   project: { id: string; name: string }
   /** What the product is, in the user's words. */
   premise: string | null
   source: DesignSource
-  /** Those in scope: the design is held against them. Most imports have none. */
+  /** The features in scope, for finding what the design lacks. Most imports have none. */
   features: readonly ProductFeature[]
   /** The design file's absolute path. Figma's designs have none. */
   penPath: string
 }
 
-export function importPrompt({ project, premise, source, features, penPath }: Importing): string {
+export function importPrompt({ project, premise, source, features, penPath }: ImportInputs): string {
   const words = premise?.trim().slice(0, LONGEST_PREMISE)
   const hasFeatures = features.length > 0
   const blocks = [
@@ -69,6 +69,7 @@ const figmaBlock = ({ nodeId, link }: DesignSource) =>
     `- When Figma answers that nothing is selected or open, or when the file is clearly not this product, stop and reply with ${FIGMA_NOT_READY} and what you saw.`,
   ].join('\n')
 
+/** What the agent has to write, whichever tool has the design. `nodeId` explains the ids of that tool. */
 const IMPORT_FILES = (tool: string, nodeId: string, hasFeatures: boolean): string[] => [
   `Write ${SCREENS_FILE}, once you have read the design, with this shape:\n${SHAPE}`,
   [

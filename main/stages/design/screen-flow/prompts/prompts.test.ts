@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { ProductFeature } from '../../../definition/features/records'
 import { cleanFigmaLink, figmaNodeOf } from '../figma/link'
 import type { ScreensInventory } from '../records'
-import { type Designing, generatePrompt } from './draw'
+import { type DrawInputs, generatePrompt } from './draw'
 import { importPrompt } from './import'
 
 const screen = (id: string) => ({ id, nodeId: `n-${id}`, name: id, purpose: '', features: ['check-in'] })
@@ -14,7 +14,7 @@ const current: ScreensInventory = {
   breakpoints: [],
 }
 const project = { id: 'p1', name: 'Tickets' }
-const first: Designing = {
+const first: DrawInputs = {
   project,
   penPath: '/home/ana/my "shop"/.vask/design/design.pen',
   scope: { kind: 'all', feedback: null },
@@ -27,8 +27,8 @@ const first: Designing = {
   singlePage: false,
   logo: null,
 }
-const prompt = (more: Partial<Designing> = {}) => generatePrompt({ ...first, ...more })
-const task = (more: Partial<Designing>) =>
+const prompt = (more: Partial<DrawInputs> = {}) => generatePrompt({ ...first, ...more })
+const task = (more: Partial<DrawInputs>) =>
   /^Task: [\s\S]*?(?=\n\nThe project has no)/m.exec(prompt(more))?.[0]
 
 test('the first prompt says how to reach the document, and leaves out what there isn’t', () => {
@@ -60,7 +60,7 @@ test('what others have written stands between its marks', () => {
   expect(text).toContain('real content (names, numbers, dates) in the language of SHOP.md')
 })
 
-test.each<[string, Partial<Designing>, RegExp]>([
+test.each<[string, Partial<DrawInputs>, RegExp]>([
   ['a first page', { singlePage: true }, /^Task: design the whole page, .* the footer\.$/],
   [
     'a rework without words',
