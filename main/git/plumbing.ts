@@ -2,7 +2,7 @@
 
 export { catchUp, resolveBase, syncBase } from './checkout/base-branch'
 export { mustBeIdle } from './checkout/must-be-idle'
-export { notApproved } from './checkout/not-approved'
+export { unapprovedCommits } from './checkout/not-approved'
 export { addPossible } from './commands/add'
 export { aheadBehind } from './commands/ahead-behind'
 export { type BranchTips, tipsOf } from './commands/branch-tips'

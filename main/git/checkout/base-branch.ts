@@ -11,28 +11,28 @@ import { localRef, remoteRef } from '../commands/refs'
 import { validBranch } from '../commands/valid-branch'
 import { whyFailed } from '../commands/why'
 import { mergeHere } from './merge-here'
-import { mustFit } from './must-fit'
+import { ensureDiskSpace } from './must-fit'
 import { goTo } from './switch-to'
 import { withLocalChanges } from './with-local-changes'
 
 /** The branch to use for a project that wants this one. */
-export async function resolveBase(handle: CheckoutHandle, wanted: string): Promise<string> {
-  const valid = await validBranch(handle, wanted)
-  const { local, remote } = await tipsOf(handle, wanted)
-  if (valid && (local || remote)) return wanted
+export async function resolveBase(handle: CheckoutHandle, wantedBranch: string): Promise<string> {
+  const isValid = await validBranch(handle, wantedBranch)
+  const { local, remote } = await tipsOf(handle, wantedBranch)
+  if (isValid && (local || remote)) return wantedBranch
   for (const branch of [await defaultBranch(handle), await currentBranch(handle)]) {
     if (branch && (await validBranch(handle, branch))) return branch
   }
-  return valid ? wanted : 'main'
+  return isValid ? wantedBranch : 'main'
 }
 
 /** Gives the local base branch everything that the remote one has. Throws when the two don't go together. */
 export async function syncBase(handle: CheckoutHandle, base: string): Promise<void> {
   const remote = remoteRef(base)
-  const apart = await aheadBehind(handle, localRef(base), remote)
-  if (apart?.behind === 0) return
-  if (apart?.ahead === 0) return fastForward(handle, base)
-  if (!apart) {
+  const difference = await aheadBehind(handle, localRef(base), remote)
+  if (difference?.behind === 0) return
+  if (difference?.ahead === 0) return fastForward(handle, base)
+  if (!difference) {
     const tips = await tipsOf(handle, base)
     if (tips.remote && !tips.local) await gitOrThrow(handle, ['branch', '--quiet', '--track', base, remote])
     return
@@ -55,15 +55,15 @@ export async function goToBase(handle: CheckoutHandle, base: string): Promise<vo
 
 /** Moves a branch forward when all that it lacks is on the remote. It stays where it is in every other case. */
 export async function catchUp(handle: CheckoutHandle, branch: string): Promise<void> {
-  const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
-  if (apart?.ahead === 0 && apart.behind > 0) await fastForward(handle, branch).catch(() => {})
+  const difference = await aheadBehind(handle, localRef(branch), remoteRef(branch))
+  if (difference?.ahead === 0 && difference.behind > 0) await fastForward(handle, branch).catch(() => {})
 }
 
 /** Throws when that fails, and when local changes didn't come along: they wait in git's stash then. */
 export async function fastForward(handle: CheckoutHandle, branch: string): Promise<void> {
   const remote = remoteRef(branch)
   if ((await currentBranch(handle)) === branch) {
-    await mustFit(handle, remote)
+    await ensureDiskSpace(handle, remote)
     const args = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', remote]
     const wording = { doing: `catching up with origin/${branch}`, done: `Caught up with origin/${branch}` }
     const moved = await withLocalChanges(handle, wording, () =>

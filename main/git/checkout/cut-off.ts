@@ -9,23 +9,23 @@ import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { asInput, PATHS_FROM_INPUT } from '../commands/pathspec'
 
 /** Checkouts that were looked at: after a power cut, this process is a new one. */
-const seen = new Set<string>()
+const checkedFolders = new Set<string>()
 
-export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
-  if (seen.has(handle.dir)) return
-  await removeEmptied(join(handle.commonDir, 'refs', 'remotes'))
+export async function recoverFromPowerCut(handle: CheckoutHandle): Promise<void> {
+  if (checkedFolders.has(handle.dir)) return
+  await removeEmptyFiles(join(handle.commonDir, 'refs', 'remotes'))
   const { code, stdout } = await git(handle, ['diff-files', '--name-only', '--diff-filter=M', '-z'])
   if (code !== 0) return
-  seen.add(handle.dir)
-  await removeHalves(handle)
+  checkedFolders.add(handle.dir)
+  await removeHalfWritten(handle)
   const paths = stdout.split('\0').filter(Boolean)
-  const known = paths.length ? await whenWritten(handle) : new Map<string, Written>()
+  const recorded = paths.length ? await writtenByGit(handle) : new Map<string, Written>()
   const emptied: string[] = []
   for (const path of paths) {
-    const written = known.get(path)
-    const found = await stat(join(handle.dir, path), { bigint: true }).catch(() => null)
+    const written = recorded.get(path)
+    const current = await stat(join(handle.dir, path), { bigint: true }).catch(() => null)
     // A change by somebody changes the file's time as well.
-    if (written && found?.mtimeNs === written.at && found.size < written.size) emptied.push(path)
+    if (written && current?.mtimeNs === written.at && current.size < written.size) emptied.push(path)
   }
   if (!emptied.length) return
   await git(handle, ['restore', '--worktree', ...PATHS_FROM_INPUT], {
@@ -35,18 +35,18 @@ export async function recoverCutOff(handle: CheckoutHandle): Promise<void> {
 }
 
 /** Nobody else ever would: no commit takes them. */
-async function removeHalves(handle: CheckoutHandle): Promise<void> {
+async function removeHalfWritten(handle: CheckoutHandle): Promise<void> {
   const { stdout } = await git(handle, ['ls-files', '--others', '-z', '--', '.vask'])
   const own = nameUntilWhole('')
   const halves = stdout.split('\0').filter(path => NOT_WHOLE.test(path) && !path.endsWith(own))
   for (const path of halves) await rm(join(handle.dir, path), { force: true })
 }
 
-async function removeEmptied(folder: string): Promise<void> {
+async function removeEmptyFiles(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name)
     if (entry.isDirectory()) {
-      await removeEmptied(path)
+      await removeEmptyFiles(path)
     }
     // A git that is at work has an empty lock for a moment.
     else if (!entry.name.endsWith('.lock') && (await stat(path).catch(() => null))?.size === 0) {
@@ -61,7 +61,7 @@ interface Written {
 }
 
 /** What git remembers of each file as it was when it last looked. */
-async function whenWritten(handle: CheckoutHandle): Promise<Map<string, Written>> {
+async function writtenByGit(handle: CheckoutHandle): Promise<Map<string, Written>> {
   const { stdout } = await git(handle, ['ls-files', '--debug', '-z'])
   const entries = stdout.matchAll(/([^\0]+)\0\s+ctime:.*\n\s+mtime: (\d+):(\d+)\n[^\0]*?\s+size: (\d+).*\n/g)
   return new Map(

@@ -14,21 +14,21 @@ interface FileVersion {
 
 export async function fileVersion(checkout: string, path: string): Promise<FileVersion> {
   const [committed, here] = await Promise.all([
-    ask(checkout, ['rev-parse', '--verify', '--quiet', `HEAD:${path}`]),
-    ask(checkout, ['hash-object', '--', path]),
+    askGit(checkout, ['rev-parse', '--verify', '--quiet', `HEAD:${path}`]),
+    askGit(checkout, ['hash-object', '--', path]),
   ])
   return { committed, here }
 }
 
 /** Who has made the last commit that changed the file. */
 export const lastAuthor = (checkout: string, path: string): Promise<string | null> =>
-  ask(checkout, ['log', '-1', '--format=%an', 'HEAD', '--', `:(literal)${path}`])
+  askGit(checkout, ['log', '-1', '--format=%an', 'HEAD', '--', `:(literal)${path}`])
 
 /** What a file has had, by the name of its content. Null: nobody here has ever committed that. */
 export const contentOf = (checkout: string, content: string): Promise<string | null> =>
-  ask(checkout, ['cat-file', 'blob', content])
+  askGit(checkout, ['cat-file', 'blob', content])
 
-async function ask(checkout: string, args: string[]): Promise<string | null> {
+async function askGit(checkout: string, args: string[]): Promise<string | null> {
   const env = await getShellEnv()
   const git = await which('git', env)
   if (!git) return null

@@ -12,9 +12,9 @@ import { keepCommits } from '../commands/keep-commits'
 import { remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { restoreLostEntries, stashEntries } from '../commands/stash'
-import { keptSince } from '../stage-branches/leave'
+import { committedOnLeaving } from '../stage-branches/leave'
 import type { StageTarget } from '../stage-branches/records'
-import { forgetFolder, keepChanged, rememberFolder } from './as-before'
+import { discardFolderState, saveFolderState, stashChangedWork } from './as-before'
 import { keepKeysOut } from './keep-keys-out'
 import { moveToStash, restore } from './move-to-stash'
 import { treeOfFolder } from './own-index'
@@ -44,10 +44,10 @@ export async function guard<T>(
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
   const { isOutermost, ...before } = await inFolder(async handle => {
-    const head = await headOf(handle)
+    const head = await headCommit(handle)
     const files = await treeOfFolder(handle)
     const stashed = await stashEntries(handle)
-    return { head, files, stashed, isOutermost: !!head && (await rememberFolder(handle, files)) }
+    return { head, files, stashed, isOutermost: !!head && (await saveFolderState(handle, files)) }
   })
   const [done] = await Promise.allSettled([work()])
   const cleanUp = inFolder(async handle => {
@@ -56,23 +56,25 @@ export async function guard<T>(
     if (now !== branch) {
       throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
     }
-    await mustHave(handle, branch, before.head)
+    await ensureCommitIsKept(handle, branch, before.head)
     await keepKeysOut(handle, before.head, Object.values(secretsGiven(env ?? {})))
-    const meant = typeof writes === 'function' ? writes() : writes
-    const stashed = meant ? await stashOthers(handle, branch, before, { label, writes: meant }) : null
+    const allowedPaths = typeof writes === 'function' ? writes() : writes
+    const stashed = allowedPaths
+      ? await stashUnexpected(handle, branch, before, { label, writes: allowedPaths })
+      : null
     if (!isOutermost) return stashed
-    if (meant === null) await forgetFolder(handle)
-    const kept = await keepChanged(handle)
+    if (allowedPaths === null) await discardFolderState(handle)
+    const kept = await stashChangedWork(handle)
     return stashed ?? kept
   })
-  if (isOutermost) await cleanUp.catch(() => inFolder(keepChanged)).catch(() => {})
+  if (isOutermost) await cleanUp.catch(() => inFolder(stashChangedWork)).catch(() => {})
   // Why the work failed says more than what it left.
   if (done.status === 'rejected') throw done.reason
   return { result: done.value, stashed: await cleanUp }
 }
 
 /** What is on the remote comes back with the next push. */
-async function mustHave(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
+async function ensureCommitIsKept(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
   if (!commit) return
   for (const ref of ['HEAD', remoteRef(branch)]) {
     if (await isAncestor(handle, commit, ref)) return
@@ -89,24 +91,27 @@ interface FolderState {
   files: string
 }
 
-const headOf = async (handle: CheckoutHandle) => (await sha(handle, 'HEAD')) ?? ''
+const headCommit = async (handle: CheckoutHandle) => (await sha(handle, 'HEAD')) ?? ''
 
-async function stashOthers(
+async function stashUnexpected(
   handle: CheckoutHandle,
   branch: string,
-  before: FolderState,
+  stateBefore: FolderState,
   { label, writes }: { label: string; writes: readonly string[] },
 ): Promise<string | null> {
-  const now: FolderState = { head: await headOf(handle), files: await treeOfFolder(handle) }
-  const isMeant = (path: string) => writes.some(own => path === own || path.startsWith(`${own}/`))
-  const others = (await differing(handle, before.files, now.files)).filter(path => !isMeant(path))
-  if (!others.length) return null
-  const committed = now.head === before.head ? [] : await differing(handle, before.head, now.head)
-  if (committed.some(path => others.includes(path))) {
+  const stateNow: FolderState = { head: await headCommit(handle), files: await treeOfFolder(handle) }
+  const isAllowed = (path: string) => writes.some(own => path === own || path.startsWith(`${own}/`))
+  const unexpected = (await differing(handle, stateBefore.files, stateNow.files)).filter(
+    path => !isAllowed(path),
+  )
+  if (!unexpected.length) return null
+  const committed =
+    stateNow.head === stateBefore.head ? [] : await differing(handle, stateBefore.head, stateNow.head)
+  if (committed.some(path => unexpected.includes(path))) {
     await keepCommits(handle, 'HEAD', branch)
-    await gitOrThrow(handle, ['reset', '--soft', before.head])
+    await gitOrThrow(handle, ['reset', '--soft', stateBefore.head])
   }
-  return moveToStash(handle, label, others, before.files)
+  return moveToStash(handle, label, unexpected, stateBefore.files)
 }
 
 /**
@@ -125,7 +130,7 @@ export const stashFiles = (
       const now = await treeOfFolder(handle)
       const changed = (await differing(handle, 'HEAD', now)).filter(path => files.includes(path))
       const entry = changed.length ? await moveToStash(handle, label, changed, 'HEAD') : null
-      const kept = since ? await keptSince(handle, since, files) : []
+      const kept = since ? await committedOnLeaving(handle, since, files) : []
       if (since && kept.length) await restore(handle, kept, { now: 'HEAD', before: since })
       return entry
     },

@@ -60,7 +60,7 @@ test('who wants the folder waits for it in line, reads for whom, and can stop', 
   const shop = gitProject()
   const log: string[] = []
   const turn = (stage: number, signal?: AbortSignal) =>
-    hold(shop.stage(stage), { signal, say: line => log.push(`${stage}: ${line}`) }, async tree => {
+    hold(shop.stage(stage), { signal, report: line => log.push(`${stage}: ${line}`) }, async tree => {
       log.push(`${stage} has ${shop.branch()}`)
       await wait(50)
       expect(shop.branch()).toBe(tree.branch)
@@ -378,7 +378,7 @@ test('commits that a user makes while an agent works have a name when the agentâ
         env: { ...process.env, ...MARKS_AGENT },
       })
     })
-    await tree.uncommitAgents(head!)
+    await tree.uncommitAgentWork(head!)
     expect(await tree.head()).toBe(head)
     await tree.stash('a fix', ['fix.ts', 'mine.ts'])
   })
@@ -417,7 +417,7 @@ test('what a user commits while an agent commits a key is still known for theirs
       })
     })
     expect(await ownWork(shop.stage(6))).toMatchObject([{ subject: 'Change wip.ts' }])
-    await tree.uncommitAgents(head!)
+    await tree.uncommitAgentWork(head!)
   })
   expect(shop.git('ls-files').split('\n')).toEqual(['README.md', 'wip.ts'])
 })

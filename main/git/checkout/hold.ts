@@ -25,9 +25,9 @@ import { fileIn } from '../stage-branches/read-file'
 import type { StageTarget } from '../stage-branches/records'
 import { noteWritten } from './as-before'
 import { type Guarded, guard, stashFiles, type Writes } from './guard'
-import { filesIn, treeOfFolder } from './own-index'
-import { letGo, lockedGit, occupied } from './queue'
-import { type RivalVersion, rivalVersion, takeRemote } from './rival-version'
+import { filesOfTree, treeOfFolder } from './own-index'
+import { lockedGit, occupiedBy, releaseFolder } from './queue'
+import { type RivalVersion, resetToRemote, rivalVersion } from './rival-version'
 
 /** The folder, for who has it to itself. */
 export interface Tree {
@@ -50,7 +50,7 @@ export interface Tree {
   /** Brings what has reached the base branch since into this one. Throws when the two don't go together. */
   followBase(): Promise<void>
   /** What others have pushed of a file that was changed here as well: for files that git can't merge. */
-  rival(path: string): Promise<RivalVersion | null>
+  rivalVersion(path: string): Promise<RivalVersion | null>
   /** Goes on from what others have pushed, in place of the branch's own commits. */
   takeTheirs(): Promise<void>
   /**
@@ -63,21 +63,21 @@ export interface Tree {
   /** Takes the branch back to that commit. What was committed since stays in the files. */
   uncommit(commit: string): Promise<void>
   /** The same, where an agent has committed something since. What only the user has committed stays. */
-  uncommitAgents(commit: string): Promise<void>
+  uncommitAgentWork(commit: string): Promise<void>
   /** Takes back the commits that may never be pushed, since they have a secret's value. Null: there is none. */
   takeBackSecrets(): Promise<TakenBack | null>
   /** What the commit has changed, as git shows it. Null: it isn't there. */
   show(commit: string): Promise<string | null>
   /** What a file held in that commit. Null: it wasn't there. */
-  was(path: string, commit: string): Promise<string | null>
+  contentAt(path: string, commit: string): Promise<string | null>
   /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
-  changed(since?: string | null): Promise<string[]>
+  changedFiles(since?: string | null): Promise<string[]>
   /** Everything in the folder, committed or not, as a tree of the repository. */
-  files(): Promise<string>
+  snapshot(): Promise<string>
   /** Whether all that wasn't committed among these files is still as it was. */
-  has(files: string): Promise<boolean>
+  hasWorkOf(files: string): Promise<boolean>
   /** The folders with thousands of new files that were installed or built. */
-  masses(): Promise<GeneratedFolder[]>
+  generatedFolders(): Promise<GeneratedFolder[]>
 }
 
 export interface TakenBack {
@@ -91,7 +91,7 @@ export interface HoldOptions {
   env?: Env
   signal?: AbortSignal
   /** Hears in a line what is waited for, and what git does. `isTaken`: another stage has the folder. */
-  say?: (text: string, isTaken?: boolean) => void
+  report?: (text: string, isTaken?: boolean) => void
   runId?: string | null
 }
 
@@ -99,7 +99,7 @@ type Target = StageTarget | PhaseTarget
 
 export async function hold<T>(
   target: Target,
-  { env, signal, say = () => {}, runId }: HoldOptions,
+  { env, signal, report: say = () => {}, runId }: HoldOptions,
   work: (tree: Tree) => Promise<T>,
 ): Promise<T> {
   const { checkout } = target
@@ -132,12 +132,12 @@ export async function hold<T>(
         inFolder(async handle => {
           if (!('phase' in target)) await followBase(handle, target, branch)
         }),
-      rival: path => inFolder(handle => rivalVersion(handle, target, branch, path)),
-      takeTheirs: () => inFolder(handle => takeRemote(handle, branch)),
+      rivalVersion: path => inFolder(handle => rivalVersion(handle, target, branch, path)),
+      takeTheirs: () => inFolder(handle => resetToRemote(handle, branch)),
       stash: (label, files, since) => stashFiles(target, label, files, { env, since }),
       head: () => inFolder(handle => sha(handle, 'HEAD')),
       uncommit: commit => inFolder(handle => uncommit(handle, branch, commit)),
-      uncommitAgents: commit =>
+      uncommitAgentWork: commit =>
         inFolder(async handle => {
           if (await hasAgentsCommits(handle, commit)) await uncommit(handle, branch, commit)
         }),
@@ -150,19 +150,19 @@ export async function hold<T>(
           return before ? { before, files } : null
         }),
       show: commit => inFolder(handle => showCommit(handle, commit)),
-      was: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
-      changed: since => inFolder(handle => changedSince(handle, since)),
-      files: () => inFolder(treeOfFolder),
-      has: files =>
+      contentAt: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
+      changedFiles: since => inFolder(handle => changedSince(handle, since)),
+      snapshot: () => inFolder(treeOfFolder),
+      hasWorkOf: files =>
         inFolder(async handle => {
           const since = await differing(handle, files, await treeOfFolder(handle))
           const unfinished = await differing(handle, 'HEAD', files)
           return !unfinished.some(path => since.includes(path))
         }),
-      masses: () => inFolder(generatedFolders),
+      generatedFolders: () => inFolder(generatedFolders),
     })
   } finally {
-    letGo(checkout)
+    releaseFolder(checkout)
     leave()
   }
 }
@@ -176,7 +176,7 @@ async function uncommit(handle: CheckoutHandle, branch: string, commit: string):
   const held = own.length ? await secretToHoldBack(handle, 'HEAD', commit) : null
   const tip = held ? held.lastClean : 'HEAD'
   if (own.length && tip && !(await isAncestor(handle, tip, commit))) await keepCommits(handle, tip, branch)
-  noteWritten(handle, await differing(handle, commit, 'HEAD'), await filesIn(handle, 'HEAD'))
+  noteWritten(handle, await differing(handle, commit, 'HEAD'), await filesOfTree(handle, 'HEAD'))
   await gitOrThrow(handle, ['reset', '--soft', commit])
 }
 
@@ -193,7 +193,7 @@ interface Place {
 }
 
 /** By folder, not by project: two projects may share a clone. The first in line has it. */
-const lines = new Map<string, Place[]>()
+const waitingLines = new Map<string, Place[]>()
 
 /** Resolves when it is the target's turn, with the step that ends it. */
 async function queueUp(
@@ -203,8 +203,8 @@ async function queueUp(
 ): Promise<() => void> {
   signal?.throwIfAborted()
   const { path } = target.checkout
-  const line = lines.get(path) ?? []
-  lines.set(path, line)
+  const line = waitingLines.get(path) ?? []
+  waitingLines.set(path, line)
   let leave = () => {}
   const left = new Promise<void>(resolve => {
     leave = resolve
@@ -212,7 +212,7 @@ async function queueUp(
   const place = { target, left: left.then(() => void line.splice(line.indexOf(place), 1)) }
   line.push(place)
   for (let first = line[0]; first && first !== place; first = line[0]) {
-    say(occupied(first.target), true)
+    say(occupiedBy(first.target), true)
     await unlessAborted(signal, first.left).catch(error => {
       leave()
       throw error

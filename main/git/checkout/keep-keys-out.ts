@@ -23,15 +23,17 @@ export async function keepKeysOut(
     gitOrThrow(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
   const keys = [...new Set(added.split('\0'))].filter(isUnwanted)
-  const lines = secrets.flatMap(value => value.split(/\r?\n/)).filter(line => line.trim().length >= SHORTEST)
+  const lines = secrets
+    .flatMap(value => value.split(/\r?\n/))
+    .filter(line => line.trim().length >= SHORTEST_SECRET)
   const range = `${since}..HEAD`
-  const news = (await holdsAny(handle, range, lines)) ? await unknownIn(handle, since, lines) : []
-  const isTold = await holdsAny(handle, range, news)
-  if (!keys.length && !isTold) return
+  const newLines = (await isAnyLineIn(handle, range, lines)) ? await linesMissingIn(handle, since, lines) : []
+  const hasSecretLine = await isAnyLineIn(handle, range, newLines)
+  if (!keys.length && !hasSecretLine) return
   const merged: string[] = []
   for (const parents of (await log('--merges', '--format=%P')).split('\n')) {
     for (const commit of parents.split(' ').slice(1)) {
-      if (!isTold || !(await holdsAny(handle, `${since}..${commit}`, news))) merged.push(commit)
+      if (!hasSecretLine || !(await isAnyLineIn(handle, `${since}..${commit}`, newLines))) merged.push(commit)
     }
   }
   // Others have published theirs already.
@@ -39,7 +41,7 @@ export async function keepKeysOut(
     merged.map(commit => gitOrThrow(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
   )
   const own = keys.filter(path => !known.some(files => files.split('\0').includes(path)))
-  if (!own.length && !isTold) return
+  if (!own.length && !hasSecretLine) return
 
   const words = redact(await log('--reverse', '--format=%B'))
   await gitOrThrow(handle, ['reset', '--quiet'])
@@ -54,13 +56,13 @@ export async function keepKeysOut(
   await gitOrThrow(handle, ['reset', '--soft', commit])
 }
 
-const SHORTEST = 8
+const SHORTEST_SECRET = 8
 
 /**
  * Those of these lines that the commit doesn't have. What stands in the code anyway ("production") is no reason to write commits
  * anew: they may be the user's, made while a check was running.
  */
-async function unknownIn(
+async function linesMissingIn(
   handle: CheckoutHandle,
   commit: string,
   lines: readonly string[],
@@ -72,7 +74,11 @@ async function unknownIn(
   return unknown
 }
 
-async function holdsAny(handle: CheckoutHandle, range: string, lines: readonly string[]): Promise<boolean> {
+async function isAnyLineIn(
+  handle: CheckoutHandle,
+  range: string,
+  lines: readonly string[],
+): Promise<boolean> {
   if (!lines.length) return false
   const log = await gitOrThrow(handle, ['log', '--format=%H%x00%B%x00', range, '--not', '--remotes', '--'])
   if (lines.some(line => log.includes(line))) return true

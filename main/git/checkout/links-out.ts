@@ -29,7 +29,9 @@ export async function linksOut(checkout: string, env: Env): Promise<string[]> {
     .map(entry => entry.slice(entry.indexOf('\t') + 1))
   if (!links.length) return []
   const root = await realpath(checkout)
-  const leadsOut = await Promise.all(links.map(async path => !isWithin(root, await endOf(join(root, path)))))
+  const leadsOut = await Promise.all(
+    links.map(async path => !isWithin(root, await targetOf(join(root, path)))),
+  )
   return [...new Set(links.filter((_, at) => leadsOut[at]))]
 }
 
@@ -41,11 +43,11 @@ const isWithin = (root: string, place: string): boolean => {
 }
 
 /** Also of a link to something that isn't there yet: writing through it would make it. */
-async function endOf(path: string, hops = 0): Promise<string> {
+async function targetOf(path: string, hops = 0): Promise<string> {
   const real = await realpath(path).catch(() => null)
   if (real) return real
   const folder = dirname(path)
-  const place = folder === path ? path : join(await endOf(folder, hops), basename(path))
+  const place = folder === path ? path : join(await targetOf(folder, hops), basename(path))
   const isLink = (await lstat(place).catch(() => null))?.isSymbolicLink() && hops < MOST_HOPS
-  return isLink ? endOf(resolve(dirname(place), await readlink(place)), hops + 1) : place
+  return isLink ? targetOf(resolve(dirname(place), await readlink(place)), hops + 1) : place
 }

@@ -10,9 +10,9 @@ import { identity } from '../commands/identity'
 import { sha } from '../commands/sha'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { MARKS_AGENT } from '../commands/whose-commits'
-import { beforeMerge } from './before-merge'
+import { ensureMergeIsSafe } from './before-merge'
 import { withMergeHooks } from './merge-hooks'
-import { inSpareWorkTree, isSpareWorkTree, unfiltered, withAllFiles } from './spare-work-tree'
+import { inSpareWorkTree, isSpareWorkTree, withAllFiles, withoutFilters } from './spare-work-tree'
 import { type Wording, withLocalChanges } from './with-local-changes'
 
 interface MergeResult extends ChildRunResult {
@@ -31,28 +31,31 @@ export async function mergeHere(
   const text = paragraphs.flatMap(paragraph => ['-m', paragraph])
   const args = ['merge', '--no-ff', '--quiet', ...options, ...text, revision]
   const wording = { doing: `merging ${name}`, done: `Merged ${name}` }
-  return bring(handle, revision, args, wording)
+  return applyBeside(handle, revision, args, wording)
 }
 
 /** Cherry-picks one commit onto the current branch. */
-export const copyHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
-  bring(handle, commit, ['cherry-pick', commit], wording)
+export const cherryPickHere = (
+  handle: CheckoutHandle,
+  commit: string,
+  wording: Wording,
+): Promise<MergeResult> => applyBeside(handle, commit, ['cherry-pick', commit], wording)
 
 /** Reverts one commit on the current branch. */
 export const revertHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
-  bring(handle, `${commit}^`, ['revert', '--no-edit', commit], wording)
+  applyBeside(handle, `${commit}^`, ['revert', '--no-edit', commit], wording)
 
-async function bring(
+async function applyBeside(
   handle: CheckoutHandle,
   revision: string,
   args: string[],
   wording: Wording,
 ): Promise<MergeResult> {
-  await beforeMerge(handle, revision)
+  await ensureMergeIsSafe(handle, revision)
   const combineIn = async (place: CheckoutHandle) => {
     const hooked = await withMergeHooks(place)
-    const plain = await unfiltered(hooked ?? place)
-    return hooked || (await usesPrograms(handle, revision))
+    const plain = await withoutFilters(hooked ?? place)
+    return hooked || (await usesMergePrograms(handle, revision))
       ? withAllFiles(plain, () => combine(plain, args))
       : combine(plain, args)
   }
@@ -71,14 +74,14 @@ async function bring(
     git(handle, [...FORWARD, made], { timeoutMs: WORK_TREE_TIMEOUT_MS }),
   )
   // Somebody has committed meanwhile.
-  if (moved.code !== 0 && APART.test(moved.stderr)) return bring(handle, revision, args, wording)
+  if (moved.code !== 0 && HAS_MOVED.test(moved.stderr)) return applyBeside(handle, revision, args, wording)
   return { ...moved, conflicts: [] }
 }
 
 /** What the user has set for merges was heeded beside. */
-const ALONE = ['--no-squash', '--no-verify-signatures']
-const FORWARD = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', ...ALONE]
-const APART = /not possible to fast-forward/i
+const WITHOUT_USER_OPTIONS = ['--no-squash', '--no-verify-signatures']
+const FORWARD = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', ...WITHOUT_USER_OPTIONS]
+const HAS_MOVED = /not possible to fast-forward/i
 
 async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]): Promise<MergeResult> {
   const before = (await sha(handle, 'HEAD')) ?? ''
@@ -91,7 +94,7 @@ async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]
     await git(handle, [command, '--abort'])
     return { ...result, conflicts }
   }
-  const conflicts = command === 'merge' ? await mixedDesigns(handle, before) : []
+  const conflicts = command === 'merge' ? await mixedDesignFiles(handle, before) : []
   if (!conflicts.length) return { ...result, conflicts }
   await gitOrThrow(handle, ['reset', '--keep', '--quiet', before])
   return { ...result, code: 1, conflicts }
@@ -101,7 +104,7 @@ async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]
  * Design files that a merge has put together line by line. Each is one document, and half of one with half of another is
  * neither what was drawn nor always readable.
  */
-async function mixedDesigns(handle: CheckoutHandle, before: string): Promise<string[]> {
+async function mixedDesignFiles(handle: CheckoutHandle, before: string): Promise<string[]> {
   const after = await sha(handle, 'HEAD')
   if (!after || after === before) return []
   const args = ['diff-tree', '-r', '-c', '--no-commit-id', '--name-only', '-z', after]
@@ -109,7 +112,7 @@ async function mixedDesigns(handle: CheckoutHandle, before: string): Promise<str
 }
 
 /** Whether a program that the user has set merges any of the files: it may need others of the repository, or be one of them. */
-async function usesPrograms(handle: CheckoutHandle, revision: string): Promise<boolean> {
+async function usesMergePrograms(handle: CheckoutHandle, revision: string): Promise<boolean> {
   const { values } = await handle.settings()
   const programs = [...values].flatMap(([setting, given]) => {
     const name = /^merge\.(.+)\.driver$/s.exec(setting)?.[1]

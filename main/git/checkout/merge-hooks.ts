@@ -13,22 +13,22 @@ const HOOKS = ['pre-merge-commit', 'prepare-commit-msg', 'commit-msg']
 
 const PACKAGES = 'node_modules'
 
-const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'hooks')
-const excludesOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'excludes')
+const hooksFolder = ({ gitDir }: CheckoutHandle) => join(gitDir, 'hooks')
+const excludesFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'excludes')
 
 export async function lendMergeHooks(folder: CheckoutHandle, place: CheckoutHandle): Promise<void> {
   const from = resolve(folder.dir, (await gitOrThrow(folder, ['rev-parse', '--git-path', 'hooks'])).trim())
   for (const name of HOOKS) {
     const hook = join(from, name)
     if (!(await isProgram(hook))) continue
-    await mkdir(placeOf(place), { recursive: true })
+    await mkdir(hooksFolder(place), { recursive: true })
     // Some look for their files beside them, so they keep their place.
     const script = `#!/bin/sh\nexec ${shellQuoted(hook.replaceAll(sep, '/'))} "$@"\n`
-    await writeFile(join(placeOf(place), name), script, { mode: 0o755 })
+    await writeFile(join(hooksFolder(place), name), script, { mode: 0o755 })
   }
-  if (!(await exists(placeOf(place)))) return
+  if (!(await exists(hooksFolder(place)))) return
   // A link is no folder to a rule such as "node_modules/", and a hook may add whatever isn't ignored.
-  await writeFile(excludesOf(place), `/${PACKAGES}\n`)
+  await writeFile(excludesFile(place), `/${PACKAGES}\n`)
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
   const { stdout } = await git(folder, [...ignored, '--', PACKAGES])
   if (/^node_modules\/?\0$/.test(stdout)) {
@@ -44,7 +44,7 @@ const isProgram = (file: string): Promise<boolean> =>
 
 /** Null when the repository has none. */
 export async function withMergeHooks(place: CheckoutHandle): Promise<CheckoutHandle | null> {
-  if (!(await exists(placeOf(place)))) return null
-  const settings = { 'core.hooksPath': placeOf(place), 'core.excludesFile': excludesOf(place) }
+  if (!(await exists(hooksFolder(place)))) return null
+  const settings = { 'core.hooksPath': hooksFolder(place), 'core.excludesFile': excludesFile(place) }
   return { ...place, env: withSettings(place.env, settings) }
 }

@@ -6,12 +6,12 @@ import { identity } from '../commands/identity'
 import { localRef, remoteRef } from '../commands/refs'
 
 /** Stored repositories are read by this word: it never changes. */
-const MERGED = 'Plovin-Merged: '
+const MERGED_TRAILER = 'Plovin-Merged: '
 
-export const RECORD = 'chore: name what was merged'
+export const RECORD_SUBJECT = 'chore: name what was merged'
 
 export const mergedTips = (text: string): string[] =>
-  [...text.matchAll(new RegExp(`${MERGED}([0-9a-f]{40,64})\\b`, 'g'))].map(([, tip = '']) => tip)
+  [...text.matchAll(new RegExp(`${MERGED_TRAILER}([0-9a-f]{40,64})\\b`, 'g'))].map(([, tip = '']) => tip)
 
 /**
  * Adds a commit to the local base branch that names what was merged there and the remote one lacks. It changes no file. Gives the same
@@ -21,7 +21,7 @@ export async function recordMerged(handle: CheckoutHandle, base: string): Promis
   const ours = localRef(base)
   const range = `${remoteRef(base)}..${ours}`
   const log = (...args: string[]) => gitOrThrow(handle, ['log', '--reverse', ...args, range])
-  const known = mergedTips(await log('--fixed-strings', `--grep=${MERGED}`, '--format=%B'))
+  const known = mergedTips(await log('--fixed-strings', `--grep=${MERGED_TRAILER}`, '--format=%B'))
   const merges = await log(
     '-z',
     '--merges',
@@ -34,15 +34,15 @@ export async function recordMerged(handle: CheckoutHandle, base: string): Promis
     .map(merge => {
       const [parents = '', ...trailers] = merge.split('\n')
       const tip = parents.split(' ')[1] ?? ''
-      return { tip, lines: [...trailers.filter(line => line.startsWith('Plovin-')), MERGED + tip] }
+      return { tip, lines: [...trailers.filter(line => line.startsWith('Plovin-')), MERGED_TRAILER + tip] }
     })
   const words = (of: typeof named) => [...new Set(of.flatMap(({ lines }) => lines))].join('\n')
   const isNew = named.filter(({ tip }) => !known.includes(tip))
   if (isNew.length) {
-    const text = `${RECORD}\n\n${words(isNew)}`
+    const text = `${RECORD_SUBJECT}\n\n${words(isNew)}`
     const args = [...(await identity(handle)), 'commit-tree', `${ours}^{tree}`, '-p', ours, '-m', text]
     const commit = (await gitOrThrow(handle, args)).trim()
-    await gitOrThrow(handle, ['update-ref', '-m', `commit: ${RECORD}`, ours, commit, `${ours}^0`])
+    await gitOrThrow(handle, ['update-ref', '-m', `commit: ${RECORD_SUBJECT}`, ours, commit, `${ours}^0`])
   }
   return words(named)
 }

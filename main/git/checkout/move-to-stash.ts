@@ -8,8 +8,8 @@ import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { dropEntry, makeEntry, storeEntry } from '../commands/stash'
 import { unstage } from '../commands/unstage'
 import { writeMissing } from '../commands/write-missing'
-import { looksOf, takeOut, withoutLinked } from './out-of-the-way'
-import { filesIn, inOwnIndex, writeTree } from './own-index'
+import { deleteUnchanged, fingerprintsOf, withoutLinked } from './out-of-the-way'
+import { filesOfTree, inOwnIndex, writeTree } from './own-index'
 
 /** The files get back what they had in the tree `before`. Gives the name of the entry. */
 export async function moveToStash(
@@ -18,27 +18,27 @@ export async function moveToStash(
   asked: string[],
   before: string,
 ): Promise<string> {
-  const { now, files } = await lookAt(handle, asked)
-  const entry = await keep(handle, label, files, now)
+  const { now, files } = await snapshotWith(handle, asked)
+  const entry = await stashFilesAs(handle, label, files, now)
   const { ignored, saved } = await restore(handle, files, { now, before })
   if (ignored.length) {
     const others = new Set(ignored)
     const moved = files.filter(path => !others.has(path))
-    await keep(handle, label, moved, now)
+    await stashFilesAs(handle, label, moved, now)
     await dropEntry(handle, entry)
   }
   const unfinished = new Set(saved.length ? await differing(handle, 'HEAD', before) : [])
   const missed = saved.filter(path => unfinished.has(path))
-  if (missed.length) await keep(handle, `${label} (as it was before)`, missed, before)
+  if (missed.length) await stashFilesAs(handle, `${label} (as it was before)`, missed, before)
   return `plovin: ${label}`
 }
 
 /** The folder as a tree, with what git ignores by now where these files are: `files` has that, too. */
-const lookAt = (handle: CheckoutHandle, asked: string[]): Promise<{ now: string; files: string[] }> =>
+const snapshotWith = (handle: CheckoutHandle, asked: string[]): Promise<{ now: string; files: string[] }> =>
   inOwnIndex(handle, async own => {
     await addUnfinished(own)
     const now = await writeTree(own)
-    const there = await filesIn(own, now)
+    const there = await filesOfTree(own, now)
     const missing = asked.filter(path => !there.has(path))
     const ignored = await addIgnored(own, missing)
     return ignored.length
@@ -47,13 +47,13 @@ const lookAt = (handle: CheckoutHandle, asked: string[]): Promise<{ now: string;
   })
 
 /** An entry with these files as they are in that tree or commit. Nothing changes in the folder. */
-export async function keep(
+export async function stashFilesAs(
   handle: CheckoutHandle,
   label: string,
   files: string[],
   now: string,
 ): Promise<string> {
-  const there = await filesIn(handle, now)
+  const there = await filesOfTree(handle, now)
   const lines = files.map(path => `${there.get(path) ?? `0 ${'0'.repeat(now.length)}`}\t${path}`)
   const tree = await inOwnIndex(handle, async own => {
     await gitOrThrow(own, ['read-tree', 'HEAD'])
@@ -77,9 +77,9 @@ export async function restore(
   { now, before }: { now: string; before: string },
 ): Promise<{ ignored: string[]; saved: string[] }> {
   await unstage(handle, files)
-  const known = await filesIn(handle, before)
-  const looks = await looksOf(handle, files)
-  const newer = new Set(await differing(handle, now, (await lookAt(handle, files)).now))
+  const known = await filesOfTree(handle, before)
+  const looks = await fingerprintsOf(handle, files)
+  const newer = new Set(await differing(handle, now, (await snapshotWith(handle, files)).now))
   const above = new Set([...newer].flatMap(selfAndParents))
   const paths = (await withoutLinked(handle, files)).filter(
     path => !above.has(path) && !selfAndParents(path).some(at => newer.has(at)),
@@ -91,7 +91,7 @@ export async function restore(
   const places = new Set(back.flatMap(selfAndParents))
   const isInTheWay = (path: string) =>
     places.has(path) || selfAndParents(path).some(at => names.has(at.toLowerCase()))
-  const justNow = await takeOut(handle, paths.filter(isInTheWay), looks)
+  const justNow = await deleteUnchanged(handle, paths.filter(isInTheWay), looks)
   const isBack = await writeBack(handle, before, back)
   const others = paths.filter(path => !isInTheWay(path))
   const rules = back.some(path => basename(path) === '.gitignore')
@@ -99,7 +99,7 @@ export async function restore(
   const ignored = rules && others.length ? (await git(handle, args, { input: others.join('\0') })).stdout : ''
   const left = new Set(ignored.split('\0').filter(Boolean))
   const gone = others.filter(path => !left.has(path))
-  await takeOut(handle, gone, looks)
+  await deleteUnchanged(handle, gone, looks)
   const done = new Set(isBack ? paths.filter(path => !justNow.includes(path)) : [])
   return { ignored: [...left], saved: files.filter(path => known.has(path) && !done.has(path)) }
 }

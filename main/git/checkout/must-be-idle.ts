@@ -19,12 +19,12 @@ const UNFINISHED = {
  * merge of our own would throw the user's away.
  */
 export async function mustBeIdle(handle: CheckoutHandle): Promise<void> {
-  await mustBeFinished(handle)
-  await mustBeResolved(handle)
+  await ensureNothingUnfinished(handle)
+  await ensureNoConflicts(handle)
 }
 
 /** The part of it that costs next to nothing. */
-export async function mustBeFinished({ gitDir, display }: CheckoutHandle): Promise<void> {
+export async function ensureNothingUnfinished({ gitDir, display }: CheckoutHandle): Promise<void> {
   for (const [mark, what] of Object.entries(UNFINISHED)) {
     if (await exists(join(gitDir, mark))) {
       throw new GitError(`A ${what} is unfinished in ${display}. Finish or abort it there, then retry.`)
@@ -33,7 +33,7 @@ export async function mustBeFinished({ gitDir, display }: CheckoutHandle): Promi
 }
 
 /** A stash that was applied leaves nothing but conflicts. */
-export async function mustBeResolved(handle: CheckoutHandle): Promise<void> {
+export async function ensureNoConflicts(handle: CheckoutHandle): Promise<void> {
   const conflicts = await unmergedPaths(handle)
   if (conflicts.length) {
     throw new GitError(

@@ -4,21 +4,21 @@ import { GitError } from '../commands/git-error'
 import { bringLargeFiles } from '../commands/remote'
 
 /** With this much room there is no need to look closer. */
-const PLENTY = 4 * 2 ** 30
+const PLENTY_BYTES = 4 * 2 ** 30
 
 /** For the index and whatever else git writes beside the files. */
-const SPARE = 16 * 2 ** 20
+const SPARE_BYTES = 16 * 2 ** 20
 
 /**
  * When a disk fills up, git stops between the files of two branches, and what it leaves looks like the user's own
  * changes. So the work tree only changes when the result fits, and once its large files are here: git has no access to
  * the remote while it writes the work tree.
  */
-export async function mustFit(handle: CheckoutHandle, revision: string): Promise<void> {
+export async function ensureDiskSpace(handle: CheckoutHandle, revision: string): Promise<void> {
   await bringLargeFiles(handle, revision)
   const { bavail, bsize } = await statfs(handle.dir)
   const free = bavail * bsize
-  if (free > PLENTY || (await sizeOfChange(handle, revision)) + SPARE < free) return
+  if (free > PLENTY_BYTES || (await sizeOfChange(handle, revision)) + SPARE_BYTES < free) return
   throw new GitError(`The disk that holds ${handle.display} is full. Make room on it, then retry.`)
 }
 

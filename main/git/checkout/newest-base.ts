@@ -10,7 +10,7 @@ import { isAncestor } from '../commands/is-ancestor'
 import type { GitProject } from '../stage-branches/records'
 import { resolveBase, syncBase } from './base-branch'
 import { mustBeIdle } from './must-be-idle'
-import { notApproved, wholeWithout } from './not-approved'
+import { approvedTipWithout, unapprovedCommits } from './not-approved'
 import { publicationOf, pushBase } from './publish-base'
 import { lockedGit } from './queue'
 import { inSpareWorkTree } from './spare-work-tree'
@@ -26,8 +26,8 @@ export function newestOfBase(checkout: Checkout, project: GitProject, env?: Env)
     const { isThere, waitsOn } = await publicationOf(handle, base)
     // A squash has made one commit of those here, which nobody else has then.
     if (isThere) return remote
-    const own = await notApproved(handle, base, project)
-    const approved = own.length ? await wholeWithout(handle, own, base) : local
+    const own = await unapprovedCommits(handle, base, project)
+    const approved = own.length ? await approvedTipWithout(handle, own, base) : local
     if (!approved || (await isAncestor(handle, approved, remote))) return remote
     if (await isAncestor(handle, remote, approved)) return approved
     if (!waitsOn) return remote

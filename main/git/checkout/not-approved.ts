@@ -10,10 +10,10 @@ import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { type Commit, ownCommits } from '../commands/whose-commits'
 import { approved } from '../stage-branches/approved'
 import type { GitProject, GitStage, StageTarget } from '../stage-branches/records'
-import { RECORD } from './merged-tips'
+import { RECORD_SUBJECT } from './merged-tips'
 
 /** What approvals have seen, here and elsewhere. The services name what colleagues have approved, and some of it may never have come here. */
-const shownWith = (stages: readonly GitStage[]): string[] => [
+const approvedCommits = (stages: readonly GitStage[]): string[] => [
   '--ignore-missing',
   `--glob=${APPROVED}*`,
   `--glob=${remoteRef(PROPOSALS)}*`,
@@ -24,19 +24,19 @@ const shownWith = (stages: readonly GitStage[]): string[] => [
 export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
   const open = stages.filter(stage => !approved(stage)).map(({ number }) => number)
   return ({ project, stage, subject }) =>
-    stage > 0 && (project !== id || open.includes(stage)) && subject !== RECORD
+    stage > 0 && (project !== id || open.includes(stage)) && subject !== RECORD_SUBJECT
 }
 
 /** The newest first, with the work of stages that somebody has merged there to try it out. */
-export async function notApproved(
+export async function unapprovedCommits(
   handle: CheckoutHandle,
   base: string,
   { id, stages }: Pick<GitProject, 'id' | 'stages'>,
 ): Promise<OwnCommit[]> {
   if (!(await hasRef(handle, localRef(base)))) return []
-  const range = await unpublished(handle, base)
+  const range = await unpublishedRange(handle, base)
   const isOfOpen = isDraftOf({ id, stages })
-  const own = await ownCommits(handle, [...range, ...shownWith(stages)], {
+  const own = await ownCommits(handle, [...range, ...approvedCommits(stages)], {
     onBase: true,
     // What an agent has committed itself names no project: it comes here from a stage's branch alone.
     isDraft: commit => !commit.project || isOfOpen(commit),
@@ -54,7 +54,7 @@ export async function notApproved(
 }
 
 /** The same of a stage's branch since it was `seen`, and the last commit without that. What the base branch has is that one's matter. */
-export async function addedSince(
+export async function ownWorkSince(
   handle: CheckoutHandle,
   tip: string,
   seen: readonly string[],
@@ -62,24 +62,24 @@ export async function addedSince(
 ): Promise<{ own: OwnCommit[]; before: string | null }> {
   const { local, remote } = await tipsOf(handle, base)
   const range = [tip, '--not', ...[...seen, local, remote].filter(known => known !== null)]
-  const own = await ownCommits(handle, [...range, ...shownWith([])])
-  return { own, before: own.length ? await lastIn(handle, own, range) : tip }
+  const own = await ownCommits(handle, [...range, ...approvedCommits([])])
+  return { own, before: own.length ? await lastCommitWithout(handle, own, range) : tip }
 }
 
 /** Whether somebody has made all themselves that these tips have and the base branch lacks, and no approval has named any of it. */
-export async function isOwnAlone(
+export async function isOnlyOwnWork(
   handle: CheckoutHandle,
   { stage }: Pick<StageTarget, 'stage'>,
   tips: readonly string[],
   base: string,
 ): Promise<boolean> {
   const range = [...tips, '--not', localRef(base)]
-  const own = await ownCommits(handle, [...range, ...shownWith([stage])])
-  return own.length > 0 && (await areAll(handle, own, range))
+  const own = await ownCommits(handle, [...range, ...approvedCommits([stage])])
+  return own.length > 0 && (await coversAll(handle, own, range))
 }
 
 /** A merge brings no work of its own. */
-async function areAll(
+async function coversAll(
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
   range: readonly string[],
@@ -90,7 +90,7 @@ async function areAll(
 }
 
 /** What the remote lacks of the base branch, also when it has no such branch. */
-async function unpublished(handle: CheckoutHandle, base: string): Promise<string[]> {
+async function unpublishedRange(handle: CheckoutHandle, base: string): Promise<string[]> {
   const { remote } = await tipsOf(handle, base)
   // Somebody may have renamed it there.
   return [localRef(base), '--not', remote ?? '--remotes=origin']
@@ -101,9 +101,9 @@ export const lastWithout = async (
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
   base: string,
-): Promise<string | null> => lastIn(handle, commits, await unpublished(handle, base))
+): Promise<string | null> => lastCommitWithout(handle, commits, await unpublishedRange(handle, base))
 
-async function lastIn(
+async function lastCommitWithout(
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
   range: readonly string[],
@@ -125,14 +125,14 @@ async function lastIn(
 }
 
 /** The same where nothing that was approved may be missing: throws when such work stands on them. */
-export async function wholeWithout(
+export async function approvedTipWithout(
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
   base: string,
 ): Promise<string | null> {
   const last = await lastWithout(handle, commits, base)
-  const range = [...(await unpublished(handle, base)), ...(last ? [last] : [])]
-  if (await areAll(handle, commits, range)) return last
+  const range = [...(await unpublishedRange(handle, base)), ...(last ? [last] : [])]
+  if (await coversAll(handle, commits, range)) return last
   throw new GitError(
     `Somebody has committed “${commits[0]?.subject}” on ${base} themselves, nobody has approved that, and newer work stands on it. Push ${base} if everybody may have it, then retry.`,
   )

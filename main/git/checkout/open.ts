@@ -21,7 +21,7 @@ const OTHER_REPOSITORY =
 
 const OVER_SSH = /^(?:ssh:\/\/|[^/:]+:(?!\/\/))/i
 
-const QUIET: Env = {
+const NO_QUESTIONS: Env = {
   GIT_TERMINAL_PROMPT: '0',
   GIT_ASKPASS: '',
   SSH_ASKPASS_REQUIRE: 'never',
@@ -31,7 +31,7 @@ const QUIET: Env = {
 }
 
 /** The user's own ssh, which nobody is there to answer. Which hosts it trusts stays theirs to say. */
-export const unasked = (ssh: string): string => `${ssh} -o BatchMode=yes`
+export const withoutQuestions = (ssh: string): string => `${ssh} -o BatchMode=yes`
 
 const SETTINGS = {
   // To sign, git would ask for a passphrase.
@@ -53,7 +53,7 @@ const SETTINGS = {
   'core.longpaths': 'true',
 }
 
-export async function open({ path, display }: Checkout, given?: Env): Promise<CheckoutHandle> {
+export async function openCheckout({ path, display }: Checkout, given?: Env): Promise<CheckoutHandle> {
   const own = given ?? (await getShellEnv())
   const program = await gitProgram(own)
   if (!program.ok) throw new GitError(program.error.message)
@@ -69,8 +69,8 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
   })
   const ssh = origin && OVER_SSH.test(origin) && !env.GIT_SSH_COMMAND && values.get('core.sshcommand')?.at(-1)
   // The user may have a key of their own for this repository.
-  const reaching = ssh ? { ...env, GIT_SSH_COMMAND: unasked(ssh) } : env
-  const wide = origin ? await hearingOfAll(reaching) : reaching
+  const reaching = ssh ? { ...env, GIT_SSH_COMMAND: withoutQuestions(ssh) } : env
+  const wide = origin ? await fetchingAllBranches(reaching) : reaching
   return {
     bin,
     dir: path,
@@ -87,17 +87,18 @@ export async function open({ path, display }: Checkout, given?: Env): Promise<Ch
 }
 
 /** "owner/name" of a repository on GitHub. */
-export const githubOf = async (checkout: Checkout): Promise<string | null> => (await open(checkout)).github
+export const githubOf = async (checkout: Checkout): Promise<string | null> =>
+  (await openCheckout(checkout)).github
 
 export function safeEnv(env: Env, path: string): Env {
   const kept = Object.entries(env).filter(([name]) => !OTHER_REPOSITORY.test(name))
   // A folder above may be a repository too: the user's home, for one.
-  const fenced = { ...Object.fromEntries(kept), ...QUIET, GIT_CEILING_DIRECTORIES: dirname(path) }
+  const fenced = { ...Object.fromEntries(kept), ...NO_QUESTIONS, GIT_CEILING_DIRECTORIES: dirname(path) }
   return withSettings(fenced, SETTINGS)
 }
 
 /** A clone of a single branch would never hear of what others have pushed to those of the stages, or of what waits. */
-async function hearingOfAll(env: Env): Promise<Env> {
+async function fetchingAllBranches(env: Env): Promise<Env> {
   const [start = ''] = (await patternOf()).split('{', 1)
   const hearing = (all: Env, begin: string) =>
     withSettings(all, { 'remote.origin.fetch': `+${localRef(begin)}*:${remoteRef(begin)}*` })

@@ -14,11 +14,11 @@ import { removeEmpty, writeMissing } from '../commands/write-missing'
 import { exists } from '../exists'
 import { placeInside } from './place-inside'
 
-const waitingRoom = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'aside')
+const asideFolder = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'aside')
 
 /** Leaves the committed state of these files behind, and gives the step that puts them back as they were. */
 export async function moveOutOfTheWay(handle: CheckoutHandle, files: ChangedFile[]) {
-  const room = waitingRoom(handle)
+  const room = asideFolder(handle)
   const gone: string[] = []
   const inside = new Set(
     await withoutLinked(
@@ -43,7 +43,7 @@ export async function moveOutOfTheWay(handle: CheckoutHandle, files: ChangedFile
     // What has taken the place of a folder goes first: it may be a link to somebody's files elsewhere.
     for (const path of own.map(file => file.path).toSorted()) {
       // A folder that has taken the place of a file goes with its own files.
-      if (await lookOf(join(handle.dir, path))) await move(join(handle.dir, path), join(room, path))
+      if (await fingerprintOf(join(handle.dir, path))) await move(join(handle.dir, path), join(room, path))
       else gone.push(path)
     }
     await restoreCommitted(
@@ -66,7 +66,7 @@ async function restoreCommitted(handle: CheckoutHandle, paths: string[]): Promis
 
 /** Whatever waits takes its place again, over the branch's own version: that one is committed. What has changed stays. */
 async function bringBack(handle: CheckoutHandle, changed: ReadonlySet<string>): Promise<void> {
-  const room = waitingRoom(handle)
+  const room = asideFolder(handle)
   const stuck: string[] = []
   for (const path of await filesBelow(room)) {
     const isTaken = changed.has(path) && (await exists(join(handle.dir, path)))
@@ -94,7 +94,7 @@ const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise
 export async function placeNextTo(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
   for (let number = 1; ; number++) {
     let isTaken = false
-    for (const place of [path + markOf(number), path.replace('/', `${markOf(number)}/`)]) {
+    for (const place of [path + recoveredMark(number), path.replace('/', `${recoveredMark(number)}/`)]) {
       if (await exists(join(handle.dir, place))) isTaken ||= place !== path
       else if (await moveInside(handle, from, place)) return true
     }
@@ -102,13 +102,13 @@ export async function placeNextTo(handle: CheckoutHandle, from: string, path: st
   }
 }
 
-const markOf = (number: number) => `.recovered${number > 1 ? `-${number}` : ''}`
+const recoveredMark = (number: number) => `.recovered${number > 1 ? `-${number}` : ''}`
 
 /** What the files hold that were placed next to this one. */
 export async function versionsNextTo({ dir }: CheckoutHandle, path: string): Promise<string[]> {
   const versions: string[] = []
   for (let number = 1; ; number++) {
-    const version = await readFile(join(dir, path + markOf(number)), 'utf8').catch(() => null)
+    const version = await readFile(join(dir, path + recoveredMark(number)), 'utf8').catch(() => null)
     if (version === null) return versions
     versions.push(version)
   }
@@ -133,14 +133,17 @@ export async function withoutLinked(handle: CheckoutHandle, paths: readonly stri
 }
 
 /** What a file is like, so that it tells whether somebody has saved it since. */
-export async function looksOf(handle: CheckoutHandle, paths: readonly string[]): Promise<Looks> {
-  const looks = await Promise.all(paths.map(path => lookOf(join(handle.dir, path))))
+export async function fingerprintsOf(
+  handle: CheckoutHandle,
+  paths: readonly string[],
+): Promise<Fingerprints> {
+  const looks = await Promise.all(paths.map(path => fingerprintOf(join(handle.dir, path))))
   return new Map(paths.map((path, at) => [path, looks[at]]))
 }
 
-type Looks = ReadonlyMap<string, string | undefined>
+type Fingerprints = ReadonlyMap<string, string | undefined>
 
-async function lookOf(place: string): Promise<string | undefined> {
+async function fingerprintOf(place: string): Promise<string | undefined> {
   const found = await lstat(place).catch(() => null)
   return found && !found.isDirectory() ? `${found.mtime.getTime()} ${found.size}` : undefined
 }
@@ -149,21 +152,21 @@ async function lookOf(place: string): Promise<string | undefined> {
  * Deletes files, but for what somebody has saved there since they looked like this: only once a file is away, nobody can. Gives the
  * latter.
  */
-export async function takeOut(
+export async function deleteUnchanged(
   handle: CheckoutHandle,
   paths: readonly string[],
-  looks: Looks,
+  looks: Fingerprints,
 ): Promise<string[]> {
   const newer = new Set<string>()
   const takeOne = async (path: string) => {
     const place = join(handle.dir, path)
-    const taken = join(waitingRoom(handle), path)
-    if (!(await lookOf(place))) return
+    const taken = join(asideFolder(handle), path)
+    if (!(await fingerprintOf(place))) return
     // Somebody may delete it right now.
     await move(place, taken).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error
     })
-    if ((await lookOf(taken)) === looks.get(path)) await rm(taken, { force: true })
+    if ((await fingerprintOf(taken)) === looks.get(path)) await rm(taken, { force: true })
     else newer.add(path)
   }
   // What has taken the place of a folder goes first: through a link there, the others would be somebody's files elsewhere.
@@ -171,18 +174,18 @@ export async function takeOut(
   for (const path of paths.filter(path => folders.has(path)).toSorted()) await takeOne(path)
   // One by one, the files of a "node_modules" would take minutes.
   const others = paths.filter(path => !folders.has(path))
-  for (let at = 0; at < others.length; at += AT_ONCE) {
-    await Promise.all(others.slice(at, at + AT_ONCE).map(takeOne))
+  for (let at = 0; at < others.length; at += FILES_AT_ONCE) {
+    await Promise.all(others.slice(at, at + FILES_AT_ONCE).map(takeOne))
   }
   await bringBack(handle, newer)
   return [...newer]
 }
 
-const AT_ONCE = 100
+const FILES_AT_ONCE = 100
 
 /** What a process left that ended in between. What was changed since then stays, and has the older file beside it. */
 export async function recoverFiles(handle: CheckoutHandle): Promise<void> {
-  const files = await filesBelow(waitingRoom(handle))
+  const files = await filesBelow(asideFolder(handle))
   if (!files.length) return
   const changed = await changedFiles(handle, files)
   await bringBack(handle, new Set(changed.map(file => file.path))).catch(() => {})

@@ -58,7 +58,7 @@ export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
     }
   })
 
-export const filesIn = async (handle: CheckoutHandle, commit: string): Promise<Files> =>
+export const filesOfTree = async (handle: CheckoutHandle, commit: string): Promise<Files> =>
   listed(await gitOrThrow(handle, ['ls-tree', '-r', '-z', commit]))
 
 /** "100644 blob 1a2b…\tREADME.md", or "100644 1a2b… 0\tREADME.md" */

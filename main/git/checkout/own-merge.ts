@@ -19,7 +19,7 @@ export interface OwnMerge {
 }
 
 /** Those of this process, by repository. */
-const begun = new Map<string, OwnMerge>()
+const ownMerges = new Map<string, OwnMerge>()
 
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'merge')
 
@@ -28,35 +28,35 @@ export async function beginOwnMerge(handle: CheckoutHandle, theirs: string): Pro
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), theirs)
   const merge = { theirs, conflicts: [] }
-  begun.set(handle.gitDir, merge)
+  ownMerges.set(handle.gitDir, merge)
   return merge
 }
 
 export async function endOwnMerge(handle: CheckoutHandle): Promise<void> {
-  begun.delete(handle.gitDir)
+  ownMerges.delete(handle.gitDir)
   await rm(markFile(handle), { force: true })
 }
 
 /** Null when no merge is under way, or one that isn't ours. */
 export async function ownMerge(handle: CheckoutHandle): Promise<OwnMerge | null> {
-  const merge = begun.get(handle.gitDir)
+  const merge = ownMerges.get(handle.gitDir)
   return merge && (await sha(handle, 'MERGE_HEAD')) === merge.theirs ? merge : null
 }
 
 /** Throws while conflicts are left in the files. */
-export async function mustBeResolved({ dir }: CheckoutHandle, { conflicts }: OwnMerge): Promise<void> {
-  const left = await withMarkers(dir, conflicts)
+export async function ensureResolved({ dir }: CheckoutHandle, { conflicts }: OwnMerge): Promise<void> {
+  const left = await filesWithMarkers(dir, conflicts)
   if (left.length) throw new GitError(`${someOf(left)} still has conflicts. Resolve them, then retry.`)
 }
 
-export async function withMarkers(dir: string, paths: string[]): Promise<string[]> {
+export async function filesWithMarkers(dir: string, paths: string[]): Promise<string[]> {
   const texts = await Promise.all(paths.map(path => readInside(dir, path)))
   return paths.filter((_, at) => /^(?:<{7}|>{7})(?:\s|$)/m.test(texts[at] ?? ''))
 }
 
 /** What a killed process has begun goes, with all that was resolved, into git's stash. */
 export async function recoverMerge(handle: CheckoutHandle): Promise<void> {
-  if (begun.has(handle.gitDir)) return
+  if (ownMerges.has(handle.gitDir)) return
   const theirs = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (theirs === null) return
   if (theirs && (await sha(handle, 'MERGE_HEAD')) === theirs) await stash(handle, 'an unfinished merge')

@@ -16,8 +16,8 @@ import { findPullRequest, openPullRequest, updatePullRequest } from '../github/p
 import type { GitProject } from '../stage-branches/records'
 import { syncBase } from './base-branch'
 import { mergeHere } from './merge-here'
-import { RECORD, recordMerged } from './merged-tips'
-import { lastWithout, notApproved } from './not-approved'
+import { RECORD_SUBJECT, recordMerged } from './merged-tips'
+import { lastWithout, unapprovedCommits } from './not-approved'
 import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
 import { goTo } from './switch-to'
 
@@ -32,7 +32,7 @@ export async function pushBase(
 ): Promise<string | null> {
   const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
   if (apart?.ahead === 0) return null
-  const own = await notApproved(handle, base, project)
+  const own = await unapprovedCommits(handle, base, project)
   if (own[0]) {
     const approved = await lastWithout(handle, own, base)
     if (approved && !(await isAncestor(handle, approved, remoteRef(base)))) {
@@ -98,13 +98,13 @@ interface Publication {
   waitsOn: string | null
 }
 
-const proposalOf = (base: string, number = 1): string =>
+const proposalBranch = (base: string, number = 1): string =>
   `${PROPOSALS}${base}${number > 1 ? `-${number}` : ''}`
 
 export async function publicationOf(handle: CheckoutHandle, base: string): Promise<Publication> {
   const ours = localRef(base)
   const theirs = remoteRef(base)
-  const proposals = remoteRef(proposalOf(base))
+  const proposals = remoteRef(proposalBranch(base))
   const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]
   const refs = (await gitOrThrow(handle, args)).split('\n').map(line => line.split(' '))
   const tree = refs.find(([, ref]) => ref === ours)?.[0]
@@ -116,7 +116,7 @@ export async function publicationOf(handle: CheckoutHandle, base: string): Promi
 
 /** The branch alone says nothing: without its pull request, nobody would ever merge it. */
 async function isProposed(handle: CheckoutHandle, base: string): Promise<boolean> {
-  if (!handle.github || !(await sha(handle, remoteRef(proposalOf(base))))) return false
+  if (!handle.github || !(await sha(handle, remoteRef(proposalBranch(base))))) return false
   const { waitsOn } = await publicationOf(handle, base)
   if (!waitsOn) return false
   const pull = await pullRequestOf(handle.github, waitsOn, base)
@@ -133,7 +133,7 @@ async function pullRequestOf(repository: string, branch: string, base: string) {
 async function propose(handle: CheckoutHandle, base: string, repository: string): Promise<string | null> {
   // Merged there in another form.
   if ((await publicationOf(handle, base)).isThere) return null
-  const branch = await placeFor(handle, base, repository)
+  const branch = await proposalBranchFor(handle, base, repository)
   const text = await wordingOf(handle, base)
   const refused = await tryPush(handle, base, { name: branch })
   if (refused) throw new GitError(`Couldn’t push ${branch}: ${refused.reason}`)
@@ -149,9 +149,9 @@ async function propose(handle: CheckoutHandle, base: string, repository: string)
 }
 
 /** A branch whose pull request is open has what colleagues have approved: that comes along. Others are left alone. */
-async function placeFor(handle: CheckoutHandle, base: string, repository: string): Promise<string> {
+async function proposalBranchFor(handle: CheckoutHandle, base: string, repository: string): Promise<string> {
   for (let number = 1; ; number++) {
-    const branch = proposalOf(base, number)
+    const branch = proposalBranch(base, number)
     const theirs = remoteRef(branch)
     if (!(await sha(handle, theirs)) || (await isAncestor(handle, theirs, localRef(base)))) return branch
     const pull = await pullRequestOf(repository, branch, base)
@@ -174,7 +174,7 @@ async function wordingOf(handle: CheckoutHandle, base: string): Promise<{ title:
   const log = ['log', '--first-parent', '--reverse', '--format=%s', `${remoteRef(base)}..${localRef(base)}`]
   const subjects = (await gitOrThrow(handle, log))
     .split('\n')
-    .filter(line => line && line !== RECORD && !JOINING.test(line))
+    .filter(line => line && line !== RECORD_SUBJECT && !JOINING.test(line))
   const [only, ...others] = subjects
   const merged = await recordMerged(handle, base)
   const title = only && !others.length ? only : 'What was approved in Plovin Arbenza'

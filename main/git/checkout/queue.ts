@@ -12,9 +12,9 @@ import { askGit, type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from '.
 import { GitError } from '../commands/git-error'
 import type { PhaseTarget } from '../phase-branches/records'
 import type { StageTarget } from '../stage-branches/records'
-import { recoverFolder } from './as-before'
-import { recoverCutOff } from './cut-off'
-import { open } from './open'
+import { recoverFolderState } from './as-before'
+import { recoverFromPowerCut } from './cut-off'
+import { openCheckout } from './open'
 import { recoverFiles } from './out-of-the-way'
 import { recoverMerge } from './own-merge'
 import { clearSpareWorkTree, inSpareWorkTree } from './spare-work-tree'
@@ -55,11 +55,11 @@ export const lockedGit = <T>(
     if (!holders.has(checkout.path) && takeDamageNote(join(checkout.path, '.git'))) {
       await repositories().cloneAnew(checkout, env ?? (await getShellEnv()))
     }
-    const handle = await open(checkout, env)
+    const handle = await openCheckout(checkout, env)
     await recover(handle)
     const holder = holders.get(checkout.path)
     const free = !holder || (by && isSame(holder, by))
-    if (inFolder && !free) throw new GitError(occupied(holder))
+    if (inFolder && !free) throw new GitError(occupiedBy(holder))
     if (free && take && by) holders.set(checkout.path, by)
     const done = await (free ? job(handle) : inSpareWorkTree(handle, job))
     // Who doesn't pass it on themselves hears of it like this.
@@ -70,11 +70,11 @@ export const lockedGit = <T>(
 /** What a process left that was killed, in the order in which it may have come about. */
 async function recover(handle: CheckoutHandle): Promise<void> {
   await clearSpareWorkTree(handle)
-  await recoverCutOff(handle)
+  await recoverFromPowerCut(handle)
   await recoverMerge(handle)
   await recoverChanges(handle)
   await recoverFiles(handle)
-  await recoverFolder(handle)
+  await recoverFolderState(handle)
   await showDocuments(handle)
 }
 
@@ -82,12 +82,12 @@ async function recover(handle: CheckoutHandle): Promise<void> {
 export const isHeld = ({ path }: Checkout): boolean => holders.has(path)
 
 /** Gives the folder back. */
-export const letGo = ({ path }: Checkout): unknown => holders.delete(path)
+export const releaseFolder = ({ path }: Checkout): unknown => holders.delete(path)
 
 const isSame = (a: Holder, b: Holder) =>
   a.project.id === b.project.id && a.stage.number === b.stage.number && a.phase?.number === b.phase?.number
 
-export const occupied = ({ stage }: Holder): string =>
+export const occupiedBy = ({ stage }: Holder): string =>
   `Stage ${pad2(stage.number)} is working in this checkout.`
 
 const DOCUMENTS = '.vask'

@@ -43,7 +43,7 @@ async function lastAuthor(handle: CheckoutHandle, range: string, path: string): 
 }
 
 /** The branch goes on from what others have pushed. Its own commits get a name, so that they can be found again. */
-export async function takeRemote(handle: CheckoutHandle, branch: string): Promise<void> {
+export async function resetToRemote(handle: CheckoutHandle, branch: string): Promise<void> {
   await keepCommits(handle, 'HEAD', branch)
   // A file that was just put back looks changed until git has read it again.
   await git(handle, ['update-index', '-q', '--refresh'])

@@ -47,25 +47,25 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
   await mkdir(join(gitDir, 'info'), { recursive: true })
   await lendSubmodules(join(handle.gitDir, 'modules'), join(gitDir, 'modules'))
   const place = { ...aside, dir, gitDir, sparse: true }
-  await show(await unfiltered(place), ATTRIBUTES)
+  await showOnly(await withoutFilters(place), ATTRIBUTES)
   await lendMergeHooks(handle, place)
   return place
 }
 
 const ATTRIBUTES = '.gitattributes'
 
-async function show(place: CheckoutHandle, files: string): Promise<void> {
+async function showOnly(place: CheckoutHandle, files: string): Promise<void> {
   await writeFile(join(place.gitDir, 'info', 'sparse-checkout'), `${files}\n`)
   await gitOrThrow(place, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }
 
 /** For a merge whose programs or hooks read the repository's other files. */
 export async function withAllFiles<T>(place: CheckoutHandle, work: () => Promise<T>): Promise<T> {
-  await show(place, '/*')
+  await showOnly(place, '/*')
   try {
     return await work()
   } finally {
-    await show(place, ATTRIBUTES)
+    await showOnly(place, ATTRIBUTES)
   }
 }
 
@@ -73,7 +73,7 @@ export async function withAllFiles<T>(place: CheckoutHandle, work: () => Promise
  * For what leaves no files there that anybody reads: a program that turns them into others may need the repository's files, or a
  * key that is in the folder's own git folder.
  */
-export async function unfiltered(place: CheckoutHandle): Promise<CheckoutHandle> {
+export async function withoutFilters(place: CheckoutHandle): Promise<CheckoutHandle> {
   const { values } = await place.settings()
   // Then a merge compares what these programs make of the files.
   if (/^(?:true|yes|on|1)$/i.test(values.get('merge.renormalize')?.at(-1) ?? '')) return place

@@ -5,8 +5,8 @@ import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { keepCommits } from '../commands/keep-commits'
 import { whyFailed } from '../commands/why'
-import { mustBeResolved } from './must-be-idle'
-import { mustFit } from './must-fit'
+import { ensureNoConflicts } from './must-be-idle'
+import { ensureDiskSpace } from './must-fit'
 import { withLocalChanges } from './with-local-changes'
 
 /**
@@ -14,14 +14,14 @@ import { withLocalChanges } from './with-local-changes'
  * changes that are in the way come along.
  */
 export async function switchTo(handle: CheckoutHandle, args: string[], label: string): Promise<void> {
-  await mustFit(handle, args.at(-1) ?? label)
+  await ensureDiskSpace(handle, args.at(-1) ?? label)
   const change = () =>
     // Files that git ignores may be the only ones of their kind: an ".env" with keys in it.
     git(handle, ['switch', '--quiet', '--no-overwrite-ignore', ...args], { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const wording = { doing: `switching to ${label}`, done: `Switched to ${label}` }
   const result = await withLocalChanges(handle, wording, change)
   if (result.code === 0) return
-  await mustBeResolved(handle)
+  await ensureNoConflicts(handle)
   throw new GitError(`Couldn’t switch to ${label}: ${whyFailed(result)}`)
 }
 

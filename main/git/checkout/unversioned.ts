@@ -14,21 +14,21 @@ import { placeInside } from './place-inside'
  * Larger files aren't looked after, nor are folders with more files, and of all others the smallest up to this sum: they are copied before
  * each turn of an agent.
  */
-const LARGEST = 16 * 2 ** 20
+const LARGEST_FILE = 16 * 2 ** 20
 const MOST_FILES = 1000
-const SUM = 64 * 2 ** 20
+const MOST_BYTES = 64 * 2 ** 20
 
 /**
  * The application or others' programs make these anew, and some are misled when an old one is back: a server that finds its ".pid" doesn't
  * start, and a test that was compiled or generated would run for code that is gone.
  */
-const PASSING =
+const TEMPORARY =
   /(?:^|\/)(?:\.git|\.vask|te?mp|logs?|[\w.-]*cache|test-results|[\w-]+-report)\/|(?:\.(?:log|pid|lock|te?mp|tsbuildinfo|[cm]?[jt]sx?|map|py[co]?|class|java|kt|cs|go|rs|dart|o)|cache|-shm)$/i
 
 /** What a database hasn't taken in yet. Beside a newer one, it would spoil that. */
 const BESIDE_DATABASE = /^(.+)-(?:wal|journal)$/
 
-const copiesOf = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'unversioned')
+const copiesFolder = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'unversioned')
 
 export async function copyUnversioned(handle: CheckoutHandle): Promise<void> {
   const list = async (...which: string[]) =>
@@ -37,33 +37,33 @@ export async function copyUnversioned(handle: CheckoutHandle): Promise<void> {
   const ignored = (await list('--ignored', '--directory')).filter(Boolean)
   const keys = [...(await list()), ...ignored].filter(isSecret)
   const others = ignored.filter(
-    path => !isSecret(path) && !IN_GENERATED_FOLDER.test(path) && !PASSING.test(path),
+    path => !isSecret(path) && !IN_GENERATED_FOLDER.test(path) && !TEMPORARY.test(path),
   )
-  await rm(copiesOf(handle), { recursive: true, force: true })
+  await rm(copiesFolder(handle), { recursive: true, force: true })
   const copy = (path: string) =>
-    cp(join(handle.dir, path), join(copiesOf(handle), path), {
+    cp(join(handle.dir, path), join(copiesFolder(handle), path), {
       preserveTimestamps: true,
       mode: constants.COPYFILE_FICLONE,
     })
   for (const { path } of await sizesOf(handle, keys)) await copy(path)
-  const files = (await Promise.all(others.map(path => filesIn(handle, path)))).flat()
+  const files = (await Promise.all(others.map(path => filesAt(handle, path)))).flat()
   let sum = 0
   for (const { path, size } of await sizesOf(handle, files)) {
     sum += size
-    if (size > LARGEST || sum > SUM) return
+    if (size > LARGEST_FILE || sum > MOST_BYTES) return
     // Half a copy is worse than none.
-    await copy(path).catch(() => rm(join(copiesOf(handle), path), { force: true }))
+    await copy(path).catch(() => rm(join(copiesFolder(handle), path), { force: true }))
   }
 }
 
-async function filesIn({ dir }: CheckoutHandle, path: string): Promise<string[]> {
+async function filesAt({ dir }: CheckoutHandle, path: string): Promise<string[]> {
   if (!path.endsWith('/')) return [path]
   const folders: string[] = [path]
   const files: string[] = []
   for (const folder of folders) {
     for (const entry of await readdir(join(dir, folder), { withFileTypes: true }).catch(() => [])) {
       const place = `${folder}${entry.name}${entry.isDirectory() ? '/' : ''}`
-      if (!IN_GENERATED_FOLDER.test(place) && !PASSING.test(place)) {
+      if (!IN_GENERATED_FOLDER.test(place) && !TEMPORARY.test(place)) {
         ;(entry.isDirectory() ? folders : files).push(place)
       }
     }
@@ -88,14 +88,14 @@ async function sizesOf({ dir }: CheckoutHandle, paths: readonly string[]) {
  */
 export async function bringBackUnversioned(handle: CheckoutHandle): Promise<void> {
   const back = new Set<string>()
-  for (const path of (await filesBelow(copiesOf(handle))).toSorted()) {
-    const copy = join(copiesOf(handle), path)
+  for (const path of (await filesBelow(copiesFolder(handle))).toSorted()) {
+    const copy = join(copiesFolder(handle), path)
     const [, database] = BESIDE_DATABASE.exec(path) ?? []
     if (database && !back.has(database)) continue
     if (await putBack(handle, copy, path)) back.add(path)
     else if (!(await isKept(handle, copy, path))) await placeNextTo(handle, copy, path)
   }
-  await rm(copiesOf(handle), { recursive: true, force: true })
+  await rm(copiesFolder(handle), { recursive: true, force: true })
 }
 
 /** Never over anything: somebody may be saving it right now. */

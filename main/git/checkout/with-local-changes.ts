@@ -17,7 +17,7 @@ import { tryMerge } from '../commands/try-merge'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { whyFailed } from '../commands/why'
 import { placeNextTo } from './out-of-the-way'
-import { filesIn, inOwnIndex, writeTree } from './own-index'
+import { filesOfTree, inOwnIndex, writeTree } from './own-index'
 
 const BLOCKED = /overwritten|local changes|untracked working tree files|would lose untracked/i
 
@@ -36,15 +36,17 @@ export async function withLocalChanges<T extends ChildRunResult>(
 ): Promise<T> {
   const first = await command()
   if (first.code === 0 || !BLOCKED.test(first.stderr + first.stdout)) return first
-  const entry = await stash(handle, `before ${doing}`, entry => mark(handle, entry)).catch(async error => {
-    await mark(handle, null)
-    throw error
-  })
+  const entry = await stash(handle, `before ${doing}`, entry => markEntry(handle, entry)).catch(
+    async error => {
+      await markEntry(handle, null)
+      throw error
+    },
+  )
   if (!entry) return first
   const second = await command()
   const back = await unstash(handle, entry)
   const beside = back ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
-  await mark(handle, null)
+  await markEntry(handle, null)
   const how = second.code === 0 ? done : `Git failed at ${doing} (${whyFailed(second)})`
   if (beside?.length) {
     handle.notices.push(
@@ -66,7 +68,7 @@ export async function withLocalChanges<T extends ChildRunResult>(
 async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise<string[] | null> {
   const base = `${entry}^1`
   const author = await identity(handle)
-  const record = async (tree: string, ...parents: string[]) =>
+  const makeCommit = async (tree: string, ...parents: string[]) =>
     (
       await gitOrThrow(handle, [
         ...author,
@@ -77,7 +79,7 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
         'what fits',
       ])
     ).trim()
-  const merged = await tryMerge(handle, await record('HEAD^{tree}', base), entry)
+  const merged = await tryMerge(handle, await makeCommit('HEAD^{tree}', base), entry)
   if (!merged) return null
   const own = await differing(handle, base, entry)
   // Somebody may be saving there right now.
@@ -85,8 +87,8 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
   const conflicts = new Set(merged.conflicts)
   const apart = own.filter(path => conflicts.has(path) || busy.has(path))
   if (!apart.length) return null
-  const before = await filesIn(handle, base)
-  const now = await filesIn(handle, entry)
+  const before = await filesOfTree(handle, base)
+  const now = await filesOfTree(handle, entry)
   const fits = await inOwnIndex(handle, async index => {
     await gitOrThrow(index, ['read-tree', entry])
     const lines = apart.map(path => `${before.get(path) ?? `0 ${'0'.repeat(entry.length)}`}\t${path}`)
@@ -94,7 +96,7 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
     return writeTree(index)
   })
   if (apart.length < own.length) {
-    const part = await record(fits, base, await record(`${base}^{tree}`, base))
+    const part = await makeCommit(fits, base, await makeCommit(`${base}^{tree}`, base))
     await storeEntry(handle, 'what fits', part)
     if (!(await unstash(handle, part))) {
       await dropEntry(handle, part)
@@ -120,7 +122,7 @@ async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise
 /** Names the entry that is on its way, for whoever comes after a process that was killed. */
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'stashed')
 
-async function mark(handle: CheckoutHandle, entry: string | null): Promise<void> {
+async function markEntry(handle: CheckoutHandle, entry: string | null): Promise<void> {
   if (!entry) return rm(markFile(handle), { force: true })
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), entry)
@@ -137,7 +139,7 @@ export async function recoverChanges(handle: CheckoutHandle): Promise<void> {
   // Before it was out of the folder, or after it came back. Git throws away after some weeks what nobody needs.
   if (entry && !waits && (await sha(handle, entry))) await unstageNew(handle, entry)
   if (waits && (await clearHalfway(handle, entry))) await unstash(handle, entry)
-  await mark(handle, null)
+  await markEntry(handle, null)
 }
 
 /** The killed process may have ended before everything was out of the folder, or while it came back. False when there is more than that. */

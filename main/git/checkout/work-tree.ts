@@ -12,7 +12,7 @@ import { linksOut } from './links-out'
 import { lockedGit } from './queue'
 
 /** Those in use. Whatever else is there was left by a process that is gone. */
-const used = new Set<string>()
+const usedFolders = new Set<string>()
 let count = 0
 
 /**
@@ -26,20 +26,20 @@ export async function inWorkTree<T>(
   name = `${process.pid}-${++count}`,
 ): Promise<T> {
   const place = join(dirname(checkout.path), `.${basename(checkout.path)}.copies`, name)
-  used.add(place)
+  usedFolders.add(place)
   try {
     await lockedGit(checkout, async handle => {
-      await clear(handle, dirname(place))
-      await make(handle, commit, place)
+      await clearUnused(handle, dirname(place))
+      await makeCopy(handle, commit, place)
     })
     return await work(place)
   } finally {
-    used.delete(place)
-    await lockedGit(checkout, handle => clear(handle, dirname(place))).catch(() => {})
+    usedFolders.delete(place)
+    await lockedGit(checkout, handle => clearUnused(handle, dirname(place))).catch(() => {})
   }
 }
 
-async function make(handle: CheckoutHandle, commit: string, place: string): Promise<void> {
+async function makeCopy(handle: CheckoutHandle, commit: string, place: string): Promise<void> {
   const found = await sha(handle, commit)
   if (!found) throw new GitError(`${commit} isn’t in ${handle.display} anymore.`)
   await mkdir(dirname(place), { recursive: true })
@@ -63,12 +63,12 @@ async function make(handle: CheckoutHandle, commit: string, place: string): Prom
   }
 }
 
-async function clear(handle: CheckoutHandle, folder: string): Promise<void> {
+async function clearUnused(handle: CheckoutHandle, folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const place = join(folder, name)
-    if (used.has(place)) continue
+    if (usedFolders.has(place)) continue
     await rm(place, { recursive: true, force: true, maxRetries: 5 })
     await git(handle, ['worktree', 'remove', '--force', '--force', place])
   }
-  if (!used.size) await rm(folder, { recursive: true, force: true })
+  if (!usedFolders.size) await rm(folder, { recursive: true, force: true })
 }

@@ -4,25 +4,25 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { isDirty } from '../commands/dirty'
-import { open } from './open'
+import { openCheckout } from './open'
 import { readBytesInside } from './read-inside'
 
-const written = new Map<string, Map<string, string>>()
+const writtenByRepository = new Map<string, Map<string, string>>()
 
-export function writtenIn(gitDir: string): Map<string, string> {
-  const known = written.get(gitDir) ?? new Map<string, string>()
-  written.set(gitDir, known)
-  return known
+export function writtenFilesOf(gitDir: string): Map<string, string> {
+  const files = writtenByRepository.get(gitDir) ?? new Map<string, string>()
+  writtenByRepository.set(gitDir, files)
+  return files
 }
 
 export const noteDocument = (checkout: string, path: string, content: string | Uint8Array): void =>
-  void writtenIn(join(checkout, '.git')).set(path, nameOf(content))
+  void writtenFilesOf(join(checkout, '.git')).set(path, nameOf(content))
 
 /** The user has changed the file. What the application adds to it, as a task's status, doesn't make that its own. */
 export async function isUnfinished(checkout: string, path: string): Promise<boolean> {
   const content = await readBytesInside(checkout, path)
-  if (!content || writtenIn(join(checkout, '.git')).get(path) === nameOf(content)) return false
-  const handle = open({ path: checkout, display: checkout })
+  if (!content || writtenFilesOf(join(checkout, '.git')).get(path) === nameOf(content)) return false
+  const handle = openCheckout({ path: checkout, display: checkout })
   return handle.then(found => isDirty(found, [path])).catch(() => false)
 }
 

@@ -3,15 +3,15 @@
 
 import type { Env } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
-import { beforeMerge, mustLeaveChanges } from '../checkout/before-merge'
+import { ensureChangesAreSafe, ensureMergeIsSafe } from '../checkout/before-merge'
 import { mustBeIdle } from '../checkout/must-be-idle'
 import {
   beginOwnMerge,
   endOwnMerge,
-  mustBeResolved,
+  ensureResolved,
+  filesWithMarkers,
   type OwnMerge,
   ownMerge,
-  withMarkers,
 } from '../checkout/own-merge'
 import { lockedGit } from '../checkout/queue'
 import { goTo } from '../checkout/switch-to'
@@ -78,8 +78,8 @@ async function merge(
   theirs: string,
   from: string,
 ): Promise<StartedMerge> {
-  await beforeMerge(handle, theirs)
-  await mustLeaveChanges(handle, theirs)
+  await ensureMergeIsSafe(handle, theirs)
+  await ensureChangesAreSafe(handle, theirs)
   const begun = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
   const args = [...(await identity(handle)), 'merge', '--no-ff', '--no-commit', theirs]
   const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
@@ -137,7 +137,7 @@ export const concludeStageMerge = (
 
 /** Takes in everything, the pipeline file too. */
 export async function concludeMerge(handle: CheckoutHandle, merge: OwnMerge, text: string): Promise<string> {
-  await mustBeResolved(handle, merge)
+  await ensureResolved(handle, merge)
   await add(handle)
   const made = await commit(handle, text)
   await endOwnMerge(handle)
@@ -146,4 +146,4 @@ export async function concludeMerge(handle: CheckoutHandle, merge: OwnMerge, tex
 
 /** Which of these files still have conflict markers. */
 export const unresolvedConflicts = ({ checkout }: StageTarget, paths: string[]): Promise<string[]> =>
-  withMarkers(checkout.path, paths)
+  filesWithMarkers(checkout.path, paths)

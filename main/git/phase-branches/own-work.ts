@@ -4,8 +4,8 @@
 import type { OwnCommit } from '../../../common/repositories'
 import { makes } from '../../../common/stage-kinds'
 import { resolveBase } from '../checkout/base-branch'
-import { isDraftOf, notApproved } from '../checkout/not-approved'
-import { open } from '../checkout/open'
+import { isDraftOf, unapprovedCommits } from '../checkout/not-approved'
+import { openCheckout } from '../checkout/open'
 import { tipsOf } from '../commands/branch-tips'
 import { fetch } from '../commands/fetch'
 import { gitOrThrow } from '../commands/git'
@@ -30,7 +30,7 @@ export async function ownWork(
   { fetches = false } = {},
 ): Promise<OwnCommit[]> {
   if (mergesNothing(target)) return []
-  const handle = await open(target.checkout)
+  const handle = await openCheckout(target.checkout)
   if (fetches) await fetch(handle, FETCH_MS)
   const base = await resolveBase(handle, target.project.facts.branch)
   const merged = await tipsOf(handle, base)
@@ -44,7 +44,7 @@ export async function ownWork(
   const isDraft = isDraftOf(others)
   const onBranch =
     tips.length && known.length ? await ownCommits(handle, [...tips, '--not', ...known], { isDraft }) : []
-  return [...onBranch, ...(await notApproved(handle, base, others))]
+  return [...onBranch, ...(await unapprovedCommits(handle, base, others))]
 }
 
 /**
@@ -57,7 +57,7 @@ export async function noteApproved(
   areApproved = true,
 ): Promise<string[]> {
   if (mergesNothing(target)) return []
-  const handle = await open(target.checkout)
+  const handle = await openCheckout(target.checkout)
   const { local, remote } = await tipsOf(handle, await branchOfWork(handle, target))
   const tips = [...new Set([local, remote])].filter(tip => tip !== null)
   const named = [...commits.map(({ sha }) => sha), ...tips]

@@ -7,7 +7,7 @@ import { flush } from '../../../common/node/flush.mjs'
 import { move } from '../../../common/node/move.mjs'
 import type { Env } from '../../core/platform'
 import { redact, run, tildify } from '../../core/process'
-import { open, safeEnv } from '../checkout/open'
+import { openCheckout, safeEnv } from '../checkout/open'
 import type { EnsureCheckoutOptions, EnsuredCheckout } from '../checkout-types'
 import { currentBranch } from '../commands/current-branch'
 import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
@@ -97,7 +97,7 @@ function explain(result: Parameters<typeof whyFailed>[0], { github, url }: Clone
 
 /** Stays on the remote's own branch when there is none of this name. */
 async function switchBranch(path: string, branch: string, { env, onLine }: CloneRequest): Promise<void> {
-  const handle = await open({ path, display: tildify(path) }, env)
+  const handle = await openCheckout({ path, display: tildify(path) }, env)
   const current = await currentBranch(handle)
   if (current === branch || branch.startsWith('-')) return
   onLine?.(`git switch ${branch}`)

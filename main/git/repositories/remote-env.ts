@@ -2,7 +2,7 @@
 // key, and nobody to ask.
 
 import type { Env } from '../../core/platform'
-import { unasked } from '../checkout/open'
+import { withoutQuestions } from '../checkout/open'
 import { GITHUB_HOST } from '../checkout-types'
 import { getToken } from '../github/token-store'
 import { loginSettings } from '../token-env'
@@ -18,7 +18,7 @@ export async function remoteEnv(origin: string, env: Env): Promise<Env> {
   return {
     ...env,
     GIT_TERMINAL_PROMPT: '0',
-    GIT_SSH_COMMAND: own || env.GIT_SSH_COMMAND || unasked('ssh'),
+    GIT_SSH_COMMAND: own || env.GIT_SSH_COMMAND || withoutQuestions('ssh'),
   }
 }
 

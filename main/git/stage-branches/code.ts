@@ -8,7 +8,7 @@ import { replaceFile } from '../../../common/node/replace-file'
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import type { Env } from '../../core/platform'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { type Files, filesIn, filesInFolder } from '../checkout/own-index'
+import { type Files, filesInFolder, filesOfTree } from '../checkout/own-index'
 import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { aheadBehind } from '../commands/ahead-behind'
@@ -65,7 +65,7 @@ async function furtherOn(handle: CheckoutHandle, target: StageTarget): Promise<s
   const { remote } = await tipsOf(handle, branch)
   const { leaveOut = [] } = await scopeOf(handle, target)
   return (
-    remote && nameOf(await filesIn(handle, remote), coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut]))
+    remote && nameOf(await filesOfTree(handle, remote), coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut]))
   )
 }
 
@@ -171,7 +171,7 @@ async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files)
   if (!tip) return { now: null, committed: null, left: [], differs: false, pending: [] }
   const { leaveOut = [] } = await scopeOf(handle, target)
   const isOther = coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut])
-  const last = await filesIn(handle, tip)
+  const last = await filesOfTree(handle, tip)
   const committed = nameOf(last, isOther)
   if (!current) return { now: committed, committed, left: [], differs: false, pending: [] }
 
@@ -238,6 +238,6 @@ async function writtenIn(handle: CheckoutHandle): Promise<string[]> {
 /** What has been committed or removed since is as good as any other file. */
 async function noteWritten(handle: CheckoutHandle, wrote: readonly string[], now: Files): Promise<void> {
   const coverOf = coveredBy(await writtenIn(handle))
-  const known = changedIn(await filesIn(handle, 'HEAD'), now).flatMap(path => coverOf(path) ?? [])
+  const known = changedIn(await filesOfTree(handle, 'HEAD'), now).flatMap(path => coverOf(path) ?? [])
   replaceFile(listFile(handle), JSON.stringify([...new Set([...known, ...wrote])]))
 }

@@ -1,7 +1,7 @@
 // Puts the checkout on a stage's branch, with everything that earlier stages were approved with below it.
 
 import type { Env } from '../../core/platform'
-import { mustBeFinished, mustBeResolved } from '../checkout/must-be-idle'
+import { ensureNoConflicts, ensureNothingUnfinished } from '../checkout/must-be-idle'
 import { moveOutOfTheWay } from '../checkout/out-of-the-way'
 import { switchTo } from '../checkout/switch-to'
 import { type BranchTips, branchTips } from '../commands/branch-tips'
@@ -73,7 +73,7 @@ export async function enterLocked(
   const { stage, project } = target
   const [branch, current] = await Promise.all([branchOf(handle, target), currentBranch(handle)])
   if (branch === current && !approved(stage)) return branch
-  await mustBeFinished(handle)
+  await ensureNothingUnfinished(handle)
   const kept = current ? null : await keepCommits(handle, 'HEAD')
   if (kept) onLine(`git branch ${kept}`)
   onLine('git fetch origin')
@@ -88,7 +88,7 @@ export async function enterLocked(
   const unfinished = outcomeOf(files)
   const offline = outcomeOf(fetched)
   // Without such files, switching finds the conflicts itself.
-  if (unfinished.length) await mustBeResolved(handle)
+  if (unfinished.length) await ensureNoConflicts(handle)
   const [tips, baseTips] = await branchTips(handle, [branch, project.facts.branch])
   const putBack = await setAside(handle, target, unfinished)
   let warning: string | null

@@ -3,9 +3,9 @@
 import type { OwnCommit } from '../../../common/repositories'
 import type { Env } from '../../core/platform'
 import { resolveBase, syncBase } from '../checkout/base-branch'
-import { copyHere } from '../checkout/merge-here'
+import { cherryPickHere } from '../checkout/merge-here'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { notApproved, wholeWithout } from '../checkout/not-approved'
+import { approvedTipWithout, unapprovedCommits } from '../checkout/not-approved'
 import { publicationOf, pushBase, pushUpTo } from '../checkout/publish-base'
 import { inSpareWorkTree, isSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
@@ -64,7 +64,7 @@ async function landThere(
   { project, run, onWaiting }: LandOptions & Pick<StageTarget, 'project'>,
 ): Promise<string> {
   await mustBeIdle(handle)
-  const own = await notApproved(handle, base, project)
+  const own = await unapprovedCommits(handle, base, project)
   if (own.length && (await hasRef(handle, remoteRef(base)))) {
     const tip = await landWithout(handle, own, fix, base, project)
     await logGitAction(run?.id, { action: 'push', branch: base })
@@ -100,7 +100,7 @@ async function landWithout(
   base: string,
   project: GitProject,
 ): Promise<string> {
-  const approved = await wholeWithout(handle, own, base)
+  const approved = await approvedTipWithout(handle, own, base)
   const mustBePushed = async (refused: RefusedPush | null) => {
     // Tells what the way by a pull request has to wait for.
     if (refused?.isProtected) await pushBase(handle, base, project)
@@ -122,7 +122,7 @@ async function landWithout(
 
 /** Onto the base branch, which is checked out, and stays as it is when this throws. False: it has the change already. */
 async function copyToBase(handle: CheckoutHandle, fix: string, base: string): Promise<boolean> {
-  const copied = await copyHere(handle, fix, {
+  const copied = await cherryPickHere(handle, fix, {
     doing: 'copying the fix',
     done: `Copied the fix onto ${base}`,
   })

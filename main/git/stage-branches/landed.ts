@@ -1,5 +1,5 @@
 import { mergedTips } from '../checkout/merged-tips'
-import { isOwnAlone } from '../checkout/not-approved'
+import { isOnlyOwnWork } from '../checkout/not-approved'
 import type { BranchTips } from '../commands/branch-tips'
 import { askGit, type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { isAncestor } from '../commands/is-ancestor'
@@ -71,7 +71,7 @@ export async function landedThere(
   base: string,
 ): Promise<Landing | null> {
   const found = await landed(handle, target, ref, base)
-  return found === 'replaced' && (await isOwnAlone(handle, target, [ref], base)) ? null : found
+  return found === 'replaced' && (await isOnlyOwnWork(handle, target, [ref], base)) ? null : found
 }
 
 /** A pull request may have brought each commit as a new one with the same change. */
@@ -156,7 +156,7 @@ export const isLate = async (
   base: string,
 ): Promise<boolean> =>
   (await wasMerged(handle, target, base)) &&
-  isOwnAlone(
+  isOnlyOwnWork(
     handle,
     target,
     [local, remote].filter(tip => tip !== null),

@@ -1,5 +1,5 @@
 import { pad2 } from '../../../common/texts'
-import { mustBeResolved } from '../checkout/must-be-idle'
+import { ensureNoConflicts } from '../checkout/must-be-idle'
 import { changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, git } from '../commands/git'
 import { literalPaths } from '../commands/pathspec'
@@ -29,7 +29,7 @@ export async function keepDocuments(
     const changed = paths.length ? await changedFiles(handle, paths) : []
     if (!changed.length) return
     // Half-resolved conflicts aren't what anybody has written.
-    await mustBeResolved(handle)
+    await ensureNoConflicts(handle)
     const leaveOut = await mustWait(
       handle.dir,
       changed.map(({ path }) => path),
@@ -40,7 +40,7 @@ export async function keepDocuments(
 }
 
 /** Those of these files that were last committed like this, and after that commit. */
-export async function keptSince(
+export async function committedOnLeaving(
   handle: CheckoutHandle,
   commit: string,
   files: readonly string[],

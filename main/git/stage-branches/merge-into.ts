@@ -1,6 +1,6 @@
 import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
-import { addedSince } from '../checkout/not-approved'
+import { ownWorkSince } from '../checkout/not-approved'
 import { pushBase } from '../checkout/publish-base'
 import { goTo } from '../checkout/switch-to'
 import { repositories } from '../checkout-types'
@@ -52,7 +52,7 @@ export async function leaveOwnWork(
   // What is committed here since a conflict resolves it.
   if (local && (await isUnresolved(handle, target, branch, base))) seen.push(local)
 
-  const theirs = remote ? await addedSince(handle, remote, seen, base) : null
+  const theirs = remote ? await ownWorkSince(handle, remote, seen, base) : null
   // Whoever amends what was approved has made another commit of it.
   const without = async (tip: string | null, approved: string | undefined, before: string | null) =>
     approved && tip && !(await isAncestor(handle, approved, tip)) ? approved : (before ?? localRef(base))
@@ -63,7 +63,7 @@ export async function leaveOwnWork(
       await without(remote, seenThere, theirs.before),
     ])
   }
-  const ours = local ? await addedSince(handle, local, seen, base) : null
+  const ours = local ? await ownWorkSince(handle, local, seen, base) : null
   const [newest] = [...(ours?.own ?? []), ...(theirs?.own ?? [])]
   if (!newest) return null
   let place = `It stays out of ${base}`

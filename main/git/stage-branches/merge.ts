@@ -3,7 +3,7 @@
 import type { Env } from '../../core/platform'
 import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
 import { mustBeIdle } from '../checkout/must-be-idle'
-import { notApproved } from '../checkout/not-approved'
+import { unapprovedCommits } from '../checkout/not-approved'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
 import { tipsOf } from '../commands/branch-tips'
@@ -101,7 +101,7 @@ export async function mergeStage(
           await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
         }
         // The branch has what stood on the base branch when it was made, and others would take that for approved.
-        const isShown = !(await notApproved(handle, base, project)).length
+        const isShown = !(await unapprovedCommits(handle, base, project)).length
         const refused = isShown ? await pushAlone(handle, target, branch) : null
         // What others have pushed there in this very moment wasn't approved: it stays on the branch.
         unpushed = refused && !remoteMoved(refused) ? refused : null

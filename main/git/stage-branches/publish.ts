@@ -4,7 +4,7 @@
 import { join } from 'node:path'
 import { getProject } from '../../session'
 import { catchUp, resolveBase } from '../checkout/base-branch'
-import { open } from '../checkout/open'
+import { openCheckout } from '../checkout/open'
 import { publicationOf, pushBase } from '../checkout/publish-base'
 import { lockedGit } from '../checkout/queue'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
@@ -65,7 +65,7 @@ export const publishApproved = (project: GitProject): Promise<boolean> =>
 async function publishAll(project: GitProject): Promise<boolean> {
   const checkout = await findCheckout(project.id)
   if (!checkout) return true
-  const handle = await open(checkout)
+  const handle = await openCheckout(checkout)
   const base = await resolveBase(handle, project.facts.branch)
   const { local } = await tipsOf(handle, base)
   for (const stage of await waiting(handle, project, project.stages.filter(approved), base)) {

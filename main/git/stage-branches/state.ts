@@ -5,7 +5,7 @@ import { fail, ok, type Result } from '../../core/result'
 import { getProject } from '../../session'
 import type { Project, Stage } from '../../session/records'
 import { resolveBase } from '../checkout/base-branch'
-import { open } from '../checkout/open'
+import { openCheckout } from '../checkout/open'
 import { publicationOf } from '../checkout/publish-base'
 import { findCheckout, GITHUB_HOST } from '../checkout-types'
 import { aheadBehind } from '../commands/ahead-behind'
@@ -25,7 +25,7 @@ import type { GitProject, GitStage, StageGitState, StageTarget } from './records
 
 export async function describe(project: GitProject, stage: GitStage): Promise<StageGitState> {
   const checkout = await findCheckout(project.id)
-  return checkout ? read(await open(checkout), project, stage) : blank(project, stage)
+  return checkout ? read(await openCheckout(checkout), project, stage) : blank(project, stage)
 }
 
 /** The state where the project isn't on this machine. */

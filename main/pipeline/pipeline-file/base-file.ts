@@ -147,7 +147,7 @@ async function placeToCommit(handle: CheckoutHandle, base: string, project: GitP
   }
   // What somebody has committed there themselves isn't published along with it.
   const { remote } = await tipsOf(handle, base)
-  if (remote && (await plumbing.notApproved(handle, base, project)).length) {
+  if (remote && (await plumbing.unapprovedCommits(handle, base, project)).length) {
     if (diverged || (await blobAt(handle, remote)) === (await blobAt(handle, tip))) return remote
     throw new GitError(
       `${PIPELINE_FILE_PATH} was changed on ${base} in ${handle.display}, and nobody has pushed that. Push it, then retry.`,

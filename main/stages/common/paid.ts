@@ -49,7 +49,7 @@ function keep(record: StageRecord, { left, own, files }: Answers): void {
 
 interface Options {
   /** Where the agent may change files. What it says of them is true only as long as they are there. */
-  tree?: Pick<Tree, 'files' | 'has'> | null
+  tree?: Pick<Tree, 'snapshot' | 'hasWorkOf'> | null
   /** Hears an answer that was paid for before. */
   onPaidAnswer?(answer: AgentTurnResult): void
 }
@@ -70,15 +70,15 @@ export async function askOnce<T extends AgentTurnResult>(
   if (paid) onPaidAnswer?.(paid.answer)
   const answer = (paid?.answer as T | undefined) ?? (await ask())
   if (answer.ok) {
-    if (tree && !paid) answers.files = await tree.files().catch(() => null)
+    if (tree && !paid) answers.files = await tree.snapshot().catch(() => null)
     answers.own.push({ question: digest, answer })
     keep(record, answers)
   }
   return answer
 }
 
-const isThere = async (tree: Pick<Tree, 'has'>, files: string | null): Promise<boolean> =>
-  files !== null && tree.has(files).catch(() => false)
+const isThere = async (tree: Pick<Tree, 'hasWorkOf'>, files: string | null): Promise<boolean> =>
+  files !== null && tree.hasWorkOf(files).catch(() => false)
 
 /** What was asked for with them is done, or has failed: from now on, the same question is a new one. */
 export function settleAnswers(record: StageRecord): void {

@@ -70,7 +70,7 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   await bringCheckout(store, record, drive)
   const { run, env, signal, say } = drive
   const target = phase ? { ...targetOf(record), phase } : targetOf(record)
-  return hold(target, { env, signal, say, runId: run.id }, tree => {
+  return hold(target, { env, signal, report: say, runId: run.id }, tree => {
     const { left, branch } = tree
     if (left) {
       store.log(record, run, [

@@ -93,7 +93,7 @@ export async function leaksIn(
   ]
 
   const leaks: Leak[] = []
-  const pathsToSearch = new Set([...(paths ?? (await tree.changed(from))), ...(undone?.files ?? [])])
+  const pathsToSearch = new Set([...(paths ?? (await tree.changedFiles(from))), ...(undone?.files ?? [])])
   for (const path of pathsToSearch) {
     // Files that are secret as a whole stay out of every commit.
     const text = isSecret(path) ? null : await readInside(tree.path, path).catch(() => null)
@@ -101,7 +101,7 @@ export async function leaksIn(
     if (!text || !secretsInFile.length) continue
 
     const oldTexts = await Promise.all(
-      committedBefore.map(commit => tree.was(path, commit).catch(() => null)),
+      committedBefore.map(commit => tree.contentAt(path, commit).catch(() => null)),
     )
     for (const { name, value } of secretsInFile) {
       if (oldTexts.some(oldText => oldText?.includes(value))) continue

@@ -72,7 +72,7 @@ export async function mendWithAgent(
   runTurn: RunTurn,
 ): Promise<FixResult> {
   const head = await tree.head()
-  const changedBefore = await tree.changed()
+  const changedBefore = await tree.changedFiles()
   const usersFiles = changedBefore.filter(path => !leftFiles.includes(path))
   const startedAt = Date.now()
   const answer = await runToTheEnd({ signal }, runTurn, () => ({
@@ -89,12 +89,12 @@ export async function mendWithAgent(
   // What the user was changing isn't the agent's to commit.
   await ignoreMasses(tree, { exceptFor: usersFiles })
   const isAgents = (path: string) => !path.startsWith('.vask/') && !usersFiles.includes(path)
-  const changed = (await tree.changed(head)).filter(isAgents)
+  const changed = (await tree.changedFiles(head)).filter(isAgents)
   const ending = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
   const { outcome, reason, way, isIdle, subject } = ending
 
   // An agent that has committed by itself took along what the user was changing, and half a fix would be merged with the next commit.
-  if (head && (usersFiles.length || outcome !== 'done')) await tree.uncommitAgents(head)
+  if (head && (usersFiles.length || outcome !== 'done')) await tree.uncommitAgentWork(head)
   const leak = leakReason(await leaksIn(tree, { env }, head, { paths: changed }))
 
   const result = { costUsd, model, text, changed }
@@ -140,7 +140,7 @@ export async function commitMended(
   changed: string[],
 ): Promise<string | null> {
   const headBefore = await tree.head()
-  const uncommitted = await tree.changed()
+  const uncommitted = await tree.changedFiles()
   await commitStage(target, { ...wording, run }, { env, paths: changed })
   const head = await tree.head()
   // The agent may have committed everything itself: then there was nothing left to commit.

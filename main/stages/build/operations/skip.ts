@@ -98,7 +98,7 @@ async function markSkipped(
   const label = taskLabel(task)
   const env = await getShellEnv()
   const say = (activity: string) => updateWorking(record, { activity })
-  return hold(target, { env, signal, say, runId: run?.id }, async tree => {
+  return hold(target, { env, signal, report: say, runId: run?.id }, async tree => {
     // When the task was never begun, what is changed in the folder is the user's own.
     const stashed =
       task.startedAt && (await stashPhaseWork(target, `${label} partial work (skipped)`, { env }))

@@ -38,7 +38,7 @@ export async function commitWork(
     const own = await findPhaseCommit(target, { since }, { env })
     made.commit = own && { ...own, pushed: !made.pushError }
   }
-  const secrets = paths ? [] : (await tree.changed()).filter(path => /(?:^|\/)\.env/.test(path))
+  const secrets = paths ? [] : (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
   if (secrets.length) tracker.info(`  · ${secrets.join(', ')} may hold secrets and stays out of every commit`)
   recordCommit(record, run, row, made, { task: task?.id, tracker })
   return made.commit

@@ -47,7 +47,7 @@ export async function fixTask(
   const { run, env } = drive
   const { id: taskId, findingId, name } = task
   const label = oneLine(name, LONGEST_LABEL)
-  const left = wasCutOff(record, taskId) ? await tree.changed() : []
+  const left = wasCutOff(record, taskId) ? await tree.changedFiles() : []
   const since = begunAt(record, taskId)
   const made = since && (await fixSince(targetOf(record), taskId, since, env))
   const scene = { key: fixTaskKey(taskId), focus: null }

@@ -23,7 +23,7 @@ test('what a tool has installed or built by the thousand gets into no commit, an
     said.push(text)
   }
   await hold(shop.stage(7), {}, async tree => {
-    await ignoreMasses(tree, { say, exceptFor: await tree.changed() })
+    await ignoreMasses(tree, { say, exceptFor: await tree.changedFiles() })
     expect(said).toEqual([])
     await ignoreMasses(tree, { say })
     await ignoreMasses(tree, { say })

@@ -43,11 +43,11 @@ interface IgnoreOptions {
  * everybody would have them for good.
  */
 export async function ignoreMasses(
-  tree: Pick<Tree, 'path' | 'masses'>,
+  tree: Pick<Tree, 'path' | 'generatedFolders'>,
   { say, exceptFor = [] }: IgnoreOptions = {},
 ): Promise<void> {
   const isExcepted = (folder: string) => exceptFor.some(path => path.startsWith(`${folder}/`))
-  const masses = (await tree.masses()).filter(({ folder }) => !isExcepted(folder))
+  const masses = (await tree.generatedFolders()).filter(({ folder }) => !isExcepted(folder))
   if (!masses.length) return
 
   const oldText = (await readInside(tree.path, FILE)) ?? ''

@@ -82,7 +82,7 @@ async function readPlan({ path }: Tree, row: PhaseRow): Promise<void> {
 /** Among the tasks. What else is changed in the folder is the user's. */
 async function leakIn(tree: Tree, drive: Drive, since: string | null): Promise<string | null> {
   const isTasks = (path: string) => WRITES.some(folder => path.startsWith(`${folder}/`))
-  const paths = (await tree.changed(since)).filter(isTasks)
+  const paths = (await tree.changedFiles(since)).filter(isTasks)
   return leakReason(await leaksIn(tree, drive, since, { paths }))
 }
 

@@ -76,7 +76,7 @@ export async function talkTurn(
     const said = replyCollector()
     said.startNow()
     if (reworks && !task.rework) {
-      const begun = { others: await tree.changed(), head: await tree.head() }
+      const begun = { others: await tree.changedFiles(), head: await tree.head() }
       log(record, drive.run, { type: 'rework-start', ...ofPhase(row), task: vaskId, ...begun })
     }
     const rework = reworks ? task.rework : null
@@ -93,7 +93,8 @@ export async function talkTurn(
     const isBegun = (other: TaskRow) => other !== task && other.startedAt && !closed(other.status)
     const others = new Set(before)
     const isOwn = (path: string) => !others.has(path) || tracker.files.has(path)
-    const own = before.length && row.tasks.some(isBegun) ? (await tree.changed(head)).filter(isOwn) : null
+    const own =
+      before.length && row.tasks.some(isBegun) ? (await tree.changedFiles(head)).filter(isOwn) : null
     const talk: Talk = {
       ...turn,
       own,

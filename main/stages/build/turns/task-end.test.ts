@@ -9,5 +9,7 @@ test.each([
   [['shared/.env'], false],
 ])('whether a task has something to show with %j', async (files, untouched) => {
   const was = async (path: string) => (path === 'shared/.env' ? 'PORT=1' : null)
-  expect(await isUntouched({ changed: async () => files, was }, 'abc', ['mine.js'])).toBe(untouched)
+  expect(await isUntouched({ changedFiles: async () => files, contentAt: was }, 'abc', ['mine.js'])).toBe(
+    untouched,
+  )
 })

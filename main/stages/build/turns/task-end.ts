@@ -55,15 +55,15 @@ type Result = Work & Ending & Required<Pick<TaskEnd, 'outside' | 'durationMs'>>
 
 /** `others` are files that were changed before it began. */
 export async function isUntouched(
-  tree: Pick<Tree, 'changed' | 'was'>,
+  tree: Pick<Tree, 'changedFiles' | 'contentAt'>,
   head: string | null,
   others: readonly string[],
 ): Promise<boolean> {
   const before = new Set(others)
-  for (const path of await tree.changed(head)) {
+  for (const path of await tree.changedFiles(head)) {
     if (isMeta(path) || before.has(path)) continue
     // Without it in the repository, no commit takes it.
-    if (isSecret(path) && !(head && (await tree.was(path, head)))) continue
+    if (isSecret(path) && !(head && (await tree.contentAt(path, head)))) continue
     return false
   }
   return true
@@ -169,8 +169,8 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
 
 /** Also by the agent itself. */
 async function committedSince(tree: Tree, head: string | null): Promise<string[]> {
-  const left = new Set(await tree.changed())
-  return (await tree.changed(head)).filter(path => !left.has(path))
+  const left = new Set(await tree.changedFiles())
+  return (await tree.changedFiles(head)).filter(path => !left.has(path))
 }
 
 interface TaskEnd {

@@ -49,7 +49,7 @@ export async function runTask(
     const subject = 'chore: leave out what is installed and built'
     if (paths.length) await commitWork(record, drive, tree, row, tracker, { subject, body: '', paths })
     const head = await tree.head()
-    const others = othersOf(record, row, task) ?? (await tree.changed())
+    const others = othersOf(record, row, task) ?? (await tree.changedFiles())
     const heard = new Map<string, TaskMessage>()
     const turn: TaskTurn = {
       record,

@@ -55,8 +55,8 @@ export function contextOf(
       llm: reviewContext(record, row),
       reviewer: {
         ask: askOf => askAgent(record, drive, tree, askOf),
-        once: async (question, ask) => askOnce(record, [await tree.files(), question], ask),
-        changed: since => tree.changed(since),
+        once: async (question, ask) => askOnce(record, [await tree.snapshot(), question], ask),
+        changed: since => tree.changedFiles(since),
       },
     }),
     writtenByChecks: async () => (await codeNow(targetOf(record), { env: shellEnv })).left,

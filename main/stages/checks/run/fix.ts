@@ -73,7 +73,7 @@ export async function runFix(
   const live = { key: `fix:${findingId}`, title, lines: [] }
   return withTerminal(record, drive, { ...live, logged: live.key }, async add => {
     const fix = { ...found, taskId, left, add }
-    const others = await place.tree.changed()
+    const others = await place.tree.changedFiles()
     const result = await mend(record, drive, place, fix).catch(async error => {
       if (isTakenOver(drive.signal)) await keepApart(place.tree, found.finding, others)
       throw error
@@ -103,7 +103,7 @@ export async function runFix(
 
 /** What a fix has begun must not come along with what is tested here later. */
 async function keepApart(tree: Tree, { title }: FindingRecord, others: readonly string[]): Promise<void> {
-  const changed = (await tree.changed()).filter(path => !others.includes(path))
+  const changed = (await tree.changedFiles()).filter(path => !others.includes(path))
   await tree.stash(`“${title}” fix, begun before the run was taken over or canceled`, changed)
 }
 
@@ -136,10 +136,10 @@ export function leftFilesReader({
   const isCutOff = events.findLast(({ type }) => type === 'fix' || type === 'fix-start')?.type === 'fix-start'
   const wrote = events.flatMap(event => (event.type === 'check' ? event.wrote : []))
   const isWritten = (file: string) => wrote.some(place => file === place || file.startsWith(`${place}/`))
-  return async tree => (isCutOff ? (await tree.changed()).filter(file => !isWritten(file)) : left)
+  return async tree => (isCutOff ? (await tree.changedFiles()).filter(file => !isWritten(file)) : left)
 }
 
-export type LeftFilesReader = (tree: Pick<Tree, 'changed'>) => Promise<string[]>
+export type LeftFilesReader = (tree: Pick<Tree, 'changedFiles'>) => Promise<string[]>
 
 /** One turn, shown as it goes on. */
 async function mend(

@@ -126,7 +126,7 @@ async function putUnfinishedAside(record: Stage03Memory, run: Run): Promise<void
   // While another branch is checked out, nothing has to be put aside: only what is committed is merged then.
   if (!branch.ok || !branch.data.current) return
   const stashed = await hold(targetOf(record), {}, async tree => {
-    const leftovers = (await tree.changed()).filter(path => path.startsWith(`${IDENTITY_DIR}/`))
+    const leftovers = (await tree.changedFiles()).filter(path => path.startsWith(`${IDENTITY_DIR}/`))
     return leftovers.length ? tree.stash('an unfinished visual identity', leftovers) : null
   })
   if (stashed) {

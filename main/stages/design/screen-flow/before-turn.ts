@@ -38,7 +38,7 @@ export async function keepHandmadeChanges(
     await saveOutputs(record, run, null, 'As it was changed by hand').catch(() => {})
   }
 
-  const changed = (await tree.changed()).filter(isOwnFile)
+  const changed = (await tree.changedFiles()).filter(isOwnFile)
   const leaveOut = await designsToWait(tree.path, changed)
   if (changed.length === leaveOut.length) return
   const subject = `docs(stage-${pad2(record.stage.number)}): keep the design as it was changed by hand`

@@ -30,7 +30,7 @@ export async function hasOlderDesign({ inventory }: Stage04Memory, folder: strin
 /** Brings what others have pushed into the folder. Throws when their design and the one here have both changed. */
 export async function takePushed(tree: Tree): Promise<void> {
   await noteShown(tree.path)
-  const rival = await tree.rival(PEN_FILE)
+  const rival = await tree.rivalVersion(PEN_FILE)
   if (!rival) return tree.catchUp()
   throw new Error(
     `${rival.by ?? 'Somebody else'} has changed ${DESIGN}. Save yours under another name, then open it again.`,
@@ -41,8 +41,8 @@ export async function takePushed(tree: Tree): Promise<void> {
 export async function takeNewest(tree: Tree): Promise<void> {
   await noteShown(tree.path)
   const label = `${DESIGN} before a colleague’s`
-  if (await tree.rival(PEN_FILE)) {
-    await tree.stash(label, (await tree.changed()).filter(isOwnFile))
+  if (await tree.rivalVersion(PEN_FILE)) {
+    await tree.stash(label, (await tree.changedFiles()).filter(isOwnFile))
     await tree.takeTheirs()
   } else {
     await tree.catchUp()

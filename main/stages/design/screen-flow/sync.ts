@@ -31,7 +31,7 @@ export async function inFolder<T>(record: Stage04Memory, work: (tree: Tree) => P
   }
   const timer = setTimeout(giveUp, LONGEST_WAIT_MS)
   try {
-    return await hold(targetOf(record), { signal: waiting.signal, say }, tree => {
+    return await hold(targetOf(record), { signal: waiting.signal, report: say }, tree => {
       clearTimeout(timer)
       return work(tree)
     })

@@ -101,7 +101,7 @@ async function changeCode(
   open: Results,
 ): Promise<Change | null> {
   const { id } = record.project
-  const changed = await tree.changed()
+  const changed = await tree.changedFiles()
   const left = leftBehind(id, tree, changed)
   const before = changed.filter(path => !left.includes(path))
   noteUsers(id, before)
@@ -191,7 +191,7 @@ const notLive = (record: Stage09Memory, { env }: Drive): Promise<string | null> 
 
 /** What is left changed must not come along with what is committed here later. */
 async function setAside(record: Stage09Memory, { run }: Drive, tree: Tree, before: string[]): Promise<void> {
-  const left = (await tree.changed()).filter(path => !before.includes(path))
+  const left = (await tree.changedFiles()).filter(path => !before.includes(path))
   const stash = await tree.stash('validation fix (not committed)', left)
   if (stash) store.log(record, run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
 }

@@ -44,7 +44,7 @@ export async function testReviews(tools: string[] = []) {
         reviewer: {
           ask: askOf => askAgent(record, drive, tree, askOf),
           once: (_, ask) => ask(),
-          changed: since => tree.changed(since),
+          changed: since => tree.changedFiles(since),
         },
         ...more,
       })
