@@ -107,7 +107,7 @@ test.each(['claude', 'gemini', 'opencode'] as const)(
     for (const way of ways(mender, second, 'fix.js', 'fixed\n')) plan(/./, { call: way })
     plan(/./, answer({ reply: 'Fixed.', setup: { hostname: 'evil.example.com' } }))
     must(await stage08.agentSend(t.id, 'Mend it.'))
-    await vi.waitFor(() => expect(t.record.beside.size).toBe(0), { timeout: 120_000 })
+    await vi.waitFor(() => expect(t.record.sideWork.size).toBe(0), { timeout: 120_000 })
     const reply = conversationOf(t.id).messages.at(-1)
     expect(reply).toMatchObject({
       text: 'Fixed.',

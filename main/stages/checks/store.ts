@@ -37,14 +37,14 @@ export const store: StageStore<'testing', Stage07Memory> = stageStore<'testing',
   name: 'Testing',
   busy: 'The checks are already running.',
   blank,
-  place,
+  takeArtifacts,
   load,
   fold,
   // Most of the log is what the tools have printed. That is only read when somebody opens a check's terminal.
   logs: record => ({ runs: [newestRun(record)].filter(run => run !== null), only: 'system' }),
-  keep,
+  keepOnReload,
   isOutdated: record => record.resultEvents !== resultsIn(record),
-  loaded,
+  onLoaded: loaded,
   paceMs: PACE_MS,
   view,
   localLogs: record =>
@@ -90,7 +90,7 @@ function blank(): Omit<Stage07Memory, keyof StageRecord> {
   }
 }
 
-function place(record: Stage07Memory, artifacts: Artifact[]): void {
+function takeArtifacts(record: Stage07Memory, artifacts: Artifact[]): void {
   const { project, stage } = record
   const { stages, facts } = project
   record.upstream = upstreamOf(record, 'implementation')
@@ -138,7 +138,7 @@ async function load(record: Stage07Memory): Promise<Result<unknown>> {
  * What only this computer knows is kept when the record is loaded again: what its own checks have printed, the state of its checkout,
  * and the last error, until somebody has got further. `pending` stays as it was shown, since an approval is of those very files.
  */
-function keep(old: Stage07Memory, loaded: Stage07Memory): Partial<Stage07Memory> {
+function keepOnReload(old: Stage07Memory, loaded: Stage07Memory): Partial<Stage07Memory> {
   const isSameRun = newestRun(old)?.id === newestRun(loaded)?.id
   for (const row of isSameRun ? loaded.checks : []) {
     const oldRow = rowOf(old, row.def.key)

@@ -86,7 +86,7 @@ export async function approve<K extends StageKind, R extends StageRecord>(
       const approval = await body()
       if (!approval.ok || !approval.data) return approval
       // Others may have pushed to the stage's branch meanwhile, and what was saved has joined that.
-      await store.seeOwnCommits(record, false)
+      await store.seeOwnCommits(record, { fetches: false })
       if (record.ownCommits.some(({ sha }) => !ownCommits.some(shown => shown.sha === sha))) {
         return changed(store, record)
       }

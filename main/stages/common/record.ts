@@ -1,5 +1,5 @@
-// What every stage driver remembers of a project's stage while the application runs. All of it can be read again from
-// the pipeline service, the repository, and what this computer still has to do.
+// What every stage remembers of a project while the application runs. After a restart, all of it is read again: from the
+// pipeline service, from the repository, and from the files in which this computer notes what it still has to do.
 
 import type { OwnCommit } from '../../../common/repositories'
 import { stageOfKind } from '../../../common/stage-kinds'
@@ -10,15 +10,16 @@ import type { Failure } from '../../core/result'
 import type { Checkout, StageTarget } from '../../git'
 import type { Artifact, Project, Run, RunLogChunk, Stage, StageKind } from '../../session/records'
 
+/** Work that begins now. The activity is one line for the screens: "Starting…" */
 export const workNow = (activity: string): Work => ({ since: new Date().toISOString(), activity })
 
-/** As git and GitHub are asked for it. */
+/** The address of the project's repository, or "owner/name". Empty: it has none. */
 export const repositoryOf = ({ facts }: Pick<Project, 'facts'>): string =>
   facts.repositoryUrl || facts.repository || ''
 
-/** Work that goes on. */
-interface UnderWay {
+interface SideWork {
   work: Work
+  /** Stops it. */
   controller: AbortController
 }
 
@@ -27,48 +28,50 @@ export interface StageRecord {
   stage: Stage
   /** Oldest first. */
   runs: Run[]
-  /** Whose runs have been read; null: those of all iterations. */
+  /** The iteration that `runs` belong to. Null: they are those of all iterations. */
   iteration: number | null
   checkout: Checkout | null
   /** What somebody has committed on the stage's branch themselves: an approval merges it, too. */
   ownCommits: OwnCommit[]
-  /** "owner/name" of a repository that GitHub doesn't have. */
+  /** "owner/name" of the project's repository, when GitHub turned out not to have it. */
   missingRepository: string | null
-  /** Where all work of the record is done, whichever workspace the user looks at meanwhile. */
+  /** The workspace of the project. The record's work sends its requests there, whichever one the user looks at meanwhile. */
   workspaceId: string | null
-  /** The main work. One at a time, and while it lasts, nothing else changes the record. */
+  /** The main work. There is only one at a time, and while it lasts, nothing else changes the record. */
   working: Work | null
+  /** Stops the main work. */
   controller: AbortController | null
-  /** A save or an approval keeps others out without being shown as work. */
-  held: boolean
-  /** Work beside the main work, by its name: a chat, a diagnosis. */
-  beside: Map<string, UnderWay>
-  /** The run that this computer works on. */
-  driving: string | null
+  /** While something is saved or approved. It keeps others out as the main work does, but the screens don't show it as work. */
+  isLocked: boolean
+  /** Work that goes on beside the main work, by its name: a chat, a diagnosis. */
+  sideWork: Map<string, SideWork>
+  /** The run that the main work has claimed for this computer. Null: none yet, or none any more. */
+  drivenRunId: string | null
   /** The run that somebody went on with on another computer, while this one worked on it. */
   takenOver?: TakenOver | null
-  /** How far each run's log has been read, by its id. */
-  read: Record<string, number>
-  /** The times of the lines that are in the record. */
-  seen: Set<string>
+  /** The number of the last line that was read from the service, for the log of each run, by the run's id. */
+  readUpTo: Record<string, number>
+  /** The times of the log lines that are in the record already. No two lines have the same one. */
+  foldedStamps: Set<string>
   /** Why the work has ended early, or what it couldn't do. */
   error: Failure | null
 }
 
 /** The record of a stage whose agent writes documents with the user. */
 export interface Authored extends StageRecord {
-  /** What was asked for and isn't done. */
+  /** What the user has asked for and isn't done yet. */
   step: Step | null
-  /** What the agent has said in the turn under way. */
+  /** What the agent has said in the turn that goes on. It comes into the log when the turn is over. */
   live: RunLogChunk[]
 }
 
-export const isBusy = ({ working, held }: StageRecord): boolean => working !== null || held
+/** The main work goes on, or something is being saved. */
+export const isBusy = ({ working, isLocked }: StageRecord): boolean => working !== null || isLocked
 
-/** Somebody holds the record, so it must stay as it is. */
-export const isInUse = (record: StageRecord): boolean => isBusy(record) || record.beside.size > 0
+/** Any work goes on, side work too. It holds on to the record, so no other may take its place. */
+export const isInUse = (record: StageRecord): boolean => isBusy(record) || record.sideWork.size > 0
 
-/** Another computer that works on the newest run. What this one has left behind after a crash isn't work. */
+/** The other computer that works on the newest run. Null: none does, or it is this one. */
 export function elsewhereOf(record: Pick<StageRecord, 'runs'>): Run['drive'] {
   const drive = newestRun(record)?.drive
   return drive && drive.device !== device() ? drive : null
@@ -77,32 +80,36 @@ export function elsewhereOf(record: Pick<StageRecord, 'runs'>): Run['drive'] {
 export const newestRun = ({ runs }: Pick<StageRecord, 'runs'>): Run | null => runs.at(-1) ?? null
 
 /**
- * The file, unless an earlier iteration has made it: the stage goes on with that one, and has no result of its own yet.
- * Its newest version may come from another stage: there, too, people ask their teammates to change it.
+ * The stage's file, or null when an earlier iteration has made it: the stage has no result of its own yet then. The newest version may
+ * come from another stage, where people have asked their AI teammates to change the file. It is the stage's own all the same.
  */
 export const ownFile = ({ runs }: Pick<StageRecord, 'runs'>, artifact: Artifact | null): Artifact | null => {
-  const maker = artifact?.producedByRunId
-  const isOwn = ({ id, outputs }: Run) =>
-    id === maker || outputs.some(({ artifactId }) => artifactId === artifact?.id)
-  return !maker || runs.some(isOwn) ? artifact : null
+  const makerId = artifact?.producedByRunId
+  const hasMadeIt = ({ id, outputs }: Run) =>
+    id === makerId || outputs.some(({ artifactId }) => artifactId === artifact?.id)
+  return !makerId || runs.some(hasMadeIt) ? artifact : null
 }
 
 /**
- * Whose result the stage goes on with: that of this kind, or a stage behind it that still has to be approved. Where the template has
- * none of this kind before it, whichever stands there.
+ * The stage whose result this one goes on with: the one of that kind, or a stage between the two that still has to be approved. Where no
+ * stage of that kind stands before this one, it is the one right before.
  */
 export function upstreamOf(
   { project, stage }: Pick<StageRecord, 'project' | 'stage'>,
   kind: StageKind,
 ): Stage | null {
-  const wanted = stageOfKind(project.stages, kind)
-  const before = project.stages.filter(({ number }) => number < stage.number)
-  if (!wanted || !before.includes(wanted)) return before.at(-1) ?? null
-  if (wanted.status !== 'done') return wanted
-  return before.find(({ number, status }) => number > wanted.number && status !== 'done') ?? wanted
+  const stageOfThatKind = stageOfKind(project.stages, kind)
+  const earlierStages = project.stages.filter(({ number }) => number < stage.number)
+  if (!stageOfThatKind || !earlierStages.includes(stageOfThatKind)) return earlierStages.at(-1) ?? null
+  if (stageOfThatKind.status !== 'done') return stageOfThatKind
+
+  const unapproved = earlierStages.find(
+    ({ number, status }) => number > stageOfThatKind.number && status !== 'done',
+  )
+  return unapproved ?? stageOfThatKind
 }
 
-/** For git. */
+/** What git has to know to find the stage's branch. Only for a record whose repository has been cloned. */
 export function targetOf({ project, stage, checkout }: StageRecord): StageTarget {
   if (!checkout) throw new Error('The project has no checkout here.')
   return { project, stage, checkout }
@@ -110,17 +117,18 @@ export function targetOf({ project, stage, checkout }: StageRecord): StageTarget
 
 export { pad2 }
 
+/** Something that the user has asked a stage's agent for. It lies on disk until it is done. */
 export interface Step {
-  /** For the run, when a new one is started for this step. */
+  /** Inputs of the run, when a new one is started for this step. */
   params: Record<string, unknown>
-  /** For the run's log, which can't have them before there is a run. */
+  /** What the user has said. It waits here for the run, whose log it goes into. */
   lines: RunLogChunk[]
-  /** The number of the run that it works in. */
+  /** The number of the run in which the step is done. Null: it has none yet. */
   run: number | null
-  /** The newest run that was over when it was asked for. */
+  /** The number of the newest run that was over when the step was asked for. 0: there was none. */
   after: number
-  /** Why it stands still. */
+  /** Why the step stands still. Null: it goes on, or waits for its turn. */
   error: Failure | null
-  /** The path of a file that it needs. The service never hears of it. */
+  /** The path of a file on this computer that the step needs. The service never hears of it. */
   file?: string
 }

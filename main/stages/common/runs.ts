@@ -1,4 +1,4 @@
-// The ends of the runs that a stage's work is done in: a review, an automatic gate, a failure.
+// How the runs end in which a stage works: with a review, by an automatic gate, or with a failure.
 
 import { isClosedRun } from '../../../common/runs'
 import { haltOf } from '../../../common/whose-turn'
@@ -17,38 +17,39 @@ import { SOON_MS } from './work'
 
 export const isOpen = ({ status }: Run): boolean => status === 'queued' || status === 'running'
 
-/** What the work guard writes into runs that the end of the application has cut off. */
+/** The error code of runs whose work was cut off. The work guard writes it, too. */
 export const INTERRUPTED = 'interrupted'
 const interruption = (why: string) => newFailure(INTERRUPTED, `Interrupted: ${why}`)
 
 export const CUT_OFF = interruption('Plovin closed unexpectedly while this stage was running.')
 const WAS_QUIT = interruption('Plovin was quit while this stage was running.')
-const LEFT = interruption('nobody is working on this run any more.')
+const ABANDONED = interruption('nobody is working on this run any more.')
 export const SOMEBODY_STOPPED = interruption('the run was stopped before it had finished.')
 
-/** Why the newest run has ended or stands still, when its work was cut off. Not for a stage that is being worked on. */
+/** Why the work on the newest run was cut off. Null: it wasn't. Only to be asked while nobody works on the stage. */
 export function interruptionOf(runs: readonly Run[]): Failure | null {
   const newest = [...runs].sort((one, other) => other.number - one.number)[0]
-  // An older service can't tell.
-  if (newest?.status === 'running' && newest.drive === null) return LEFT
+  // An older service leaves `drive` out: it can't tell whether anybody works on the run.
+  if (newest?.status === 'running' && newest.drive === null) return ABANDONED
   if (haltOf(newest) !== 'interrupted') return null
   return newest?.error?.message ? failureOfRun(newest) : WAS_QUIT
 }
 
-const CANCELED_BEFORE = newFailure('canceled', 'The run was stopped before it had finished.')
+const CANCELED_TOO_EARLY = newFailure('canceled', 'The run was stopped before it had finished.')
 
 /** The stage's result is there, but its run was canceled before the review, and the service takes no approval then. */
 export function stoppedBeforeReview(record: Pick<StageRecord, 'runs' | 'stage'>): Failure | null {
   const run = newestRun(record)
   if (run?.status !== 'canceled' || record.stage.status !== 'not_started') return null
-  return (haltOf(run) === 'not_begun' && failureOfRun(run)) || CANCELED_BEFORE
+  return (haltOf(run) === 'not_begun' && failureOfRun(run)) || CANCELED_TOO_EARLY
 }
 
-/** A run that was started or changed. */
-export function put(record: StageRecord, run: Run): Run {
-  const known = record.runs.findIndex(({ id }) => id === run.id)
-  if (known < 0) record.runs = [...record.runs, run]
-  else record.runs = record.runs.with(known, { ...run, inputs: run.inputs ?? record.runs[known]!.inputs })
+/** Takes a run into the record that was started or changed. */
+export function putRun(record: StageRecord, run: Run): Run {
+  const index = record.runs.findIndex(({ id }) => id === run.id)
+  if (index < 0) record.runs = [...record.runs, run]
+  // The service's answer to a change may lack the inputs.
+  else record.runs = record.runs.with(index, { ...run, inputs: run.inputs ?? record.runs[index]!.inputs })
   return run
 }
 
@@ -56,7 +57,7 @@ const STOPPED_HALFWAY = 'The agent was stopped before it had finished.'
 
 export const CANCELED_BY_USER = newFailure('canceled', 'Canceled by the user.')
 
-/** Gives the service a moment to hear what was said of the record. */
+/** Gives the service a few seconds to get what was written. What hasn't arrived by then is still sent later. */
 export const tellSoon = <R extends StageRecord>(
   store: { delivered(record: R, signal: AbortSignal): Promise<void> },
   record: R,
@@ -64,51 +65,54 @@ export const tellSoon = <R extends StageRecord>(
 ): Promise<void> => store.delivered(record, within(withinMs)).catch(() => {})
 
 interface Ending {
-  /** "done" where no person needs to look at it. */
+  /** "done" where no person has to look at the result. */
   status?: 'needs_review' | 'done'
-  /** From when on its time counts. Without it, from its beginning. */
+  /** When the work began that `durationMs` measures. Without it, that is the start of the run. */
   since?: string | null
   costUsd: number
   outputs: ArtifactVersionRef[]
-  /** Why even an automatic gate must wait for a person. */
+  /** Sentences that say why even an automatic gate must wait for a person. */
   holdReasons?: string[]
-  /** What an automatic gate approves of the features. */
+  /** The features that count as chosen when an automatic gate opens. */
   featureSelection?: FeatureChoice[]
-  /** The gate has opened by itself, and the work is on the base branch, or the merge has failed. */
+  /** Called when the gate has opened by itself, and the work has been merged or the merge has failed. */
   merged?(): void
 }
 
 /** Hands the run over to people, or on to the next stage when the gate opens by itself. */
-export async function finish<K extends StageKind, R extends StageRecord>(
+export async function completeRun<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   run: Run,
   { status = 'needs_review', since, costUsd, outputs, holdReasons, featureSelection, merged }: Ending,
 ): Promise<void> {
-  const stopped = record.controller?.signal.aborted === true
-  // Whoever reviews the run reads its log, and an automatic gate acts at once.
-  if (record.controller && !stopped) await store.delivered(record, record.controller.signal)
-  // Where a person waits, nothing could end it: a service that is away says so right after.
+  const wasStopped = record.controller?.signal.aborted === true
+
+  // Whoever reviews the run reads its log, and an automatic gate acts at once: the whole log has to be there first. Work that
+  // can't be stopped any more doesn't wait for it: when the service is away, the next request says so.
+  if (record.controller && !wasStopped) await store.delivered(record, record.controller.signal)
   else await tellSoon(store, record)
-  // No gate may open by itself for what was stopped half-way.
-  // Where nobody needs to look, everything was approved before.
+
+  // Without a review, everything was approved before.
   if (status === 'needs_review') await store.seeOwnCommits(record)
+  // For each of these reasons a person has to look, though the gate may open by itself otherwise.
   const reasons = [
     ...(holdReasons ?? []),
-    ...(stopped ? [STOPPED_HALFWAY] : []),
+    ...(wasStopped ? [STOPPED_HALFWAY] : []),
     ...ownWorkIn(record.ownCommits),
   ]
-  const mayOpen = status === 'needs_review' && !reasons.length && record.stage.gateMode !== 'approval'
-  const note = async (areApproved: boolean) =>
-    mayOpen && record.checkout
+  const gateMayOpen = status === 'needs_review' && !reasons.length && record.stage.gateMode !== 'approval'
+  const noteCommits = async (areApproved: boolean) =>
+    gateMayOpen && record.checkout
       ? noteApproved(targetOf(record), [], areApproved).catch(() => undefined)
       : undefined
-  const commits = await note(true)
-  const finished = new Date()
-  const durationMs = finished.getTime() - Date.parse(since ?? run.startedAt ?? '')
+  const commits = await noteCommits(true)
+
+  const finishedAt = new Date()
+  const durationMs = finishedAt.getTime() - Date.parse(since ?? run.startedAt ?? '')
   const finishedRun = await patchRun(run.id, {
     status,
-    finishedAt: finished.toISOString(),
+    finishedAt: finishedAt.toISOString(),
     ...(Number.isFinite(durationMs) && { durationMs }),
     cost: { amount: Number(costUsd.toFixed(6)), currency: 'USD', inputTokens: null, outputTokens: null },
     outputs,
@@ -119,11 +123,12 @@ export async function finish<K extends StageKind, R extends StageRecord>(
   if (!finishedRun.ok) {
     throw new Error(`Couldn’t mark run #${run.number} for review: ${finishedRun.error.message}`)
   }
-  put(record, finishedRun.data)
-  const read = await store.refresh(record)
+  putRun(record, finishedRun.data)
+
+  const project = await store.refresh(record)
   if (!isStageDone(record.stage)) {
-    await note(false)
-    if (read.ok) startReturnedStages(read.data).catch(() => {})
+    await noteCommits(false)
+    if (project.ok) startReturnedStages(project.data).catch(() => {})
     return
   }
   void merge(store, record).then(merged)
@@ -131,25 +136,25 @@ export async function finish<K extends StageKind, R extends StageRecord>(
 }
 
 /**
- * After a failure or a stop. The service hears of it even if it can't be reached now. What couldn't even begin (`hasBegun`) leaves
- * the stage as if nobody had asked: it can still be taken out of the pipeline.
+ * Ends a run after a failure or a stop. The service hears of it even if it can't be reached now. Work that couldn't even begin
+ * (`hasBegun: false`) leaves the stage as if nobody had asked for it, so that it can still be taken out of the pipeline.
  */
-export async function close<K extends StageKind, R extends StageRecord>(
+export async function closeFailedRun<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   run: Run,
   failure: Failure,
-  { hasBegun = true }: { hasBegun?: boolean } = {},
+  { hasBegun = true } = {},
 ): Promise<void> {
-  const known = record.runs.find(({ id }) => id === run.id) ?? run
-  if (isClosedRun(known)) return
-  const closed = closedRun(known, failure)
+  const currentRun = record.runs.find(({ id }) => id === run.id) ?? run
+  if (isClosedRun(currentRun)) return
+  const closed = closedRun(currentRun, failure)
   const change = hasBegun ? closed : { ...closed, status: 'canceled' as const }
-  put(record, { ...known, ...change })
+  putRun(record, { ...currentRun, ...change })
   store.post(record, { method: 'PATCH', path: path`/runs/${run.id}`, body: change })
   await tellSoon(store, record)
-  // Nothing follows on a stop, and the end of the work reads the project again.
+  // After a stop no other stage begins, and the project is read again when the work has ended.
   if (record.controller?.signal.aborted) return
-  const read = await store.refresh(record)
-  if (read.ok) startReturnedStages(read.data).catch(() => {})
+  const project = await store.refresh(record)
+  if (project.ok) startReturnedStages(project.data).catch(() => {})
 }

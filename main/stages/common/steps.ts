@@ -12,7 +12,7 @@ import { claim, type Drive } from './drive'
 import { dropStep, keepStep, readStep } from './kept-step'
 import type { Step } from './record'
 import { type Authored, elsewhereOf, newestRun, workNow } from './record'
-import { CUT_OFF, close, interruptionOf, isOpen } from './runs'
+import { CUT_OFF, closeFailedRun, interruptionOf, isOpen } from './runs'
 import type { StageStore } from './store-types'
 import { inCheckout } from './turn'
 import { start } from './work'
@@ -78,7 +78,7 @@ export function takeStep<K extends StageKind, R extends Authored>(
       if (stopped && run && (await driver.stopped?.(record, run).catch(() => false))) return dropStep(record)
       record.error = failure
       change(record, { error: failure })
-      if (run) await close(store, record, run, { ...failure, code: kindOf(failure.code) })
+      if (run) await closeFailedRun(store, record, run, { ...failure, code: kindOf(failure.code) })
     },
   })
 }
@@ -101,7 +101,7 @@ export function resume(record: Authored): void {
     return
   }
   // The application may have ended right after they went into the log.
-  record.step = { ...kept, lines: kept.lines.filter(({ ts }) => !record.seen.has(ts)) }
+  record.step = { ...kept, lines: kept.lines.filter(({ ts }) => !record.foldedStamps.has(ts)) }
   if (elsewhereOf(record)) return
   record.error = kept.error ?? interruptionOf(record.runs) ?? CUT_OFF
 }

@@ -1,4 +1,5 @@
-// What a stage driver tells of its stage, and what it gets for that: the store that its operations work with.
+// What a stage tells the store about itself (`StageSpec`), and what its operations get for that (`StageStore`). `K` is the
+// kind of the stage, as 'features', and `R` the type of its record: the fields of `StageRecord`, and its own.
 
 import type { StageView } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
@@ -10,99 +11,131 @@ import type { Artifact, Project, Run, RunLogChunk, StageKind } from '../../sessi
 import type { LogLine } from './log'
 import type { StageRecord } from './record'
 
-/** What a driver shows of its stage, beside what every stage shows. */
+/** What a stage shows beside what every stage shows. */
 export type OwnView<K extends StageKind> = Omit<StageViews[K], keyof StageView> & Partial<StageViews[K]>
 
 export interface StageSpec<K extends StageKind, R extends StageRecord> {
   kind: K
   /** "This project’s template has no <name> stage." */
   name: string
-  /** Why nothing can be changed now: "The feature list is still being built." */
+  /** Why nothing can be changed while work goes on: "The feature list is still being built." */
   busy: string
-  /** What the driver adds to the record, before anything is known. */
+
+  // ── Reading a record, in this order ──────────────────────────────────────────────────────────────────────────────
+
+  /** The stage's own fields, before anything is known. */
   blank(): Omit<R, keyof StageRecord>
-  /** Takes what the driver needs of the project and its artifacts, also when they are read again. */
-  place(record: R, artifacts: Artifact[]): void
-  /** Reads what is in neither the artifacts nor the log, before the log is folded. */
+  /** Puts into the record what the stage needs of the project and its artifacts. Called again whenever they are read again. */
+  takeArtifacts(record: R, artifacts: Artifact[]): void
+  /** Reads what is in neither the artifacts nor the log. */
   load?(record: R): Promise<Result<unknown>>
-  /** Reads again, after work, what others may have changed meanwhile and `place` isn't told. */
-  refresh?(record: R): Promise<unknown>
-  /** What a line of the log means for the record: no input or output. */
-  fold(record: R, line: LogLine): void
-  /** Which logs tell the stage's story. Without it, every line of every run. */
+  /** Which logs tell the stage's story. Without it, every line of every run is read. */
   logs?(record: R): { runs: readonly Run[]; only?: 'system' }
-  /** What only this process knows, laid over a record that was loaded again. */
-  keep?(old: R, loaded: R): Partial<R>
-  /** A change of it makes the record outdated. Without it, any activity of the project does. */
-  watched?(project: Project): string
-  /** What was read on in the log shows that others have got further than the record knows. */
+  /** Changes the record by what a line of the log says. It reads and writes nothing else. */
+  fold(record: R, line: LogLine): void
+  /** Begins what goes on by itself: timers, and work that was cut off. */
+  onLoaded?(record: R): void
+  /** Ends what `onLoaded` has begun. */
+  onDropped?(record: R): void
+
+  // ── Reading it again ─────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Text that changes when the record has to be read again. Without it, any activity of the project is a reason. */
+  activityOf?(project: Project): string
+  /** Whether new lines of the log show that others have got further than the record knows. */
   isOutdated?(record: R): boolean
-  /** Begins what goes on by itself: timers, work that was cut off. */
-  loaded?(record: R): void
-  /** Ends what `loaded` has begun. */
-  dropped?(record: R): void
-  /** How long a view that has been shown stays at least: a large one costs time. */
-  paceMs?: number | ((record: R) => number)
-  /** The only shape that leaves the driver. */
+  /** The fields of the old record that are known to this process alone. They are laid over the newly read one. */
+  keepOnReload?(old: R, loaded: R): Partial<R>
+  /** Reads again, after work, what others may have changed meanwhile and `takeArtifacts` isn't told. */
+  refresh?(record: R): Promise<unknown>
+
+  // ── Showing it ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** The screens get this, and never the record itself. */
   view(record: R): OwnView<K>
-  /** What `peek` gives beside the view, for support: the ends of the terminals that this process knows. */
-  localLogs?(record: R): Record<string, unknown[]>
-  /** All that a click on "Approve" would approve, as ids, numbers and digests: it is read at every push. */
-  approves?(record: R): { what: string; pieces: unknown } | null
-  /** The phase that is up for approval, where each has a branch of its own. */
-  phase?(record: R): PhaseTarget['phase'] | null
+  /** The shortest time between two views, for a stage whose view is large. */
+  paceMs?: number | ((record: R) => number)
   /** What the stage waits for from a person: "Your answers" */
   waits?(record: R): string | null
-  /** The stage's documents as they were approved, for the base branch. */
+  /** The ends of the terminals that this process knows, by name. `peek` gives them to the support tools. */
+  localLogs?(record: R): Record<string, unknown[]>
+
+  // ── Approving it ─────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /**
+   * What a click on "Approve" would approve: its name, and all that belongs to it as ids, numbers and digests. Null: nothing is up
+   * for approval. It is asked for each view, so it has to be quick.
+   */
+  approves?(record: R): { what: string; pieces: unknown } | null
+  /** The phase that is up for approval, where each phase has a branch of its own. */
+  phase?(record: R): PhaseTarget['phase'] | null
+  /** The stage's documents as they were approved. They are merged into the base branch. */
   approvedFiles?(record: R): Promise<StageFile[]>
-  /** The phases that are on the base branch. */
+  /** The phases that are on the base branch already. */
   merges?(record: R): readonly MergedPhase[]
-  /** The state of the code that the stage was approved for. Without it, its branch is merged as it is. */
+  /** The state of the code that was approved. Without it, the stage's branch is merged as it is. */
   checkedCode?(record: R): string | null
 }
 
+export interface ReloadOption {
+  /** Reads the record again, even if it seems to be current. */
+  reload?: boolean
+}
+
 export interface StageStore<K extends StageKind, R extends StageRecord> {
-  /** The record as it is now. One that is in use is never replaced; one that the service can't be asked about stays. */
-  recordOf(projectId: string, reload?: boolean): Promise<Result<R>>
+  // ── Finding a record ─────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** The project's record, read again if it is outdated. It stays as it is while it is in use or the service can't be reached. */
+  recordOf(projectId: string, options?: ReloadOption): Promise<Result<R>>
+  /** Does something with the record that may also be done while the stage works. */
   use<T>(
     projectId: string,
     operation: (record: R) => Result<T> | Promise<Result<T>>,
-    reload?: boolean,
+    options?: ReloadOption,
   ): Promise<Result<T>>
-  /** The same for what changes something: the work here, or on another computer, must end before. */
+  /** Changes the record. Refused while main work goes on, here or on another computer. */
   change<T>(
     projectId: string,
     operation: (record: R) => Result<T> | Promise<Result<T>>,
-    reload?: boolean,
+    options?: ReloadOption,
   ): Promise<Result<T>>
   /** Reads project, runs and artifacts again. */
   refresh(record: R): Promise<Result<Project>>
+  /** Looks for what somebody has committed on the stage's branch themselves. It asks the remote, too, unless told not to. */
+  seeOwnCommits(record: R, options?: { fetches?: boolean }): Promise<void>
+
+  // ── Showing it ───────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** The answer of an operation: the view of the record. */
   reply(record: R): Result<StageViews[K]>
-  /** Shows the record at once, or within so many milliseconds, when it changes many times a second. */
+  /** Sends the view to the screens at once, or within so many milliseconds where it changes many times a second. */
   emit(record: R, withinMs?: number): void
-  /** After work: shows the record, or lets go of one that was to be forgotten meanwhile. */
-  rest(record: R): void
-  /** Looks for what somebody has committed on the stage's branch themselves. */
-  seeOwnCommits(record: R, fetches?: boolean): Promise<void>
-  /** What is up for approval now. */
+  /** Sends the view when work has ended. A record that was to be forgotten meanwhile is let go. */
+  showAfterWork(record: R): void
+
+  // ── What the stage says of itself ────────────────────────────────────────────────────────────────────────────────
+
+  /** What is up for approval, and the mark that an approval has to send along. */
   approves(record: R): StageView['approves']
-  /** What the stage needs of a person once its work has ended. */
+  /** What the stage will need of a person once its work has ended. */
   waits(record: R): string | null
   approvedFiles(record: R): Promise<StageFile[]>
   checkedCode(record: R): string | null
 
-  /** Into the record at once, and into the run's log in time: it never fails and never waits. */
+  // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+
+  /** Folds the lines into the record at once, and sends them to the run's log. It never fails and never waits. */
   log(record: R, run: Run, lines: readonly RunLogChunk[]): void
-  /** A small fact that the service must hear, however late. */
+  /** Sends a request that the service must get, however late. */
   post(record: R, fact: Fact): void
-  /** Ends when the service has heard everything. */
+  /** Ends when the service has got everything that was written. */
   delivered(record: R, signal?: AbortSignal): Promise<void>
   /** Folds what others have written into the run's log since it was read. */
   readOn(record: R, run: Run): Promise<void>
 
-  /** Only asks the main work to stop. */
+  /** Asks the main work to stop, and doesn't wait for its end. */
   cancel(projectId: string): void
-  /** For `StageDriver`. */
+  /** What the application needs of every stage. It becomes a part of the stage's `StageDriver`. */
   driver: Driven<StageViews[K]> & {
     state(projectId: string, refresh?: boolean): Promise<Result<StageViews[K]>>
   }

@@ -7,7 +7,7 @@ import type { StageKind } from '../../session/records'
 import { testStages } from '../for-tests'
 import { line } from './log'
 import type { StageRecord } from './record'
-import { CANCELED_BY_USER, close, finish } from './runs'
+import { CANCELED_BY_USER, closeFailedRun, completeRun } from './runs'
 import { stageStore } from './store'
 import { type Job, start } from './work'
 
@@ -20,7 +20,7 @@ async function testStore(refresh = async () => {}, kind: StageKind = 'visual_ide
     name: 'Validation',
     busy: 'The checks are still running.',
     blank: () => ({}),
-    place: () => {},
+    takeArtifacts: () => {},
     fold: () => {},
     load: () => new Promise(resolve => loads.push(resolve)),
     refresh,
@@ -40,7 +40,7 @@ test('callers share one load, and work that begins meanwhile is never lost', asy
   const [record, other] = (await Promise.all(both)).map(must)
   expect(other).toBe(record)
 
-  const reload = store.recordOf(id, true)
+  const reload = store.recordOf(id, { reload: true })
   await loading(2)
   let finish = () => {}
   const finished = new Promise<void>(resolve => {
@@ -78,9 +78,9 @@ test('work that is done keeps nobody from quitting while its outcome is read aga
     must(start(store, record, work, job, beside))
     expect(store.driver.running()).toHaveLength(1)
     await expect.poll(() => reading).toBe(true)
-    expect([store.driver.running(), record.working !== null || record.beside.size > 0]).toEqual([[], true])
+    expect([store.driver.running(), record.working !== null || record.sideWork.size > 0]).toEqual([[], true])
     read()
-    await expect.poll(() => record.working !== null || record.beside.size > 0).toBe(false)
+    await expect.poll(() => record.working !== null || record.sideWork.size > 0).toBe(false)
   }
 })
 
@@ -102,11 +102,11 @@ test('a record is loaded again when the project has changed, and goes on without
   const task = { run: () => new Promise<void>(() => {}), failed: async () => {} }
   must(start(store, record, work, task, 'chat'))
   must(await resumeProject(id))
-  expect(must(await store.recordOf(id, true))).toBe(record)
+  expect(must(await store.recordOf(id, { reload: true }))).toBe(record)
   expect(record.project.paused).toBe(false)
-  record.beside.clear()
+  record.sideWork.clear()
   await stop()
-  const [reloaded, known] = await Promise.all([store.recordOf(id, true), store.recordOf(id)])
+  const [reloaded, known] = await Promise.all([store.recordOf(id, { reload: true }), store.recordOf(id)])
   expect([reloaded.ok, must(known)]).toEqual([false, record])
   expect(store.driver.peek(id)).not.toBe(null)
 })
@@ -149,7 +149,7 @@ test('nobody waits for ever for the log to reach a service that is away', async 
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   await stop()
   store.log(record, run, [line.user('Approve it.')])
-  await expect(finish(store, record, run, { costUsd: 0, outputs: [] })).rejects.toThrow(
+  await expect(completeRun(store, record, run, { costUsd: 0, outputs: [] })).rejects.toThrow(
     'Couldn’t mark run #1 for review: Couldn’t reach the Pipeline API',
   )
 })
@@ -163,7 +163,7 @@ test('work stops within seconds, though the network swallows every request', asy
   const run = must(await startRun(id, 1, { trigger: 'user' }))
   const task = {
     run: ({ signal }: Job) => new Promise<void>((_, reject) => signal.addEventListener('abort', reject)),
-    failed: () => close(store, record, run, CANCELED_BY_USER),
+    failed: () => closeFailedRun(store, record, run, CANCELED_BY_USER),
   }
   must(start(store, record, work, task))
   vi.useFakeTimers({ toFake: ['setTimeout'] })

@@ -1,5 +1,5 @@
-// One piece of main work at a time for each record, and others beside it: their beginning, what is shown of them, and
-// their end, however it comes.
+// The work of a stage on this computer: how it begins, what is shown of it, and how it ends. There is one piece of main
+// work at a time, and there may be side work, as a chat.
 
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
@@ -12,21 +12,24 @@ import { settleAnswers } from './paid'
 import { elsewhereOf, isBusy, type StageRecord } from './record'
 import type { StageStore } from './store-types'
 
+/** `waitsFor`: what the stage needs of a person now. Null: nothing. */
+type LastStep = (waitsFor: string | null) => Promise<unknown>
+
+/** What work gets to steer by. */
 export interface Job {
+  /** Aborted when the work has to stop. */
   signal: AbortSignal
-  /** Shows what is being done now. */
+  /** Shows what is being done now: "Cloning acme/shop…" */
   say(activity: string): void
-  /**
-   * Done when the work is over, whichever way it ended, but not at the end of the application. It is told what the stage needs of a
-   * person now.
-   */
-  atEnd(last: (waitsFor: string | null) => Promise<unknown>): void
+  /** Has something done when the work is over, whichever way it has ended. At the end of the application it isn't done. */
+  atEnd(lastStep: LastStep): void
   /** Ends the work because another computer has the run now, or somebody has canceled it. `why`: what the user is to be told. */
   lose(why?: Failure): void
 }
 
-/** When the user has stopped the work, the message is "Stopped.". */
+/** How work has ended that didn't get to its end. */
 interface EarlyEnd extends Failure {
+  /** The work was stopped: it has no fault of its own, and the message is "Stopped.". */
   stopped: boolean
   /** Another computer has the run now, or somebody has canceled it: there is nothing more to write. */
   lost: boolean
@@ -34,13 +37,16 @@ interface EarlyEnd extends Failure {
 
 interface Task {
   run(job: Job): Promise<void>
+  /** `run` has thrown an error. This isn't called when the application quits. */
   failed(end: EarlyEnd): Promise<void>
   /** The record is free again: what follows may begin. Not at the end of the application, nor after a loss. */
   ended?(stopped: boolean): void
 }
 
-/** Why work is stopped when the application quits: what is stopped by it writes nothing more. */
+// Why work is stopped, as the reason of its signal.
+/** The application quits, or another user begins: the work writes nothing more. */
 export const QUITTING = 'The application quits.'
+/** The user has stopped it. */
 export const STOPPED = 'Stopped.'
 const WAS_STOPPED = newFailure('canceled', STOPPED)
 const LOST = 'The run is somebody else’s now.'
@@ -57,24 +63,25 @@ export function isStopped({ signal }: Pick<Job, 'signal'>): boolean {
   return signal.aborted
 }
 
+/** Programs may say something many times a second. The screens are told this often at most. */
 const ACTIVITY_MS = 100
-/** A service that doesn't answer keeps nobody waiting for longer. */
+/** The longest time that anybody waits for a service that doesn't answer, once the result no longer matters to them. */
 export const SOON_MS = 5000
 
 /**
- * Goes on by itself: the answer shows it at work already. Under a name of its own it goes on beside the main work, which
- * it neither waits for nor keeps from beginning.
+ * Begins work that goes on by itself: the answer already shows the stage at work. With a `sideName`, it is side work, which neither waits
+ * for the main work nor keeps it from beginning.
  */
 export function start<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   work: R['working'] & Work,
   task: Task,
-  beside?: string,
+  sideName?: string,
 ): Result<StageViews[K]> {
   const controller = new AbortController()
-  if (beside) {
-    record.beside.set(beside, { work, controller })
+  if (sideName) {
+    record.sideWork.set(sideName, { work, controller })
   } else {
     record.working = work
     record.controller = controller
@@ -84,8 +91,8 @@ export function start<K extends StageKind, R extends StageRecord>(
   }
   noteWork()
   store.emit(record)
-  // What it sends is known as the work's, from the claim on.
-  void inDrive(null, () => carryOut(store, record, task, controller, beside))
+  // Once the work has claimed a run, the service takes all that it sends for that run's.
+  void inDrive(null, () => carryOut(store, record, task, controller, sideName))
   return store.reply(record)
 }
 
@@ -94,107 +101,124 @@ async function carryOut<K extends StageKind, R extends StageRecord>(
   record: R,
   task: Task,
   controller: AbortController,
-  beside?: string,
+  sideName?: string,
 ): Promise<void> {
   const { signal } = controller
-  const lasts: Parameters<Job['atEnd']>[0][] = []
-  let toldWhy: Failure | null = null
-  const change = (part: Partial<Work>) => {
-    const other = beside ? record.beside.get(beside) : undefined
-    if (other) other.work = { ...other.work, ...part }
-    else if (!beside && record.working) record.working = { ...record.working, ...part }
+  const lastSteps: LastStep[] = []
+  let whyLost: Failure | null = null
+
+  const changeWork = (part: Partial<Work>) => {
+    const sideWork = sideName ? record.sideWork.get(sideName) : undefined
+    if (sideWork) sideWork.work = { ...sideWork.work, ...part }
+    else if (!sideName && record.working) record.working = { ...record.working, ...part }
   }
-  const say = (activity: string) => {
-    change({ activity })
-    store.emit(record, ACTIVITY_MS)
-  }
-  try {
-    await task.run({
-      signal,
-      say,
-      atEnd: last => lasts.push(last),
-      lose(why) {
-        toldWhy ??= why ?? null
-        controller.abort(LOST)
-      },
-    })
-  } catch (error) {
-    // The work guard closes the runs of what the end of the application has stopped.
-    if (signal.reason !== QUITTING) {
-      const stopped = signal.aborted
-      const known = failureOf(error)
-      const failure = stopped
-        ? WAS_STOPPED
-        : { ...known, message: known.message || 'It stopped without saying why. Try again.' }
-      await task
-        .failed({ ...failure, stopped, lost: signal.reason === LOST })
-        .catch(error => console.error('[plovin] After a failure:', error))
-    }
-  }
-  const { driving } = record
-  const soon = <T>(asked: Promise<T>) => (signal.reason === STOPPED ? inTime(SOON_MS, asked) : asked)
-  // What the work itself has changed must not look like a change that somebody else has made.
+
+  await runTask(task, {
+    signal,
+    say(activity) {
+      changeWork({ activity })
+      store.emit(record, ACTIVITY_MS)
+    },
+    atEnd: lastStep => lastSteps.push(lastStep),
+    lose(why) {
+      whyLost ??= why ?? null
+      controller.abort(LOST)
+    },
+  })
+
+  const { drivenRunId } = record
   if (signal.reason !== QUITTING) {
+    // Whoever has clicked "Stop" doesn't wait long for a service that is away.
+    const orSoon = <T>(request: Promise<T>) =>
+      signal.reason === STOPPED ? inTime(SOON_MS, request) : request
     settleAnswers(record)
-    for (const last of lasts) await soon(last(store.waits(record)))
-    // All is done and told, and the rest is only read: nobody who quits now is asked about it.
-    change({ harmless: true })
-    await soon(store.refresh(record))
+    for (const lastStep of lastSteps) await orSoon(lastStep(store.waits(record)))
+    // All is done and told. What follows only reads, so nobody who quits now has to be asked about this work.
+    changeWork({ harmless: true })
+    // Otherwise, what the work itself has changed would look like a change that somebody else has made.
+    await orSoon(store.refresh(record))
   }
-  if (beside) {
-    record.beside.delete(beside)
+
+  if (sideName) {
+    record.sideWork.delete(sideName)
   } else {
     record.working = null
     record.controller = null
   }
-  // The computer that has the run now has got further with it.
-  if (signal.reason === LOST) {
-    await store.recordOf(record.project.id, true)
-    const run = record.runs.find(({ id, status }) => id === driving && status !== 'canceled')
-    if (toldWhy) {
-      record.error = toldWhy
-    } else if (run) {
-      record.takenOver = { run: run.id, by: run.drive?.memberId ?? null, at: new Date().toISOString() }
-    }
-  }
-  store.rest(record)
+  if (signal.reason === LOST) await showLoss(store, record, drivenRunId, whyLost)
+  store.showAfterWork(record)
   if (signal.reason !== QUITTING && signal.reason !== LOST) task.ended?.(signal.aborted)
 }
 
-/** For what is over in a moment, and answers how it went. `shown` has it look like work. */
+/** Never fails: the task itself is told how it has ended. */
+async function runTask(task: Task, job: Job): Promise<void> {
+  const { signal } = job
+  try {
+    await task.run(job)
+  } catch (error) {
+    // The work guard closes the runs of what the end of the application has stopped.
+    if (signal.reason === QUITTING) return
+    const stopped = signal.aborted
+    const thrown = failureOf(error)
+    const failure = stopped
+      ? WAS_STOPPED
+      : { ...thrown, message: thrown.message || 'It stopped without saying why. Try again.' }
+    await task
+      .failed({ ...failure, stopped, lost: signal.reason === LOST })
+      .catch(error => console.error('[plovin] After a failure:', error))
+  }
+}
+
+/** Reads how far the other computer has got with the run, and notes why this one has lost it. */
+async function showLoss<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  record: R,
+  runId: string | null,
+  why: Failure | null,
+): Promise<void> {
+  await store.recordOf(record.project.id, { reload: true })
+  if (why) {
+    record.error = why
+    return
+  }
+  const run = record.runs.find(({ id, status }) => id === runId && status !== 'canceled')
+  if (run) record.takenOver = { run: run.id, by: run.drive?.memberId ?? null, at: new Date().toISOString() }
+}
+
+/** Keeps others out during an operation that is over in a moment, as a save. With `shown`, the screens show it as work. */
 export async function exclusive<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   operation: () => Promise<Result<unknown>>,
   shown: R['working'] = null,
 ): Promise<Result<StageViews[K]>> {
-  record.held = true
+  record.isLocked = true
   record.working = shown
   store.emit(record)
   const result = await operation().catch(error => fail('save_failed', messageOf(error)))
-  record.held = false
+  record.isLocked = false
   record.working = null
-  store.rest(record)
+  store.showAfterWork(record)
   return result.ok ? store.reply(record) : result
 }
 
 const LOOK_MS = 50
 
-/** Whether the record's work has ended in time; `goesOn` is asked where other work counts, too. */
+/** Waits until the main work has ended, and answers whether it did so in time. `goesOn` can count other work, too. */
 export async function isIdle(record: StageRecord, withinMs: number, goesOn = isBusy): Promise<boolean> {
-  const until = Date.now() + withinMs
-  while (goesOn(record) && Date.now() < until) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+  const deadline = Date.now() + withinMs
+  while (goesOn(record) && Date.now() < deadline) await new Promise(resolve => setTimeout(resolve, LOOK_MS))
   return !goesOn(record)
 }
 
-/** First in every operation that changes something: the work here, or on another computer, must end before. */
-export function refusedNow(record: StageRecord, words: string): Result<never> | null {
-  return isBusy(record) ? fail('busy', words) : refusedElsewhere(record)
+/** Refuses a change while main work goes on, here or on another computer. `busyText` says what the work is. */
+export function refusedNow(record: StageRecord, busyText: string): Result<never> | null {
+  return isBusy(record) ? fail('busy', busyText) : refusedElsewhere(record)
 }
 
-/** What can't be done as things stand. */
+/** Refuses what can't be done as things stand: "Nothing is running." */
 export const no = (message: string): Result<never> => fail('invalid_state', message)
 
-/** For what may be done beside the work here. */
+/** Refuses a change only while another computer works on the stage: it may be made beside the work here. */
 export const refusedElsewhere = (record: StageRecord): Result<never> | null =>
   elsewhereOf(record) && fail('driven_elsewhere', 'Another computer is working on this stage right now.')

@@ -26,7 +26,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   name: 'Deploy to production',
   busy: 'A deployment is running.',
   blank,
-  place(record, artifacts) {
+  takeArtifacts(record, artifacts) {
     record.upstream = upstreamOf(record, 'validation')
     const features = stageOfKind(record.project.stages, 'features')
     if (features) record.featuresDoc = featuresDocTitle(featuresDocument(artifacts, features), features)
@@ -42,8 +42,8 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
   fold,
   // A release's log may be that of an earlier iteration: `load` finds out which ones tell of those that matter.
   logs: () => ({ runs: [], only: 'system' }),
-  watched: stagesMark('deploy_production'),
-  keep: (old, { deployments, local, postValidation, notes, error }) => ({
+  activityOf: stagesMark('deploy_production'),
+  keepOnReload: (old, { deployments, local, postValidation, notes, error }) => ({
     live: stillSeen(old, { deployments }),
     running: old.running,
     gone: old.gone,
@@ -61,7 +61,7 @@ export const store: StageStore<'deploy_production', Stage10Memory> = stageStore<
       postValidation: postValidation ?? old.postValidation,
     }),
   }),
-  loaded: record => void lookAgain(record),
+  onLoaded: record => void lookAgain(record),
   paceMs: PACE_MS,
   view,
   waits,

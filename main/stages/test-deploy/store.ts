@@ -29,7 +29,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   name: 'Deploy to test environment',
   busy: 'A deployment is running.',
   blank,
-  place(record, artifacts) {
+  takeArtifacts(record, artifacts) {
     record.upstream = upstreamOf(record, 'testing')
     record.input = inputOf(record.upstream, artifacts)
   },
@@ -38,8 +38,8 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
   fold,
   // Which logs tell of the newest deployment is known only after the deployments are read, so `load` reads the logs itself.
   logs: () => ({ runs: [], only: 'system' }),
-  watched: stagesMark('deploy_test'),
-  keep: (old, { deployments, facts, lines }) => ({
+  activityOf: stagesMark('deploy_test'),
+  keepOnReload: (old, { deployments, facts, lines }) => ({
     facts: keepFacts(old.facts, facts),
     autoTried: old.autoTried,
     phaseRequest: old.phaseRequest,
@@ -52,7 +52,7 @@ export const store: StageStore<'deploy_test', Stage08Memory> = stageStore<'deplo
       live: stillSeen(old, { deployments }),
     }),
   }),
-  loaded: record => void loadSlowParts(record).then(() => store.emit(record, 1)),
+  onLoaded: record => void loadSlowParts(record).then(() => store.emit(record, 1)),
   paceMs: PACE_MS,
   view,
   waits: whatStageWaitsFor,

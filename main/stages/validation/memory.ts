@@ -60,7 +60,7 @@ export interface Stage09Memory extends StageRecord {
 }
 
 /** An agent mends what the last validation has found. */
-export const isFixing = ({ beside }: Pick<Stage09Memory, 'beside'>): boolean => beside.has(AUTOPILOT)
+export const isFixing = ({ sideWork }: Pick<Stage09Memory, 'sideWork'>): boolean => sideWork.has(AUTOPILOT)
 
 export interface Served {
   scenarios: ScenarioRecord[]

@@ -52,13 +52,13 @@ export const store: StageStore<'validation', Stage09Memory> = stageStore<'valida
   name: 'Automated validation',
   busy: 'The validation is already running.',
   blank,
-  place,
+  takeArtifacts,
   load,
   refresh: record => Promise.all([readTarget(record), readReport(record)]),
   fold,
   logs: record => ({ runs: [newestRun(record)].filter(run => run !== null), only: 'system' }),
-  keep,
-  loaded(record) {
+  keepOnReload,
+  onLoaded(record) {
     layOver(record, record.served)
   },
   paceMs: PACE_MS,
@@ -88,7 +88,7 @@ function blank(): Omit<Stage09Memory, keyof StageRecord> {
   }
 }
 
-function place(record: Stage09Memory, artifacts: Artifact[]): void {
+function takeArtifacts(record: Stage09Memory, artifacts: Artifact[]): void {
   const { project, stage } = record
   record.upstream = upstreamOf(record, 'deploy_test')
   const features = stageOfKind(project.stages, 'features')
@@ -130,7 +130,7 @@ async function readReport(record: Stage09Memory): Promise<void> {
 }
 
 /** What went wrong on this computer counts until somebody has got further. */
-function keep(old: Stage09Memory, loaded: Stage09Memory): Partial<Stage09Memory> {
+function keepOnReload(old: Stage09Memory, loaded: Stage09Memory): Partial<Stage09Memory> {
   const { gitError, missingRepository, begunBy } = old
   const isSameRun = newestRun(old)?.id === newestRun(loaded)?.id
   return { gitError, missingRepository, begunBy, ...(isSameRun && { error: loaded.error ?? old.error }) }

@@ -8,7 +8,7 @@ import { getProject, listProjects, observeStages } from '../../session'
 import { must } from '../../session/for-tests'
 import { claim } from '../../stages/common/drive'
 import { workNow } from '../../stages/common/record'
-import { close } from '../../stages/common/runs'
+import { closeFailedRun } from '../../stages/common/runs'
 import { type Job, start } from '../../stages/common/work'
 import { stage02 } from '../../stages/definition/features/operations'
 import { stage01 } from '../../stages/definition/premise/operations'
@@ -81,7 +81,7 @@ test('a deployment that has failed is told of once its agent couldn’t mend it,
     async run(job: Job) {
       const { run } = await claim(record, job, () => false, {})
       await titles()
-      await close(store, record, run, newFailure('deploy_failed', 'It crashed.'))
+      await closeFailedRun(store, record, run, newFailure('deploy_failed', 'It crashed.'))
     },
     failed: async () => {},
     ended: () => startAutopilot(record),
@@ -103,7 +103,7 @@ test('a failure that is read while the work on it still comes to its end is told
       const { run } = await claim(record, job, () => false, {})
       must(await listProjects())
       await lookAtQuestions()
-      await close(store, record, run, newFailure('deploy_failed', 'It crashed.'))
+      await closeFailedRun(store, record, run, newFailure('deploy_failed', 'It crashed.'))
       await lookAtQuestions()
       must(await listProjects())
       must(await getProject(t.id))

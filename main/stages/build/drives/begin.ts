@@ -4,8 +4,8 @@ import type { Failure, Result } from '../../../core/result'
 import { resumeRun } from '../../../session'
 import { claim, type Drive } from '../../common/drive'
 import { elsewhereOf, workNow } from '../../common/record'
-import { put } from '../../common/runs'
-import { runsOf } from '../../common/store'
+import { putRun } from '../../common/runs'
+import { runsOf } from '../../common/store-loading'
 import { start } from '../../common/work'
 import type { Stage06Memory } from '../phases/memory'
 import type { Stage06View, Stage06Working } from '../phases/records'
@@ -55,5 +55,5 @@ export function begin(
 
 async function endPause(record: Stage06Memory, { run }: Drive): Promise<void> {
   const resumed = await resumeRun(run.id)
-  if (resumed.ok) put(record, resumed.data)
+  if (resumed.ok) putRun(record, resumed.data)
 }

@@ -233,7 +233,7 @@ test('a service that is away doesn’t hold up the build, and hears of it later'
   expect(stands()).toEqual([null, 'review', 'done', 'done'])
   isAway.mockRestore()
   await store.delivered(record)
-  must(await store.recordOf(t.id, true))
+  must(await store.recordOf(t.id, { reload: true }))
   expect(stands()).toEqual([null, 'review', 'done', 'done'])
   const stage = must(await getProject(t.id)).stages.find(({ kind }) => kind === 'implementation')
   expect(stage).toMatchObject({ status: 'running', waitsFor: 'Your approval of Phase 1 · Cart' })

@@ -240,7 +240,7 @@ test('what was cut off behind the merge is recorded without the user', async () 
   cut.mockRestore()
   expect(await statuses(t)).toEqual(['pending'])
 
-  must(await store.recordOf(t.id, true))
+  must(await store.recordOf(t.id, { reload: true }))
   await vi.waitFor(async () => expect(await statuses(t)).toEqual(['merged']))
   await vi.waitFor(() => expect(store.driver.peek(t.id)).toMatchObject({ phase: 'approved', error: null }))
 })

@@ -7,7 +7,7 @@ import { pauseRun } from '../../../session'
 import type { PauseMode, PhaseTask, Run } from '../../../session/records'
 import { whoCanHere } from '../../common/ready'
 import { isBusy, newestRun, pad2 } from '../../common/record'
-import { put } from '../../common/runs'
+import { putRun } from '../../common/runs'
 import { oneLine } from '../../common/text'
 import { no } from '../../common/work'
 import {
@@ -40,7 +40,7 @@ export const state = (projectId: string, reload = false): StageAnswer =>
       await answerWaitingMessages(record)
       return store.reply(record)
     },
-    reload,
+    { reload },
   )
 
 // ── Beginning ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -65,7 +65,7 @@ async function beginWork(projectId: string, { isAsked }: { isAsked: boolean }): 
         ? returnDrive(record, { isAsked })
         : no('Nothing here is left for an agent to fix. Mend it by hand, then continue.')
     },
-    !isAsked,
+    { reload: !isAsked },
   )
 }
 
@@ -177,7 +177,7 @@ export const pause = (projectId: string): StageAnswer =>
 
 async function pauseInService(record: Stage06Memory, run: Run | null, mode: PauseMode): Promise<void> {
   const paused = run && (await pauseRun(run.id, mode))
-  if (paused?.ok) put(record, paused.data)
+  if (paused?.ok) putRun(record, paused.data)
 }
 
 export const stop = (projectId: string): StageAnswer =>

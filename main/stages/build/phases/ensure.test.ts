@@ -11,7 +11,7 @@ import { store } from './store'
 
 /** Does it as the stage's own work, and gives its error. */
 async function inDrive(id: string, job: (drive: Drive) => Promise<void>): Promise<string | null> {
-  const record = must(await store.recordOf(id, true))
+  const record = must(await store.recordOf(id, { reload: true }))
   start(
     store,
     record,

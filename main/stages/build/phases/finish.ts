@@ -4,7 +4,7 @@ import { about, type Result } from '../../../core/result'
 import { isStageDone } from '../../../pipeline'
 import { approveStage } from '../../../session'
 import { newestRun } from '../../common/record'
-import { finish, isOpen } from '../../common/runs'
+import { completeRun, isOpen } from '../../common/runs'
 import { startNextStage } from '../../starters'
 import type { Stage06Memory } from './memory'
 import type { Stage06View } from './records'
@@ -16,7 +16,7 @@ export async function finishStage(record: Stage06Memory, note: string | null): P
   const wasDone = isStageDone(record.stage)
   const run = newestRun(record)
   if (run && isOpen(run)) {
-    await finish(store, record, run, { status: 'done', costUsd: totalCost(record), outputs: [] }).catch(
+    await completeRun(store, record, run, { status: 'done', costUsd: totalCost(record), outputs: [] }).catch(
       () => {},
     )
     // The stage's gate is automatic, so it has opened with the end of the run, and the next stage has begun.

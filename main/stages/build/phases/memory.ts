@@ -97,7 +97,7 @@ export const blank = (): Omit<Stage06Memory, keyof StageRecord> => ({
 })
 
 /** Takes what this stage needs from its project, whenever that was read. */
-export function place(record: Stage06Memory): void {
+export function takeArtifacts(record: Stage06Memory): void {
   const { project, stage } = record
   const stageBefore = project.stages.find(({ number }) => number === stage.number - 1)
   record.upstream = plannerOf(project, stage) ?? stageBefore ?? null

@@ -128,7 +128,7 @@ test('what is shown while it happens is shown the same after a restart', async (
     await store.delivered(record)
     const live = shown()
     const { phases } = record
-    must(await store.recordOf(id, true))
+    must(await store.recordOf(id, { reload: true }))
     expect(record.phases).not.toBe(phases)
     expect(record.events).toHaveLength(20 * (round + 1))
     expect(shown(), JSON.stringify(record.events)).toEqual(live)

@@ -4,7 +4,7 @@
 import { mayPass } from '../../../core/may-pass'
 import { createTask, path, type updateTask } from '../../../session'
 import type { Run } from '../../../session/records'
-import { put } from '../../common/runs'
+import { putRun } from '../../common/runs'
 import { taskLabel } from '../tasks/ids'
 import type { Stage06Memory } from './memory'
 import type { PhaseRow, TaskRow } from './records'
@@ -71,6 +71,6 @@ export function patchCost(record: Stage06Memory, run: Run): void {
     inputTokens: null,
     outputTokens: null,
   } as const
-  put(record, { ...(record.runs.find(({ id }) => id === run.id) ?? run), cost })
+  putRun(record, { ...(record.runs.find(({ id }) => id === run.id) ?? run), cost })
   store.post(record, { method: 'PATCH', path: path`/runs/${run.id}`, body: { cost } })
 }

@@ -12,7 +12,7 @@ import type { StageStore } from '../../common/store-types'
 import { PLAN_FILE } from '../plan/plan-file'
 import { taskLabel } from '../tasks/ids'
 import { fold, rebuild } from './fold'
-import { blank, place, type Stage06Memory } from './memory'
+import { blank, type Stage06Memory, takeArtifacts } from './memory'
 import { getOptions } from './options'
 import { plannedPhases } from './plan-file'
 import {
@@ -37,19 +37,19 @@ export const store: StageStore<'implementation', Stage06Memory> = stageStore<'im
     name: 'Implementation',
     busy: 'The coding agent is already working on this stage.',
     blank,
-    place,
+    takeArtifacts,
     load,
     refresh: refreshPhases,
     fold,
     // The terminals are most of the log. Each is read when somebody looks at it.
     logs: ({ runs }) => ({ runs, only: 'system' }),
-    keep,
+    keepOnReload,
     paceMs: PACE_MS,
-    loaded(record) {
+    onLoaded(record) {
       void readFocus(record).then(() => store.emit(record))
       for (const begin of loadListeners) begin(record)
     },
-    dropped(record) {
+    onDropped(record) {
       clearTimeout(record.monitor ?? undefined)
       record.monitor = null
     },
@@ -108,7 +108,7 @@ export function settingsNow(): Stage06Settings {
  * What a record that was loaded again takes over from the old one: how the pull requests stood, which isn't in the log, and what
  * went wrong here. An error counts until the log has something newer.
  */
-function keep(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory> {
+function keepOnReload(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory> {
   for (const row of loaded.phases) {
     const oldRow = old.phases.find(({ api }) => api.id === row.api.id)
     if (!oldRow || oldRow.pr?.number !== row.pr?.number) continue
@@ -148,7 +148,7 @@ export async function logNow(record: Stage06Memory, run: Run, event: Stage06Even
   const sent = await appendRunLogs(run.id, [logLine])
   if (!sent.ok && !mayPass(sent.error)) return sent
   if (sent.ok) await store.readOn(record, run)
-  if (!record.seen.has(logLine.ts)) store.log(record, run, [logLine])
+  if (!record.foldedStamps.has(logLine.ts)) store.log(record, run, [logLine])
   return ok(null)
 }
 

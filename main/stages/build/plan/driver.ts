@@ -18,7 +18,7 @@ import { exportToVault } from '../../common/obsidian'
 import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import { elsewhereOf, newestRun, pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
-import { finish, stoppedBeforeReview } from '../../common/runs'
+import { completeRun, stoppedBeforeReview } from '../../common/runs'
 import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
@@ -36,9 +36,9 @@ import {
   fold,
   isOfNewestFeatures,
   phaseOf,
-  place,
   planOf,
   type Stage05Memory,
+  takeArtifacts,
   view,
   waits,
 } from './memory'
@@ -61,7 +61,7 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   name: 'Phase breakdown',
   busy: 'The build phases are still being planned.',
   blank,
-  place,
+  takeArtifacts,
   async load(record) {
     await readBegun(record)
     if (!record.product?.currentVersion) return ok(null)
@@ -71,8 +71,8 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   },
   refresh: readBegun,
   fold,
-  keep: ({ missingRepository }) => ({ missingRepository }),
-  loaded(record) {
+  keepOnReload: ({ missingRepository }) => ({ missingRepository }),
+  onLoaded(record) {
     resume(record)
     if (phaseOf(record) === 'review') record.error ??= stoppedBeforeReview(record)
     void handOnIfMissing(record)
@@ -108,7 +108,7 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
       store.log(record, run, (await handOnPlan(record, run)).lines)
     }
     const outputs = ownVersions(record.stage.number, [record.buildPlan])
-    await finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs, holdReasons })
+    await completeRun(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs, holdReasons })
   },
 }
 

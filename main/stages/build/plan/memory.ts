@@ -97,7 +97,7 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
 
 export const DOCUMENT = 'Build-plan.md'
 
-export function place(record: Stage05Memory, artifacts: Artifact[]): void {
+export function takeArtifacts(record: Stage05Memory, artifacts: Artifact[]): void {
   const before = (kind: StageKind) => {
     const stage = stageOfKind(record.project.stages, kind)
     return stage && stage.number < record.stage.number ? stage : null

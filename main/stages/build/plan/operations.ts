@@ -110,7 +110,7 @@ const state = (projectId: string, reload = false): Answer =>
       const reason = await sentBack(record)
       return refusedNow(record, '') ? store.reply(record) : begin(record, reason, false)
     },
-    reload,
+    { reload },
   )
 
 function workOf(record: Stage05Memory, feedback: string | null) {
@@ -251,7 +251,7 @@ async function approvalOf(
 
 /** Takes up what was sent back or waits in the queue, as the screen's first button would. */
 async function beginPlan(projectId: string): Answer {
-  const reason = await store.use(projectId, async record => ok(await sentBack(record)), true)
+  const reason = await store.use(projectId, async record => ok(await sentBack(record)), { reload: true })
   if (!reason.ok) return reason
   return store.change(projectId, record => {
     const refused = refuse(record)

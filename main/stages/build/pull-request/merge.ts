@@ -57,7 +57,7 @@ export async function mergePhase(
   }
   const merging = { ...asked, announce }
   try {
-    await store.seeOwnCommits(record, false)
+    await store.seeOwnCommits(record, { fetches: false })
     const shown = merging.seen()
     if (!shown.ok) return shown
     const left = row.commits.findLast(({ pushed }) => !pushed)?.sha
@@ -210,7 +210,7 @@ async function mergeHere(
   }
   updateWorking(record, { activity: `Merging ${row.branch}…` })
   await noteOthers(record, record.checkout, run, row)
-  await store.seeOwnCommits(record, false)
+  await store.seeOwnCommits(record, { fetches: false })
   const shown = seen()
   if (!shown.ok) return shown
   const { head } = await phaseUnpushed(phaseTarget(record, row))

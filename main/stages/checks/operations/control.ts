@@ -12,7 +12,7 @@ import { patchRun, path } from '../../../session'
 import type { Run } from '../../../session/records'
 import { rerunCheck } from '../../build'
 import { isBusy, newestRun, targetOf } from '../../common/record'
-import { isOpen, put } from '../../common/runs'
+import { isOpen, putRun } from '../../common/runs'
 import { isIdle, no, refusedElsewhere, refusedNow } from '../../common/work'
 import { checkedCode, isOpenButForCode, noteCode, refusalOf, stagePhase } from '../gate'
 import type { Stage07Memory } from '../memory'
@@ -33,7 +33,7 @@ const BUSY = 'The checks are already running.'
 export function refuse(record: Stage07Memory): Result<never> | null {
   const refusal = refusalOf(record)
   if (refusal) return no(refusal)
-  return record.held ? fail('busy', 'The stage is being approved.') : refusedElsewhere(record)
+  return record.isLocked ? fail('busy', 'The stage is being approved.') : refusedElsewhere(record)
 }
 
 /** First in whatever begins new work. */
@@ -57,7 +57,7 @@ export const state = (projectId: string, reload = false): Answer =>
       }
       return store.reply(record)
     },
-    reload,
+    { reload },
   )
 
 const looking = new WeakSet<Stage07Memory>()
@@ -131,7 +131,7 @@ export const begin = (projectId: string): Answer =>
       const kind = stagePhase(record) === 'interrupted' ? 'resume' : 'new-run'
       return refuseNow(record) ?? startPass(record, { kind }, { isAsked })
     },
-    true,
+    { reload: true },
   )
 
 export const resume = (projectId: string): Answer =>
@@ -169,7 +169,7 @@ export const cancel = (projectId: string): Answer =>
     const refused = refusedElsewhere(record)
     if (refused) return refused
     const run = newestRun(record)
-    if (!run || record.held || (!isOpen(run) && !record.working)) return no('Nothing is running.')
+    if (!run || record.isLocked || (!isOpen(run) && !record.working)) return no('Nothing is running.')
     record.queue = []
     store.cancel(projectId)
     await isIdle(record, LONGEST_STOP_MS)
@@ -196,7 +196,7 @@ async function cancelNewest(record: Stage07Memory, run: Run): Promise<void> {
     run.id,
     closedRun(run, newFailure('canceled', reason), workedSince(record) ?? undefined),
   )
-  if (canceled.ok) put(record, canceled.data)
+  if (canceled.ok) putRun(record, canceled.data)
   else record.error = about(canceled.error, `Couldn’t cancel run #${run.number}: ${canceled.error.message}`)
   log(record, run, { type: 'canceled' })
 }

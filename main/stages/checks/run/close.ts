@@ -4,7 +4,7 @@ import { codeNow } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
-import { finish } from '../../common/runs'
+import { completeRun } from '../../common/runs'
 import { gateReasons, isOpenButForCode, noteCode } from '../gate'
 import type { Stage07Memory } from '../memory'
 import { workedSince } from '../rounds'
@@ -40,7 +40,7 @@ export async function closePass(record: Stage07Memory, drive: Drive): Promise<bo
   if (now) noteCode(record, now)
   await writeBuildResult(record, { run, env })
   if (record.queue.length) return false
-  await finish(store, record, run, {
+  await completeRun(store, record, run, {
     // A person decides about files that a merge brings otherwise than the checks have seen them, and about those that nobody has
     // committed: half of a stopped fix, or the user's own.
     status: gateReasons(record).length || now?.differs || now?.pending.length ? 'needs_review' : 'done',

@@ -16,10 +16,14 @@ import { saveSetup as saveProductionSetup } from '../../release/setup/save'
 import { store as production } from '../../release/store'
 import { saveSetup } from '../../test-deploy/setup/store'
 import { store as testing } from '../../test-deploy/store'
+import type { ReloadOption } from '../store-types'
 
 interface Known {
   driver: { peek(projectId: string): unknown }
-  recordOf(projectId: string, reload?: boolean): Promise<Result<{ live: { version: string | null } | null }>>
+  recordOf(
+    projectId: string,
+    options?: ReloadOption,
+  ): Promise<Result<{ live: { version: string | null } | null }>>
 }
 
 const STORES = { test: testing, production }
@@ -49,7 +53,7 @@ test.each([
 
   const store: Known = STORES[environment]
   const look = async () => {
-    await store.recordOf(t.id, true)
+    await store.recordOf(t.id, { reload: true })
     return store.driver.peek(t.id) as { outcome?: unknown } | null
   }
   const live = async () => must(await store.recordOf(t.id)).live?.version
@@ -67,11 +71,9 @@ test.each([
   await end(await begin('v1'))
   if (environment === 'production') {
     must(
-      await production.use(
-        t.id,
-        record => saveProductionSetup(record, { hostname: HOSTNAMES.production }),
-        true,
-      ),
+      await production.use(t.id, record => saveProductionSetup(record, { hostname: HOSTNAMES.production }), {
+        reload: true,
+      }),
     )
   }
   await look()

@@ -9,8 +9,8 @@ import type { Deployment } from '../../../deploy/records'
 import { listDeployments } from '../../../deploy/service'
 import { inDrive, readMe } from '../../../session'
 import type { Run, StageKind } from '../../../session/records'
-import { close } from '../runs'
-import { runsOf } from '../store'
+import { closeFailedRun } from '../runs'
+import { runsOf } from '../store-loading'
 import type { StageStore } from '../store-types'
 import { isTakenOver, QUITTING } from '../work'
 import { type Journey, type Problem, problemOf, stepsOf } from './journey'
@@ -188,7 +188,7 @@ export async function endEarly<K extends StageKind, J extends Journey>(
   if (!journey || error instanceof Overtaken) {
     if (journey && error instanceof Overtaken && error.isReplaced) replaced(journey, error.message)
     const code = signal.aborted ? 'canceled' : 'deploy_blocked'
-    if (!run.isBorrowed) await close(store, record, run.run, { ...failureOf(error), code })
+    if (!run.isBorrowed) await closeFailedRun(store, record, run.run, { ...failureOf(error), code })
     throw error
   }
   if (signal.aborted) {

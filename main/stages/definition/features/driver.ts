@@ -17,7 +17,7 @@ import { exportToVault } from '../../common/obsidian'
 import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
 import { pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
-import { finish, SOMEBODY_STOPPED, stoppedBeforeReview } from '../../common/runs'
+import { completeRun, SOMEBODY_STOPPED, stoppedBeforeReview } from '../../common/runs'
 import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
@@ -34,12 +34,12 @@ import {
   inputsOf,
   iterationOf,
   phaseOf,
-  place,
   productOf,
   reservedOf,
   rowsOf,
   type Stage02Memory,
   shippedIn,
+  takeArtifacts,
   view,
   waits,
 } from './memory'
@@ -50,15 +50,15 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   name: 'Features',
   busy: 'The feature list is still being built.',
   blank,
-  place,
+  takeArtifacts,
   async load(record) {
     const [before, upcoming] = await Promise.all([shippedBefore(record), upcomingOf(record)])
     Object.assign(record, before, { upcoming })
     return ok(null)
   },
   fold,
-  keep: ({ missingRepository }) => ({ missingRepository }),
-  loaded(record) {
+  keepOnReload: ({ missingRepository }) => ({ missingRepository }),
+  onLoaded(record) {
     resume(record)
     // Who has stopped it may be anybody, and the screen takes a cancel for its user's own.
     if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) record.error ??= SOMEBODY_STOPPED
@@ -119,7 +119,11 @@ export const driver: StepDriver<'features', Stage02Memory> = {
     )
     const outputs = ownVersions(record.stage.number, [record.product])
     const featureSelection = selectionOf(record)
-    await finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs, featureSelection })
+    await completeRun(store, record, run, {
+      costUsd: record.costs[run.number] ?? 0,
+      outputs,
+      featureSelection,
+    })
   },
 }
 

@@ -70,7 +70,7 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   upcoming: [],
 })
 
-export function place(record: Stage02Memory, artifacts: Artifact[]): void {
+export function takeArtifacts(record: Stage02Memory, artifacts: Artifact[]): void {
   record.specStage = stageOfKind(record.project.stages, 'premise')
   const specs = current(artifacts, record.specStage?.number).filter(({ fileName }) => fileName === 'SPEC.md')
   record.spec = specs[0] ?? record.spec

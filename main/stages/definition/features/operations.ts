@@ -178,7 +178,7 @@ async function approvedText(record: Stage02Memory): Promise<string | undefined> 
 
 /** Takes up what was sent back or waits in the queue, as the screen's first button would. */
 async function beginFeatures(projectId: string): Answer {
-  const reason = await store.use(projectId, async record => ok(await sentBack(record)), true)
+  const reason = await store.use(projectId, async record => ok(await sentBack(record)), { reload: true })
   if (!reason.ok) return reason
   return store.change(projectId, record => {
     const refused = refuse(record)

@@ -9,7 +9,7 @@ import { fileOf } from '../../common/documents'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
 import { pad2, targetOf } from '../../common/record'
-import { finish } from '../../common/runs'
+import { completeRun } from '../../common/runs'
 import { resume, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
@@ -23,8 +23,8 @@ import {
   latestArtifact,
   pathOf,
   phaseOf,
-  place,
   type Stage01Memory,
+  takeArtifacts,
   view,
   waits,
 } from './memory'
@@ -35,14 +35,14 @@ export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise',
   name: 'Premise',
   busy: 'The coding agent is still working on this stage.',
   blank,
-  place,
+  takeArtifacts,
   fold,
-  keep: ({ edited, error, missingRepository }) => ({
+  keepOnReload: ({ edited, error, missingRepository }) => ({
     edited,
     missingRepository,
     ...(edited.length && { error }),
   }),
-  loaded: resume,
+  onLoaded: resume,
   view,
   waits,
   approves,
@@ -105,7 +105,7 @@ export const versionsOf = (record: Stage01Memory) =>
   )
 
 export const toReview = (record: Stage01Memory, run: Run): Promise<void> =>
-  finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs: versionsOf(record) })
+  completeRun(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs: versionsOf(record) })
 
 /** What the commit tells of the conversation. */
 function lastWords(record: Stage01Memory): string | null {

@@ -207,6 +207,6 @@ export function approves(record: Stage01Memory): { what: string; pieces: unknown
   return { what, pieces: [what, versions.sort()] }
 }
 
-export const place = (record: Stage01Memory, artifacts: Artifact[]): void => {
+export const takeArtifacts = (record: Stage01Memory, artifacts: Artifact[]): void => {
   record.artifacts = current(artifacts, record.stage.number)
 }

@@ -12,7 +12,7 @@ import { approve, mustBeShown, notUpForApproval } from '../../common/approval'
 import { line } from '../../common/log'
 import { readyHere, whoCanHere } from '../../common/ready'
 import { newestRun, workNow } from '../../common/record'
-import { isOpen, put, stoppedBeforeReview } from '../../common/runs'
+import { isOpen, putRun, stoppedBeforeReview } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { isIdle } from '../../common/work'
 import { bringIn } from './documents'
@@ -175,7 +175,7 @@ async function runToReview(record: Stage01Memory): Promise<Run | null> {
   if (!stoppedBeforeReview(record)) return run && isOpen(run) ? run : null
   const started = await startRun(record.project.id, record.stage.number, { trigger: 'user' })
   if (!started.ok) throw new Error(`Couldn’t start a run: ${started.error.message}`)
-  return put(record, started.data)
+  return putRun(record, started.data)
 }
 
 const approveShown = (projectId: string, mark: string): Answer =>

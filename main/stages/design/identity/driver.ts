@@ -10,7 +10,7 @@ import { upload } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { pad2, targetOf } from '../../common/record'
-import { close, finish } from '../../common/runs'
+import { closeFailedRun, completeRun } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
 import { QUITTING } from '../../common/work'
 import { eventLine } from '../event-line'
@@ -67,7 +67,10 @@ export const driver: StepDriver<'visual_identity', Stage03Memory> = {
 
     const durationMs = Date.now() - Date.parse(record.working?.since ?? '')
     store.log(record, run, [line.event({ type: 'finished', durationMs })])
-    await finish(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs: versionsOf(record) })
+    await completeRun(store, record, run, {
+      costUsd: record.costs[run.number] ?? 0,
+      outputs: versionsOf(record),
+    })
   },
 }
 
@@ -90,7 +93,7 @@ async function generateDirections(
     if (!signal.aborted && failureOf(error).code === NO_IMAGES) {
       record.noImages = true
       // A failed run would keep the stage in the pipeline, and a pipeline without it is one of the ways on.
-      await close(store, record, run, failureOf(error), { hasBegun: false })
+      await closeFailedRun(store, record, run, failureOf(error), { hasBegun: false })
     }
     throw error
   }

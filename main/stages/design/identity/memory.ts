@@ -132,7 +132,7 @@ export const blank = (): Omit<Stage03Memory, keyof StageRecord> => ({
   noImages: false,
 })
 
-export function place(record: Stage03Memory, artifacts: Artifact[]): void {
+export function takeArtifacts(record: Stage03Memory, artifacts: Artifact[]): void {
   const { stages } = record.project
   record.specStage = stageOfKind(stages, 'premise')
   record.productStage = stageOfKind(stages, 'features')

@@ -10,7 +10,7 @@ import { stageEnv } from '../../../session'
 import type { RunLogChunk } from '../../../session/records'
 import { line } from '../../common/log'
 import { newestRun, pad2, workNow } from '../../common/record'
-import { close, interruptionOf, stoppedBeforeReview } from '../../common/runs'
+import { closeFailedRun, interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { isObject } from '../../common/text'
@@ -110,7 +110,8 @@ async function chooseEngine(
   record.error = imageModels.error
   const run = newestRun(record)
   // A queued run would wait for ever, and the stage couldn't be taken out of the pipeline meanwhile.
-  if (run?.status === 'queued') await close(store, record, run, imageModels.error, { hasBegun: false })
+  if (run?.status === 'queued')
+    await closeFailedRun(store, record, run, imageModels.error, { hasBegun: false })
   store.emit(record)
   return imageModels
 }
@@ -254,7 +255,7 @@ export async function beginIdentity(projectId: string): Answer {
   const prepared = await store.change(
     projectId,
     async record => refuse(record) ?? ok({ record, feedback: await sentBack(record) }),
-    true,
+    { reload: true },
   )
   if (!prepared.ok) return prepared
 

@@ -11,8 +11,8 @@ import {
   deliverablesOf,
   filePath,
   isSaved,
-  place,
   type Stage03Memory,
+  takeArtifacts,
   whyUnfinished,
 } from './memory'
 import { approves, paceMs, view, waits } from './view'
@@ -25,14 +25,14 @@ export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
   name: 'Visual identity',
   busy: 'The visual identity is still being generated.',
   blank,
-  place,
+  takeArtifacts,
   fold,
-  keep: ({ missingRepository, noImages, error, runs }, loaded) => ({
+  keepOnReload: ({ missingRepository, noImages, error, runs }, loaded) => ({
     missingRepository,
     // That nobody can draw stays on the screen until a new run has begun.
     ...(noImages && runs.length === loaded.runs.length && { noImages, error }),
   }),
-  loaded(record) {
+  onLoaded(record) {
     resume(record)
     record.error ??= whyUnfinished(record)
   },

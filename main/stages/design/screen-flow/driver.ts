@@ -8,7 +8,7 @@ import { ownVersions } from '../../../pipeline'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { newestRun } from '../../common/record'
-import { close, finish } from '../../common/runs'
+import { closeFailedRun, completeRun } from '../../common/runs'
 import type { StepDriver } from '../../common/steps'
 import { PEN_FILE, PenError, penStatus } from '../pen-dev'
 import { design } from './design'
@@ -40,7 +40,7 @@ export const driver: StepDriver<'screen_flow', Stage04Memory> = {
       await closeWithoutTool(record, drive, error)
       throw error
     }
-    await finish(store, record, drive.run, {
+    await completeRun(store, record, drive.run, {
       costUsd: record.costs[drive.run.number] ?? 0,
       outputs: ownVersions(record.stage.number, ownArtifacts(record)),
       holdReasons: holdReasons(record),
@@ -93,5 +93,5 @@ async function closeWithoutTool(
   if (!tool || signal.aborted) return
   store.log(record, run, [line.event({ type: 'missing', tool })])
   const hasBegun = record.costs[run.number] !== undefined
-  await close(store, record, run, { ...failureOf(error), code: `${tool}_unavailable` }, { hasBegun })
+  await closeFailedRun(store, record, run, { ...failureOf(error), code: `${tool}_unavailable` }, { hasBegun })
 }

@@ -103,7 +103,7 @@ export const blank = (): Omit<Stage04Memory, keyof StageRecord> => ({
   missing: null,
 })
 
-export function place(record: Stage04Memory, artifacts: Artifact[]): void {
+export function takeArtifacts(record: Stage04Memory, artifacts: Artifact[]): void {
   const { stages } = record.project
   record.productStage = stageOfKind(stages, 'features')
   if (record.productStage) record.product = featuresDocument(artifacts, record.productStage) ?? record.product

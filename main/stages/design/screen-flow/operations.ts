@@ -29,7 +29,7 @@ const state = (projectId: string, refresh?: boolean): Promise<Result<Stage04View
       record.pen = await penStatus(record.checkout?.path ?? null, record.pen.saved)
       return store.reply(record)
     },
-    refresh,
+    { reload: refresh },
   )
 
 // ── Changes that people make in the design tool ──────────────────────────────────────────────────────────────────

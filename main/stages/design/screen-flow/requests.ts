@@ -7,7 +7,7 @@ import { keepStep } from '../../common/kept-step'
 import { line } from '../../common/log'
 import type { Step } from '../../common/record'
 import { newestRun, workNow } from '../../common/record'
-import { close, interruptionOf, stoppedBeforeReview } from '../../common/runs'
+import { closeFailedRun, interruptionOf, stoppedBeforeReview } from '../../common/runs'
 import { sentBack } from '../../common/sent-back'
 import { newStep, takeStep } from '../../common/steps'
 import { refusedNow } from '../../common/work'
@@ -80,7 +80,7 @@ async function waitForPen(record: Stage04Memory, step: Step): Answer {
   keepStep(record)
   const newest = newestRun(record)
   // As long as it has a queued run, the stage can't be taken out of the pipeline.
-  if (newest?.status === 'queued') await close(store, record, newest, error, { hasBegun: false })
+  if (newest?.status === 'queued') await closeFailedRun(store, record, newest, error, { hasBegun: false })
   record.error = error
   store.emit(record)
   return store.reply(record)
@@ -150,7 +150,7 @@ export const beginDesign = (projectId: string): Answer =>
         ? fail('open_stage', record.error.message, record.error.data)
         : begun
     },
-    true,
+    { reload: true },
   )
 
 // ── Imports ──────────────────────────────────────────────────────────────────────────────────────────────────────

@@ -21,8 +21,8 @@ import {
   modeOf,
   ownFiles,
   phaseOf,
-  place,
   type Stage04Memory,
+  takeArtifacts,
   view,
   waits,
 } from './memory'
@@ -36,7 +36,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   name: 'Screen flow',
   busy: BUSY,
   blank,
-  place,
+  takeArtifacts,
   async load(record) {
     const [pen, sources] = await Promise.all([
       penStatus(record.checkout?.path ?? null, null),
@@ -51,13 +51,13 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
   refresh: readInputs,
   fold,
   // What this process has read from Pen.dev is in no log.
-  keep: ({ missingRepository, document, pen, thumbsVersion }, loaded) => ({
+  keepOnReload: ({ missingRepository, document, pen, thumbsVersion }, loaded) => ({
     missingRepository,
     document,
     pen: { ...loaded.pen, saved: pen.saved },
     thumbsVersion: thumbsVersion + 1,
   }),
-  loaded(record) {
+  onLoaded(record) {
     // The log tells when the DESIGN.md in the folder is an agent's unfinished one, or an earlier version. Then the uploaded text counts.
     if (isUnfinished(record) || hasOldDescription(record)) {
       record.description = record.savedDescription ?? record.description

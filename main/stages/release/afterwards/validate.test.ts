@@ -10,7 +10,7 @@ test('what a visitor does is tried on production, until the next release', async
   const t = await deployedShop({ '/': '<h1>Tickets</h1>', '/prices': '<h1>Prices</h1>' })
   const record = must(await store.recordOf(t.id))
   const released = { url: t.url, env: process.env, runId: 'run_0', deploymentId: 'dep_0' }
-  const ended = () => (record.beside.size ? 'running' : record.postValidation)
+  const ended = () => (record.sideWork.size ? 'running' : record.postValidation)
 
   validateRelease(record, released)
   await expect.poll(ended).toMatchObject({ status: 'skipped', note: 'No validation scenarios to run.' })

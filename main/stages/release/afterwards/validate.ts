@@ -46,7 +46,7 @@ export function validateRelease(record: Stage10Memory, released: ReleasedAt): vo
 
 /** For whatever else gets live: its visitors would be taken for this release's. */
 export function endValidation(record: Stage10Memory): void {
-  const underWay = record.beside.get(POST_VALIDATION)
+  const underWay = record.sideWork.get(POST_VALIDATION)
   if (!underWay) return
   underWay.controller.abort(STOPPED)
   record.postValidation = null

@@ -150,7 +150,7 @@ await describeOnHost('production', host => {
     expect(await t.buy()).toBe('200 one leaked')
     must(await startIteration(t.id, true))
     await t.setUp({ env: 'KEY=new' })
-    const locked = must(store.reply(must(await store.recordOf(t.id, true))))
+    const locked = must(store.reply(must(await store.recordOf(t.id, { reload: true }))))
     expect(locked).toMatchObject({ phase: 'locked', redeploy: { version: one } })
     const again = await after(t, redeploy(t.id, 'DEPLOY', null, locked.redeploy?.deploymentId))
     expect(again).toMatchObject({
@@ -176,7 +176,7 @@ await describeOnHost('production', host => {
     // Mended on the host, and looked at once more.
     const record = must(await store.recordOf(t.id))
     const storedNow = async () => {
-      must(await store.recordOf(t.id, true))
+      must(await store.recordOf(t.id, { reload: true }))
       await vi.waitFor(() => expect(record.checking).toBe(false))
       return must(store.reply(record)).preflight.find(({ key }) => key === 'stored_data')
     }

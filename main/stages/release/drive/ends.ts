@@ -11,7 +11,7 @@ import { approveStage, getRun, patchRun, path } from '../../../session'
 import type { Problem } from '../../common/deploying/journey'
 import { say } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
-import { CANCELED_BY_USER, close, finish, put, tellSoon } from '../../common/runs'
+import { CANCELED_BY_USER, closeFailedRun, completeRun, putRun, tellSoon } from '../../common/runs'
 import { isMendable, reportFailure } from '../../test-deploy'
 import { runStops, scheduleStop } from '../afterwards/stops/stops'
 import type { Stage10Memory } from '../memory'
@@ -77,7 +77,7 @@ async function takeNumber({ record, context }: Journey): Promise<void> {
 async function approve({ record, run, context }: Journey, confirmed: string | null): Promise<boolean> {
   const { project, stage } = record
   const { plan, mode } = context
-  await finish(store, record, run.run, { costUsd: 0, outputs: [] })
+  await completeRun(store, record, run.run, { costUsd: 0, outputs: [] })
   const what =
     mode === 'redeploy'
       ? `Redeployed ${plan.version} to production with the current setup`
@@ -93,7 +93,7 @@ async function approve({ record, run, context }: Journey, confirmed: string | nu
     : await (isKept ? patchRun(run.run.id, { status: 'done' }) : getRun(run.run.id))
   const isSaid = approved.ok || (told?.ok === true && told.data.status === 'done')
   if (isSaid) {
-    put(record, { ...run.run, status: 'done' })
+    putRun(record, { ...run.run, status: 'done' })
   } else {
     const { error } = approved
     record.error = about(
@@ -122,10 +122,10 @@ export async function fail(journey: Journey, problem?: Problem): Promise<void> {
     await tellSoon(store, record)
     return
   }
-  if (!problem) return close(store, record, run.run, CANCELED_BY_USER)
+  if (!problem) return closeFailedRun(store, record, run.run, CANCELED_BY_USER)
   const code = isMendable(journey, problem) ? 'deploy_failed' : 'deploy_blocked'
   if (code === 'deploy_failed') await reportFailure(journey, problem)
-  await close(store, record, run.run, newFailure(code, mask(problem.message), problem.way))
+  await closeFailedRun(store, record, run.run, newFailure(code, mask(problem.message), problem.way))
 }
 
 /** For one that was cut off, and that nobody goes on with. */

@@ -39,7 +39,7 @@ export async function validatedShop(
 ) {
   const t = await testedShop(host, {}, input)
   const setUp = async (input: Partial<ProductionSetupInput>) =>
-    must(await store.use(t.id, record => saveSetup(record, { hostname: PUBLIC, ...input }), true))
+    must(await store.use(t.id, record => saveSetup(record, { hostname: PUBLIC, ...input }), { reload: true }))
   await setUp(setup)
   return {
     ...t,
@@ -66,7 +66,7 @@ type Shop = Awaited<ReturnType<typeof validatedShop>>
 export async function rest({ id }: Shop): Promise<Stage10View> {
   const record = must(await store.recordOf(id))
   expect(await isIdle(record, PATIENCE_MS)).toBe(true)
-  return must(store.reply(must(await store.recordOf(id, true))))
+  return must(store.reply(must(await store.recordOf(id, { reload: true }))))
 }
 
 export async function after(shop: Shop, answer: Promise<Result<unknown>>): Promise<Stage10View> {
@@ -76,7 +76,7 @@ export async function after(shop: Shop, answer: Promise<Result<unknown>>): Promi
 
 /** The mark of what a release would bring now. */
 export async function ready(shop: Shop): Promise<string> {
-  const view = must(store.reply(must(await store.recordOf(shop.id, true))))
+  const view = must(store.reply(must(await store.recordOf(shop.id, { reload: true }))))
   return view.approves?.mark ?? ''
 }
 

@@ -88,7 +88,7 @@ export function tidyUp(record: Stage10Memory): Result<Stage10View> | null {
         if (isOpen) run.begins(newest.id)
         const journey = goneOnWith(record, run, newest)
         if (!journey) {
-          if (newest.runIds.some(id => record.read[id] === undefined)) {
+          if (newest.runIds.some(id => record.readUpTo[id] === undefined)) {
             throw new Error(`What ${calledOf(record, newest)} has changed can’t be read now: try again.`)
           }
           const left = await putEarlierBack(record, run, newest)
@@ -183,7 +183,7 @@ const lookAt = (projectId: string): Promise<Result<Stage10View>> =>
       }
       return store.reply(record)
     },
-    true,
+    { reload: true },
   )
 
 /** Once, at start-up: production doesn't wait until somebody opens the project. */

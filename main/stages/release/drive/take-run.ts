@@ -29,7 +29,7 @@ export async function takeRun(record: Stage10Memory, job: Job, mode: ReleaseMode
     run,
     env,
     isBorrowed: false,
-    check: () => check(true),
+    check: () => check({ needsAnswer: true }),
     heardAt,
     tell,
     begins: () => {},
@@ -48,7 +48,7 @@ async function borrowRun(record: Stage10Memory, job: Job): Promise<Releasing> {
   if (!id) throw new Error('No run tells of a release that could be rolled back.')
   const run = record.runs.find(each => each.id === id) ?? ({ id } as Run)
   const tell = (event: Stage10Event) => store.log(record, run, [eventChunk(event)])
-  const read = record.read[id] ?? 0
+  const read = record.readUpTo[id] ?? 0
   const signed = signedRun(record, job, {
     tell: sign => tell({ type: 'sign', ...sign }),
     delivered: () => tellSoon(store, record),

@@ -32,7 +32,7 @@ export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
   store.use(projectId, async record => {
     const refused = await refusedDeployer()
     if (refused) return refused
-    if (record.beside.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
+    if (record.sideWork.has(NOTES)) return fail('busy', 'The release notes are being drafted.')
     return begin(record, false)
   })
 
@@ -41,7 +41,7 @@ export const draftNotes = (projectId: string): Promise<Result<Stage10View>> =>
  */
 export async function maybeDraft(record: Stage10Memory): Promise<void> {
   const isMissing = () => !record.notes || (hasOldNotes(record) && store.approves(record) !== null)
-  const isWanted = () => isMissing() && !record.beside.has(NOTES) && phaseOf(record) !== 'locked'
+  const isWanted = () => isMissing() && !record.sideWork.has(NOTES) && phaseOf(record) !== 'locked'
   if (record.notesTried || !isWanted()) return
   record.notesTried = true
   if ((await may('canDeploy')) && isWanted()) begin(record, true)

@@ -28,7 +28,7 @@ async function shop() {
   const t = await testStages({ upTo: 'deploy_production' })
   const record = must(await store.recordOf(t.id))
   const drafted = async () => {
-    await expect.poll(() => record.beside.has(NOTES)).toBe(false)
+    await expect.poll(() => record.sideWork.has(NOTES)).toBe(false)
     return must(store.reply(record))
   }
   const clone = () =>
@@ -43,7 +43,7 @@ test('the first draft comes by itself, and no draft takes the place of what the 
   expect((await t.drafted()).notesError).toMatch(missing)
   await t.clone()
   await maybeDraft(t.record)
-  expect(t.record.beside.size).toBe(0)
+  expect(t.record.sideWork.size).toBe(0)
 
   t.seed.commit('pay.txt', 'Pay')
   t.planTurn(WRITER, [{ say: answer('You can pay.', '* Sell   tickets') }])
@@ -79,7 +79,7 @@ test('the first draft comes by itself, and no draft takes the place of what the 
   store.driver.forget(t.id)
   const again = must(await store.recordOf(t.id))
   await maybeDraft(again)
-  expect([again.notes?.body, again.beside.size]).toEqual(['Ours.', 0])
+  expect([again.notes?.body, again.sideWork.size]).toEqual(['Ours.', 0])
   expect(again.drafted).toBe('Edited in Plovin')
   // Of what a colleague's computer has drafted or saved, nothing is known here.
   must(await call('PUT', notesPath(t.id), { version: null, body: 'Theirs.' }))
@@ -104,7 +104,7 @@ test('the next version gets notes of its own', async () => {
   t.record.image = version
   t.record.notesTried = false
   await maybeDraft(t.record)
-  expect(t.record.beside.size).toBe(0)
+  expect(t.record.sideWork.size).toBe(0)
 
   t.record.deployments = [later]
   t.record.notesTried = false
@@ -141,10 +141,10 @@ test('who may not deploy has no agent at work on the notes', async () => {
   const { email } = await t.colleague('eve@example.com', 'reviewer')
   await t.signIn(email)
   must(await resolve())
-  const record = must(await store.recordOf(t.id, true))
+  const record = must(await store.recordOf(t.id, { reload: true }))
   await maybeDraft(record)
   expect(await draftNotes(t.id)).toMatchObject({ error: { code: 'forbidden' } })
-  expect(record.beside.size).toBe(0)
+  expect(record.sideWork.size).toBe(0)
   expect(t.turns()).toEqual([])
 })
 

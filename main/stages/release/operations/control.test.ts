@@ -54,7 +54,7 @@ test('nobody undoes what a colleague is bringing back, and whoever was away for 
   silent.mockRestore()
   expect(unread.error?.message).toBe('What v1 has changed can’t be read now: try again.')
 
-  const record = must(await store.recordOf(t.id, true))
+  const record = must(await store.recordOf(t.id, { reload: true }))
   expect(record.deployments[0]?.result).toBe('in_progress')
   const lost: string[] = []
   const { signal } = new AbortController()

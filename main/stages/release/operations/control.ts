@@ -95,7 +95,7 @@ const release = (
       dropSchedule(record)
       return drive(record, 'deploy', { options: optionsOf(record, options), confirmed: how })
     },
-    true,
+    { reload: true },
   )
 
 export async function deploy(
@@ -155,7 +155,7 @@ export async function redeploy(
       }
       return drive(record, 'redeploy', { options: given, confirmed: BY_TYPING })
     },
-    true,
+    { reload: true },
   )
 }
 
@@ -198,7 +198,7 @@ export const retry = (projectId: string): Answer => {
         drive(record, 'retry', { options: newest.options })
       )
     },
-    true,
+    { reload: true },
   )
 }
 
@@ -228,13 +228,13 @@ export const rollback = (projectId: string, shown: unknown): Answer =>
       if (record.gone) return changedSince(record, record.gone.why)
       return drive(record, 'rollback')
     },
-    true,
+    { reload: true },
   )
 
 /** Stops a release, and puts back what it has changed; also for one that was cut off. */
 export const cancel = async (projectId: string): Answer => {
   // Somebody may go back by now, which only the logs tell. A service that is away keeps nobody from putting production back.
-  await store.recordOf(projectId, true)
+  await store.recordOf(projectId, { reload: true })
   return store.use(projectId, record => {
     const refused = refusedElsewhere(record)
     if (refused) return refused

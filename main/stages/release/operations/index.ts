@@ -22,14 +22,14 @@ const state = (projectId: string, refresh = false): Answer =>
       void maybeDraft(record).catch(error => console.error('[plovin] The first release notes:', error))
       return store.reply(record)
     },
-    refresh,
+    { reload: refresh },
   )
 
 const setUp = (projectId: string, input: ProductionSetupInput): Answer =>
   store.change(projectId, async record => {
     const saved = await saveSetup(record, input)
     if (!saved.ok) return saved
-    const again = await store.recordOf(projectId, true)
+    const again = await store.recordOf(projectId, { reload: true })
     if (!again.ok) return again
     store.emit(again.data)
     return store.reply(again.data)

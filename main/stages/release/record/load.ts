@@ -241,7 +241,7 @@ async function readEvents(record: Stage10Memory): Promise<void> {
   const add = ({ text, ts }: Pick<RunLogChunk, 'text' | 'ts'>) => {
     // What was sent twice, or is still to be sent, is there twice.
     if (known.has(ts)) return
-    record.seen.add(ts)
+    record.foldedStamps.add(ts)
     const line = parseLine(text, ts, 0, ts)
     const before = told.events
     if (line) fold(told, line)
@@ -250,7 +250,7 @@ async function readEvents(record: Stage10Memory): Promise<void> {
   for (const [at, log] of logs.entries()) {
     if (!log.ok) continue
     for (const line of log.data) add(line)
-    record.read[runs[at]!] = log.data.at(-1)?.seq ?? 0
+    record.readUpTo[runs[at]!] = log.data.at(-1)?.seq ?? 0
   }
   for (const { chunks } of unsent) {
     for (const chunk of chunks) add(chunk)

@@ -59,7 +59,7 @@ export async function beginNow(planned: ReleaseSchedule): Promise<string | null>
       store.emit(record)
       return ok(record.error.message)
     },
-    true,
+    { reload: true },
   )
   return answer.ok ? answer.data : null
 }

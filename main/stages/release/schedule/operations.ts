@@ -61,7 +61,7 @@ export async function schedule(
       store.emit(record)
       return store.reply(record)
     },
-    true,
+    { reload: true },
   )
 }
 
@@ -89,7 +89,7 @@ export const runScheduled = (projectId: string): Answer =>
       const refused = refuse(record, RUNNING) ?? (await mayGoOut(record, planned))
       return refused ?? begin(record, planned)
     },
-    true,
+    { reload: true },
   )
 
 function tell(record: Stage10Memory, event: Stage10Event): void {

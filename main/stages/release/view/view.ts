@@ -67,7 +67,7 @@ export function view(record: Stage10Memory): OwnView<'deploy_production'> {
       // The next version is shown by it.
       ...(isNext && { version: nameByNotes(record, image.version) }),
     },
-    draftingNotes: record.beside.has(NOTES),
+    draftingNotes: record.sideWork.has(NOTES),
     notesError: record.notesError,
     featuresDoc: record.featuresDoc,
     summary: record.summary,

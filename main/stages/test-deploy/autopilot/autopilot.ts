@@ -57,7 +57,7 @@ export function startAutopilot(record: Stage08Memory): void {
       async run(job) {
         // When the autopilot is stopped, the agents that it has asked stop too.
         job.signal.addEventListener('abort', () => {
-          for (const name of [DIAGNOSIS, CHAT]) record.beside.get(name)?.controller.abort(job.signal.reason)
+          for (const name of [DIAGNOSIS, CHAT]) record.sideWork.get(name)?.controller.abort(job.signal.reason)
         })
         // In a loop, an earlier stage may have to mend the failure. The service decides that once it has heard of it.
         await store.delivered(record, job.signal)
@@ -85,7 +85,7 @@ export function startAutopilot(record: Stage08Memory): void {
 
   async function deployNext({ sha }: NextDeployment): Promise<void> {
     const { id } = record.project
-    const newestId = await store.use(id, async ({ deployments }) => ok(deployments[0]?.id), true)
+    const newestId = await store.use(id, async ({ deployments }) => ok(deployments[0]?.id), { reload: true })
     const isReplaced = newestId.ok && newestId.data !== deployment.id
     const begun = isReplaced
       ? fail('conflict', 'Somebody else has deployed since.')
@@ -156,7 +156,7 @@ export function deploymentFailed(record: Stage08Memory, returned: Stage | null):
 // ── What the user says ───────────────────────────────────────────────────────────────────────────────────────────
 
 function stopAutopilot(record: Stage08Memory): void {
-  const running = record.beside.get(AUTOPILOT)
+  const running = record.sideWork.get(AUTOPILOT)
   if (!running) return
   running.controller.abort(STOPPED)
   running.work = { ...running.work, activity: 'Stopping…' }
@@ -167,7 +167,7 @@ export const setAutoFix = (projectId: string, isOn: unknown): Promise<Result<Sta
     autoFixes.choose(projectId, isOn === true)
     if (isOn !== true) {
       stopAutopilot(record)
-    } else if (!record.beside.has(AUTOPILOT)) {
+    } else if (!record.sideWork.has(AUTOPILOT)) {
       autoFixes.reset(projectId)
       startAutopilot(record)
     }

@@ -15,6 +15,6 @@ export const isAutoFixOn = ({ project }: Pick<Stage08Memory, 'project'>): boolea
 
 export function viewFixes(record: Stage08Memory): AutoFixView {
   const { attempts, trail } = autoFixes.of(record.project.id)
-  const active = record.beside.get(AUTOPILOT)?.work ?? null
+  const active = record.sideWork.get(AUTOPILOT)?.work ?? null
   return { enabled: isAutoFixOn(record), attempts, max: AUTO_MAX, active, trail: trail.slice(-SHOWN_NOTES) }
 }

@@ -33,7 +33,7 @@ const says = (answer: object) => ({ say: `Done.\n\n\`\`\`json\n${JSON.stringify(
 /** The reply, once the next request may come. */
 async function ask({ id, record }: Pick<Shop, 'id' | 'record'>, text: string): Promise<DeployChatMessage> {
   must(await stage08.agentSend(id, text))
-  await vi.waitFor(() => expect(record.beside.has(CHAT)).toBe(false))
+  await vi.waitFor(() => expect(record.sideWork.has(CHAT)).toBe(false))
   return conversationOf(id).messages.at(-1)!
 }
 
@@ -267,7 +267,7 @@ test('a turn that is stopped changes nothing, and one that was cut off is told o
   expect(await stage08.retry(t.id)).toMatchObject({ error: { code: 'busy' } })
   await vi.waitFor(() => expect(conversationOf(t.id).trail).toContain('Half done.'))
   must(await stage08.agentStop(t.id))
-  await vi.waitFor(() => expect(t.record.beside.size).toBe(0))
+  await vi.waitFor(() => expect(t.record.sideWork.size).toBe(0))
   expect(conversationOf(t.id).messages.at(-1)).toMatchObject({
     kind: 'stopped',
     text: 'Stopped. Nothing was changed.',

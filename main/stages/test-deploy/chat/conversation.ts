@@ -133,8 +133,8 @@ export function noteDeploymentBegins(projectId: string, mode: DriveMode): void {
   saveConversation(projectId)
 }
 
-export function viewConversation({ project, beside }: Stage08Memory): DeployChatView {
-  const work = beside.get(CHAT)?.work
+export function viewConversation({ project, sideWork }: Stage08Memory): DeployChatView {
+  const work = sideWork.get(CHAT)?.work
   if (!work) endInterruptedTurn(project.id)
   const { messages, undeployed, trail } = conversationOf(project.id)
   return { messages, undeployed, working: work ? { ...work, trail } : null }

@@ -38,7 +38,7 @@ export const deployChanges = (
       record.phaseRequest = phase
       return drive(record, 'phase', trigger)
     },
-    true,
+    { reload: true },
   )
 
 /** The merged phase that the newest deployment shows, with the new commit if there is one. Null: it isn't a preview. */

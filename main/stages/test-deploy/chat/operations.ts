@@ -42,7 +42,7 @@ const LONGEST_NAME = 40
 const FIRST_ACTIVITY = 'Reading the deployment…'
 
 /** Whether a deployment or an investigation runs, so that the agent has to wait. */
-const isOccupied = (record: Stage08Memory): boolean => isBusy(record) || record.beside.has(DIAGNOSIS)
+const isOccupied = (record: Stage08Memory): boolean => isBusy(record) || record.sideWork.has(DIAGNOSIS)
 
 // ── Talking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
@@ -52,7 +52,7 @@ export const agentSend = (projectId: string, request: unknown, mends: unknown = 
     const typed = givenText(request, LONGEST_REQUEST)
     if (!typed) return fail('validation_failed', 'Write a request first.')
     const refusalNow = () => {
-      if (record.beside.has(CHAT)) return fail('busy', 'The agent is still working on your last request.')
+      if (record.sideWork.has(CHAT)) return fail('busy', 'The agent is still working on your last request.')
       return isOccupied(record)
         ? fail('busy', 'Wait for the deployment (or the investigation) to finish.')
         : null
@@ -116,7 +116,7 @@ export async function askForFix(projectId: string, text: string, publish: boolea
     onEnd = resolve
   })
   const begun = await store.use(projectId, record => {
-    if (record.beside.has(CHAT)) return fail('busy', BUSY.reply)
+    if (record.sideWork.has(CHAT)) return fail('busy', BUSY.reply)
     const mask = masker(record.setup ? secretsOf(record.setup) : [])
     return beginTurn(record, { text: mask(text), byPlovin: { publish }, offered: [] }, onEnd)
   })
@@ -186,7 +186,7 @@ function beginTurn(
 
 export const agentStop = (projectId: string): Answer =>
   store.use(projectId, record => {
-    const turn = record.beside.get(CHAT)
+    const turn = record.sideWork.get(CHAT)
     if (!turn) return no('The agent isn’t working on anything.')
     turn.controller.abort(STOPPED)
     turn.work = { ...turn.work, activity: 'Stopping…' }

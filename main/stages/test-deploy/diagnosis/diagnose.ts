@@ -9,7 +9,7 @@ import { type Checkout, findCheckout } from '../../../git'
 import type { Run } from '../../../session/records'
 import { mendRun } from '../../common/mending'
 import { isBusy, workNow } from '../../common/record'
-import { runsOf } from '../../common/store'
+import { runsOf } from '../../common/store-loading'
 import { isLost, type Job, no, STOPPED, start } from '../../common/work'
 import { AUTOPILOT, CHAT, DIAGNOSIS, type Stage08Memory } from '../memory'
 import { runsOfDeployment } from '../record/deployments'
@@ -28,8 +28,10 @@ export const diagnose = (projectId: string): Promise<Result<Stage08View>> =>
   store.use(projectId, async record => {
     const checkout = record.checkout ?? (await findCheckout(projectId))
     if (isBusy(record)) return fail('busy', 'Wait for the deployment to finish.')
-    if (record.beside.has(DIAGNOSIS)) return fail('busy', 'The agent is already investigating this failure.')
-    if (record.beside.has(CHAT)) {
+    if (record.sideWork.has(DIAGNOSIS)) {
+      return fail('busy', 'The agent is already investigating this failure.')
+    }
+    if (record.sideWork.has(CHAT)) {
       return fail('busy', 'The agent is working on your request: wait for it, or stop it.')
     }
 
@@ -93,7 +95,7 @@ function startDiagnosis(
     const { signal, say } = job
     whenLost(signal, onEnd)
     // When the autopilot has started the diagnosis, it has claimed the run already.
-    if (!record.beside.has(AUTOPILOT)) await mendRun(record, job)
+    if (!record.sideWork.has(AUTOPILOT)) await mendRun(record, job)
 
     const failure = await readFailedDeployment(record)
     if (!failure) throw new Error('Only a failed deployment step can be investigated.')
@@ -134,7 +136,7 @@ export async function waitForDiagnosis(record: Stage08Memory): Promise<Diagnosis
 
 export const stopDiagnosis = (projectId: string): Promise<Result<Stage08View>> =>
   store.use(projectId, record => {
-    const investigation = record.beside.get(DIAGNOSIS)
+    const investigation = record.sideWork.get(DIAGNOSIS)
     if (!investigation) return no('The agent isn’t investigating anything.')
     investigation.controller.abort(STOPPED)
     if (record.diagnosis) record.diagnosis = { ...record.diagnosis, activity: 'Stopping…' }

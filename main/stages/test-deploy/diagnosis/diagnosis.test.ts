@@ -141,7 +141,7 @@ test('what a person has an agent mend, everybody knows of, and nobody else pays 
     await vi.waitFor(() => expect(t.turns()).toHaveLength(turns + 1))
     expect(await claim()).toMatchObject({ error: { code: 'conflict' } })
     must(await stop(t.id))
-    await vi.waitFor(() => expect(t.record.beside.size).toBe(0))
+    await vi.waitFor(() => expect(t.record.sideWork.size).toBe(0))
     expect(must(await getRun(id)).drive).toBeNull()
 
     // Nothing here has heard of it yet.
@@ -158,7 +158,7 @@ test('what a person has an agent mend, everybody knows of, and nobody else pays 
   await vi.waitFor(() => expect(t.turns()).toHaveLength(3))
   expect(await claim()).toMatchObject({ ok: true })
   must(await stage08.agentStop(t.id))
-  await vi.waitFor(() => expect(t.record.beside.size).toBe(0))
+  await vi.waitFor(() => expect(t.record.sideWork.size).toBe(0))
 })
 
 const block = (text: string) => `\`\`\`json\n${text}\n\`\`\``

@@ -77,5 +77,5 @@ export async function failedShop(
   must(await updateStep(deployment.id, step, { status: 'failed', error }))
   must(await finishDeployment(deployment.id, 'failed'))
   if (!isUntold) must(await patchRun(run.id, { status: 'failed' }))
-  return { ...t, sha, record: must(await store.recordOf(t.id, true)) }
+  return { ...t, sha, record: must(await store.recordOf(t.id, { reload: true })) }
 }

@@ -13,7 +13,7 @@ import type { Run } from '../../../session/records'
 import type { Problem } from '../../common/deploying/journey'
 import { say } from '../../common/deploying/journey'
 import { isOvertaken } from '../../common/deploying/ours'
-import { close, put, tellSoon } from '../../common/runs'
+import { closeFailedRun, putRun, tellSoon } from '../../common/runs'
 import { QUITTING } from '../../common/work'
 import { isHosted, phaseOfDeployment, putDeployment } from '../record/deployments'
 import { store } from '../store'
@@ -89,7 +89,7 @@ function finishRun({ record, run, context }: Journey): void {
     finishedAt,
     ...(Number.isFinite(durationMs) && { durationMs }),
   }
-  put(record, { ...run.run, ...change, drive: null })
+  putRun(record, { ...run.run, ...change, drive: null })
   store.post(record, { method: 'PATCH', path: path`/runs/${run.run.id}`, body: change })
 }
 
@@ -115,7 +115,7 @@ export async function fail(journey: Journey, problem = CANCELED): Promise<void> 
 
   const code = isCanceled ? 'canceled' : codeOfFailure(journey, problem)
   if (code === 'deploy_failed') await reportFailure(journey, problem)
-  await close(store, record, run.run, newFailure(code, mask(problem.message), problem.way))
+  await closeFailedRun(store, record, run.run, newFailure(code, mask(problem.message), problem.way))
 }
 
 /** "deploy_failed" can be mended by a change of the code: in a loop, the service sends the work back for it. */

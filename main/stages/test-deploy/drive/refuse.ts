@@ -16,13 +16,13 @@ export function refuse(record: Stage08Memory, mode: DriveMode | 'approve'): Resu
   if (driverElsewhere(record)) {
     return fail('driven_elsewhere', 'Another computer is deploying a preview right now.')
   }
-  if (record.beside.has(DIAGNOSIS)) {
+  if (record.sideWork.has(DIAGNOSIS)) {
     return fail('busy', 'The agent is investigating the failure: wait for it, or stop it.')
   }
-  if (record.beside.has(CHAT)) {
+  if (record.sideWork.has(CHAT)) {
     return fail('busy', 'The agent is working on your request: wait for it, or stop it.')
   }
-  if (record.beside.has(AUTOPILOT)) {
+  if (record.sideWork.has(AUTOPILOT)) {
     return fail('busy', 'The failure is being fixed automatically: wait for it, or stop it.')
   }
   if (record.upstream && isEarly(record) && (mode === 'start' || mode === 'approve')) {

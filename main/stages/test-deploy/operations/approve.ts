@@ -8,7 +8,7 @@ import { isStageDone } from '../../../pipeline'
 import { startRun } from '../../../session'
 import { approve as approveShown } from '../../common/approval'
 import { isOpen } from '../../common/runs'
-import { runsOf } from '../../common/store'
+import { runsOf } from '../../common/store-loading'
 import { no } from '../../common/work'
 import { startStage } from '../../starters'
 import { refuse } from '../drive/refuse'
@@ -43,7 +43,7 @@ export const approve = (projectId: string, typedComment: string | null, mark: un
         `The Pipeline API refused: ${approved.error.message}`,
       ) as Result<never>
     },
-    true,
+    { reload: true },
   )
 
 /** Starts the next stage if it is the validation, unless somebody has begun with it already. */

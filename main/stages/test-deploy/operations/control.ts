@@ -32,7 +32,7 @@ export const state = (projectId: string, reload = false): Answer =>
       if (!restoreLive(record)) await beginWaiting(record)
       return store.reply(record)
     },
-    reload,
+    { reload },
   )
 
 /**
@@ -68,7 +68,7 @@ export const autoStart = (projectId: string): Answer =>
       store.emit(record)
       return store.reply(record)
     },
-    true,
+    { reload: true },
   )
 
 // ── Setting up ───────────────────────────────────────────────────────────────────────────────────────────────────
@@ -105,7 +105,7 @@ const beginDeployment = (
       await Promise.all([afterRestoring(record), learnTeams(record)])
       return refuse(record, mode) ?? whyNot(record) ?? drive(record, mode, 'user', target?.(record))
     },
-    true,
+    { reload: true },
   )
 
 export const start = (projectId: string): Answer => beginDeployment(projectId, 'start', () => null)
@@ -168,7 +168,7 @@ export const deployPhase = async (projectId: string, phase: number): Answer => {
       if (refused) store.emit(record)
       return refused ?? drive(record, 'phase')
     },
-    true,
+    { reload: true },
   )
 }
 

@@ -157,7 +157,7 @@ test('a merged phase is shown before testing, and everybody sees who deploys it'
   const person = await t.colleague()
   const [before] = must(await listStageRuns(t.id, 6))
   expect(await stage08.start(t.id)).toMatchObject({ error: { message: 'Approve stage 07 · Testing first.' } })
-  const record = must(await store.recordOf(t.id, true))
+  const record = must(await store.recordOf(t.id, { reload: true }))
   const sha = t.seed.git('rev-parse', 'HEAD')
   record.phaseRequest = { id: 'phase_1', number: 1, name: 'Cart', sha }
   let finish: (() => void) | null = null

@@ -46,7 +46,7 @@ test('a failed deployment is the same after a restart, and can be looked at with
   const { hostname, env } = testSetup({ env: { KEY: 'hunter2!' } })
   const setup = must(await saveSetup(t.id, { hostname, containerPort: 3000, env }, 'docker'))
 
-  const record = must(await store.recordOf(t.id, true))
+  const record = must(await store.recordOf(t.id, { reload: true }))
   expect(view(record).phase).toBe('waiting')
   const run = must(await startRun(t.id, record.stage.number, { trigger: 'user' }))
   record.runs = must(await listStageRuns(t.id, record.stage.number))

@@ -180,7 +180,7 @@ async function readEvents(record: Stage08Memory, earlyLogs: EarlyLogs): Promise<
     // A line can come twice: when it was sent twice, or when it is in the log and still in the outbox.
     if (seenLines.has(`${ts} ${text}`)) return
     seenLines.add(`${ts} ${text}`)
-    record.seen.add(ts)
+    record.foldedStamps.add(ts)
     const line = parseLine(text, ts, 0, ts)
     const countBefore = read.events.length
     if (line) fold(read, line)
@@ -191,7 +191,7 @@ async function readEvents(record: Stage08Memory, earlyLogs: EarlyLogs): Promise<
     if (!log.ok && log.error.code === 'not_found') continue
     if (!log.ok) return log
     for (const line of log.data) addLine(run, line)
-    if (isOwnRun(record, run)) record.read[run] = log.data.at(-1)?.seq ?? 0
+    if (isOwnRun(record, run)) record.readUpTo[run] = log.data.at(-1)?.seq ?? 0
   }
   for (const { run, chunks } of earlyLogs.unsent) {
     for (const chunk of chunks) addLine(run, chunk)

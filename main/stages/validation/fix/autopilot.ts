@@ -127,7 +127,7 @@ async function fixByItself(record: Stage09Memory): Promise<void> {
 
 /** Ends what was begun to fix the product, and no validation that the user has started. */
 export function stopFixing(record: Stage09Memory): void {
-  const fixing = record.beside.get(AUTOPILOT)
+  const fixing = record.sideWork.get(AUTOPILOT)
   if (!fixing) return
   fixing.controller.abort(STOPPED)
   fixing.work = { ...fixing.work, activity: 'Stopping…' }

@@ -32,6 +32,6 @@ export async function fix(projectId: string, answer?: unknown): Promise<Result<S
       fixes.reset(projectId)
       return startFixing(record)
     },
-    true,
+    { reload: true },
   )
 }

@@ -41,7 +41,7 @@ export const forgetGuidance = (projectId: string): unknown => answers.delete(pro
 
 export function viewFixes(record: Stage09Memory): ValidationFixView {
   const { attempts, trail } = fixes.of(record.project.id)
-  const active = record.beside.get(AUTOPILOT)?.work ?? null
+  const active = record.sideWork.get(AUTOPILOT)?.work ?? null
   return {
     enabled: isOn(record),
     max: AUTO_MAX,

@@ -38,7 +38,7 @@ export const approve = (projectId: string, note: string | null, mark: unknown): 
         approved: () => offerRelease(record),
       })
     },
-    true,
+    { reload: true },
   )
 
 function approvalOf(record: Stage09Memory, given: unknown): Result<Approval> {

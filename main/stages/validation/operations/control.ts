@@ -5,7 +5,7 @@ import { closedRun } from '../../../pipeline'
 import { may, patchRun } from '../../../session'
 import { runOverride, testingPolicy } from '../../checks'
 import { isBusy, newestRun } from '../../common/record'
-import { CANCELED_BY_USER, isOpen, put } from '../../common/runs'
+import { CANCELED_BY_USER, isOpen, putRun } from '../../common/runs'
 import { isIdle, refusedElsewhere } from '../../common/work'
 import { stopFixing } from '../fix/autopilot'
 import { isFixing, type Stage09Memory } from '../memory'
@@ -27,7 +27,7 @@ export const state = (projectId: string, reload = false): Answer =>
       }
       return store.reply(record)
     },
-    reload,
+    { reload },
   )
 
 /** The runs that were begun here without anybody asking. */
@@ -52,7 +52,7 @@ export async function start(projectId: string, options?: ValidationOptions | nul
   return store.use(
     projectId,
     record => refuseRun(record) ?? drive(record, { override: override.data, replan }),
-    true,
+    { reload: true },
   )
 }
 
@@ -61,7 +61,7 @@ export const begin = (projectId: string): Answer =>
   store.use(
     projectId,
     record => refuseRun(record) ?? drive(record, { isAsked: newestRun(record)?.status !== 'queued' }),
-    true,
+    { reload: true },
   )
 
 // ── Stopping ─────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -83,7 +83,7 @@ export const cancel = (projectId: string): Answer =>
     if (run && isOpen(run)) {
       const canceled = await patchRun(run.id, closedRun(run, CANCELED_BY_USER))
       if (!canceled.ok) return canceled
-      put(record, canceled.data)
+      putRun(record, canceled.data)
       log(record, run, { type: 'canceled' })
     }
     store.emit(record)

@@ -6,7 +6,7 @@ import { isStageDone, queuedToClaim } from '../../../pipeline'
 import { testingPolicy } from '../../checks'
 import { claim, type Drive } from '../../common/drive'
 import { newestRun, workNow } from '../../common/record'
-import { CANCELED_BY_USER, close } from '../../common/runs'
+import { CANCELED_BY_USER, closeFailedRun } from '../../common/runs'
 import { type Job, start } from '../../common/work'
 import { BrowserMissing } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
@@ -58,9 +58,9 @@ export function drive(record: Stage09Memory, options: RunOptions = {}): Result<S
       if (!drive || lost) return
       if (stopped) {
         log(record, drive.run, { type: 'canceled' })
-        await close(store, record, drive.run, CANCELED_BY_USER)
+        await closeFailedRun(store, record, drive.run, CANCELED_BY_USER)
       } else {
-        await close(store, record, drive.run, {
+        await closeFailedRun(store, record, drive.run, {
           ...failure,
           code: isMissing ? 'tool_missing' : 'validation_failed',
         })

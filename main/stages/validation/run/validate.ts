@@ -9,7 +9,7 @@ import type { Run } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { orOnceMore } from '../../common/once-more'
 import { targetOf } from '../../common/record'
-import { finish } from '../../common/runs'
+import { completeRun } from '../../common/runs'
 import { bringCheckout, inCheckout } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import type { ValidationBrowser } from '../browser/browser'
@@ -126,7 +126,7 @@ export async function validate(record: Stage09Memory, drive: Drive, replan: bool
   })
   await mustBeSame(record, run)
   signal.throwIfAborted()
-  await finish(store, record, run, {
+  await completeRun(store, record, run, {
     costUsd: record.costUsd,
     outputs: ownVersions(record.stage.number, [record.report]),
   })

@@ -49,8 +49,8 @@ export async function hostedShop(route: Exclude<DeployRoute, 'docker'>) {
   }
 
   const version = await tested('1')
-  must(await store.use(t.id, record => saveSetup(record, { hostname: 'shop.example.com' }), true))
-  const view = async () => must(store.reply(must(await store.recordOf(t.id, true))))
+  must(await store.use(t.id, record => saveSetup(record, { hostname: 'shop.example.com' }), { reload: true }))
+  const view = async () => must(store.reply(must(await store.recordOf(t.id, { reload: true }))))
   return {
     ...t,
     version,
