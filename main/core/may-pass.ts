@@ -1,9 +1,9 @@
-// Whether a failure passes by itself, so that the same may go well in a moment. What passes for one caller alone is handed in.
+// Whether a failure may pass by itself, so that it is worth trying again in a moment. Callers can add what passes for them.
 
 const CODES = ['network_error', 'unavailable', 'internal_error', 'rate_limited']
 
-export const mayPass = ({ code }: { code: string }, also: readonly string[] = []): boolean =>
-  CODES.includes(code) || also.includes(code)
+export const mayPass = ({ code }: { code: string }, moreCodes: readonly string[] = []): boolean =>
+  CODES.includes(code) || moreCodes.includes(code)
 
 const STATUSES = [408, 425, 429]
 
@@ -12,5 +12,5 @@ export const statusMayPass = (status: number): boolean => status >= 500 || STATU
 const WORDS = /fetch failed|ECONN|ETIMEDOUT|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|socket hang up/i
 
 /** For programs and libraries that say only in words what went wrong. */
-export const wordsMayPass = (said: string, also?: RegExp): boolean =>
-  WORDS.test(said) || also?.test(said) === true
+export const wordsMayPass = (message: string, moreWords?: RegExp): boolean =>
+  WORDS.test(message) || moreWords?.test(message) === true

@@ -1,7 +1,9 @@
+// New folders where people have their own: nothing that is there is written over.
+
 import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 
-/** "shop", or "shop 2" where there is one already: nothing of what people have there is written over. */
+/** Makes the folder "shop", or "shop 2" where there is a "shop" already. Answers its path. */
 export async function newFolder(parent: string, name: string): Promise<string> {
   await mkdir(parent, { recursive: true })
   for (let count = 1; ; count++) {
@@ -15,7 +17,7 @@ export async function newFolder(parent: string, name: string): Promise<string> {
   }
 }
 
-/** Fills a new folder. Where that fails, none is left. */
+/** Makes a folder and fills it. When that fails, the folder is removed again. */
 export async function fillNewFolder(
   parent: string,
   name: string,

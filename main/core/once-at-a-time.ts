@@ -1,8 +1,8 @@
-/** Whoever asks while the work runs gets what comes of that. */
-export function onceAtATime<Given extends unknown[], T>(work: (...given: Given) => Promise<T>) {
+/** Keeps work from running twice at the same time: whoever asks for it while it runs gets the result of that run. */
+export function onceAtATime<Args extends unknown[], T>(work: (...args: Args) => Promise<T>) {
   let running: Promise<T> | null = null
-  return (...given: Given): Promise<T> => {
-    running ??= work(...given).finally(() => {
+  return (...args: Args): Promise<T> => {
+    running ??= work(...args).finally(() => {
       running = null
     })
     return running

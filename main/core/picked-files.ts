@@ -2,10 +2,11 @@
 
 import { randomUUID } from 'node:crypto'
 
-const MOST = 10
+/** So many files are remembered. With one more, the oldest is forgotten. */
+const LIMIT = 10
 
 interface PickedFiles<T> {
-  /** Gives the token. The oldest one goes when there are too many. */
+  /** Remembers the file, and answers its token. */
   keep(file: T): string
   find(token: unknown): T | null
   drop(token: string): void
@@ -13,15 +14,15 @@ interface PickedFiles<T> {
 
 export function pickedFiles<T>(): PickedFiles<T> {
   /** The oldest first. */
-  const kept = new Map<unknown, T>()
+  const filesByToken = new Map<unknown, T>()
   return {
     keep(file) {
       const token = randomUUID()
-      kept.set(token, file)
-      for (const oldest of [...kept.keys()].slice(0, -MOST)) kept.delete(oldest)
+      filesByToken.set(token, file)
+      for (const oldest of [...filesByToken.keys()].slice(0, -LIMIT)) filesByToken.delete(oldest)
       return token
     },
-    find: token => kept.get(token) ?? null,
-    drop: token => void kept.delete(token),
+    find: token => filesByToken.get(token) ?? null,
+    drop: token => void filesByToken.delete(token),
   }
 }

@@ -9,7 +9,7 @@ export interface Failure {
   code: string
   /** A whole sentence for the user. Nothing is decided by it, so it can be worded anew at any time. */
   message: string
-  /** `way` is a `WayOn`. */
+  /** Facts about the failure. Under `way`, there is a `WayOn`: where the user can mend it. */
   data?: Record<string, unknown>
 }
 
@@ -28,7 +28,7 @@ export const newFailure = (code: string, message: string, way?: WayOn | null): F
   ...(way && { data: { way } }),
 })
 
-/** The same failure, told as a part of something larger. */
+/** The failure with another sentence, which tells it as a part of something larger. */
 export const about = (failure: Failure, message: string): Failure => ({ ...failure, message })
 
 /** How a failure travels inside a module that throws. */
@@ -44,6 +44,6 @@ export class Failed extends Error {
 /** The message of whatever was thrown: that needn't be an Error. */
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
-/** At the edge of such a module. What nobody has expected has no code of its own. */
+/** Makes a value of what such a module has thrown. Errors that nobody has expected get the code "error". */
 export const failureOf = (error: unknown): Failure =>
   error instanceof Failed ? error.failure : { code: 'error', message: messageOf(error) }

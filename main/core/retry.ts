@@ -2,33 +2,39 @@
 
 import { setTimeout } from 'node:timers/promises'
 
-/** Before the next try, in ms. Without one, this was the last. */
+/** How long to wait before the next try, in ms. Null or undefined: there is none. */
 type Wait = number | null | undefined
 
-interface Retries<T> {
+interface RetryOptions<T> {
   afterError?: (error: unknown, attempt: number) => Wait
-  /** For what tells its failures as values. */
+  /** For work that answers a failure as a value, instead of throwing it. */
   afterAnswer?: (answer: T, attempt: number) => Wait
-  /** Once it fires there is no further try: what the last one has come to stands. */
+  /** Once it fires there is no further try, and the last one's answer or error counts. */
   signal?: AbortSignal
   sleep?: (ms: number, signal?: AbortSignal) => Promise<void>
 }
 
 const pause = (ms: number, signal?: AbortSignal) => setTimeout(ms, undefined, { signal }).catch(() => {})
 
-/** `work` is told which try it is, from 1. */
+/** `work` gets the number of the try, beginning with 1. */
 export async function retry<T>(
   work: (attempt: number) => Promise<T>,
-  { afterError, afterAnswer, signal, sleep = pause }: Retries<T>,
+  { afterError, afterAnswer, signal, sleep = pause }: RetryOptions<T>,
 ): Promise<T> {
   for (let attempt = 1; ; attempt++) {
-    const [come] = await Promise.allSettled([work(attempt)])
-    const isAnswer = come.status === 'fulfilled'
-    const next = () => (isAnswer ? afterAnswer?.(come.value, attempt) : afterError?.(come.reason, attempt))
-    const ms = signal?.aborted ? null : next()
-    if (ms != null) await sleep(ms, signal)
-    if (ms != null && !signal?.aborted) continue
-    if (isAnswer) return come.value
-    throw come.reason
+    const [outcome] = await Promise.allSettled([work(attempt)])
+    const isAnswer = outcome.status === 'fulfilled'
+
+    let waitMs: Wait = null
+    if (!signal?.aborted) {
+      waitMs = isAnswer ? afterAnswer?.(outcome.value, attempt) : afterError?.(outcome.reason, attempt)
+    }
+    if (waitMs != null) {
+      await sleep(waitMs, signal)
+      if (!signal?.aborted) continue
+    }
+
+    if (isAnswer) return outcome.value
+    throw outcome.reason
   }
 }

@@ -11,51 +11,59 @@ import { shell } from './shell'
 
 const KEY_STORE_UNAVAILABLE = 'key_store_unavailable'
 
-/** Nothing when there is no file, when it is damaged or sealed elsewhere, and without a key store. */
+/** Undefined when there is no file, when it is damaged or was sealed elsewhere, and without a key store. */
 export async function readSealedFile(name: string): Promise<unknown> {
   const opened = await openSealedFile(name)
   return opened.ok ? opened.data : undefined
 }
 
-/** Sign-ins that can't be sealed. Never on the disk, and gone when the application quits. */
-const untilQuit = new Map<string, string>()
+/** Sign-ins that couldn't be sealed, as JSON, by the names of their files. They are never on the disk, and end with the application. */
+const signInsUntilQuit = new Map<string, string>()
 
 /**
- * For what a service has given this application, and gives again when the user signs in again: without a key store it holds until
- * the application quits. Fails when the file couldn't be written for another reason; it holds until then all the same.
+ * Keeps a sign-in to a service, which the user can repeat. When the file can't be written, the sign-in lasts until the
+ * application quits. That counts as a failure only when there is another reason for it than a missing key store.
  */
 export async function keepSignIn(name: string, value: unknown): Promise<Result<null>> {
   const saved = await writeSealedFile(name, value)
   if (saved.ok) return saved
-  untilQuit.set(name, JSON.stringify(value))
+  signInsUntilQuit.set(name, JSON.stringify(value))
   return saved.error.code === KEY_STORE_UNAVAILABLE ? ok(null) : saved
 }
 
-/** Whether the key store opens. Then it takes what it couldn't before: nobody is told any more that this ends with the application. */
+/**
+ * Whether the key store opens. If it does, sign-ins that couldn't be sealed before are sealed now: from this answer on, nobody
+ * is told any more that they end with the application.
+ */
 export async function keepsSecrets(): Promise<boolean> {
   if (!(await shell().keyStore.available())) return false
-  for (const [name, text] of untilQuit) {
+  for (const [name, text] of signInsUntilQuit) {
     const sealed = await seal(text)
     // Meanwhile the user may have disconnected.
-    if (sealed && untilQuit.get(name) === text) write(name, sealed)
+    if (sealed && signInsUntilQuit.get(name) === text) write(name, sealed)
   }
   return true
 }
 
-/** Fails while the file can't be opened but may be later: whoever takes that for nothing would replace it. */
+/**
+ * Answers undefined when there is nothing that can ever be opened. Fails while the file may be opened later: whoever took that
+ * for nothing would replace it.
+ */
 export async function openSealedFile(name: string): Promise<Result<unknown>> {
-  const held = untilQuit.get(name)
-  if (held) return ok(JSON.parse(held))
+  const signIn = signInsUntilQuit.get(name)
+  if (signIn) return ok(JSON.parse(signIn))
   try {
     const sealed = await readFile(pathOf(name))
     const { keyStore } = shell()
     if (!(await keyStore.available())) {
       return fail(KEY_STORE_UNAVAILABLE, `Encrypted storage (${OS.keychain}) is locked.`)
     }
-    return ok(JSON.parse(await keyStore.open(sealed).catch(() => 'null')) ?? undefined)
+    const text = await keyStore.open(sealed).catch(() => 'null')
+    return ok(JSON.parse(text) ?? undefined)
   } catch (error) {
-    const isGone = error instanceof SyntaxError || (error as NodeJS.ErrnoException).code === 'ENOENT'
-    return isGone ? ok(undefined) : fail('read_failed', (error as Error).message)
+    const isDamaged = error instanceof SyntaxError
+    const isMissing = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    return isDamaged || isMissing ? ok(undefined) : fail('read_failed', (error as Error).message)
   }
 }
 
@@ -70,7 +78,7 @@ function write(name: string, sealed: Uint8Array): Result<null> {
     const path = pathOf(name)
     mkdirSync(dirname(path), { recursive: true })
     replaceFile(path, sealed, { mode: 0o600 })
-    untilQuit.delete(name)
+    signInsUntilQuit.delete(name)
     return ok(null)
   } catch (error) {
     return fail('save_failed', `Couldn’t save ${name}: ${(error as Error).message}`)
@@ -78,10 +86,11 @@ function write(name: string, sealed: Uint8Array): Result<null> {
 }
 
 export function removeSealedFile(name: string): void {
-  untilQuit.delete(name)
+  signInsUntilQuit.delete(name)
   rmSync(pathOf(name), { force: true })
 }
 
+/** Null without a key store. */
 async function seal(text: string): Promise<Uint8Array | null> {
   const { keyStore } = shell()
   try {
@@ -91,7 +100,7 @@ async function seal(text: string): Promise<Uint8Array | null> {
   }
 }
 
-/** Ids from outside stand in the names: none may lead out of the folder. */
+/** Names may have ids from outside in them, so none may lead out of the folder. */
 function pathOf(name: string): string {
   const folder = resolve(shell().app.path('userData'))
   const path = resolve(folder, name)

@@ -9,7 +9,7 @@ import { shell } from './shell'
 
 const pathOf = (name: string) => join(shell().app.path('userData'), name)
 
-/** Null when there is none, or a damaged one. */
+/** Null when there is no file, and when it is damaged. */
 function readJson(path: string): unknown {
   try {
     return JSON.parse(readFileSync(path, 'utf8'))
@@ -26,38 +26,38 @@ function writeJson(path: string, content: unknown): void {
 /** A settings file whose JSON is one object. */
 export function settingsFile<T extends object>(name: string) {
   const path = () => pathOf(name)
-  /** Empty when there is nothing that can be read. */
+  /** Empty when there is no file, and when it is damaged. */
   const read = (): Partial<T> => {
     const content = readJson(path())
     return isObject(content) ? (content as Partial<T>) : {}
   }
-  /** Instead of all that was there. Throws when it can't be written. */
+  /** Replaces the whole content. Throws when the file can't be written. */
   const write = (content: T | Partial<T>): void => writeJson(path(), content)
   return {
     path,
     read,
     write,
-    /** The other keys stay. */
+    /** Writes some keys, and leaves the others as they are. */
     change: (changes: Partial<T>): void => write({ ...read(), ...changes }),
     remove: (): void => rmSync(path(), { force: true }),
   }
 }
 
 /**
- * One that is held in memory once it was read: what can't be written is still true until the application ends. `clean` makes
- * something valid of whatever the file holds, also of nothing.
+ * A setting in a file of its own that is also held in memory. When it can't be written, the new value counts all the same until
+ * the application ends. `clean` makes a valid value of whatever the file has, also of null when there is none.
  */
 export function heldSetting<T>(name: string, clean: (content: unknown) => T) {
-  let held: { path: string; value: T } | null = null
+  let current: { path: string; value: T } | null = null
   return {
     get(): T {
       const path = pathOf(name)
-      if (held?.path !== path) held = { path, value: clean(readJson(path)) }
-      return held.value
+      if (current?.path !== path) current = { path, value: clean(readJson(path)) }
+      return current.value
     },
     set(value: T): T {
       const path = pathOf(name)
-      held = { path, value }
+      current = { path, value }
       try {
         writeJson(path, value)
       } catch (error) {

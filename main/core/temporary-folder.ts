@@ -15,16 +15,16 @@ export async function inTemporaryFolder<T>(name: string, work: (folder: string) 
 }
 
 /**
- * For work that isn't one function: whoever asks for the folder removes it. What a process that was killed has left under
- * the same name goes now.
+ * For work that isn't a single function: whoever asks for the folder has to remove it. The number of this process stands in
+ * the folder's name, so that folders of the same kind are removed here when their process was killed.
  */
 export async function temporaryFolder(name: string): Promise<string> {
-  const beginning = `plovin-${name}-`
-  for (const found of await readdir(tmpdir()).catch(() => [])) {
-    const owner = found.startsWith(beginning) && /^(\d+)-/.exec(found.slice(beginning.length))?.[1]
-    if (owner && !isAlive(Number(owner))) await removeFolder(join(tmpdir(), found))
+  const prefix = `plovin-${name}-`
+  for (const folder of await readdir(tmpdir()).catch(() => [])) {
+    const ownerPid = folder.startsWith(prefix) && /^(\d+)-/.exec(folder.slice(prefix.length))?.[1]
+    if (ownerPid && !isAlive(Number(ownerPid))) await removeFolder(join(tmpdir(), folder))
   }
-  return mkdtemp(join(tmpdir(), `${beginning}${process.pid}-`))
+  return mkdtemp(join(tmpdir(), `${prefix}${process.pid}-`))
 }
 
 export const removeFolder = (folder: string): Promise<void> =>

@@ -12,29 +12,28 @@ export interface DiagnosticsOptions {
 }
 
 let active: ReturnType<typeof initDiagnostics> | null = null
-let processHooked = false
+/** The process is listened to once, whichever log is open. */
+let isProcessHooked = false
 
 /** Opens the log in a folder, in place of the one that was open. */
 export function initDiagnostics(folder: string, options: DiagnosticsOptions = {}) {
   stopDiagnostics()
   const log = openLog(folder, options.now, options.windowMs)
   const timer = setInterval(log.compact, COMPACT_MS).unref()
-  const unhook = [
-    options.hookConsole !== false && hookConsole(record),
-    options.hookFetch !== false && hookFetch(record),
-  ]
-  if (options.hookProcess !== false && !processHooked) {
+  const unhookConsole = options.hookConsole !== false && hookConsole(record)
+  const unhookFetch = options.hookFetch !== false && hookFetch(record)
+  if (options.hookProcess !== false && !isProcessHooked) {
     hookProcess(record)
-    processHooked = true
+    isProcessHooked = true
   }
+
   const stop = () => {
     if (active !== handle) return
     active = null
     clearInterval(timer)
     log.compact()
-    for (const restore of unhook) {
-      if (restore) restore()
-    }
+    if (unhookConsole) unhookConsole()
+    if (unhookFetch) unhookFetch()
   }
   const handle = { ...log, stop }
   active = handle
@@ -53,5 +52,5 @@ export const stopDiagnostics = (): void => active?.stop()
 export const readEntries = (query: DiagnosticsQuery = {}): DiagnosticsPage =>
   active?.read(query) ?? { entries: [], nextCursor: null, oldest: null, total: 0 }
 
-/** While held, the log keeps what a support session may need. Returns the release. */
+/** Has the log keep what a support session may need, until the function that this answers is called. */
 export const holdRetention = (): (() => void) => active?.hold() ?? (() => {})

@@ -17,19 +17,32 @@ interface FinishedChild {
   stderr: string
 }
 
-/** What git says when it is asked after a file, a branch or a commit that isn't there. */
+/** What git prints when it is asked for a file, a branch or a commit that isn't there. */
 const NOT_THERE =
   /does not exist in |exists on disk, but not in |(?:unknown|bad) revision|not a valid (?:object|commit) name|needed a single revision|couldn't find remote ref/i
 
-/** A "no" of git, which ends like a failure: among the errors it would hide the real ones. */
-const isNo = ({ file, code, stdout, stderr }: FinishedChild): boolean =>
-  /^git(?:\.exe)?$/i.test(basename(file)) &&
-  ((code === 1 && !stdout.trim() && !stderr.trim()) || NOT_THERE.test(stderr))
+/** Git answers a question with "no" by ending like a failure. Among the errors, that would hide the real ones. */
+function isAnsweredNo({ file, code, stdout, stderr }: FinishedChild): boolean {
+  if (!/^git(?:\.exe)?$/i.test(basename(file))) return false
+  const isSilentFailure = code === 1 && !stdout.trim() && !stderr.trim()
+  return isSilentFailure || NOT_THERE.test(stderr)
+}
+
+function hasFailed(child: FinishedChild): boolean {
+  const { code, timedOut, aborted, spawnError } = child
+  if (spawnError || timedOut) return true
+  return code !== null && code !== 0 && !aborted && !isAnsweredNo(child)
+}
+
+function messageFor({ timedOut, aborted, spawnError, stdout, stderr }: FinishedChild): string | undefined {
+  if (spawnError !== undefined) return spawnError
+  if (timedOut) return 'timed out'
+  if (aborted) return 'aborted'
+  return firstNonEmpty(clean(stderr), clean(stdout))
+}
 
 export function recordCli(child: FinishedChild): void {
-  const { file, args, code, ms, timedOut, aborted, spawnError, stdout, stderr } = child
-  const failed = spawnError || timedOut || (code !== null && code !== 0 && !aborted && !isNo(child))
-  const stopped = timedOut ? 'timed out' : aborted ? 'aborted' : undefined
-  const message = spawnError ?? stopped ?? firstNonEmpty(clean(stderr), clean(stdout))
-  record({ level: failed ? 'error' : 'info', kind: 'cli', bin: basename(file), args, code, ms, message })
+  const { file, args, code, ms } = child
+  const level = hasFailed(child) ? 'error' : 'info'
+  record({ level, kind: 'cli', bin: basename(file), args, code, ms, message: messageFor(child) })
 }

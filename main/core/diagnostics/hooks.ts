@@ -10,22 +10,22 @@ type Record = (event: NewEvent) => void
 
 const LEVELS = { log: 'info', info: 'info', warn: 'warn', error: 'error' } as const
 
-/** Returns what gives the console back as it was. */
+/** The function that it answers gives the console back as it was. */
 export function hookConsole(record: Record): () => void {
   const { log, info, warn, error } = console
-  const before = { log, info, warn, error }
+  const original = { log, info, warn, error }
   for (const method of ['log', 'info', 'warn', 'error'] as const) {
     console[method] = (...args: unknown[]) => {
-      const message = safely(args)
-      // What is printed often ends in a log of the system's.
-      before[method](message)
+      const message = messageWithoutSecrets(args)
+      // Without secrets here too: what is printed often ends in a log of the system's.
+      original[method](message)
       record({ level: LEVELS[method], kind: 'console', message })
     }
   }
-  return () => void Object.assign(console, before)
+  return () => void Object.assign(console, original)
 }
 
-function safely(args: unknown[]): string {
+function messageWithoutSecrets(args: unknown[]): string {
   try {
     return redact(format(...args))
   } catch {
@@ -33,36 +33,38 @@ function safely(args: unknown[]): string {
   }
 }
 
+/** The function that it answers gives `fetch` back as it was. */
 export function hookFetch(record: Record): () => void {
-  const before = globalThis.fetch
-  if (!before) return () => {}
+  const originalFetch = globalThis.fetch
+  if (!originalFetch) return () => {}
   globalThis.fetch = async (input, init) => {
     const request = input instanceof Request ? input : null
     const url = request?.url ?? String(input)
     const method = (init?.method ?? request?.method ?? 'GET').toUpperCase()
-    const started = performance.now()
-    const note = (status: number, message?: string) =>
+    const startedAt = performance.now()
+    const recordOutcome = (status: number, message?: string) =>
       record({
         level: message === undefined ? 'info' : 'error',
         kind: 'http',
         method,
         url,
         status,
-        ms: Math.round(performance.now() - started),
+        ms: Math.round(performance.now() - startedAt),
         message,
       })
     try {
-      const response = await before(input, init)
-      note(response.status, response.ok ? undefined : `HTTP ${response.status}`)
+      const response = await originalFetch(input, init)
+      recordOutcome(response.status, response.ok ? undefined : `HTTP ${response.status}`)
       return response
     } catch (error) {
+      const message = messageOf(error)
       const reason = certificateProblem(error) ?? codeOf(error)
-      note(0, `${messageOf(error)}${reason ? ` (${reason})` : ''}`)
+      recordOutcome(0, reason ? `${message} (${reason})` : message)
       throw error
     }
   }
   return () => {
-    globalThis.fetch = before
+    globalThis.fetch = originalFetch
   }
 }
 

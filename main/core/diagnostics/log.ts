@@ -9,12 +9,16 @@ import { clean, safeUrl } from './safe-url'
 /** How far back the log reaches. */
 const WINDOW_MS = 5 * 60_000
 export const LOG_FILE = 'client.jsonl'
+/** After so many events, and so many milliseconds, the log forgets what is too old. */
 const COMPACT_EVERY = 40
 export const COMPACT_MS = 30_000
+/** The most that the log has while a support session makes it keep more. */
 const HOLD_MAX_EVENTS = 20_000
 const HOLD_MAX_BYTES = 8 * 1024 * 1024
+/** How many events a page has, when whoever asks names no limit, and at most. */
 const READ_LIMIT = 100
 const READ_LIMIT_MAX = 200
+/** Of a program's arguments, so many are written down. */
 const ARGUMENTS_KEPT = 16
 
 const LEVEL_RANK: Readonly<Record<string, number>> = { info: 0, warn: 1, error: 2 }
@@ -41,7 +45,7 @@ export interface DiagnosticsEvent extends NewEvent {
 
 export interface DiagnosticsQuery {
   since?: string
-  /** The lowest level wanted. */
+  /** The lowest level: "warn" gives warnings and errors. */
   level?: string
   kind?: string
   search?: string
@@ -70,44 +74,47 @@ export function openLog(folder: string, now: () => number = Date.now, windowMs =
   const file = `${dir}/${LOG_FILE}`
   const holds = new Set<{ since: number }>()
   let entries = earlierEntries(file)
-  let seq = entries.length
-  let recorded = 0
-  let writing = true
-  let busy = false
+  let lastSeq = entries.length
+  let sinceCompaction = 0
+  /** Whether the last event got into the file: of several failures in a row, only the first is told. */
+  let canWrite = true
+  let isRecording = false
 
   function record(event: NewEvent): void {
     // What the log itself prints on the console must not come back.
-    if (busy) return
-    busy = true
+    if (isRecording) return
+    isRecording = true
     try {
-      const entry = entryOf(++seq, { ...event, ts: event.ts ?? new Date(now()).toISOString() })
+      const entry = entryOf(++lastSeq, { ...event, ts: event.ts ?? new Date(now()).toISOString() })
       entries.push(entry)
       append(entry)
+      sinceCompaction++
       // A tenth of a long log: rewriting all of it for every few events would cost its square.
-      if (++recorded >= Math.max(COMPACT_EVERY, entries.length / 10)) compact()
+      if (sinceCompaction >= Math.max(COMPACT_EVERY, entries.length / 10)) compact()
     } catch {
-      // The log is there for others; it has no trouble of its own to tell them.
+      // Whoever records something has no use for the log's own failures.
     } finally {
-      busy = false
+      isRecording = false
     }
   }
 
   function append(entry: Entry): void {
     try {
       appendFileSync(file, entry.line, { mode: 0o600 })
-      writing = true
+      canWrite = true
     } catch (error) {
-      if (writing) console.error(`[plovin] diagnostics: couldn’t write ${file}: ${(error as Error).message}`)
-      writing = false
+      if (canWrite) console.error(`[plovin] diagnostics: couldn’t write ${file}: ${(error as Error).message}`)
+      canWrite = false
     }
   }
 
   /** Forgets what is too old and writes the rest anew. */
   function compact(): void {
-    const start = Math.min(now(), ...[...holds].map(hold => hold.since)) - windowMs
-    entries = entries.filter(({ event }) => Date.parse(event.ts) >= start)
-    if (holds.size) entries = newest(entries)
-    recorded = 0
+    const holdStarts = [...holds].map(hold => hold.since)
+    const oldestKept = Math.min(now(), ...holdStarts) - windowMs
+    entries = entries.filter(({ event }) => Date.parse(event.ts) >= oldestKept)
+    if (holds.size) entries = newestWithinLimits(entries)
+    sinceCompaction = 0
     try {
       mkdirSync(dir, { recursive: true })
       replaceFile(file, entries.map(entry => entry.line).join(''), { mode: 0o600, flush: false })
@@ -116,29 +123,36 @@ export function openLog(folder: string, now: () => number = Date.now, windowMs =
     }
   }
 
-  /** Keeps what a support session may need, from one window before now until it is released. */
+  /**
+   * Keeps what a support session may need: all events from `windowMs` before now until the function that this answers is
+   * called.
+   */
   function hold(): () => void {
-    const held = { since: now() }
-    holds.add(held)
-    return () => void holds.delete(held)
+    const newHold = { since: now() }
+    holds.add(newHold)
+    return () => void holds.delete(newHold)
   }
 
-  const read = (query: DiagnosticsQuery = {}) => page(entries, query)
+  const read = (query: DiagnosticsQuery = {}) => pageOf(entries, query)
 
   compact()
   return { dir, file, record, compact, hold, read }
 }
 
+/** The event as it is kept: without secrets, and no longer than a reader needs. */
 function entryOf(seq: number, fields: DiagnosticsEvent): Entry {
-  const safe = Object.entries(fields).map(([name, value]) => {
-    if (name === 'ts') return [name, value]
-    if (typeof value === 'string') return [name, name === 'url' ? safeUrl(value) : clean(value)]
-    return [name, Array.isArray(value) ? value.slice(0, ARGUMENTS_KEPT).map(clean) : value]
-  })
-  const event: DiagnosticsEvent = { ts: fields.ts, ...Object.fromEntries(safe) }
+  const safeFields = Object.entries(fields).map(([name, value]) => [name, safeValue(name, value)])
+  const event: DiagnosticsEvent = { ts: fields.ts, ...Object.fromEntries(safeFields) }
   return { seq, event, line: `${JSON.stringify(event)}\n` }
 }
 
+function safeValue(name: string, value: NewEvent[string]): NewEvent[string] {
+  if (name === 'ts') return value
+  if (typeof value === 'string') return name === 'url' ? safeUrl(value) : clean(value)
+  return Array.isArray(value) ? value.slice(0, ARGUMENTS_KEPT).map(clean) : value
+}
+
+/** What an earlier start of the application has written. */
 function earlierEntries(file: string): Entry[] {
   let text = ''
   try {
@@ -150,7 +164,7 @@ function earlierEntries(file: string): Entry[] {
     .split('\n')
     .map(parseEvent)
     .filter(event => event !== null)
-    .map((event, at) => ({ seq: at + 1, event, line: `${JSON.stringify(event)}\n` }))
+    .map((event, index) => ({ seq: index + 1, event, line: `${JSON.stringify(event)}\n` }))
 }
 
 function parseEvent(line: string): DiagnosticsEvent | null {
@@ -159,8 +173,8 @@ function parseEvent(line: string): DiagnosticsEvent | null {
   return isWhole ? (event as DiagnosticsEvent) : null
 }
 
-/** As many of the latest as a held log may have. */
-function newest(entries: Entry[]): Entry[] {
+/** As many of the latest entries as `HOLD_MAX_EVENTS` and `HOLD_MAX_BYTES` allow. */
+function newestWithinLimits(entries: Entry[]): Entry[] {
   let bytes = 0
   let first = entries.length
   while (first > 0 && entries.length - first < HOLD_MAX_EVENTS) {
@@ -171,30 +185,38 @@ function newest(entries: Entry[]): Entry[] {
   return entries.slice(first)
 }
 
-/** One that is searched for lies in none of the gaps between them. */
+/** The event's texts to search in. What stands between them is in no search, so nothing is found across two of them. */
 const textOf = ({ message, url, bin, args }: DiagnosticsEvent) =>
   [message, url, bin, args?.join(' ')].filter(Boolean).join('\n\0')
 
-function page(entries: Entry[], query: DiagnosticsQuery): DiagnosticsPage {
-  const since = Date.parse(query.since ?? '')
-  const rank = LEVEL_RANK[query.level ?? ''] ?? 0
-  const search = query.search?.trim().toLowerCase()
-  const has = (text: string) => !search || text.toLowerCase().includes(search)
-  const found = entries.filter(({ event }) => {
-    if (Date.parse(event.ts) < since || (query.kind && event.kind !== query.kind)) return false
-    if ((LEVEL_RANK[event.level] ?? 0) < rank) return false
-    return has(textOf(event))
-  })
-  const open = search ? query.searchable?.(found.map(({ event }) => textOf(event))) : null
-  const matching = open ? found.filter((_, at) => has(open[at] ?? '')) : found
+function pageOf(entries: Entry[], query: DiagnosticsQuery): DiagnosticsPage {
+  const matching = matchingEntries(entries, query)
   const cursor = /^\d+$/.test(query.cursor ?? '') ? Number(query.cursor) : Number.POSITIVE_INFINITY
-  const before = matching.filter(entry => entry.seq < cursor)
+  const beforeCursor = matching.filter(entry => entry.seq < cursor)
   const limit = Math.min(Math.max(Math.floor(query.limit || READ_LIMIT), 1), READ_LIMIT_MAX)
-  const shown = before.slice(-limit)
+  const page = beforeCursor.slice(-limit)
   return {
-    entries: shown.map(({ event }) => structuredClone(event)),
-    nextCursor: before.length > shown.length ? String(shown[0]?.seq) : null,
+    entries: page.map(({ event }) => structuredClone(event)),
+    nextCursor: beforeCursor.length > page.length ? String(page[0]?.seq) : null,
     oldest: entries[0]?.event.ts ?? null,
     total: matching.length,
   }
+}
+
+function matchingEntries(entries: Entry[], query: DiagnosticsQuery): Entry[] {
+  const since = Date.parse(query.since ?? '')
+  const lowestRank = LEVEL_RANK[query.level ?? ''] ?? 0
+  const search = query.search?.trim().toLowerCase()
+  const hasSearched = (text: string) => !search || text.toLowerCase().includes(search)
+
+  const matching = entries.filter(({ event }) => {
+    if (Date.parse(event.ts) < since || (query.kind && event.kind !== query.kind)) return false
+    if ((LEVEL_RANK[event.level] ?? 0) < lowestRank) return false
+    return hasSearched(textOf(event))
+  })
+  if (!search || !query.searchable) return matching
+
+  // Whoever doesn't see a part of a text must not find it by searching, either.
+  const searchableTexts = query.searchable(matching.map(({ event }) => textOf(event)))
+  return matching.filter((_, index) => hasSearched(searchableTexts[index] ?? ''))
 }

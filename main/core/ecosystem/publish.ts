@@ -11,12 +11,13 @@ import { shell } from '../shell'
 import { type EcosystemPatch, type EcosystemStatus, patched, SLUG } from './status'
 
 const MAX_BYTES = 256 * 1024
-const WRITE_MS = 1000
+const WRITE_DELAY_MS = 1000
 
-/** As it stands in the file, with its fields in the file's order. */
+/** What is written to the file, in the order of its fields. Null before the start and after the end. */
 let current: EcosystemStatus | null = null
-let maintenance = false
-let writing: NodeJS.Timeout | undefined
+/** While true, the file shows nothing of the user's projects. */
+let isMaintenance = false
+let writeTimer: NodeJS.Timeout | undefined
 
 export function setupEcosystemState(): void {
   if (current) return
@@ -49,7 +50,7 @@ export function setupEcosystemState(): void {
 /** Changes that come within a second are written together. */
 function updateEcosystem(patch: EcosystemPatch): void {
   apply(patch)
-  writing ??= setTimeout(write, WRITE_MS).unref()
+  writeTimer ??= setTimeout(write, WRITE_DELAY_MS).unref()
 }
 
 /** Signing in or out never leaves the previous account's runs in the file. */
@@ -67,16 +68,16 @@ export function clearAccountData(): void {
 
 function apply(patch: EcosystemPatch): void {
   if (!current) return
-  if (typeof patch.maintenance === 'boolean') maintenance = patch.maintenance
-  current = patched(current, { ...patch }, maintenance)
+  if (typeof patch.maintenance === 'boolean') isMaintenance = patch.maintenance
+  current = patched(current, { ...patch }, isMaintenance)
 }
 
 function write(): void {
-  clearTimeout(writing)
-  writing = undefined
+  clearTimeout(writeTimer)
+  writeTimer = undefined
   if (!current) return
-  const hidden = maintenance ? { notifications: undefined, recent: undefined } : {}
-  const status = { ...current, updatedAt: new Date().toISOString(), ...hidden }
+  const hiddenFields = isMaintenance ? { notifications: undefined, recent: undefined } : {}
+  const status = { ...current, updatedAt: new Date().toISOString(), ...hiddenFields }
   const content = `${JSON.stringify(status, null, 2)}\n`
   if (Buffer.byteLength(content) > MAX_BYTES) {
     console.warn('[ecosystem] estado acima de 256 KiB; publicação ignorada')
@@ -93,18 +94,19 @@ function write(): void {
 
 function ecosystemDir(): string {
   const { env } = process
-  const own = env.PLOVIN_ECOSYSTEM_DIR?.trim()
-  if (own) return own
-  const home = homedir()
-  const data: Partial<Record<NodeJS.Platform, string>> = {
-    win32: env.LOCALAPPDATA ?? join(home, 'AppData', 'Local'),
-    darwin: join(home, 'Library', 'Application Support'),
-  }
-  const shared = data[process.platform] ?? (env.XDG_DATA_HOME || join(home, '.local', 'share'))
-  return join(shared, 'Plovin', 'ecosystem')
+  const chosenDir = env.PLOVIN_ECOSYSTEM_DIR?.trim()
+  return chosenDir || join(applicationDataDir(env), 'Plovin', 'ecosystem')
 }
 
-/** What to start to open the application: its image or bundle, when it runs from one. */
+/** Where the user's applications keep their data. */
+function applicationDataDir(env: NodeJS.ProcessEnv): string {
+  const home = homedir()
+  if (process.platform === 'win32') return env.LOCALAPPDATA ?? join(home, 'AppData', 'Local')
+  if (process.platform === 'darwin') return join(home, 'Library', 'Application Support')
+  return env.XDG_DATA_HOME || join(home, '.local', 'share')
+}
+
+/** The file that opens the application when it is started: its image or bundle, when it runs from one. */
 export function executablePath(path: string, platform = process.platform, env = process.env): string {
   if (platform === 'linux' && env.APPIMAGE) return env.APPIMAGE
   const bundle = platform === 'darwin' ? path.indexOf('.app/') : -1

@@ -41,7 +41,7 @@ export interface EcosystemPatch {
   maintenance?: boolean
 }
 
-/** `patch` is whatever the page sent. */
+/** The status with the page's changes, which may be anything. During maintenance it names nothing of the user's projects. */
 export function patched(
   current: EcosystemStatus,
   patch: Record<string, unknown>,
@@ -60,26 +60,24 @@ export function patched(
 
 /** Valid items only, each id once, the newest first. */
 export function sanitizeRecent(items: unknown): RecentItem[] {
-  const kept = new Map<string, RecentItem>()
+  const itemsById = new Map<string, RecentItem>()
   for (const item of Array.isArray(items) ? items : []) {
     const id = text(item?.id, 100)
     const title = text(item?.title, 200)
     const at = isoTime(item?.at)
-    if (!id || !title || !at || kept.has(id)) continue
-    kept.set(id, { id, title, detail: text(item.detail, 200), at, url: link(item.url) })
+    if (!id || !title || !at || itemsById.has(id)) continue
+    itemsById.set(id, { id, title, detail: text(item.detail, 200), at, url: link(item.url) })
   }
-  return [...kept.values()].sort((a, b) => Date.parse(b.at) - Date.parse(a.at)).slice(0, MAX_RECENT)
+  const newestFirst = [...itemsById.values()].sort((a, b) => Date.parse(b.at) - Date.parse(a.at))
+  return newestFirst.slice(0, MAX_RECENT)
 }
 
+/** Trimmed and cut to so many characters. Undefined when nothing remains. */
 function text(value: unknown, limit: number): string | undefined {
   if (typeof value !== 'string') return undefined
+  const cut = value.trim().slice(0, limit)
   // Half a surrogate pair at the cut would make the file unreadable for strict JSON readers.
-  return (
-    value
-      .trim()
-      .slice(0, limit)
-      .replace(/[\uD800-\uDBFF]$/, '') || undefined
-  )
+  return cut.replace(/[\uD800-\uDBFF]$/, '') || undefined
 }
 
 const count = (value: unknown): number => (Number.isInteger(value) && Number(value) >= 0 ? Number(value) : 0)
@@ -91,6 +89,6 @@ function isoTime(value: unknown): string | undefined {
 
 function link(value: unknown): string | undefined {
   const url = text(value, 500)
-  const allowed = [`${LINK_SCHEME}://`, 'https://'].some(start => url?.toLowerCase().startsWith(start))
-  return allowed ? url : undefined
+  const isAllowed = [`${LINK_SCHEME}://`, 'https://'].some(start => url?.toLowerCase().startsWith(start))
+  return isAllowed ? url : undefined
 }

@@ -18,7 +18,7 @@ export interface ShownNotice {
   title: string
   body: string
   silent: boolean
-  /** As the user or the system would: "click", "close", "failed". */
+  /** Does what the user or the system would do with the notice. */
   emit(event: 'click' | 'close' | 'failed', error?: string): void
 }
 
@@ -58,10 +58,10 @@ export function fakeShell(userData: string): FakeShell {
   const answers: unknown[] = []
   const warnings: FakeShell['warnings'] = []
   const shown: ShownNotice[] = []
-  const act = async (what: string, about: string) => void done.push(`${what} ${about}`)
-  const asker = () => windows[0] ?? createWindow()
-  let ready = false
-  let quitting = false
+  const act = async (action: string, target: string) => void done.push(`${action} ${target}`)
+  const askingWindow = () => windows[0] ?? createWindow()
+  let isReady = false
+  let isQuitting = false
 
   function createWindow(): FakeWindow {
     const window = fakeWindow(windows.length + 1, () => {
@@ -89,14 +89,14 @@ export function fakeShell(userData: string): FakeShell {
       path: name => (name === 'userData' ? userData : `${userData}/Downloads`),
       lockInstance: async () => true,
       registerScheme: async () => true,
-      isReady: () => ready,
+      isReady: () => isReady,
       focus: async () => {},
       quit() {
-        if (quitting || !passes(events, 'before-quit')) return
-        quitting = true
+        if (isQuitting || !isAllowed(events, 'before-quit')) return
+        isQuitting = true
         for (const window of [...windows]) window.close()
-        quitting = windows.length === 0
-        if (!quitting) return
+        isQuitting = windows.length === 0
+        if (!isQuitting) return
         events.emit('will-quit')
         shell.ended = true
       },
@@ -104,7 +104,7 @@ export function fakeShell(userData: string): FakeShell {
         throw new Error(`The application exited with code ${code}.`)
       },
       on(event: string, run: (...args: never[]) => void) {
-        if (event === 'ready' && ready) queueMicrotask(run as () => void)
+        if (event === 'ready' && isReady) queueMicrotask(run as () => void)
         return on(event, run)
       },
     },
@@ -146,13 +146,13 @@ export function fakeShell(userData: string): FakeShell {
       supported: true,
       isSupported: () => shell.notices.supported,
       create({ title, body, silent = false }): Notice {
-        const heard = new EventEmitter()
-        const emit: ShownNotice['emit'] = (event, error) => void heard.emit(event, error)
+        const noticeEvents = new EventEmitter()
+        const emit: ShownNotice['emit'] = (event, error) => void noticeEvents.emit(event, error)
         return {
           show: () => void shown.push({ title, body, silent, emit }),
           on(event: string, run: (error?: string) => void) {
-            heard.on(event, run)
-            return () => void heard.off(event, run)
+            noticeEvents.on(event, run)
+            return () => void noticeEvents.off(event, run)
           },
         }
       },
@@ -178,11 +178,11 @@ export function fakeShell(userData: string): FakeShell {
     async ask(channel, ...args) {
       const run = handlers.get(channel)
       if (!run) throw new Error(`Nobody handles ${channel}.`)
-      return run(asker(), ...(args as never[]))
+      return run(askingWindow(), ...(args as never[]))
     },
-    tell: (channel, ...args) => listeners.get(channel)?.(asker(), ...(args as never[])),
+    tell: (channel, ...args) => listeners.get(channel)?.(askingWindow(), ...(args as never[])),
     emit(event: string, value?: unknown) {
-      if (event === 'ready') ready = true
+      if (event === 'ready') isReady = true
       events.emit(event, value)
     },
   }
@@ -210,7 +210,7 @@ function fakeWindow(id: number, onClosed: () => void): FakeWindow {
       state.focused = true
     },
     close() {
-      if (!passes(events, 'close')) return
+      if (!isAllowed(events, 'close')) return
       state.alive = false
       onClosed()
       events.emit('closed')
@@ -234,15 +234,15 @@ function fakeWindow(id: number, onClosed: () => void): FakeWindow {
 const focused = (windows: FakeWindow[]) => windows.find(window => window.isFocused()) ?? null
 
 /** Asks the listeners in their order; the first that prevents it ends the round. */
-function passes(events: EventEmitter, event: string): boolean {
-  let prevented = false
+function isAllowed(events: EventEmitter, event: string): boolean {
+  let isPrevented = false
   const cancel: Cancel = {
     preventDefault() {
-      prevented = true
+      isPrevented = true
     },
   }
   return events.listeners(event).every(run => {
     run(cancel)
-    return !prevented
+    return !isPrevented
   })
 }

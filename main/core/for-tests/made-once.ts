@@ -10,7 +10,7 @@ export async function madeOnce(name: string, make: (folder: string) => unknown):
   const folder = join(inject('sharedFolder'), name)
   const unfinished = `${folder}.unfinished`
   while (!existsSync(folder)) {
-    if (!isMine(unfinished)) {
+    if (!tookTurn(unfinished)) {
       await sleep(50)
       continue
     }
@@ -27,8 +27,8 @@ export async function madeOnce(name: string, make: (folder: string) => unknown):
   return folder
 }
 
-/** Or another file of tests is making it right now. */
-function isMine(folder: string): boolean {
+/** Makes the folder, and so takes the turn to fill it. False: another file of tests has it already. */
+function tookTurn(folder: string): boolean {
   try {
     mkdirSync(folder)
     return true

@@ -2,12 +2,12 @@
 
 import { win32 } from 'node:path'
 
-/** What the command interpreter treats specially. */
+/** Characters with a meaning of their own for the command interpreter. A "^" before them takes it away. */
 const META = /[()[\]%!^"`<>&|;, *?]/g
 
 export const isBatchFile = (file: string): boolean => /\.(?:cmd|bat)$/i.test(file)
 
-/** The interpreter's arguments, to be passed on verbatim. */
+/** The interpreter's arguments for running the file. They are quoted already, and have to be passed on verbatim. */
 export function batchCommand(file: string, args: readonly string[]): string[] {
   // The interpreter drops all that follows a line break, other arguments too.
   if (args.some(arg => /[\r\n]/.test(arg))) {

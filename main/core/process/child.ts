@@ -8,12 +8,13 @@ import { trackChild } from './children'
 import { type SpawnedChild, spawnElsewhere } from './spawner'
 import { tildify } from './text'
 
-/** From SIGTERM to SIGKILL. */
+/** After SIGTERM a child has so long to end by itself, before SIGKILL ends it. */
 const STOP_GRACE_MS = 2000
 
-/** How long a stopped child's output may stay open, which programs that it left behind hold on to. */
+/** For so long, the output of a stopped child is still read. Programs that it has left behind may hold it open for ever. */
 const DRAIN_MS = 500
 
+/** A timer for longer than this would go off at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 export interface ChildOptions {
@@ -21,7 +22,7 @@ export interface ChildOptions {
   cwd?: string
   /** Written to the child's standard input, which is then closed. */
   input?: string
-  /** Answers prompts and feeds a running agent. */
+  /** Gets what writes to the child's standard input, to answer its prompts or to feed a running agent. */
   onStdin?: (write: (text: string) => void, close: () => void) => void
   timeoutMs?: number
   signal?: AbortSignal
@@ -50,26 +51,31 @@ export interface Ending {
 
 export type OutputStream = 'stdout' | 'stderr'
 
+/** Get what the child prints, in pieces that are cut anywhere. */
+export type Readers = Record<OutputStream, { take: (piece: string) => void }>
+
 /** Never fails: whatever happens is an ending. */
 export async function execute(
   file: string,
   args: readonly string[],
   options: ChildOptions,
-  readers: Record<OutputStream, { take: (piece: string) => void }>,
+  readers: Readers,
 ): Promise<Ending> {
-  const explain = (error: unknown) => startError(file, options, error)
+  const explain = (error: unknown) => explainStartError(file, options, error)
   let child: Child
   try {
     child = start(file, args, options)
   } catch (error) {
     return { code: null, timedOut: false, aborted: false, spawnError: explain(error) }
   }
-  const started = () => {
+
+  const noteStart = () => {
     trackChild(child, file)
     if (child.pid) options.onStart?.(child.pid)
   }
-  if (child.pid) started()
-  else child.once('spawn', started)
+  if (child.pid) noteStart()
+  else child.once('spawn', noteStart)
+
   for (const stream of ['stdout', 'stderr'] as const) {
     child[stream]?.setEncoding('utf8').on('data', readers[stream].take)
   }
@@ -79,7 +85,10 @@ export async function execute(
   return ending
 }
 
-/** What a program of the system answers; empty when it can't, or not in time: a part of a list passes for the whole. */
+/**
+ * What a program of the system prints. Empty when it can't be asked, and also when it doesn't finish in time: the first half
+ * of a list would be taken for the whole.
+ */
 export async function answerOf(
   file: string,
   args: readonly string[],
@@ -95,23 +104,20 @@ export async function answerOf(
 
 function start(file: string, args: readonly string[], options: ChildOptions): Child {
   const { env = process.env, mark, cwd, windowsHide, input, onStdin, isUnwatched } = options
-  const batch = OS.family === 'windows' && isBatchFile(file)
-  const how: SpawnOptions = {
+  const isBatch = OS.family === 'windows' && isBatchFile(file)
+  const spawnOptions: SpawnOptions = {
     env: mark ? { ...env, [mark]: '1' } : env,
     cwd,
     windowsHide,
-    windowsVerbatimArguments: batch,
+    windowsVerbatimArguments: isBatch,
     // Ctrl+C in a terminal, and the terminal's end, are for the application, which asks before anything is stopped.
     detached: OS.family !== 'windows',
     stdio: [input !== undefined || onStdin ? 'pipe' : 'ignore', 'pipe', 'pipe'],
   }
-  const elsewhere = isUnwatched && !onStdin && spawnElsewhere(file, args, how, input)
+  const elsewhere = isUnwatched && !onStdin && spawnElsewhere(file, args, spawnOptions, input)
   if (elsewhere) return elsewhere
-  return spawn(
-    batch ? process.env.ComSpec || 'cmd.exe' : file,
-    batch ? batchCommand(file, args) : [...args],
-    how,
-  )
+  if (isBatch) return spawn(process.env.ComSpec || 'cmd.exe', batchCommand(file, args), spawnOptions)
+  return spawn(file, [...args], spawnOptions)
 }
 
 function feed({ stdin }: Child, { input, onStdin }: ChildOptions): void {
@@ -129,6 +135,7 @@ function feed({ stdin }: Child, { input, onStdin }: ChildOptions): void {
   onStdin?.(write, close)
 }
 
+/** Waits for the end of the child and of its output. Stops it when its time is over, or when the signal fires. */
 function untilEnd(
   child: Child,
   { timeoutMs, signal }: ChildOptions,
@@ -136,44 +143,47 @@ function untilEnd(
 ): Promise<Ending> {
   return new Promise(resolve => {
     const timers: NodeJS.Timeout[] = []
-    const stopped = { timedOut: false, aborted: false }
-    const after = (ms: number, step: () => void) => {
+    const stopReason = { timedOut: false, aborted: false }
+
+    const runAfter = (ms: number, step: () => void) => {
       const timer = setTimeout(step, ms)
       timers.push(timer)
       return timer
     }
-    const end = (ending: Pick<Ending, 'code' | 'exitSignal' | 'spawnError'>) => {
+    const finish = (ending: Pick<Ending, 'code' | 'exitSignal' | 'spawnError'>) => {
       timers.forEach(clearTimeout)
       signal?.removeEventListener('abort', abort)
       for (const stream of [child.stdin, child.stdout, child.stderr]) stream?.destroy()
-      resolve({ ...stopped, ...ending })
+      resolve({ ...stopReason, ...ending })
     }
-    const letGo = () => end({ code: child.exitCode, exitSignal: child.signalCode })
-    const stop = (reason: keyof typeof stopped) => {
-      if (stopped.timedOut || stopped.aborted) return
-      stopped[reason] = true
-      if (child.exitCode !== null || child.signalCode !== null) {
-        after(DRAIN_MS, letGo)
+    const finishWithoutOutput = () => finish({ code: child.exitCode, exitSignal: child.signalCode })
+
+    const stop = (reason: keyof typeof stopReason) => {
+      if (stopReason.timedOut || stopReason.aborted) return
+      stopReason[reason] = true
+      const hasExited = child.exitCode !== null || child.signalCode !== null
+      if (hasExited) {
+        runAfter(DRAIN_MS, finishWithoutOutput)
         return
       }
-      child.once('exit', () => after(DRAIN_MS, letGo))
+      child.once('exit', () => runAfter(DRAIN_MS, finishWithoutOutput))
       child.kill('SIGTERM')
-      after(STOP_GRACE_MS, () => {
+      runAfter(STOP_GRACE_MS, () => {
         child.kill('SIGKILL')
-        after(DRAIN_MS, letGo)
+        runAfter(DRAIN_MS, finishWithoutOutput)
       }).unref()
     }
     const abort = () => stop('aborted')
 
-    if (timeoutMs) after(Math.min(timeoutMs, LONGEST_TIMER_MS), () => stop('timedOut'))
+    if (timeoutMs) runAfter(Math.min(timeoutMs, LONGEST_TIMER_MS), () => stop('timedOut'))
     signal?.addEventListener('abort', abort)
-    child.once('error', error => end({ code: null, spawnError: explain(error) }))
-    child.once('close', (code, exitSignal) => end({ code, exitSignal }))
+    child.once('error', error => finish({ code: null, spawnError: explain(error) }))
+    child.once('close', (code, exitSignal) => finish({ code, exitSignal }))
   })
 }
 
-/** The platform blames the program when it is the working folder that is missing. */
-function startError(file: string, { cwd }: ChildOptions, error: unknown): string {
+/** Why the program couldn't be started. When its working folder is missing, the system says that the program is. */
+function explainStartError(file: string, { cwd }: ChildOptions, error: unknown): string {
   const { code, syscall, message } = error as NodeJS.ErrnoException
   if (!syscall?.startsWith('spawn')) return message
   if (code === 'ENOENT' && cwd && !existsSync(cwd)) return `The folder ${tildify(cwd)} doesn’t exist.`

@@ -9,11 +9,11 @@ export interface LiveChild {
   startedAt: string
 }
 
-const live = new Map<number, LiveChild>()
+const childrenByPid = new Map<number, LiveChild>()
 const listeners = new Set<() => void>()
 
-/** Oldest first. */
-export const liveChildren = (): LiveChild[] => [...live.values()]
+/** The oldest first. */
+export const liveChildren = (): LiveChild[] => [...childrenByPid.values()]
 
 /** Calls the listener after every start and end. */
 export function onChildrenChange(listener: () => void): () => void {
@@ -23,29 +23,30 @@ export function onChildrenChange(listener: () => void): () => void {
 
 export function childStarted(pid: number | null | undefined, file: string): void {
   if (!pid) return
-  live.delete(pid)
-  live.set(pid, { pid, command: basename(file), startedAt: new Date().toISOString() })
-  tell()
+  // Deleted first, so that it comes last: the system may have given the number to another program since.
+  childrenByPid.delete(pid)
+  childrenByPid.set(pid, { pid, command: basename(file), startedAt: new Date().toISOString() })
+  tellListeners()
 }
 
 export function childEnded(pid: number | null | undefined): void {
-  if (pid && live.delete(pid)) tell()
+  if (pid && childrenByPid.delete(pid)) tellListeners()
 }
 
-interface Started {
+interface StartedChild {
   readonly pid?: number
   once(event: string, listener: () => void): unknown
 }
 
-export function trackChild<Child extends Started>(child: Child, file: string): Child {
+export function trackChild<Child extends StartedChild>(child: Child, file: string): Child {
   const { pid } = child
   if (!pid) return child
   childStarted(pid, file)
   // Once only: the system may give the number to another child before the streams of this one have closed.
-  let running = true
+  let isRunning = true
   const end = () => {
-    if (running) childEnded(pid)
-    running = false
+    if (isRunning) childEnded(pid)
+    isRunning = false
   }
   for (const event of ['exit', 'close', 'error']) child.once(event, end)
   return child
@@ -60,9 +61,9 @@ export function trackTransport(
   file: string,
 ): () => void {
   let pid: number | null = null
-  const before = transport.onclose
+  const originalOnClose = transport.onclose
   transport.onclose = () => {
-    before?.call(transport)
+    originalOnClose?.call(transport)
     childEnded(pid)
   }
   return () => {
@@ -74,7 +75,7 @@ export function trackTransport(
 /** For the application's own end, when nothing can wait: each is asked to end, with the group that it leads. */
 export function signalChildren(): void {
   signalStarting()
-  for (const pid of live.keys()) {
+  for (const pid of childrenByPid.keys()) {
     for (const target of [-pid, pid]) {
       try {
         process.kill(target, 'SIGTERM')
@@ -85,7 +86,7 @@ export function signalChildren(): void {
   }
 }
 
-function tell(): void {
+function tellListeners(): void {
   for (const listener of [...listeners]) {
     try {
       listener()

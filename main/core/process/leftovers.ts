@@ -8,25 +8,25 @@ import { processNumbers, readProc } from './proc'
 import { listProcesses, stopProcesses } from './processes'
 
 interface StartedProgram {
-  /** The name of a variable that everything has in its environment which the program starts. */
+  /** The name of a variable. All that the program starts has it in its environment. */
   mark: string
   pid: number | null
   startedAt: number
 }
 
 /**
- * The beginning of every such name that this process gives. So whoever comes after a crash finds all that was left, also
- * what had only just been started.
+ * The beginning of all marks that this process gives. After a crash, the next start finds everything by it that was left
+ * running, also what had only just been started.
  */
 export const OWN_MARKS = `PLOVIN_RUN_${randomUUID().slice(0, 8)}_`
 
-/** Times of processes are known to the second. */
+/** The system tells to the second when a process has started. */
 const CLOCK_STEP_MS = 1000
 
-/** While they are being ended, they may start others. */
+/** How often to look for them: while they are being ended, they may start others. */
 const ROUNDS = 3
 
-const FIND: Record<Family, (program: StartedProgram) => Promise<number[]>> = {
+const FIND_LEFTOVERS: Record<Family, (program: StartedProgram) => Promise<number[]>> = {
   async linux({ mark }) {
     return processNumbers()
       .filter(pid => readProc(pid, 'environ').includes(mark))
@@ -39,15 +39,17 @@ const FIND: Record<Family, (program: StartedProgram) => Promise<number[]>> = {
   // Nobody may read another process's environment, but a process keeps the number of the one that started it.
   async windows({ pid, startedAt }) {
     const running = await listProcesses()
-    const isChild = (parent: number, start: number) => parent === pid && start >= startedAt - CLOCK_STEP_MS
-    return running.filter(found => isChild(found.parent, found.startedAt)).map(found => found.pid)
+    const children = running.filter(
+      process => process.parent === pid && process.startedAt >= startedAt - CLOCK_STEP_MS,
+    )
+    return children.map(child => child.pid)
   },
 }
 
 export async function endLeftovers(program: StartedProgram): Promise<void> {
   for (let round = 0; round < ROUNDS; round++) {
-    const found = await FIND[OS.family](program).catch(() => [])
-    if (!found.length) return
-    await stopProcesses(found)
+    const leftovers = await FIND_LEFTOVERS[OS.family](program).catch(() => [])
+    if (!leftovers.length) return
+    await stopProcesses(leftovers)
   }
 }

@@ -1,16 +1,18 @@
-// Reads what a child process prints: plain text without terminal sequences, whole and line by line, however the pieces
-// were cut on their way. Code gets it as it is, and people without secrets.
+// Reads what a child process prints, as plain text without terminal sequences. It comes in pieces that are cut anywhere, and
+// is handed on line by line, and whole at the end. Code gets it as it is, and people without secrets.
 
 import { redactPieces } from './redact'
 import { stripAnsi } from './text'
 
+// All limits are in characters.
+
 /** A terminal sequence that goes on for longer than this is taken for text. */
 const SEQUENCE_LIMIT = 8192
 
-/** No prompt and no progress line is longer; handing on a longer one as it grows would cost its square. */
+/** No prompt and no progress line is longer; handing on a longer one each time that it grows would cost its square. */
 const PARTIAL_LIMIT = 16_384
 
-/** What a result may hold, well below the longest text that the engine can make. */
+/** How much a result may hold, well below the longest text that the engine can make. */
 const KEPT_LIMIT = 2 ** 27
 
 interface OutputListener {
@@ -26,38 +28,47 @@ interface OutputListener {
 export function readOutput(listener: OutputListener) {
   const plain = plainText()
   const { line, partial, shown, keep = true } = listener
-  const readers = [shown && shownLines(shown), (line || partial) && lineReader(line, partial)]
-  const kept = keptText()
-  const take = (text: string) => {
+  const readers = [shown && lineReaderForPeople(shown), (line || partial) && lineReader(line, partial)]
+  const wholeOutput = longText()
+  const handOn = (text: string) => {
     if (!text) return
-    if (keep) kept.add(text)
+    if (keep) wholeOutput.add(text)
     for (const reader of readers) reader?.take(text)
   }
   return {
-    take: (piece: string) => take(plain(piece)),
+    take: (piece: string) => handOn(plain.take(piece)),
     /** Hands on the last line and gives the whole text. */
     end(): string {
-      take(plain('', true))
+      handOn(plain.end())
       for (const reader of readers) reader?.end()
-      return kept.text()
+      return wholeOutput.text()
     },
   }
 }
 
 /** Removes terminal sequences and makes the line ends uniform, also where a piece ends within one. */
-function plainText(): (piece: string, last?: boolean) => string {
-  let held = ''
-  let afterReturn = false
-  return (piece, last = false) => {
-    const whole = held + piece
-    const open = last ? whole.length : openSequence(whole)
-    held = whole.slice(open)
-    let text = stripAnsi(whole.slice(0, open))
+function plainText() {
+  /** The beginning of a terminal sequence whose end hasn't come yet. */
+  let openPart = ''
+  let endedWithReturn = false
+
+  function clean(output: string): string {
+    const text = stripAnsi(output)
     if (!text) return ''
-    const ending = text.endsWith('\r')
-    if (afterReturn && text.startsWith('\n')) text = text.slice(1)
-    afterReturn = ending
-    return text.replace(/\r\n?/g, '\n')
+    // The line feed belongs to the carriage return that the last piece ended with.
+    const newText = endedWithReturn && text.startsWith('\n') ? text.slice(1) : text
+    endedWithReturn = text.endsWith('\r')
+    return newText.replace(/\r\n?/g, '\n')
+  }
+
+  return {
+    take(piece: string): string {
+      const output = openPart + piece
+      const openStart = openSequence(output)
+      openPart = output.slice(openStart)
+      return clean(output.slice(0, openStart))
+    },
+    end: () => clean(openPart),
   }
 }
 
@@ -72,12 +83,12 @@ function lineReader(line?: (text: string) => void, partial?: (text: string) => v
   let pending = ''
   return {
     take(text: string) {
-      const [first = '', ...others] = text.split('\n')
+      const [first = '', ...nextLines] = text.split('\n')
       // What goes on for longer is no line, and would grow until no text can hold it.
       pending = pending.length > KEPT_LIMIT ? first : pending + first
-      for (const next of others) {
+      for (const nextLine of nextLines) {
         line?.(pending)
-        pending = next
+        pending = nextLine
       }
       if (pending && pending.length <= PARTIAL_LIMIT) partial?.(pending)
     },
@@ -88,7 +99,7 @@ function lineReader(line?: (text: string) => void, partial?: (text: string) => v
 }
 
 /** Secrets are replaced before the text is cut into lines, so that one of several lines is found too. */
-function shownLines(shown: (text: string) => void) {
+function lineReaderForPeople(shown: (text: string) => void) {
   const secrets = redactPieces()
   const lines = lineReader(shown)
   return {
@@ -100,8 +111,8 @@ function shownLines(shown: (text: string) => void) {
   }
 }
 
-/** Everything, or the later part of what would grow without end. */
-function keptText() {
+/** A text that is put together from pieces. When it gets too long, its first half is dropped. */
+function longText() {
   let pieces: string[] = []
   let length = 0
   return {
@@ -109,12 +120,12 @@ function keptText() {
       pieces.push(text)
       length += text.length
       if (length <= KEPT_LIMIT) return
-      const whole = pieces.join('')
-      const half = Math.floor(whole.length / 2)
-      // At the end of a line: the rest of a secret would be recognised by nobody.
-      const rest = whole.slice(whole.indexOf('\n', half) + 1 || half)
-      pieces = ['[earlier output dropped]\n', rest]
-      length = rest.length
+      const joined = pieces.join('')
+      const half = Math.floor(joined.length / 2)
+      // Cut at the end of a line: nobody would recognise the second half of a secret.
+      const secondHalf = joined.slice(joined.indexOf('\n', half) + 1 || half)
+      pieces = ['[earlier output dropped]\n', secondHalf]
+      length = secondHalf.length
     },
     text: () => pieces.join(''),
   }

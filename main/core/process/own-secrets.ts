@@ -8,7 +8,7 @@ const NAMES = ['PLOVIN_MODELS_KEY']
 
 const secretsOfEnv: Env = {}
 
-/** Moves them out of this process's environment, which every program that it starts inherits. */
+/** Moves the secrets out of this process's environment, which every program that it starts inherits. */
 export function takeOwnSecrets(): void {
   for (const name of NAMES) {
     const value = process.env[name]?.trim()
@@ -22,6 +22,6 @@ export function takeOwnSecrets(): void {
 
 export const ownSecrets = (): Readonly<Env> => secretsOfEnv
 
-/** A profile of the login shell may set them once more. */
+/** For the environment of the login shell, whose profile may set the same secrets. */
 export const withoutOwnSecrets = (env: Env): Env =>
   Object.fromEntries(Object.entries(env).filter(([name]) => !NAMES.includes(name)))

@@ -31,7 +31,7 @@ export function pathDirs(env: Env, family: Family): string[] {
 export const joinPath = (dirs: string[], family: Family): string =>
   [...new Set(dirs.filter(Boolean))].join(delimiter(family))
 
-/** Where tools usually are that only the login shell knows of. */
+/** Folders in which tools often are, although only the PATH of the login shell names them. */
 export function fallbackBinDirs(family: Family, home: string, env: Env): string[] {
   if (family === 'windows') {
     return [
@@ -48,5 +48,5 @@ export function fallbackBinDirs(family: Family, home: string, env: Env): string[
 
 const FALLBACK_BIN_DIRS = fallbackBinDirs(OS.family, homedir(), process.env)
 
-/** None when tools get this process's own environment: then its PATH alone decides. */
+/** The folders to search beside those on the PATH. None when tools get this process's own environment: its PATH decides. */
 export const fallbackDirs = (): string[] => (config().inheritShellEnv ? [] : FALLBACK_BIN_DIRS)

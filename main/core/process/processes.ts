@@ -7,6 +7,7 @@ import { answerOf } from './child'
 import { processesOfLinux } from './proc'
 import type { RunningProcess } from './records'
 
+/** Processes have so long to end by themselves, before they are killed. */
 const KILL_GRACE_MS = 1500
 const POLL_MS = 100
 
@@ -16,46 +17,46 @@ $_.ProcessId, $_.ParentProcessId, [math]::Floor(($now - $_.CreationDate).TotalSe
 /** Empty when the system doesn't tell. */
 export async function listProcesses(): Promise<RunningProcess[]> {
   if (OS.family === 'linux') return processesOfLinux()
-  const [file, args] =
-    OS.family === 'windows'
-      ? ['powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST]]
-      : ['ps', ['-A', '-ww', '-o', 'pid=,ppid=,etime=,command=']]
   const env = { ...process.env, LC_ALL: 'C', LANG: 'C' }
-  return parseProcesses(await answerOf(file, args, { env, timeoutMs: 5000, windowsHide: true }), Date.now())
+  const options = { env, timeoutMs: 5000, windowsHide: true }
+  const list =
+    OS.family === 'windows'
+      ? await answerOf('powershell.exe', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_LIST], options)
+      : await answerOf('ps', ['-A', '-ww', '-o', 'pid=,ppid=,etime=,command='], options)
+  return parseProcesses(list, Date.now())
 }
 
 /**
- * Each line: its number, its parent's, for how long it has run ([[days-]hours:]minutes:seconds), its command line, which
- * Windows shows only of the user's own. Those that have ended, and that nobody has asked for yet, count no more.
+ * Reads a list with one process a line: its number, its parent's number, for how long it has run, and its command line, which
+ * Windows shows only for the user's own processes. Left out are those that have ended ("<defunct>").
  */
-export function parseProcesses(list: string, now: number): RunningProcess[] {
-  return [...list.matchAll(/^[ \t]*(\d+)[ \t]+(\d+)[ \t]+([\d:-]+)(?!.*<defunct>$)[ \t]*(.*)$/gm)].map(
-    ([, pid, parent, elapsed = '', command = '']) => ({
-      pid: Number(pid),
-      parent: Number(parent),
-      startedAt: now - 1000 * seconds(elapsed),
-      command,
-    }),
-  )
+export function parseProcesses(list: string, listedAt: number): RunningProcess[] {
+  const lines = list.matchAll(/^[ \t]*(\d+)[ \t]+(\d+)[ \t]+([\d:-]+)(?!.*<defunct>$)[ \t]*(.*)$/gm)
+  return [...lines].map(([, pid, parent, elapsed = '', command = '']) => ({
+    pid: Number(pid),
+    parent: Number(parent),
+    startedAt: listedAt - 1000 * secondsIn(elapsed),
+    command,
+  }))
 }
 
-const seconds = (elapsed: string): number =>
-  elapsed
-    .split(/[:-]/)
-    .reverse()
-    .reduce((sum, part, unit) => sum + Number(part) * [1, 60, 3600, 86_400][unit]!, 0)
+/** `elapsed` is "[[days-]hours:]minutes:seconds", or seconds alone. */
+function secondsIn(elapsed: string): number {
+  const [seconds = 0, minutes = 0, hours = 0, days = 0] = elapsed.split(/[:-]/).reverse().map(Number)
+  return seconds + 60 * (minutes + 60 * (hours + 24 * days))
+}
 
 /** The processes with all that they started, children before their parents, never this process. */
 export function processTree(pids: number[], running: RunningProcess[]): number[] {
-  const startedAt = new Map(running.map(({ pid, startedAt }) => [pid, startedAt]))
+  const startTimes = new Map(running.map(({ pid, startedAt }) => [pid, startedAt]))
   const tree = new Set<number>()
-  const seen = new Set([process.pid])
+  const visited = new Set([process.pid])
   const add = (pid: number) => {
-    if (seen.has(pid)) return
-    seen.add(pid)
+    if (visited.has(pid)) return
+    visited.add(pid)
     for (const child of running) {
       // Windows keeps the number of a parent that has gone, and may have given it to a later process.
-      if (child.parent === pid && child.startedAt >= startedAt.get(pid)!) add(child.pid)
+      if (child.parent === pid && child.startedAt >= startTimes.get(pid)!) add(child.pid)
     }
     tree.add(pid)
   }
@@ -63,12 +64,15 @@ export function processTree(pids: number[], running: RunningProcess[]): number[]
   return [...tree]
 }
 
+/** Ends the processes with all that they have started. */
 export async function stopProcesses(pids: number[]): Promise<void> {
   if (!pids.length) return
-  const all = processTree(pids, await listProcesses())
-  for (const pid of all) signal(pid, 'SIGTERM')
-  for (let waited = 0; waited < KILL_GRACE_MS && all.some(isAlive); waited += POLL_MS) await sleep(POLL_MS)
-  for (const pid of all.filter(isAlive)) signal(pid, 'SIGKILL')
+  const tree = processTree(pids, await listProcesses())
+  for (const pid of tree) signal(pid, 'SIGTERM')
+  for (let waitedMs = 0; waitedMs < KILL_GRACE_MS && tree.some(isAlive); waitedMs += POLL_MS) {
+    await sleep(POLL_MS)
+  }
+  for (const pid of tree.filter(isAlive)) signal(pid, 'SIGKILL')
 }
 
 export const isAlive = (pid: number): boolean => signal(pid, 0) && !hasEnded(pid)

@@ -4,7 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import { recordCli } from '../diagnostics/cli'
 import { OS } from '../platform'
-import { type ChildOptions, type Ending, execute, type OutputStream } from './child'
+import { type ChildOptions, type Ending, execute, type OutputStream, type Readers } from './child'
 import { endLeftovers, OWN_MARKS } from './leftovers'
 import { readOutput } from './output'
 import { windowsJob } from './windows-job'
@@ -12,7 +12,7 @@ import { windowsJob } from './windows-job'
 export interface RunOptions extends ChildOptions {
   /** Lines as they were printed, for code that reads them. */
   onLine?: (stream: OutputStream, text: string) => void
-  /** The same lines without secrets, for people and logs. */
+  /** Lines without secrets, for people and logs. */
   onShown?: (stream: OutputStream, text: string) => void
   /** The unfinished last line, each time that it has grown. */
   onPartial?: (stream: OutputStream, text: string) => void
@@ -36,45 +36,57 @@ export async function run(
   options: RunOptions = {},
 ): Promise<ChildRunResult> {
   if (options.signal?.aborted) return { code: null, stdout: '', stderr: '', timedOut: false, aborted: true }
-  const started = performance.now()
+  const startedAt = performance.now()
   const { onLine, onShown, onPartial, keepOutput = true, endsAll } = options
   const isUnwatched = !onLine && !onShown && !onPartial && !endsAll
-  const reader = (stream: OutputStream) =>
+  const readerOf = (stream: OutputStream) =>
     readOutput({
       line: onLine && (text => onLine(stream, text)),
       partial: onPartial && (text => onPartial(stream, text)),
       shown: onShown && (text => onShown(stream, text)),
       keep: keepOutput,
     })
-  const stdout = reader('stdout')
-  const stderr = reader('stderr')
-  const readers = { stdout, stderr }
-  const ending = await (endsAll ? executeAll : execute)(file, args, { ...options, isUnwatched }, readers)
-  const result = { ...ending, stdout: stdout.end(), stderr: stderr.end() }
-  const said = options.isPrivate && { stdout: '', stderr: '' }
-  recordCli({ file, args, ms: Math.round(performance.now() - started), ...result, ...said })
+  const readers = { stdout: readerOf('stdout'), stderr: readerOf('stderr') }
+  const childOptions = { ...options, isUnwatched }
+  const ending = endsAll
+    ? await executeWithLeftovers(file, args, childOptions, readers)
+    : await execute(file, args, childOptions, readers)
+  const result = { ...ending, stdout: readers.stdout.end(), stderr: readers.stderr.end() }
+
+  const ms = Math.round(performance.now() - startedAt)
+  const outputForLog = options.isPrivate && { stdout: '', stderr: '' }
+  recordCli({ file, args, ms, ...result, ...outputForLog })
   return result
 }
 
-/** What is left behind ends as soon as the program has: it may hold the output open, and the run with it. */
-async function executeAll(...[file, args, options, readers]: Parameters<typeof execute>): Promise<Ending> {
-  // Each run has a mark of its own name: a program that it starts may run others in the same way.
+/**
+ * Runs the program, and ends all that it leaves behind. That begins as soon as the program itself has ended: what is left may
+ * hold the output open, and the run with it.
+ */
+async function executeWithLeftovers(
+  file: string,
+  args: readonly string[],
+  options: ChildOptions,
+  readers: Readers,
+): Promise<Ending> {
+  // A mark for this run alone: the program may be one that runs others in the same way.
   const mark = `${OWN_MARKS}${randomUUID().replaceAll('-', '')}`
   const startedAt = Date.now()
-  let ending: Promise<void> | undefined
+  let cleaningUp: Promise<void> | undefined
   let endJob: (() => Promise<unknown>) | undefined
   const onStart = (pid: number) => {
     if (OS.family === 'windows') endJob = windowsJob(pid)
   }
-  const endOthers = (pid: number | null) => {
-    ending ??= Promise.resolve(endJob?.()).then(() => endLeftovers({ mark, pid, startedAt }))
-    return ending
+  const cleanUp = (pid: number | null) => {
+    cleaningUp ??= Promise.resolve(endJob?.()).then(() => endLeftovers({ mark, pid, startedAt }))
+    return cleaningUp
   }
   const onExit = (pid: number | null) => {
-    void endOthers(pid)
+    void cleanUp(pid)
     options.onExit?.(pid)
   }
-  const result = await execute(file, args, { ...options, mark, onStart, onExit }, readers)
-  await endOthers(null)
-  return result
+
+  const ending = await execute(file, args, { ...options, mark, onStart, onExit }, readers)
+  await cleanUp(null)
+  return ending
 }

@@ -10,24 +10,25 @@ import { withoutOwnSecrets } from './own-secrets'
 import { delimiter, fallbackDirs, joinPath, pathDirs, pathValue, withPath } from './path'
 import { run } from './run'
 
+/** Stands before and after the environment in the shell's output: the user's profile may print something, too. */
 const MARK = '__PLOVIN_SHELL_ENV__'
 const READ_LIMIT_MS = 8000
 
 /** How long the output may stay open after the shell has ended: a profile may leave programs behind. */
 const DRAIN_MS = 300
 
-let cached: Promise<Env> | null = null
+let cachedEnv: Promise<Env> | null = null
 
-/** Never fails. The record is everyone's: copy it to change it. */
+/** Never fails. Everybody gets the same record, so copy it to change it. */
 export async function getShellEnv(): Promise<Env> {
   if (config().inheritShellEnv) return { ...process.env }
-  cached ??= (OS.family === 'windows' ? readWindowsEnv() : readShellEnv()).catch(fallbackEnv)
-  return cached
+  cachedEnv ??= (OS.family === 'windows' ? readWindowsEnv() : readShellEnv()).catch(fallbackEnv)
+  return cachedEnv
 }
 
-/** After a tool was installed: its folder may be new on the PATH. */
+/** Has the environment read anew, as after a tool was installed: its folder may be new on the PATH. */
 export function invalidateShellEnv(): void {
-  cached = null
+  cachedEnv = null
 }
 
 async function readShellEnv(): Promise<Env> {
@@ -36,12 +37,14 @@ async function readShellEnv(): Promise<Env> {
   const start = output.indexOf(MARK) + MARK.length
   const end = output.lastIndexOf(MARK)
   if (end < start) throw new Error('The login shell printed no environment.')
-  const variables = output
-    .slice(start, end)
-    .split('\0')
-    .map(entry => [entry.slice(0, entry.indexOf('=')), entry.slice(entry.indexOf('=') + 1)] as const)
-    .filter(([name]) => name)
-  const env = withoutOwnSecrets(Object.fromEntries(variables))
+
+  const variables: Env = {}
+  for (const entry of output.slice(start, end).split('\0')) {
+    const equals = entry.indexOf('=')
+    const name = entry.slice(0, equals)
+    if (name) variables[name] = entry.slice(equals + 1)
+  }
+  const env = withoutOwnSecrets(variables)
   if (!env.PATH) throw new Error('The login shell has no PATH.')
   return env
 }
@@ -83,6 +86,7 @@ async function readWindowsEnv(): Promise<Env> {
   return withPath(process.env, joinPath(dirs, 'windows'), 'windows')
 }
 
+/** This process's own environment, with the folders on the PATH in which tools often are. */
 function fallbackEnv(): Env {
   const dirs = [pathValue(process.env, OS.family), ...fallbackDirs()]
   return withPath(process.env, dirs.filter(Boolean).join(delimiter(OS.family)), OS.family)

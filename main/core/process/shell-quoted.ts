@@ -1,2 +1,2 @@
-/** One word for a POSIX shell, whatever stands in it. */
+/** The text as a single word of a POSIX shell's command line, whatever stands in it. */
 export const shellQuoted = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`

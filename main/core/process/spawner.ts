@@ -6,16 +6,17 @@ import { EventEmitter } from 'node:events'
 import { OS } from '../platform'
 import program from './spawner-program.js?raw'
 
-/** With fewer programs to start, the small process doesn't pay for itself. */
+/** So many programs are started without it: for fewer, the small process doesn't pay for itself. */
 const WORTH_IT = 8
 
 let spawnRequests = 0
+/** The small process. */
 let spawner: ChildProcess | null = null
 let isReady = false
 let lastId = 0
-const running = new Map<number, SpawnedChild>()
+const childrenById = new Map<number, SpawnedChild>()
 
-/** Null while there is no small process to do it: whoever asks does it themselves, and nobody ever waits for it. */
+/** Null while there is no small process to start it. Then the caller starts the program itself, and never waits. */
 export function spawnElsewhere(
   file: string,
   args: readonly string[],
@@ -27,9 +28,9 @@ export function spawnElsewhere(
   if (!spawner?.connected || !isReady) return null
   const id = ++lastId
   const child = new SpawnedChild(id)
-  running.set(id, child)
-  holdOpen(true)
-  tell('start', id, file, args, { ...options, env: { ...options.env } }, input)
+  childrenById.set(id, child)
+  keepApplicationRunning(true)
+  tellSpawner('start', id, file, args, { ...options, env: { ...options.env } }, input)
   return child
 }
 
@@ -49,18 +50,18 @@ export class SpawnedChild extends EventEmitter {
   }
 
   kill(signal: NodeJS.Signals): boolean {
-    tell('kill', this.id, signal)
+    tellSpawner('kill', this.id, signal)
     return true
   }
 
-  /** The program's end is still of interest: until then it counts as alive. */
+  /** Nobody reads the output any more. The program's end is still told, since it counts as alive until then. */
   private letGo(): void {
-    if (running.has(this.id) && !this.isLetGo) tell('letGo', this.id)
+    if (childrenById.has(this.id) && !this.isLetGo) tellSpawner('letGo', this.id)
     this.isLetGo = true
   }
 }
 
-/** Texts as they come. */
+/** What a run needs of a child's output stream. The small process sends texts, so no encoding has to be set. */
 class Output extends EventEmitter {
   constructor(readonly destroy: () => void) {
     super()
@@ -71,9 +72,10 @@ class Output extends EventEmitter {
   }
 }
 
-type News = [id: number, event: string, ...values: unknown[]]
+/** An event of a child, as the small process tells it. */
+type ChildEvent = [id: number, event: string, ...values: unknown[]]
 
-const HEAR: Record<string, (child: SpawnedChild, ...values: never[]) => void> = {
+const HANDLERS: Record<string, (child: SpawnedChild, ...values: never[]) => void> = {
   spawn(child, pid: number) {
     child.pid = pid
     child.emit('spawn')
@@ -84,47 +86,46 @@ const HEAR: Record<string, (child: SpawnedChild, ...values: never[]) => void> = 
     // A second one, when the program can't be ended either, would have nobody who hears it.
     if (child.listenerCount('error')) child.emit('error', Object.assign(new Error(message), facts))
   },
-  exit(child, code: number | null, signal: NodeJS.Signals | null) {
-    child.exitCode = code
-    child.signalCode = signal
-    child.emit('exit', code, signal)
-  },
+  exit: noteExit,
   close: (child, code: number | null, signal: NodeJS.Signals | null) =>
     void child.emit('close', code, signal),
 }
 
 function startSpawner(): void {
-  // What is set there for this process, such as a debugger's port, isn't for another, and makes its start longer.
+  // The variables of Node.js, such as a debugger's port, are meant for this process, and would make the other's start longer.
   const env = Object.fromEntries(Object.entries(process.env).filter(([name]) => !name.startsWith('NODE_')))
-  const started = spawn(process.execPath, ['--single-threaded', '-'], {
+  const newSpawner = spawn(process.execPath, ['--single-threaded', '-'], {
     env,
     // Ctrl+C in a terminal is for the application.
     detached: true,
     stdio: ['pipe', 'ignore', 'ignore', 'ipc'],
     serialization: 'advanced',
   })
-  spawner = started
-  started.on('message', news => {
-    for (const [id, event, ...values] of news as News[]) {
+  spawner = newSpawner
+
+  newSpawner.on('message', events => {
+    for (const [id, event, ...values] of events as ChildEvent[]) {
       if (event === 'ready') isReady = true
-      const child = running.get(id)
+      const child = childrenById.get(id)
       if (event === 'close') forget(id)
-      if (child) HEAR[event]?.(child, ...(values as never[]))
+      if (child) HANDLERS[event]?.(child, ...(values as never[]))
     }
   })
-  const over = () => {
-    if (spawner !== started) return
+
+  const onEnd = () => {
+    if (spawner !== newSpawner) return
     spawner = null
-    // What never came up won't the next time either.
+    // One that never got ready won't the next time either, so it isn't started again.
     if (!isReady) spawnRequests = Number.NEGATIVE_INFINITY
     isReady = false
-    const orphans = [...running.values()]
-    running.clear()
+    const orphans = [...childrenById.values()]
+    childrenById.clear()
     orphans.forEach(endOrphan)
   }
-  started.on('error', over).on('exit', over).on('disconnect', over)
-  started.stdin?.on('error', () => {}).end(program)
-  holdOpen(false)
+  newSpawner.on('error', onEnd).on('exit', onEnd).on('disconnect', onEnd)
+
+  newSpawner.stdin?.on('error', () => {}).end(program)
+  keepApplicationRunning(false)
 }
 
 /** A program whose output is lost must not go on in secret: it counts as killed, and is. */
@@ -135,30 +136,39 @@ function endOrphan(child: SpawnedChild): void {
     } catch {
       // The program has ended.
     }
-    HEAR.exit?.(child, ...([null, 'SIGTERM'] as never[]))
+    noteExit(child, null, 'SIGTERM')
   }
   child.emit('close', child.exitCode, child.signalCode)
 }
 
-function forget(id: number): void {
-  running.delete(id)
-  if (!running.size) holdOpen(false)
+function noteExit(child: SpawnedChild, code: number | null, signal: NodeJS.Signals | null): void {
+  child.exitCode = code
+  child.signalCode = signal
+  child.emit('exit', code, signal)
 }
 
-/** For the application's own end: those whose numbers aren't known here yet. */
+function forget(id: number): void {
+  childrenById.delete(id)
+  if (!childrenById.size) keepApplicationRunning(false)
+}
+
+/** For the application's own end: asks the programs to end whose process numbers aren't known here yet. */
 export function signalStarting(): void {
-  for (const child of running.values()) {
+  for (const child of childrenById.values()) {
     if (!child.pid) child.kill('SIGTERM')
   }
 }
 
-/** As with a child of its own, this process doesn't end while something runs, and nothing else holds it. */
-function holdOpen(held: boolean): void {
-  const change = held ? 'ref' : 'unref'
-  spawner?.[change]()
-  spawner?.channel?.[change]()
+/**
+ * Whether the small process keeps this one from ending. It does while a program runs, as a child of our own would, and not
+ * otherwise.
+ */
+function keepApplicationRunning(isHeld: boolean): void {
+  const method = isHeld ? 'ref' : 'unref'
+  spawner?.[method]()
+  spawner?.channel?.[method]()
 }
 
-const tell = (...message: unknown[]) => {
+function tellSpawner(...message: unknown[]): void {
   if (spawner?.connected) spawner.send(message, () => {})
 }

@@ -1,4 +1,4 @@
-// What it means when ssh itself fails, told by its texts. Whoever shows it says it in words of their own.
+// Why ssh itself has failed, by the texts that it prints. Callers word it for people themselves.
 
 import type { ChildRunResult } from './run'
 import { stripAnsi } from './text'
@@ -29,15 +29,15 @@ const RULES: [RegExp, SshFailure][] = [
   [/could not resolve hostname|name or service not known/i, 'unknown_name'],
 ]
 
-type Ended = Pick<ChildRunResult, 'stdout' | 'stderr' | 'spawnError' | 'timedOut'>
+type SshResult = Pick<ChildRunResult, 'stdout' | 'stderr' | 'spawnError' | 'timedOut'>
 
-export const sshOutput = ({ stderr, stdout }: Pick<Ended, 'stderr' | 'stdout'>): string =>
+export const sshOutput = ({ stderr, stdout }: Pick<SshResult, 'stderr' | 'stdout'>): string =>
   stripAnsi(`${stderr}\n${stdout}`)
 
-/** Null when the output says nothing that is known. Only for a run that ssh itself has failed. */
-export function sshFailure(ended: Ended): SshFailure | null {
-  if (ended.spawnError) return 'no_program'
-  if (ended.timedOut) return 'no_answer'
-  const said = sshOutput(ended)
-  return RULES.find(([pattern]) => pattern.test(said))?.[1] ?? null
+/** For a run that ssh itself has failed, and not the command on the host. Null: none of the rules knows its output. */
+export function sshFailure(result: SshResult): SshFailure | null {
+  if (result.spawnError) return 'no_program'
+  if (result.timedOut) return 'no_answer'
+  const output = sshOutput(result)
+  return RULES.find(([pattern]) => pattern.test(output))?.[1] ?? null
 }

@@ -1,4 +1,4 @@
-// What the output of programs and their failures look like to a person.
+// Makes the output of programs, their failures and paths readable for people.
 
 import { homedir } from 'node:os'
 import { sep } from 'node:path'
@@ -25,17 +25,18 @@ export const firstLine = (...texts: string[]): string => firstNonEmpty(...texts)
 export const shortened = (text: string, length: number): string =>
   text.length > length ? `${text.slice(0, length - 1)}…` : text
 
-/** What a command says behind all that its shell's start-up files print. */
+/** The answer of a command whose shell may have printed something before, out of its start-up files. */
 export function lastLine(text: string): string {
-  const whole = text.trimEnd()
-  return whole.slice(whole.lastIndexOf('\n') + 1).trim()
+  const trimmed = text.trimEnd()
+  return trimmed.slice(trimmed.lastIndexOf('\n') + 1).trim()
 }
 
 /** Why a tool failed to run, in one line for people: by its start error, else its output. */
 export function explainFailure(
-  ended: string | { spawnError?: string; stdout: string; stderr: string },
+  result: string | { spawnError?: string; stdout: string; stderr: string },
 ): string {
-  const text = typeof ended === 'string' ? ended : (ended.spawnError ?? `${ended.stderr}\n${ended.stdout}`)
+  const text =
+    typeof result === 'string' ? result : (result.spawnError ?? `${result.stderr}\n${result.stdout}`)
   if (/spawn .+ ENOENT/.test(text)) return 'Its native binary is missing (incomplete install).'
   const line = firstLine(redact(text))
   if (!line) return 'It exited without output.'
@@ -45,6 +46,6 @@ export function explainFailure(
 /** A path for display, the home folder written as "~". */
 export function tildify(path: string): string {
   const home = homedir()
-  const inside = path === home || path.startsWith(home + sep) || path.startsWith(`${home}/`)
-  return inside ? `~${path.slice(home.length)}` : path
+  const isInHome = path === home || path.startsWith(home + sep) || path.startsWith(`${home}/`)
+  return isInHome ? `~${path.slice(home.length)}` : path
 }

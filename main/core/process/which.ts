@@ -6,16 +6,17 @@ import { extname, resolve } from 'node:path'
 import { type Env, type Family, OS } from '../platform'
 import { fallbackDirs, pathDirs } from './path'
 
-/** What Windows can start, in the order in which it is tried. */
+/** The extensions of files that Windows can start, in the order in which they are tried. */
 const RUNNABLE = ['.exe', '.cmd', '.bat', '.com']
 
+/** The names that the file of a program may have: on Windows, with each of the extensions. */
 export function executableNames(name: string, family: Family, env: Env): string[] {
   if (family !== 'windows' || RUNNABLE.includes(extname(name).toLowerCase())) return [name]
-  const known = (env.PATHEXT || env.PathExt || '.COM;.EXE;.BAT;.CMD')
+  const extensions = (env.PATHEXT || env.PathExt || '.COM;.EXE;.BAT;.CMD')
     .split(';')
     .map(extension => extension.trim().toLowerCase())
     .filter(extension => RUNNABLE.includes(extension))
-  return (known.length ? known : RUNNABLE).map(extension => name + extension)
+  return (extensions.length ? extensions : RUNNABLE).map(extension => name + extension)
 }
 
 export const searchDirs = (env: Env): string[] => [

@@ -1,14 +1,16 @@
-// Keeps together on Windows what a program starts, as a job of the system: its processes belong to it also when whoever has
-// started them is gone, and no name or variable tells where they come from.
+// Keeps together all that a program starts on Windows, in a "job" of the system. Processes belong to a job even when the one
+// that has started them is gone. Without it nothing would tell where they come from.
 
 import { once } from 'node:events'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { powershell, runBeside } from '../../shell/run'
 
 /**
- * The program may have started others before it is in the job. Whoever asks to leave a job may (0x800). At the end of its
- * input, which also comes when this application is ended, everything in the job is ended. So nothing may get in that was there
- * before: the desktop, for one, names a parent that has gone, whose number any later program may have.
+ * Puts the program into a job, with all that it has started by then, and waits for the end of its input, which also comes when
+ * this application is ended. Then it ends everything in the job. Programs that ask to leave the job may do so (0x800).
+ *
+ * Only processes that are younger than their parent get in. Others have the number of another process as their parent's: the
+ * desktop, for example, was started by one that is gone, and whose number the program may have been given.
  */
 const SCRIPT = `
 $ErrorActionPreference = 'Stop'
@@ -34,24 +36,25 @@ for ($at = 0; $at -lt $found.Count; $at++) {
 [void][Console]::In.ReadToEnd()
 [void][Plovin.Job]::TerminateJobObject($job, 1)`
 
+/** How long ending the job may take. */
 const ENDS_MS = 5000
 
-/** Making a job takes a second of work. Most programs are through by then, and leave nothing. */
-const LATE_MS = 2000
+/** A program gets a job only after so long: making one takes a second of work, and most programs are through by then. */
+const JOB_AFTER_MS = 2000
 
-/** Gives the step that ends the program with all that it has started. */
+/** The function that it answers ends the program with all that it has started. */
 export function windowsJob(pid: number): () => Promise<unknown> {
   let end = (): Promise<unknown> => Promise.resolve()
-  const late = setTimeout(() => {
+  const jobTimer = setTimeout(() => {
     const keeper = runBeside(powershell(SCRIPT, { PLOVIN_PROGRAM: String(pid) }))
-    const ended = once(keeper, 'exit').catch(() => {})
+    const keeperExit = once(keeper, 'exit').catch(() => {})
     end = () => {
       keeper.stdin?.end()
-      return Promise.race([ended, sleep(ENDS_MS, undefined, { ref: false })])
+      return Promise.race([keeperExit, sleep(ENDS_MS, undefined, { ref: false })])
     }
-  }, LATE_MS)
+  }, JOB_AFTER_MS)
   return () => {
-    clearTimeout(late)
+    clearTimeout(jobTimer)
     return end()
   }
 }

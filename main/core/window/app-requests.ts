@@ -17,9 +17,9 @@ export function registerAppHandlers(): void {
     return { name, version, platform, arch, shellVersion, runtimeVersion, isPackaged, links }
   })
   handle(IpcChannels.openDocs, () => shell().system.openAddress(config().docsUrl))
-  handle(
-    IpcChannels.keepsSecrets,
-    async () => (await keepsSecrets()) || (shell().keyStore.isLocked() && 'locked'),
-  )
+  handle(IpcChannels.keepsSecrets, async () => {
+    if (await keepsSecrets()) return true
+    return shell().keyStore.isLocked() ? 'locked' : false
+  })
   handle(IpcChannels.pickDirectory, from => shell().dialogs.chooseFolder({}, from))
 }

@@ -7,17 +7,18 @@ import { handle, listen } from '../bridge/handlers'
 import { settingsFile } from '../settings-file'
 import { shell } from '../shell'
 
-const EVERY_MS = 1000
+/** Changes are written together, so long after the first of them. */
+const SAVE_DELAY_MS = 1000
 
 export function registerKeptTexts(): void {
   const file = settingsFile<Record<string, string>>('typed.json')
   let texts: Partial<Record<string, string>> | null = existsSync(file.path()) ? file.read() : null
-  let waiting: NodeJS.Timeout | undefined
+  let saveTimer: NodeJS.Timeout | undefined
 
   function save(): void {
-    if (!waiting) return
-    clearTimeout(waiting)
-    waiting = undefined
+    if (!saveTimer) return
+    clearTimeout(saveTimer)
+    saveTimer = undefined
     try {
       file.write(texts ?? {})
     } catch (error) {
@@ -28,7 +29,7 @@ export function registerKeptTexts(): void {
   handle(IpcChannels.keptTexts, () => texts as Record<string, string> | null)
   listen(IpcChannels.keepText, (_, name, text) => {
     texts = { ...texts, [String(name)]: text === null ? undefined : String(text) }
-    waiting ??= setTimeout(save, EVERY_MS)
+    saveTimer ??= setTimeout(save, SAVE_DELAY_MS)
   })
   shell().app.on('will-quit', save)
 }

@@ -1,5 +1,5 @@
-// The one question that a person answers for somebody who isn't at the window: a teammate, another assistant. Nothing but a
-// person's own click or key answers it.
+// Asks the person at the window to confirm what somebody else wants to do: an AI teammate, or an assistant in another program.
+// Nothing but a person's own click or key can answer.
 
 import { shell } from '../shell'
 import { within } from '../time-limit'
@@ -13,32 +13,34 @@ interface Question {
   signal?: AbortSignal
 }
 
+/** "late": nobody has answered in time, or the question was taken back. */
+type Reply = 'yes' | 'no' | 'late'
+
 const PATIENCE_MS = 2 * 60_000
 
-let before: Promise<unknown> = Promise.resolve()
+/** Settles when the last question has been answered. */
+let lastQuestion: Promise<unknown> = Promise.resolve()
 
 /**
- * One at a time. "late": nobody has answered, or the question was taken back. One that is made only when its turn has come tells
- * how things are then; null: there is nothing to ask any more.
+ * Asks one question after the other. A function makes its question only when its turn has come, so that it tells how things are
+ * by then. When it answers null, there is nothing to ask any more, and the reply is "late".
  */
-export function askPerson(
-  question: Question | (() => Promise<Question | null>),
-): Promise<'yes' | 'no' | 'late'> {
-  const answer = before.then(async () => {
-    const asked = typeof question === 'function' ? await question() : question
-    return asked ? ask(asked) : 'late'
+export function askPerson(question: Question | (() => Promise<Question | null>)): Promise<Reply> {
+  const reply = lastQuestion.then(async () => {
+    const currentQuestion = typeof question === 'function' ? await question() : question
+    return currentQuestion ? ask(currentQuestion) : 'late'
   })
-  before = answer.catch(() => {})
-  return answer
+  lastQuestion = reply.catch(() => {})
+  return reply
 }
 
-async function ask({ title, detail, yes, no, signal }: Question): Promise<'yes' | 'no' | 'late'> {
-  const end = within(PATIENCE_MS, signal)
-  if (end.aborted) return 'late'
+async function ask({ title, detail, yes, no, signal }: Question): Promise<Reply> {
+  const takenBack = within(PATIENCE_MS, signal)
+  if (takenBack.aborted) return 'late'
   const { dialogs, windows } = shell()
   const parent = windows.focused() ?? windows.all()[0] ?? null
-  const buttons = [no, yes]
-  const chosen = await dialogs.warn({ message: title, detail, buttons, cancel: 0, signal: end }, parent)
-  if (chosen === 1) return 'yes'
-  return end.aborted ? 'late' : 'no'
+  const warning = { message: title, detail, buttons: [no, yes], cancel: 0, signal: takenBack }
+  const chosenButton = await dialogs.warn(warning, parent)
+  if (chosenButton === 1) return 'yes'
+  return takenBack.aborted ? 'late' : 'no'
 }

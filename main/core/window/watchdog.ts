@@ -5,19 +5,21 @@ import { basename } from 'node:path'
 import type { Off, PageEvent, ShellWindow } from '../../shell/types'
 import { type NewEvent, record, safeUrl } from '../diagnostics'
 
+/** So many messages of the page's console are recorded within so long. */
 const CONSOLE_BURST = 50
 const CONSOLE_WINDOW_MS = 10_000
+/** The browser's code for a page that didn't load since another was opened meanwhile. */
 const ERR_ABORTED = -3
 
 const LEVELS: Record<string, NewEvent['level']> = { warning: 'warn', error: 'error' }
 
 export function watchRenderer(window: ShellWindow): Off {
-  const limited = burstLimit()
+  const limitConsole = burstLimit()
   return window.on('page', event => {
     const trouble = describeTrouble(event)
-    if (trouble) {
-      for (const each of event.type === 'console' ? limited(trouble) : [trouble]) record(each)
-    }
+    if (!trouble) return
+    const entries = event.type === 'console' ? limitConsole(trouble) : [trouble]
+    for (const entry of entries) record(entry)
   })
 }
 
@@ -49,8 +51,8 @@ export function describeTrouble(event: PageEvent): NewEvent | null {
       return trouble('info', 'renderer responsive again')
     case 'bridge-error': {
       const { file, error } = event
-      const what = error instanceof Error ? `${error.name}: ${error.message}` : error
-      return trouble('error', `preload error in ${basename(file)}: ${what}`)
+      const reason = error instanceof Error ? `${error.name}: ${error.message}` : error
+      return trouble('error', `preload error in ${basename(file)}: ${reason}`)
     }
     case 'load-failed': {
       const { code, description, mainFrame, url } = event
@@ -64,11 +66,15 @@ export function describeTrouble(event: PageEvent): NewEvent | null {
 /** Where a console message comes from: " (app.js:12)", or nothing. */
 function source(address: string, line: number): string {
   if (!address) return ''
-  const where = /^(?!file:)[a-z][a-z\d+.-]*:/i.test(address) ? safeUrl(address) : basename(address)
-  return ` (${where}${line > 0 ? `:${line}` : ''})`
+  const isUrl = /^(?!file:)[a-z][a-z\d+.-]*:/i.test(address)
+  const place = isUrl ? safeUrl(address) : basename(address)
+  return line > 0 ? ` (${place}:${line})` : ` (${place})`
 }
 
-/** Lets so many messages through in a window of time, and says in the next one how many it dropped. */
+/**
+ * Lets `CONSOLE_BURST` messages through in a time of `CONSOLE_WINDOW_MS`. When the next such time begins, it first tells how many
+ * were dropped.
+ */
 function burstLimit(): (message: NewEvent) => NewEvent[] {
   let start = Number.NEGATIVE_INFINITY
   let recorded = 0

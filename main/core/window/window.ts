@@ -34,7 +34,7 @@ export async function showWindow(setup: WindowSetup): Promise<void> {
   if (!window && shell().app.isReady()) createWindow(setup)
 }
 
-/** The one that the user looks at; null when they are elsewhere. */
+/** The window that the user looks at; null when they are in another application. */
 export function windowInFront(): ShellWindow | null {
   const window = shell().windows.focused()
   return window?.isVisible() && !window.isMinimized() ? window : null

@@ -24,8 +24,11 @@ import type { WorkItem } from './work'
 
 const SAVE_DELAY_MS = 200
 const RETRY_MS = 15_000
+/** Nobody waits longer than this for the runs of earlier processes to be closed. */
 const GATE_MS = 8000
+/** Closing the runs may hold up quitting for so long. */
 const QUIT_CLOSING_MS = 4000
+/** A run that couldn't be closed for so long is given up. */
 const FORGET_AFTER_MS = 7 * 24 * 60 * 60_000
 /** How far a start time that the system gives may lie from the one written down. */
 const SAME_START_MS = 15_000
@@ -46,7 +49,10 @@ export interface RunService {
   ): Promise<Result<{ data: unknown }>>
   inWorkspace<T>(workspaceId: string | undefined, run: () => T): T
   activeWorkspaceId(): string | null | undefined
-  /** How the run has ended may be written down here, while the service hasn't heard it yet. It hears it now, if it can. */
+  /**
+   * Tells the service how the run has ended, in case that is only written down on this computer. "told": there is nothing more
+   * to tell. "open": the service can't be reached.
+   */
   tellEnd(run: RunInFlight): Promise<'told' | 'open' | 'signed_out'>
 }
 
@@ -59,19 +65,22 @@ const ledger: InFlightLedger = {
   children: [],
   pending: [],
 }
+/** Where the ledgers are. Null until `initInterruptions`. */
 let folder: string | null = null
 let service: RunService | null = null
-/** Until it is known what earlier processes have left behind, and none of their programs works any more. */
+/** Settles when it is known what earlier processes have left behind, and none of their programs works any more. */
 let scan: Promise<unknown> = Promise.resolve()
-let saving: NodeJS.Timeout | undefined
-let unsaved = false
-/** The closing pass that runs, for those who wait for it: they go on after `GATE_MS`, whatever it does. */
+let saveTimer: NodeJS.Timeout | undefined
+/** The last attempt to write the ledger has failed. */
+let isUnsaved = false
+/** Settles when the pending runs are closed, or after `GATE_MS`, whatever is done by then. Null: nobody closes them now. */
 let closing: Promise<unknown> | null = null
-let nextTry = 0
+/** When the pending runs may be tried again, in ms. */
+let nextTryAt = 0
 
 /**
- * Takes over what earlier processes left behind: gives how many runs are still to be closed and how many child
- * processes were found, and sees to both in the background. Without a service the runs stay pending.
+ * Takes over what earlier processes left behind. It answers how many runs are still to be closed, and how many child processes
+ * were written down; both are dealt with in the background. Without a service the runs stay pending.
  */
 export function initInterruptions(
   userData: string,
@@ -81,65 +90,69 @@ export function initInterruptions(
   folder = userData
   service = runs
   ledger.startedAt = new Date(launchedAt).toISOString()
-  const found = takeOver(userData)
+  const takenOver = takeOver(userData)
   // Nobody may begin to work beside a program that an earlier process has left behind.
-  scan = found
-    .then(({ earlier }) => endPrograms(earlier, launchedAt))
+  scan = takenOver
+    .then(({ ledgers }) => endPrograms(ledgers, launchedAt))
     .catch(error => console.error('[plovin] Ending what an earlier start has left behind:', error))
-  void scan.then(async () => cleanUp((await found).files)).catch(() => {})
-  return found.then(({ earlier }) => ({
+  void scan.then(async () => cleanUp((await takenOver).files)).catch(() => {})
+  return takenOver.then(({ ledgers }) => ({
     pending: ledger.pending.length,
-    stopped: earlier.flatMap(({ children }) => children).length,
+    stopped: ledgers.flatMap(({ children }) => children).length,
   }))
 }
 
-async function takeOver(userData: string) {
-  const ledgers = readLedgers(userData)
-  const running = ledgers.length ? await listProcesses() : []
-  const earlier = ledgers.filter(({ left }) => !left || !stillRuns(left, running))
-  for (const { left } of earlier) {
-    if (left) takeOverRuns(left)
-  }
+/** Takes over the runs of all processes that have ended. Answers their ledgers, and the files that can go afterwards. */
+async function takeOver(userData: string): Promise<{ ledgers: InFlightLedger[]; files: string[] }> {
+  const found = readLedgers(userData)
+  const running = found.length ? await listProcesses() : []
+  const ofEnded = found.filter(({ ledger }) => !ledger || !stillRuns(ledger, running))
+  const ledgers = ofEnded.flatMap(({ ledger }) => ledger ?? [])
+  ledgers.forEach(takeOverRuns)
+
   save()
   onChildrenChange(saveSoon)
   setInterval(retry, RETRY_MS).unref()
-  return {
-    earlier: earlier.flatMap(({ left }) => left ?? []),
-    files: earlier.map(({ file }) => file).filter(file => file !== ledgerFile(userData, process.pid)),
-  }
+  const ownFile = ledgerFile(userData, process.pid)
+  return { ledgers, files: ofEnded.map(({ file }) => file).filter(file => file !== ownFile) }
 }
 
-/** A ledger with our own number is that of an earlier process too: we have written none yet. */
+/** Whether the process runs that has written the ledger. One with our own number is an earlier one: we have written none yet. */
 function stillRuns({ pid, startedAt }: InFlightLedger, running: RunningProcess[]): boolean {
   if (pid === process.pid) return false
-  const found = running.find(other => other.pid === pid)
-  return found ? sameStart(found, startedAt) : !running.length && isAlive(pid)
+  // Some systems don't tell which processes run. Then the number alone has to do.
+  if (!running.length) return isAlive(pid)
+  const samePid = running.find(other => other.pid === pid)
+  return samePid !== undefined && hasSameStart(samePid, startedAt)
 }
 
-const sameStart = (found: RunningProcess, startedAt: string) =>
-  Math.abs(found.startedAt - Date.parse(startedAt)) <= SAME_START_MS
+const hasSameStart = (running: RunningProcess, startedAt: string) =>
+  Math.abs(running.startedAt - Date.parse(startedAt)) <= SAME_START_MS
 
 function takeOverRuns({ quit, runs, pending }: InFlightLedger): void {
   const foundAt = new Date().toISOString()
   const cause = quit ? 'quit' : 'crash'
-  for (const run of [...runs.map(run => ({ ...run, cause, foundAt }) as const), ...pending]) {
-    if (!ledger.pending.some(known => isSameStage(known, run) && known.runId === run.runId)) {
-      ledger.pending.push(run)
-    }
+  const interrupted = runs.map((run): InterruptedRun => ({ ...run, cause, foundAt }))
+  for (const run of [...interrupted, ...pending]) {
+    const isPending = ledger.pending.some(other => isSameStage(other, run) && other.runId === run.runId)
+    if (!isPending) ledger.pending.push(run)
   }
 }
 
 const isSameStage = (one: RunInFlight, other: RunInFlight) =>
   one.projectId === other.projectId && one.stage === other.stage
 
-async function endPrograms(earlier: InFlightLedger[], launchedAt: number): Promise<void> {
-  if (!earlier.length) return
-  const children = earlier.flatMap(({ children }) => children)
+/** Ends the programs that ended processes of the application have left running. */
+async function endPrograms(ledgers: InFlightLedger[], launchedAt: number): Promise<void> {
+  if (!ledgers.length) return
+  const children = ledgers.flatMap(({ children }) => children)
   const running = children.length ? await listProcesses() : []
-  const ours = children.filter(child => running.some(found => isLeftover(found, child, launchedAt)))
-  await stopProcesses(ours.map(({ pid }) => pid))
+  const leftovers = children.filter(child =>
+    running.some(candidate => isLeftover(candidate, child, launchedAt)),
+  )
+  await stopProcesses(leftovers.map(({ pid }) => pid))
   // What they had started may have outlived them, and what had only just been started isn't on the list.
-  for (const { marks } of earlier) {
+  for (const { marks } of ledgers) {
     if (marks) await endLeftovers({ mark: marks, pid: null, startedAt: launchedAt })
   }
 }
@@ -147,17 +160,17 @@ async function endPrograms(earlier: InFlightLedger[], launchedAt: number): Promi
 /** The earlier ledgers go last: should this process end before, the next one finds them again. */
 async function cleanUp(files: string[]): Promise<void> {
   if (service && ledger.pending.length) await closeInterruptedRuns()
-  if (!unsaved) {
+  if (!isUnsaved) {
     for (const file of files) rmSync(file, { force: true })
   }
 }
 
-/** Not another program that was given the same number since. */
-const isLeftover = (found: RunningProcess, child: LiveChild, launchedAt: number) =>
-  found.pid === child.pid &&
-  found.command.includes(child.command) &&
-  sameStart(found, child.startedAt) &&
-  found.startedAt <= Math.floor(launchedAt / 1000) * 1000
+/** Whether the running process is that child, and not another program that was given the same number since. */
+const isLeftover = (running: RunningProcess, child: LiveChild, launchedAt: number) =>
+  running.pid === child.pid &&
+  running.command.includes(child.command) &&
+  hasSameStart(running, child.startedAt) &&
+  running.startedAt <= Math.floor(launchedAt / 1000) * 1000
 
 /** Lets reads of the pipeline service go out, once the runs left by an earlier process had their chance to be closed. */
 export async function ready(): Promise<void> {
@@ -167,13 +180,13 @@ export async function ready(): Promise<void> {
 
 /** Another user may be allowed to close what the last one wasn't. */
 export function sessionChanged(): void {
-  nextTry = 0
+  nextTryAt = 0
 }
 
-const isDue = () => service !== null && ledger.pending.length > 0 && Date.now() >= nextTry
+const isDue = () => service !== null && ledger.pending.length > 0 && Date.now() >= nextTryAt
 
 function retry(): void {
-  if (unsaved) save()
+  if (isUnsaved) save()
   if (!closing && isDue()) void closeInterruptedRuns()
 }
 
@@ -188,19 +201,21 @@ function closeInterruptedRuns(): Promise<unknown> {
 }
 
 async function closePending(): Promise<void> {
-  let signedOut = false
+  let isSignedOut = false
   for (const run of [...ledger.pending]) {
-    const outcome = await closeRun(run, run.cause, () => ledger.runs.some(now => isSameStage(now, run)))
-    signedOut ||= outcome === 'signed_out'
-    const forgotten = Date.now() - Date.parse(run.foundAt) > FORGET_AFTER_MS
-    if (outcome === 'closed' || forgotten) ledger.pending = ledger.pending.filter(other => other !== run)
+    const isUnderWay = () => ledger.runs.some(other => isSameStage(other, run))
+    const outcome = await closeRun(run, run.cause, isUnderWay)
+    if (outcome === 'signed_out') isSignedOut = true
+    const isTooOld = Date.now() - Date.parse(run.foundAt) > FORGET_AFTER_MS
+    if (outcome === 'closed' || isTooOld) ledger.pending = ledger.pending.filter(other => other !== run)
   }
   save()
-  // Signed out, the first read after signing in tries again.
-  nextTry = ledger.pending.length && !signedOut ? Date.now() + RETRY_MS : 0
+  // When nobody is signed in, the first read after signing in tries again.
+  nextTryAt = ledger.pending.length && !isSignedOut ? Date.now() + RETRY_MS : 0
 }
 
-interface FoundRun {
+/** A run as the service answers it. */
+interface ServiceRun {
   id: string
   status: RunStatus
   pauseMode?: string | null
@@ -208,7 +223,10 @@ interface FoundRun {
   drive?: { number: number; device: string } | null
 }
 
-/** `isUnderWay`: this process works on the stage by now, perhaps in the very same run. */
+/**
+ * Tells the service that the run has failed, unless somebody works on it. `isUnderWay`: this process works on the stage by now,
+ * perhaps in the very same run.
+ */
 async function closeRun(
   run: RunInFlight,
   cause: InterruptedRun['cause'],
@@ -216,34 +234,38 @@ async function closeRun(
 ): Promise<'closed' | 'open' | 'signed_out'> {
   const { send, inWorkspace, tellEnd } = service!
   const { runId, projectId, stage, workspaceId } = run
-  const path = (id: string) => `/runs/${encodeURIComponent(id)}`
+  const pathOf = (id: string) => `/runs/${encodeURIComponent(id)}`
+  const newestRunPath = `/projects/${encodeURIComponent(projectId)}/stages/${stage}/runs?limit=1`
   return inWorkspace(workspaceId, async () => {
-    const told = await tellEnd(run)
-    if (told !== 'told') return told
-    const read = await send(
-      'GET',
-      runId ? path(runId) : `/projects/${encodeURIComponent(projectId)}/stages/${stage}/runs?limit=1`,
-    )
-    if (!read.ok) return read.error.code === 'unauthorized' ? 'signed_out' : 'open'
-    const [found] = [read.data.data].flat() as (FoundRun | undefined)[]
-    if (!found || !isCutOff(found, runId)) return 'closed'
+    const outcome = await tellEnd(run)
+    if (outcome !== 'told') return outcome
+
+    const answer = await send('GET', runId ? pathOf(runId) : newestRunPath)
+    if (!answer.ok) return answer.error.code === 'unauthorized' ? 'signed_out' : 'open'
+    const [serviceRun] = [answer.data.data].flat() as (ServiceRun | undefined)[]
+    if (!serviceRun || !isCutOff(serviceRun, runId)) return 'closed'
     if (isUnderWay()) return 'open'
+
+    const { id, drive } = serviceRun
     const error = { code: 'interrupted', message: REASONS[cause] }
     const closed = await send(
       'PATCH',
-      path(found.id),
+      pathOf(id),
       { status: 'failed', finishedAt: new Date().toISOString(), error },
       // Whoever takes the run over in this moment keeps it.
-      found.drive ? { 'x-drive': `${found.id}:${found.drive.number}` } : {},
+      drive ? { 'x-drive': `${id}:${drive.number}` } : {},
     )
     return closed.ok || ['conflict', TAKEN_OVER].includes(closed.error.code) ? 'closed' : 'open'
   })
 }
 
-/** What another computer works on is alive, whoever has begun it, and what nobody works on waits for a person. */
-function isCutOff({ status, pauseMode, drive }: FoundRun, noted: string | null): boolean {
+/**
+ * Whether nobody works on the run, although it counts as running. What another computer works on is alive, whoever has begun it,
+ * and what nobody has claimed waits for a person. `notedId` is the run's id in the ledger.
+ */
+function isCutOff({ status, pauseMode, drive }: ServiceRun, notedId: string | null): boolean {
   if (pauseMode) return false
-  if (drive === undefined) return noted !== null && status === 'running'
+  if (drive === undefined) return notedId !== null && status === 'running'
   return drive?.device === device() && (status === 'running' || status === 'queued')
 }
 
@@ -253,43 +275,45 @@ export function trackRuns(work: WorkItem[]): void {
   const runs = work.flatMap(({ runId, projectId, stage, workspaceId }): RunInFlight[] => {
     if (runId === undefined) return []
     const run = { runId, projectId, stage, since: new Date().toISOString() }
-    const known = ledger.runs.find(other => isSameStage(other, run) && other.runId === runId)
-    return [known ?? { ...run, workspaceId: workspaceId ?? service?.activeWorkspaceId() ?? undefined }]
+    const notedRun = ledger.runs.find(other => isSameStage(other, run) && other.runId === runId)
+    return [notedRun ?? { ...run, workspaceId: workspaceId ?? service?.activeWorkspaceId() ?? undefined }]
   })
-  if (runs.length === ledger.runs.length && runs.every(run => ledger.runs.includes(run))) return
+  const isUnchanged = runs.length === ledger.runs.length && runs.every(run => ledger.runs.includes(run))
+  if (isUnchanged) return
   ledger.runs = runs
   save()
 }
 
-/** Somebody else uses this computer now. The runs of the one before are closed as soon as anybody is let. */
+/** When somebody else signs in: the runs of the user before are closed as soon as the service lets anybody do so. */
 export function leaveRuns(work: WorkItem[]): void {
   trackRuns(work)
   takeOverRuns({ ...ledger, quit: true, pending: [] })
   ledger.runs = []
-  nextTry = 0
+  nextTryAt = 0
   save()
 }
 
-/** What can't be closed in time stays in the ledger for the next start. */
+/** Closes the runs before the application ends. Those that can't be closed in time stay in the ledger for the next start. */
 export async function closeRunsForQuit(work: WorkItem[]): Promise<void> {
   trackRuns(work)
   ledger.quit = true
   save()
   if (!service) return
   const close = async (run: RunInFlight) => {
-    if ((await closeRun(run, 'quit')) === 'closed') ledger.runs = ledger.runs.filter(other => other !== run)
+    const outcome = await closeRun(run, 'quit')
+    if (outcome === 'closed') ledger.runs = ledger.runs.filter(other => other !== run)
   }
   await inTime(QUIT_CLOSING_MS, Promise.all(ledger.runs.map(close)))
   save()
 }
 
 function saveSoon(): void {
-  saving ??= setTimeout(save, SAVE_DELAY_MS).unref()
+  saveTimer ??= setTimeout(save, SAVE_DELAY_MS).unref()
 }
 
 export function save(): void {
-  clearTimeout(saving)
-  saving = undefined
+  clearTimeout(saveTimer)
+  saveTimer = undefined
   if (!folder) return
   // A program that was just ended may not have been heard of yet.
   ledger.children = liveChildren().filter(({ pid }) => isAlive(pid))
@@ -303,8 +327,8 @@ export function save(): void {
       replaceFile(file, JSON.stringify(ledger, null, 2), { flush: false })
       flushSoon(file)
     }
-    unsaved = false
+    isUnsaved = false
   } catch {
-    unsaved = true
+    isUnsaved = true
   }
 }

@@ -30,20 +30,22 @@ export interface InFlightLedger {
   marks?: string
   /** The user has confirmed to quit. */
   quit: boolean
+  /** The runs that this process works on. */
   runs: RunInFlight[]
   children: LiveChild[]
+  /** Runs of earlier processes that the service hasn't been told to close yet. */
   pending: InterruptedRun[]
 }
 
 export const ledgerFile = (folder: string, pid: number): string => join(folder, `${PREFIX}${pid}.json`)
 
-/** Every ledger of the folder, however damaged: null where there is nothing to go by. */
-export function readLedgers(folder: string): { file: string; left: InFlightLedger | null }[] {
+/** All ledgers of the folder, with null for one that is too damaged to be read. */
+export function readLedgers(folder: string): { file: string; ledger: InFlightLedger | null }[] {
   const names = existsSync(folder) ? readdirSync(folder) : []
   return names
     .filter(name => name.startsWith(PREFIX) && name.endsWith('.json'))
     .map(name => join(folder, name))
-    .map(file => ({ file, left: readLedger(file) }))
+    .map(file => ({ file, ledger: readLedger(file) }))
 }
 
 function readLedger(file: string): InFlightLedger | null {
@@ -54,14 +56,15 @@ function readLedger(file: string): InFlightLedger | null {
       startedAt: String(startedAt),
       marks: String(marks || ''),
       quit: quit === true,
-      runs: records<RunInFlight>(runs, 'projectId'),
-      children: records<LiveChild>(children, 'pid'),
-      pending: records<InterruptedRun>(pending, 'projectId'),
+      runs: recordsWith<RunInFlight>('projectId', runs),
+      children: recordsWith<LiveChild>('pid', children),
+      pending: recordsWith<InterruptedRun>('projectId', pending),
     }
   } catch {
     return null
   }
 }
 
-const records = <T>(list: unknown, key: string): T[] =>
+/** The records of a list that have a value under the key; the others are damaged. */
+const recordsWith = <T>(key: string, list: unknown): T[] =>
   Array.isArray(list) ? list.filter(item => item?.[key]) : []

@@ -11,16 +11,22 @@ import { describeWork, stopWork, type WorkItem, workInFlight } from './work'
 
 const TRACK_MS = 1000
 const AWAKE_MS = 5000
+/** Every piece of work has at least so long to end in good order. */
 const WIND_DOWN_MS = 3000
 const POLL_MS = 100
-/** Between two stages that follow each other by themselves, nothing runs for a moment. */
-const STILL_LOOKS = 15
+/**
+ * Only when nothing has run for so many looks, the work is over: between two stages that follow each other by themselves,
+ * nothing runs for a moment.
+ */
+const IDLE_LOOKS = 15
 
 const KEEP_WORKING = 0
 const QUIT_ANYWAY = 1
 
-let asking = false
-let confirmed = false
+/** The user is being asked, or the work is being stopped. */
+let isAsking = false
+/** Nothing holds up the application's end any more. */
+let mayQuit = false
 
 /** Must come before every other listener of "before-quit": those run only when the quit goes on. */
 export function registerWorkGuard(): void {
@@ -43,38 +49,43 @@ const isVisible = (window: ShellWindow) => window.isVisible()
 
 const closingQuits = () => OS.family !== 'mac' && shell().windows.all().length <= 1
 
-/** Whoever begins work or a run says so before: what isn't written down when the application dies goes on for ever. */
+/**
+ * Writes down what is being worked on. Call it before work or a run begins: a run that isn't written down when the application
+ * dies would count as running for ever.
+ */
 export function noteWork(): void {
   const work = workInFlight()
   trackRuns(work)
-  holdWindows(work.length > 0 && !confirmed && closingQuits())
+  holdWindows(work.length > 0 && !mayQuit && closingQuits())
 }
 
-function holdWindows(held: boolean): void {
-  for (const window of shell().windows.all()) window.holdsClose(held)
+function holdWindows(isHeld: boolean): void {
+  for (const window of shell().windows.all()) window.holdsClose(isHeld)
 }
 
-let release: Off | null = null
+/** Lets the computer sleep again. Null: nothing keeps it awake. */
+let letSleep: Off | null = null
 
 function keepAwake(): void {
-  const working = workInFlight().length > 0
-  if (working) {
-    release ??= shell().power.keepAwake()
+  const isWorking = workInFlight().length > 0
+  if (isWorking) {
+    letSleep ??= shell().power.keepAwake()
   } else {
-    release?.()
-    release = null
+    letSleep?.()
+    letSleep = null
   }
 }
 
+/** Keeps the application open while a stage works, and asks the user. If they agree, it quits after all. */
 function hold(event: Cancel, parent: ShellWindow | null): void {
-  if (confirmed || (!asking && !workInFlight().length)) return
+  if (mayQuit || (!isAsking && !workInFlight().length)) return
   event.preventDefault()
-  if (asking) return
-  asking = true
+  if (isAsking) return
+  isAsking = true
   void askToQuit(parent).then(answer => {
-    asking = false
+    isAsking = false
     if (answer === 'kept') return
-    confirmed = true
+    mayQuit = true
     holdWindows(false)
     shell().app.quit()
   })
@@ -85,8 +96,9 @@ export async function askToQuit(parent: ShellWindow | null): Promise<'none' | 'k
   const work = workInFlight()
   if (!work.length) return 'none'
   // When the display is gone, nobody can be asked, nor go on working.
-  const isGone = () => !shell().windows.all().length
-  if (!(await confirmQuit(work, parent).catch(isGone))) return 'kept'
+  const hasNoWindow = () => !shell().windows.all().length
+  const isConfirmed = await confirmQuit(work, parent).catch(hasNoWindow)
+  if (!isConfirmed) return 'kept'
   await stopForQuit().catch(error => console.error('[plovin] Stopping the work:', error))
   return 'quit'
 }
@@ -95,36 +107,43 @@ async function confirmQuit(work: WorkItem[], parent: ShellWindow | null): Promis
   const { app, dialogs } = shell()
   if (OS.family === 'mac') await app.focus()
   if (parent?.isMinimized()) await parent.bringForward()
-  const over = new AbortController()
-  let still = 0
-  const look = setInterval(() => {
-    still = workInFlight().length ? 0 : still + 1
-    if (still === STILL_LOOKS) over.abort()
+
+  // When the work ends by itself, the question is taken back.
+  const workIsOver = new AbortController()
+  let idleLooks = 0
+  const watching = setInterval(() => {
+    idleLooks = workInFlight().length ? 0 : idleLooks + 1
+    if (idleLooks === IDLE_LOOKS) workIsOver.abort()
   }, TRACK_MS)
   try {
-    const question = { ...quitQuestion(work), cancel: KEEP_WORKING, signal: over.signal }
+    const question = { ...quitQuestion(work), cancel: KEEP_WORKING, signal: workIsOver.signal }
     const answer = await dialogs.warn(question, parent)
-    // Nothing has kept the application from ending any more, as its user wants it.
-    return answer === QUIT_ANYWAY || over.signal.aborted
+    // Without work, nothing keeps the application from ending any more, as its user wants it.
+    return answer === QUIT_ANYWAY || workIsOver.signal.aborted
   } finally {
-    clearInterval(look)
+    clearInterval(watching)
   }
 }
 
 export function quitQuestion(work: WorkItem[]) {
-  const [message, them, stages] =
-    work.length === 1
-      ? ['A pipeline stage is still running', 'it', 'The stage shows']
-      : [`${work.length} pipeline stages are still running`, 'them', 'The stages show']
+  const isOne = work.length === 1
+  const message = isOne
+    ? 'A pipeline stage is still running'
+    : `${work.length} pipeline stages are still running`
   const list = work.map(item => `• ${describeWork(item)}`).join('\n')
-  const detail = `${list}\n\nQuitting Plovin now stops ${them} and the step in progress is lost. ${stages} as interrupted when you open Plovin again, and you can resume or try again from there.`
-  return { message, detail, buttons: ['Keep working', 'Quit anyway'] }
+  const whatIsLost = `Quitting Plovin now stops ${isOne ? 'it' : 'them'} and the step in progress is lost.`
+  const whatComesNext = `${isOne ? 'The stage shows' : 'The stages show'} as interrupted when you open Plovin again, and you can resume or try again from there.`
+  return {
+    message,
+    detail: `${list}\n\n${whatIsLost} ${whatComesNext}`,
+    buttons: ['Keep working', 'Quit anyway'],
+  }
 }
 
 async function stopForQuit(): Promise<void> {
   await closeRunsForQuit(workInFlight())
   stopWork()
-  await untilOver()
+  await untilWorkEnds()
   await stopProcesses(liveChildren().map(child => child.pid))
   save()
 }
@@ -135,10 +154,10 @@ export function leaveWork(): void {
   stopWork()
 }
 
-/** Each piece of work has its own time to end in. The window stays, and shows what is still being done. */
-async function untilOver(): Promise<void> {
-  const since = performance.now()
-  const isInTime = ({ windDownMs = 0 }: WorkItem) =>
-    performance.now() - since < Math.max(windDownMs, WIND_DOWN_MS)
-  while (workInFlight().some(isInTime)) await sleep(POLL_MS)
+/** Waits for each piece of work as long as it may take. The window stays, and shows what is still being done. */
+async function untilWorkEnds(): Promise<void> {
+  const stoppedAt = performance.now()
+  const mayTakeLonger = ({ windDownMs = 0 }: WorkItem) =>
+    performance.now() - stoppedAt < Math.max(windDownMs, WIND_DOWN_MS)
+  while (workInFlight().some(mayTakeLonger)) await sleep(POLL_MS)
 }

@@ -1,5 +1,6 @@
-import { pad2 } from '../../../common/texts'
 // What the pipeline is working on right now. Each stage driver says so itself; this file knows no stages.
+
+import { pad2 } from '../../../common/texts'
 
 export interface WorkItem {
   projectId: string
@@ -7,7 +8,7 @@ export interface WorkItem {
   stage: number
   /** What the work is doing, in words for the user. */
   activity?: string
-  /** Null: the work is about to begin one. Undefined: it needs none. */
+  /** Null: the work is about to begin a run. Undefined: it needs none. */
   runId?: string | null
   workspaceId?: string
   /** How long its stop may take, for work that has something to put in order first. */
@@ -17,7 +18,7 @@ export interface WorkItem {
 const probes: (() => WorkItem[])[] = []
 const stops: (() => void)[] = []
 
-/** `stop` aborts all work of the driver; it need not wait for its end. */
+/** `probe` tells what a driver works on, and `stop` aborts all of that. It need not wait until the work has ended. */
 export function guardWork(probe: () => WorkItem[], stop?: () => void): void {
   probes.push(probe)
   if (stop) stops.push(stop)
@@ -26,22 +27,25 @@ export function guardWork(probe: () => WorkItem[], stop?: () => void): void {
 /** One item for each stage of a project: several reports of the same stage complete each other. */
 export function workInFlight(): WorkItem[] {
   const reported = probes.flatMap(probe => probe())
-  const names = new Map(
-    reported.map(item => [item.projectId, item.project] as const).filter(([, name]) => name),
-  )
-  const work = new Map<string, WorkItem>()
+  const projectNames = new Map<string, string>()
+  for (const { projectId, project } of reported) {
+    if (project) projectNames.set(projectId, project)
+  }
+
+  const workByStage = new Map<string, WorkItem>()
   for (const item of reported) {
     const key = `${item.stage} ${item.projectId}`
-    const first = work.get(key) ?? item
-    work.set(key, {
+    const first = workByStage.get(key) ?? item
+    const isRunKnown = Boolean(first.runId) || item.runId === undefined
+    workByStage.set(key, {
       ...first,
-      project: first.project ?? names.get(item.projectId) ?? null,
-      runId: first.runId || item.runId === undefined ? first.runId : item.runId,
+      project: first.project ?? projectNames.get(item.projectId) ?? null,
+      runId: isRunKnown ? first.runId : item.runId,
       workspaceId: first.workspaceId ?? item.workspaceId,
       windDownMs: Math.max(first.windDownMs ?? 0, item.windDownMs ?? 0),
     })
   }
-  return [...work.values()]
+  return [...workByStage.values()]
 }
 
 export function stopWork(): void {
@@ -56,6 +60,7 @@ export function stopWork(): void {
 
 /** "Stage 07 · Shop — Running the unit tests" */
 export function describeWork({ stage, project, activity }: WorkItem): string {
-  const title = `Stage ${pad2(stage)}`
-  return title + (project ? ` · ${project}` : '') + (activity ? ` — ${activity}` : '')
+  const ofProject = project ? ` · ${project}` : ''
+  const doing = activity ? ` — ${activity}` : ''
+  return `Stage ${pad2(stage)}${ofProject}${doing}`
 }
