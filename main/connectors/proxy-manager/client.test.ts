@@ -87,7 +87,7 @@ test('a certificate is issued by old and new releases, and served', async () => 
   expect(await findCertificate(session, [SHOP])).toEqual(issued)
   const host = await upsertProxyHost(session, undefined, await version('one'), issued)
   expect(host).toMatchObject({ certificate_id: issued.id, ssl_forced: true, http2_support: true })
-  await setCertificate(session, host.id, issued.id, false)
+  await setCertificate(session, host.id, issued.id, { forced: false })
   expect(proxy.hosts[0]).toMatchObject({ certificate_id: issued.id, ssl_forced: false, http2_support: true })
 
   proxy.issues = false

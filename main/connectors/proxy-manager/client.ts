@@ -19,12 +19,12 @@ export interface ProxyHost {
   /** 0 when the host has no certificate. */
   certificate_id: number
   enabled: boolean
-  /** Who may see it; 0: everybody. */
+  /** The list of those who may see it; 0: everybody may. */
   access_list_id?: number
   locations?: { path: string; forward_host: string; forward_port: number | string }[] | null
-  /** In nginx's own language. */
+  /** The user's own settings, in nginx's language. */
   advanced_config?: string | null
-  /** Whether nginx has taken it over. Otherwise the proxy's own page answers under the name. */
+  /** Whether nginx has taken the host over. Otherwise the proxy's own page answers under the name. */
   meta?: { nginx_online?: boolean; nginx_err?: string | null }
 }
 
@@ -37,7 +37,7 @@ interface ProxyTarget {
   hostname: string
   forwardHost: string
   forwardPort: number
-  /** What the proxy tells of itself once it leads there. */
+  /** A value that the proxy answers with once it leads there. */
   mark?: string
 }
 
@@ -105,12 +105,15 @@ export async function findProxyHost(
   hostname: string,
   signal?: AbortSignal,
 ): Promise<ProxyHost | undefined> {
-  const wanted = hostname.toLowerCase()
+  const lowerCaseName = hostname.toLowerCase()
   const hosts = await listProxyHosts(session, signal)
-  return hosts.find(({ domain_names }) => domain_names.some(name => name.toLowerCase() === wanted))
+  return hosts.find(({ domain_names }) => domain_names.some(name => name.toLowerCase() === lowerCaseName))
 }
 
-/** A host that is there keeps all but its target; one without a certificate gets the given one. */
+/**
+ * Leads the name to the target. An existing host keeps everything else that the user has set, but when it has no certificate, it gets the
+ * given one.
+ */
 export async function upsertProxyHost(
   { base, token }: ProxySession,
   existing: ProxyHost | undefined,
@@ -120,20 +123,21 @@ export async function upsertProxyHost(
   onRequest?: OnRequest,
 ): Promise<ProxyHost> {
   const options = { token, signal, onRequest }
-  const isForced = certificate !== undefined && certificate.isForced !== false
+  const forced = certificate !== undefined && certificate.isForced !== false
   const target = {
     forward_scheme: 'http',
     forward_host: forwardHost,
     forward_port: forwardPort,
     ...(mark && { advanced_config: marked(existing?.advanced_config, mark) }),
   }
+
   if (!existing) {
     const body = {
       domain_names: [hostname],
       advanced_config: '',
       ...target,
       access_list_id: 0,
-      ...served(certificate?.id ?? 0, isForced),
+      ...certificateSettings(certificate?.id ?? 0, { forced }),
       hsts_enabled: false,
       hsts_subdomains: false,
       caching_enabled: false,
@@ -142,22 +146,25 @@ export async function upsertProxyHost(
       meta: {},
       locations: [],
     }
-    const made = await req<ProxyHost | undefined>(base, HOSTS, { ...options, method: 'POST', body })
-    if (!made?.id) throw new ProxyError('Nginx Proxy Manager didn’t return the proxy host.')
-    return made
+    const host = await req<ProxyHost | undefined>(base, HOSTS, { ...options, method: 'POST', body })
+    if (!host?.id) throw new ProxyError('Nginx Proxy Manager didn’t return the proxy host.')
+    return host
   }
+
   const path = `${HOSTS}/${existing.id}`
-  const secured = certificate && !existing.certificate_id && served(certificate.id, isForced)
+  const newCertificate =
+    certificate && !existing.certificate_id && certificateSettings(certificate.id, { forced })
   const host = await req<ProxyHost>(base, path, {
     ...options,
     method: 'PUT',
-    // The request that only enables it would bring it back without its access list, open to everybody.
-    body: { ...target, ...secured, enabled: true },
+    // Nginx Proxy Manager has a request that only enables a host. But that would bring it back without its access list, open to everybody.
+    body: { ...target, ...newCertificate, enabled: true },
   })
   return { ...existing, ...host, enabled: true }
 }
 
-const served = (id: number, forced: boolean) => ({
+/** `forced`: visitors who come over HTTP are sent on to HTTPS. */
+const certificateSettings = (id: number, { forced }: { forced: boolean }) => ({
   certificate_id: id,
   ssl_forced: forced,
   http2_support: id > 0,
@@ -170,28 +177,28 @@ export const setCertificate = (
   session: ProxySession,
   id: number,
   certificateId: number,
-  forced: boolean,
+  options: { forced: boolean },
   signal?: AbortSignal,
-): Promise<ProxyHost> => change(session, id, served(certificateId, forced), signal)
+): Promise<ProxyHost> => change(session, id, certificateSettings(certificateId, options), signal)
 
 /**
- * To be called after each request for a certificate: the host comes back from it without its access list, open to everybody, until
- * it is written anew.
+ * To be called after each request for a certificate: the host comes back from it without its access list, open to everybody, until it is
+ * written anew. `isRefused`: Let's Encrypt has refused the certificate, which is noted in the host's settings.
  */
 export const restoreProxyHost = (
   session: ProxySession,
   { id, advanced_config }: Pick<ProxyHost, 'id' | 'advanced_config'>,
-  isRefused: boolean,
+  { isRefused }: { isRefused: boolean },
 ): Promise<ProxyHost> => {
   const settings = isRefused ? withRefusal(advanced_config) : (advanced_config ?? '')
   return change(session, id, { enabled: true, advanced_config: settings })
 }
 
-/** As it is, with its access list. */
+/** Writes the host anew as it is, which brings its access list back. */
 export const rewriteProxyHost = (session: ProxySession, id: number): Promise<ProxyHost> =>
   change(session, id, { enabled: true })
 
-/** Back to what isn't a new version, so that it tells of none. */
+/** Leads the host back to what it showed before. That is no version of ours as a rule, so the mark of one is taken out of its settings. */
 export const pointProxyHost = (
   session: ProxySession,
   { id, advanced_config }: Pick<ProxyHost, 'id' | 'advanced_config'>,
@@ -218,8 +225,8 @@ interface Certificate {
 const DAY_MS = 86_400_000
 const ISSUE_MS = 240_000
 
-/** When the list can't be had, there are none. */
-const certificates = async (
+/** Empty also when the list can't be had. */
+const listCertificates = async (
   { base, token }: ProxySession,
   signal: AbortSignal | undefined,
 ): Promise<Certificate[]> => {
@@ -229,7 +236,7 @@ const certificates = async (
   return list ?? []
 }
 
-/** A certificate counts when it covers all the names and is good for another day. */
+/** A certificate that covers all the names, and is good for another day. */
 export async function findCertificate(
   session: ProxySession,
   names: readonly string[],
@@ -238,34 +245,34 @@ export async function findCertificate(
   const fits = ({ domain_names = [], expires_on }: Certificate) =>
     names.every(name => domain_names.some(pattern => covers(pattern, name))) &&
     !endsWithin(DAY_MS, expires_on)
-  const certificate = (await certificates(session, signal)).find(fits)
-  return certificate && found(certificate)
+  const certificate = (await listCertificates(session, signal)).find(fits)
+  return certificate && withName(certificate)
 }
 
-/** Whether visitors are warned of the one that a proxy host has. */
+/** Whether the certificate has run out, so that browsers warn of it. */
 export const hasExpired = async (session: ProxySession, id: number, signal?: AbortSignal): Promise<boolean> =>
-  (await certificates(session, signal)).some(one => one.id === id && endsWithin(0, one.expires_on))
+  (await listCertificates(session, signal)).some(one => one.id === id && endsWithin(0, one.expires_on))
 
-/** "*.example.com" stands for one label. */
-function covers(pattern: string, hostname: string): boolean {
+/** Whether a certificate's name is good for the host. "*.example.com" covers "shop.example.com", but not "a.shop.example.com". */
+function covers(certificateName: string, hostname: string): boolean {
   const name = hostname.toLowerCase()
-  const wanted = pattern.toLowerCase()
-  return wanted === name || wanted === `*${name.slice(name.indexOf('.'))}`
+  const pattern = certificateName.toLowerCase()
+  return pattern === name || pattern === `*${name.slice(name.indexOf('.'))}`
 }
 
 const endsWithin = (ms: number, end: string | null | undefined): boolean =>
-  Boolean(end) && expiry(end!) - Date.now() <= ms
+  Boolean(end) && timeOf(end!) - Date.now() <= ms
 
-/** "2027-03-01 10:00:00", in UTC. */
-const expiry = (text: string) =>
+/** Nginx Proxy Manager writes "2027-03-01 10:00:00", and means UTC. */
+const timeOf = (text: string) =>
   Date.parse(/^[\d-]+ [\d:]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
 
-const found = ({ id, nice_name, domain_names = [] }: Certificate): FoundCertificate => ({
+const withName = ({ id, nice_name, domain_names = [] }: Certificate): FoundCertificate => ({
   id: id!,
   name: nice_name || domain_names.join(', '),
 })
 
-/** From Let's Encrypt, which visits the names for it. Nobody else gets an answer there meanwhile. */
+/** Asks for a certificate of Let's Encrypt, which visits the names for it. Meanwhile nobody else gets an answer there. */
 export async function requestCertificate(
   { base, token }: ProxySession,
   names: readonly string[],
@@ -292,5 +299,5 @@ export async function requestCertificate(
     return ask({ dns_challenge: false })
   })
   if (!certificate?.id) throw new ProxyError('Nginx Proxy Manager didn’t return the certificate.')
-  return found({ nice_name, ...certificate })
+  return withName({ nice_name, ...certificate })
 }

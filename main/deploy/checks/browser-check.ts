@@ -8,7 +8,7 @@ interface BrowserCheckResult {
   title: string | null
   /** One line; null when the page has loaded. */
   error: string | null
-  /** With all that the browser needed first. */
+  /** How long it took, with the start of the browser. */
   ms: number
   /** The browser has failed rather than the page. */
   tooling?: true
@@ -17,7 +17,7 @@ interface BrowserCheckResult {
 const LONGEST_ERROR = 240
 const LONGEST_TITLE = 80
 
-/** Null where Playwright isn't installed. `onLine` hears how a download goes on. */
+/** Null: Playwright isn't installed. `onLine` gets what is said of a browser's download. */
 export async function browserCheck(
   url: string,
   env: Env,
@@ -52,7 +52,7 @@ async function visit(session: BrowserSession, url: string) {
   return { title, error: failure ? `it answers ${failure}` : null }
 }
 
-/** Browsers name the address in it, which may carry a secret, as the titles of some pages do. */
+/** One line of the browser's message, without secrets: it names the address, and that may have one in it. */
 function pageError(text: string): string {
   const line = text.split('\n').find(each => each.trim() && !each.startsWith('###')) ?? ''
   const reason = redact(line.trim().replace(/^Error: /, ''))

@@ -5,13 +5,15 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { addressesOf, movedLookup } from '../dns/lookup'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
-import { type HttpCheckResult, httpCheck, tellCheck } from './http-check'
+import { type HttpCheckResult, httpCheck, logCheck } from './http-check'
 import { renderCheck } from './render-check'
 
+/** Seconds between two tries. */
 const WAIT_S = 10
+/** Seconds after which a failure counts that could pass by itself. */
 const PATIENCE_S = 180
 
-/** How somebody asks who may pass. */
+/** What lets a request past the protection of a hosting service. */
 export interface Pass {
   headers: Record<string, string>
   /** The address for a browser, which takes no headers. */
@@ -19,15 +21,17 @@ export interface Pass {
 }
 
 interface Options {
+  /** Likely causes of a failure. `passed`: the request had a pass. */
   causes(result: HttpCheckResult, passed: boolean): string[]
-  /** Asked for once, when the service lets nobody in. Null: there is no way past it. */
+  /** Called once, when the service lets nobody in. Null: there is no way past its protection. */
   findPass?(): Promise<Pass | null>
-  /** What each answer of the service has. Who answers without it is somebody else, with a fine page perhaps. */
+  /** A header that each answer of the service has. An answer without it comes from another server, however well it looks. */
   mark?: { header: string; service: string }
   /** For tests: how long a second takes. */
   secondMs?: number
 }
 
+/** `base` is the address without a path: "https://shop.example.com" */
 export async function hostedSmokeTest(
   context: StepContext,
   base: string,
@@ -35,31 +39,35 @@ export async function hostedSmokeTest(
 ): Promise<StepResult> {
   const { plan, setup, tools, signal, add, activity } = context
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
-  const end = performance.now() + PATIENCE_S * secondMs
+  const deadline = performance.now() + PATIENCE_S * secondMs
   const lookup = await movedLookup(context)
+  /** Undefined: nobody has asked for it yet. */
   let pass: Pass | null | undefined
+  /** An answer came from another server than the service's. */
   let isForeign = false
-  /** A login, perhaps: what is behind it, nobody has seen. */
-  let ledTo: string | null = null
+  /** The host that a redirect has led to. It may be a login, and then nobody has seen what is behind it. */
+  let redirectedTo: string | null = null
+
   const visit = async (path: string): Promise<void> => {
     const result = await httpCheck(base + path, signal, { headers: pass?.headers, lookup })
     throwIfCanceled(signal)
     const { status, error, transient, headers, finalUrl } = result
-    tellCheck(add, result)
+    logCheck(add, result)
     const isOurs = !mark || mark.header in headers
     if (!error) {
       const { host } = new URL(finalUrl)
-      const isThere = host === new URL(base).host
-      if (!isOurs && isThere) isForeign = true
-      // By its marks, a service is known before it leads anywhere.
-      if (!mark && !isThere) ledTo = host
+      const hasStayed = host === new URL(base).host
+      if (!isOurs && hasStayed) isForeign = true
+      // Where the service can be recognised, a redirect is known to be its own.
+      if (!mark && !hasStayed) redirectedTo = host
       return
     }
+
     if ((status === 401 || status === 403) && isOurs && pass === undefined && findPass) {
       pass = await findPass()
       if (pass) return visit(path)
     }
-    if (!transient || performance.now() > end) {
+    if (!transient || performance.now() > deadline) {
       const message = status === null ? `GET ${path} failed: ${error}` : `GET ${path} answered ${status}`
       throw new StepError(message, causes(result, Boolean(pass)), { toolId: null, status })
     }
@@ -69,6 +77,7 @@ export async function hostedSmokeTest(
     return visit(path)
   }
   for (const path of paths) await visit(path)
+
   const { hostname } = new URL(base)
   const note = isForeign ? ` · not from ${mark?.service}` : ''
   if (note) {
@@ -87,6 +96,6 @@ export async function hostedSmokeTest(
   if (!withBrowser) add('Playwright isn’t on this stage: HTTP checks only.', 'dim')
   const page = withBrowser && !lookup ? await renderCheck(context, base, pass?.pageUrl(`${base}/`)) : null
   const title = page?.title ? ` · “${page.title}”` : ''
-  const other = ledTo ? ` from ${ledTo}, where it leads` : ''
-  return { detail: `GET ${paths.join(' and ')} → 200${other}${note}${title}`, used: page !== null }
+  const redirect = redirectedTo ? ` from ${redirectedTo}, where it leads` : ''
+  return { detail: `GET ${paths.join(' and ')} → 200${redirect}${note}${title}`, used: page !== null }
 }

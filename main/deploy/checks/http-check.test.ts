@@ -6,7 +6,7 @@ import { makeCertificate } from '../../../test/doubles/certificate'
 import { loadConfig, setConfig } from '../../core/config'
 import type { StepContext } from '../steps/records'
 import { httpCheck, isCloudflareCircle } from './http-check'
-import { explained, FailedPath } from './smoke-causes'
+import { explainFailure, FailedPath } from './smoke-causes'
 
 const { signal } = new AbortController()
 
@@ -91,5 +91,5 @@ test.each([
 ])('where nobody answers, it is said what that may mean in %s', async (environment, causes) => {
   const failed = new FailedPath('/', await httpCheck('http://127.0.0.1:1/', signal))
   const context = { environment, plan: {} } as unknown as StepContext
-  expect(explained(failed, context).causes).toEqual(causes)
+  expect(explainFailure(failed, context).causes).toEqual(causes)
 })

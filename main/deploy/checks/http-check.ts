@@ -8,32 +8,32 @@ import type { StepContext } from '../steps/records'
 
 export interface HttpCheckResult {
   url: string
-  /** Null without a final answer. */
+  /** The status of the last answer; null when there was none, or too many redirects. */
   status: number | null
-  /** After the redirects. */
+  /** The address of the last answer, after all redirects. */
   finalUrl: string
   ms: number
   /** One line; null when all is well. */
   error: string | null
-  /** Why nobody has answered, where that is known: the name leads nowhere, its certificate isn't good, or a page leads to itself. */
+  /** Why there is no answer, as far as that is known: the name leads nowhere, its certificate isn't good, or a page leads to itself. */
   trouble?: 'name' | 'certificate' | 'circle'
   /** Asking again later may help. */
   transient: boolean
-  /** The last answer's. */
+  /** The headers of the last answer. */
   headers: http.IncomingHttpHeaders
 }
 
 const TIMEOUT_MS = 15_000
 const MAX_REDIRECTS = 5
-/** What a proxy answers as long as it doesn't reach the application. */
+/** The statuses that a proxy answers with as long as it doesn't reach the application. */
 const NOT_YET = [502, 503, 504]
-/** Vercel sends whoever may not see a deployment here. */
+/** Vercel redirects whoever may not see a deployment to such an address. */
 const LOGIN = /^https:\/\/vercel\.com\/(?:sso-api|login)\b/
 
 export interface Asking {
-  /** For the address's own server alone, however many of its pages the check is sent on to. */
+  /** They are sent to the address's own server alone, also after redirects. */
   headers?: Record<string, string>
-  /** Null: as anybody does. */
+  /** How the name is looked up. Null or undefined: as anybody does it. */
   lookup?: LookupFunction | null
 }
 
@@ -44,31 +44,33 @@ export async function httpCheck(
 ): Promise<HttpCheckResult> {
   const started = performance.now()
   let finalUrl = url
-  let answered: http.IncomingHttpHeaders = {}
+  let lastHeaders: http.IncomingHttpHeaders = {}
   const result = (status: number | null, error: string | null, transient = false): HttpCheckResult => ({
     url,
     status,
     finalUrl,
     error,
     transient,
-    headers: answered,
+    headers: lastHeaders,
     ms: Math.round(performance.now() - started),
   })
+
   try {
     for (let redirects = 0; ; redirects++) {
       const isOwn = new URL(finalUrl).origin === new URL(url).origin
       const answer = await once(finalUrl, signal, { headers: isOwn ? headers : {}, lookup })
       const { statusCode: status = 0 } = answer
-      answered = answer.headers
-      const { location = null } = answered
+      lastHeaders = answer.headers
+      const { location = null } = lastHeaders
       if (status >= 200 && status < 300) return result(status, null)
       if (status < 300 || status >= 400 || location === null) {
         return result(status, `answered ${status}`, NOT_YET.includes(status))
       }
+
       const next = new URL(location, finalUrl).href
       if (redirects === MAX_REDIRECTS) {
         // A redirect to the same page that sets a cookie lets its visitor in the next time.
-        const isCircle = next === finalUrl && !answered['set-cookie']
+        const isCircle = next === finalUrl && !lastHeaders['set-cookie']
         return { ...result(null, 'too many redirects'), ...(isCircle && { trouble: 'circle' }) }
       }
       finalUrl = next
@@ -81,14 +83,14 @@ export async function httpCheck(
 }
 
 /**
- * Whether Cloudflare comes to the server over HTTP, is sent on to HTTPS, and so sends visitors to the page that they ask for, for ever.
- * What we may read of an account doesn't tell.
+ * Whether the address sends visitors in a circle since Cloudflare reaches the server over HTTP: that redirects to HTTPS, Cloudflare hands the
+ * redirect on, and the visitor's next request comes over HTTP again. The zone's settings, which would tell, can't always be read.
  */
 export const isCloudflareCircle = ({ trouble, headers }: HttpCheckResult): boolean =>
   trouble === 'circle' && headers['cf-ray'] !== undefined
 
-/** "GET https://shop.example.com/ → 200 in 12 ms" */
-export function tellCheck(
+/** Adds a line to the log: "GET https://shop.example.com/ → 200 in 12 ms" */
+export function logCheck(
   add: StepContext['add'],
   { url, finalUrl, status, error, ms }: HttpCheckResult,
 ): void {
@@ -98,22 +100,22 @@ export function tellCheck(
   if (!error && host !== new URL(url).host) add(`It was ${host} that answered: ${url} leads there.`)
 }
 
-/** One request. The page itself may never end, so nobody waits for more than its status. */
+/** Makes one request. The page itself may never end, so nobody waits for more than its headers. */
 function once(url: string, signal: AbortSignal, { headers, lookup }: Asking): Promise<http.IncomingMessage> {
   return new Promise((resolve, reject) => {
     const { get } = url.startsWith('https:') ? https : http
-    const own = { 'user-agent': 'Plovin-Arbenza smoke test', accept: 'text/html,*/*' }
+    const defaults = { 'user-agent': 'Plovin-Arbenza smoke test', accept: 'text/html,*/*' }
     const request = get(url, {
-      headers: { ...own, ...headers },
+      headers: { ...defaults, ...headers },
       signal,
       agent: false,
       lookup: lookup ?? publicLookup,
     })
-    const limit = setTimeout(() => {
+    const timer = setTimeout(() => {
       const error = new Error(`no answer in ${TIMEOUT_MS / 1000} s`)
       request.destroy(Object.assign(error, { code: 'ETIMEDOUT' }))
     }, TIMEOUT_MS)
-    request.on('close', () => clearTimeout(limit))
+    request.on('close', () => clearTimeout(timer))
     request.on('error', reject)
     request.on('response', answer => {
       resolve(answer)
@@ -122,7 +124,7 @@ function once(url: string, signal: AbortSignal, { headers, lookup }: Asking): Pr
   })
 }
 
-/** Node.js has no code in common for what can be wrong with a certificate. */
+/** Matches Node.js's errors about certificates, which have no code in common. */
 const ABOUT_CERTIFICATES = /CERT|SSL|TLS|self.signed|altname/i
 
 function reasonOf(

@@ -9,15 +9,19 @@ interface RenderedPage {
   title: string | null
 }
 
-/** Null without a browser. `url`: the home page's, where it needs more than its address to open. */
+/**
+ * Throws when the page doesn't open. Null: there is no browser that could open it. `homeUrl` is for a home page that needs more than its
+ * plain address, such as a secret that lets the browser in.
+ */
 export async function renderCheck(
   { env, signal, add, activity }: Pick<StepContext, 'env' | 'signal' | 'add' | 'activity'>,
   base: string,
-  url = `${base}/`,
+  homeUrl?: string,
 ): Promise<RenderedPage | null> {
   activity('Opening the home page in a headless browser…')
-  const page = await browserCheck(url, env, signal, line => add(line))
+  const page = await browserCheck(homeUrl ?? `${base}/`, env, signal, line => add(line))
   throwIfCanceled(signal)
+
   if (!page) {
     add('Playwright isn’t installed (Integrations → Playwright): HTTP checks only.', 'warn')
     return null
@@ -27,6 +31,7 @@ export async function renderCheck(
     add(`browser_navigate ${base}/ → “${title ?? 'no title'}” in ${(ms / 1000).toFixed(1)} s`, 'ok')
     return { title }
   }
+
   add(`browser_navigate ${base}/ → ${error}`, 'error')
   if (!tooling) {
     throw new StepError(`The home page doesn’t render: ${error}`, [

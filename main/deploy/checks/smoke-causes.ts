@@ -15,8 +15,10 @@ const CLOUDFLARE_CAUSES: Record<number, string> = {
   526: 'The proxy host’s certificate isn’t valid for Cloudflare (expired, self-signed or for another name): retrying from step 5 issues a new one.',
 }
 
+/** Stands in for "retrying …" in production: while people are using it, no certificate is issued for it. */
 const BY_HAND = 'add one there (SSL Certificates), then retry.'
 
+/** A page didn't answer as it should. */
 export class FailedPath extends Error {
   constructor(
     readonly path: string,
@@ -26,7 +28,8 @@ export class FailedPath extends Error {
   }
 }
 
-export function explained({ path, result }: FailedPath, context: StepContext): StepError {
+/** The error that the user gets to see. */
+export function explainFailure({ path, result }: FailedPath, context: StepContext): StepError {
   const { status, error } = result
   const atCloudflare = status !== null && status >= 520 && status <= 527
   const message =
@@ -41,38 +44,12 @@ export function explained({ path, result }: FailedPath, context: StepContext): S
 
 function smokeCauses(result: HttpCheckResult, context: StepContext): string[] {
   const { forwardHost, hostPort, container } = context.plan
-  const setup = setupName(context)
-  const { status, trouble } = result
-  if (status === null) {
-    if (trouble === 'name') {
-      return [
-        'The DNS record is new and hasn’t reached every resolver yet: retry in a minute.',
-        'The name points elsewhere (see the DNS step).',
-      ]
-    }
-    if (trouble === 'certificate') {
-      return [
-        `Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (${setup}).`,
-      ]
-    }
-    if (trouble !== 'circle') {
-      return context.environment === 'production'
-        ? ['The production name doesn’t reach the proxy yet (DNS), or the proxy can’t reach the container.']
-        : []
-    }
-    return [
-      ...(isCloudflareCircle(result)
-        ? [
-            'Cloudflare reaches Nginx Proxy Manager over HTTP (SSL mode Flexible), which sends it on to HTTPS, for ever: set the mode to Full (Cloudflare → SSL/TLS), or take “Force SSL” from the proxy host.',
-          ]
-        : []),
-      'The app forces HTTPS and doesn’t know that visitors have it already: it must trust the proxy’s X-Forwarded-Proto.',
-    ]
-  }
+  const { status } = result
+  if (status === null) return causesOfSilence(result, context)
   if (status >= 520 && status <= 527) {
     const cause = CLOUDFLARE_CAUSES[status]
-    // While people are using production, none is issued.
-    return cause ? [context.environment === 'production' ? cause.replace(/retrying .*/, BY_HAND) : cause] : []
+    if (!cause) return []
+    return [context.environment === 'production' ? cause.replace(/retrying .*/, BY_HAND) : cause]
   }
   if (status === 502 || status === 504) {
     return [
@@ -80,10 +57,36 @@ function smokeCauses(result: HttpCheckResult, context: StepContext): string[] {
       'The forward host is wrong for the proxy’s network (environment setup → Forward host).',
     ]
   }
-  return status < 400
-    ? []
-    : [
-        `The app answers ${status} at this path: its log on the host says why (docker logs ${container}).`,
-        `The path changed: update the smoke paths in the ${setup}.`,
-      ]
+  if (status < 400) return []
+  return [
+    `The app answers ${status} at this path: its log on the host says why (docker logs ${container}).`,
+    `The path changed: update the smoke paths in the ${setupName(context)}.`,
+  ]
+}
+
+/** Why there was no answer at all. */
+function causesOfSilence(result: HttpCheckResult, context: StepContext): string[] {
+  const { trouble } = result
+  if (trouble === 'name') {
+    return [
+      'The DNS record is new and hasn’t reached every resolver yet: retry in a minute.',
+      'The name points elsewhere (see the DNS step).',
+    ]
+  }
+  if (trouble === 'certificate') {
+    return [
+      `Nginx Proxy Manager has no certificate for this name: add one there, or serve it through Cloudflare’s proxy (${setupName(context)}).`,
+    ]
+  }
+  if (trouble === 'circle') {
+    const atCloudflare =
+      'Cloudflare reaches Nginx Proxy Manager over HTTP (SSL mode Flexible), which sends it on to HTTPS, for ever: set the mode to Full (Cloudflare → SSL/TLS), or take “Force SSL” from the proxy host.'
+    return [
+      ...(isCloudflareCircle(result) ? [atCloudflare] : []),
+      'The app forces HTTPS and doesn’t know that visitors have it already: it must trust the proxy’s X-Forwarded-Proto.',
+    ]
+  }
+  return context.environment === 'production'
+    ? ['The production name doesn’t reach the proxy yet (DNS), or the proxy can’t reach the container.']
+    : []
 }

@@ -9,15 +9,15 @@ import { statusOnHost } from '../host/until-it-answers'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext, StepResult } from '../steps/records'
 import { withRetry } from '../steps/retry'
-import { type Asking, httpCheck, tellCheck } from './http-check'
+import { type Asking, httpCheck, logCheck } from './http-check'
 import { renderCheck } from './render-check'
-import { isRefused, markAtProxy, settled } from './served'
-import { explained, FailedPath } from './smoke-causes'
+import { becomesSteady, isRefused, markAtProxy } from './served'
+import { explainFailure, FailedPath } from './smoke-causes'
 import { whileItRuns } from './steady'
 
-/** Longer than a proxy needs to load a new target. */
+/** How long the new version may take to answer at the address. A proxy needs less to load a new target. */
 const PATIENCE_MS = 15_000
-/** For a name that seems to lead past the proxy. */
+/** The limit for an address that seems to lead past the proxy. */
 const ELSEWHERE_MS = 2000
 
 export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}): Promise<StepResult> {
@@ -25,8 +25,10 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
   const base = siteOrigin(plan.https, plan.hostname)
   const paths = setup?.smokePaths.length ? setup.smokePaths : ['/']
   let lookup: Asking['lookup']
+  /** The proxy asks visitors of some page for a password. */
   let isGuarded = false
-  const pass = async () => {
+
+  const visitAll = async () => {
     lookup = await movedLookup(context)
     await untilNew(context, base, paths[0]!, { lookup })
     isGuarded = false
@@ -36,40 +38,43 @@ export async function smokeTest(context: StepContext, { secondMs = 1000 } = {}):
   }
   const transient = (error: unknown) => error instanceof FailedPath && error.result.transient
   const look = async () => {
-    await withRetry(context, pass, { transient, secondMs }).catch(error => {
-      throw error instanceof FailedPath ? explained(error, context) : error
+    await withRetry(context, visitAll, { transient, secondMs }).catch(error => {
+      throw error instanceof FailedPath ? explainFailure(error, context) : error
     })
     return lookup || isGuarded ? null : renderCheck(context, base)
   }
   const page = await whileItRuns(context, look, secondMs)
-  // With one port for all versions, it may have been somebody else's that answered.
+
+  // Where all versions share one port, a newer deployment's version may have answered.
   if (plan.hostPort !== null && (await isOvertaken(context, plan.hostPort))) throw overtaken(context)
   const title = page?.title ? ` · “${page.title}”` : ''
   const where = isGuarded ? ` on ${plan.host} · visitors are asked for the proxy’s password` : ''
   return { detail: `GET ${paths.join(' and ')} → 200${where}${title}`, used: page !== null }
 }
 
-/** The version before answers just as well, until the proxy leads to the new one. */
+/** Waits until the address leads to the new version. Until then, the one before it would pass the test just as well. */
 async function untilNew(context: StepContext, base: string, path: string, asking: Asking): Promise<void> {
   const { plan, signal, add, activity } = context
   const { mark, hostname, hostPort } = plan
   if (!mark) return
+
   activity(`Waiting until ${hostname} leads to the new version…`)
   const isNew = async () => {
     const result = await askForMark(context, base, asking)
     if (result.status !== null && result.status < 500) return result.isNew
-    tellCheck(add, result)
+    logCheck(add, result)
     throw new FailedPath(path, result)
   }
   const patienceMs = plan.elsewhere ? ELSEWHERE_MS : PATIENCE_MS
-  if (await settled(isNew, { signal, patienceMs })) {
-    // Whatever its name resolves to.
+  if (await becomesSteady(isNew, { signal, patienceMs })) {
+    // The new version answers, so the address does lead to the proxy.
     plan.elsewhere = undefined
     return
   }
+
   throwIfCanceled(signal)
   if (hostPort !== null && (await isOvertaken(context, hostPort))) throw overtaken(context)
-  // The proxy does lead there, and the name leads past it.
+  // When the proxy itself leads to the new version, the address must lead past the proxy.
   if (!plan.elsewhere && (await markAtProxy(plan, signal)) === mark) {
     plan.elsewhere = (await addressesOf(hostname))[0]
   }
@@ -93,27 +98,31 @@ async function askForMark({ plan, signal }: StepContext, base: string, asking: A
   return { ...result, isNew: result.headers[MARK.header] === plan.mark }
 }
 
-/** Answers whether the proxy asks for a password before it: then the host itself is asked for the page. */
+/**
+ * Throws when the page doesn't answer as it should. Answers whether the proxy asks visitors for a password: then the page was asked for on
+ * the host itself.
+ */
 async function visit(context: StepContext, base: string, path: string, asking: Asking): Promise<boolean> {
   const { plan, signal, add } = context
   const result = await httpCheck(base + path, signal, asking)
   throwIfCanceled(signal)
-  tellCheck(add, result)
+  logCheck(add, result)
   if (!result.error) return false
   if (!isRefused(result.status) || plan.hostPort === null || !(await hasAccessList(context))) {
-    // A request for a certificate, say, takes the address from the product for a while.
-    const isOurs =
+    // The address may lead elsewhere for a while, as during a request for a certificate. Then it is worth another try.
+    const counts =
       result.transient || !plan.mark || plan.elsewhere || (await askForMark(context, base, asking)).isNew
-    throw new FailedPath(path, isOurs ? result : { ...result, transient: true })
+    throw new FailedPath(path, counts ? result : { ...result, transient: true })
   }
+
   const status = await statusOnHost(context, plan.hostPort, path, plan.hostname)
   const isWell = status !== null && status >= 200 && status < 400
-  const silence = status === null ? `neither curl nor wget is on ${plan.host}` : 'no answer on the host'
   add(
     `That’s the access list of Nginx Proxy Manager. GET http://127.0.0.1:${plan.hostPort}${path} on ${plan.host} → ${status || 'no answer'}`,
     isWell ? 'ok' : 'error',
   )
   if (isWell) return true
+  const silence = status === null ? `neither curl nor wget is on ${plan.host}` : 'no answer on the host'
   throw new FailedPath(path, {
     ...result,
     status: status || null,

@@ -7,14 +7,14 @@ import { onHost } from '../host/on-host'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 
-/** A program takes a moment to end, and Docker one to notice. */
+/** Seconds until the first look: a program takes a moment to end, and Docker one to notice. */
 const PAUSE_S = 1
 /** Seconds until the next look at a program that has already ended once. */
 const LONGER_S = 5
 
 /**
- * What `look` finds. A program may start again a single time, to take over its settings, say: it is looked at once more. One that
- * crashes after its pages does so again.
+ * Answers what `look` answers, and throws when the version has crashed over it. A program may start again a single time, as to take over its
+ * settings: then `look` runs once more. One that crashes over its pages does so again.
  */
 export async function whileItRuns<T>(
   context: StepContext,
@@ -22,36 +22,43 @@ export async function whileItRuns<T>(
   secondMs: number,
 ): Promise<T> {
   const { plan, add } = context
-  const before = await endsOf(context)
-  const found = await look()
-  if (await goesOn(context, before, PAUSE_S * secondMs)) return found
+  const endsAtFirst = await countEnds(context)
+  const firstResult = await look()
+  if (await keepsRunning(context, endsAtFirst, PAUSE_S * secondMs)) return firstResult
+
   add(`${plan.container} has started again meanwhile: asking once more.`, 'warn')
-  const since = await endsOf(context)
-  const again = await look().catch(async error => {
-    throw (await goesOn(context, since, 0)) ? error : crashed(context)
+  const endsAfterRestart = await countEnds(context)
+  const secondResult = await look().catch(async error => {
+    throw (await keepsRunning(context, endsAfterRestart, 0)) ? error : crashed(context)
   })
-  if (await goesOn(context, since, LONGER_S * secondMs)) return again
+  if (await keepsRunning(context, endsAfterRestart, LONGER_S * secondMs)) return secondResult
   throw crashed(context)
 }
 
-/** How often its container has ended. Null: nobody can tell. */
-async function endsOf(context: StepContext): Promise<number | null> {
+/** How many times the version's container has ended. Null: nobody can tell. */
+async function countEnds(context: StepContext): Promise<number | null> {
   const { container, hostPort } = context.plan
   if (hostPort === null) return null
   const format = `{{.RestartCount}} {{.State.Running}}`
   const look = `docker inspect --format ${shellQuoted(format)} ${shellQuoted(container)}`
   const { code, stdout } = await onHost(context, look, { echo: false })
-  const [, count, isUp] = /^(\d+) (true|false)$/m.exec(stdout) ?? []
-  return code === 0 && count ? Number(count) + Number(isUp === 'false') : null
+  const [, restarts, running] = /^(\d+) (true|false)$/m.exec(stdout) ?? []
+  if (code !== 0 || !restarts) return null
+  return running === 'true' ? Number(restarts) : Number(restarts) + 1
 }
 
-async function goesOn(context: StepContext, before: number | null, pauseMs: number): Promise<boolean> {
-  if (before === null) return true
+/** Whether the container hasn't ended once more by the end of the pause. `endsBefore` is what `countEnds` has answered before. */
+async function keepsRunning(
+  context: StepContext,
+  endsBefore: number | null,
+  pauseMs: number,
+): Promise<boolean> {
+  if (endsBefore === null) return true
   const { signal } = context
   await wait(pauseMs, undefined, { signal }).catch(() => {})
   throwIfCanceled(signal)
-  const now = await endsOf(context)
-  return now === null || now <= before
+  const ends = await countEnds(context)
+  return ends === null || ends <= endsBefore
 }
 
 const crashed = ({ plan }: StepContext): StepError =>

@@ -1,4 +1,4 @@
-// Asks the proxy itself for a name, wherever that name leads by now: whether it gets through to what the name is to show.
+// Asks the proxy itself for an address, wherever that address leads in the DNS: does it get through to the product?
 
 import * as http from 'node:http'
 import * as https from 'node:https'
@@ -6,8 +6,9 @@ import { isIP } from 'node:net'
 import { config } from '../../core/config'
 
 type ProxyProbe =
+  /** What is behind the proxy has answered. */
   | { kind: 'reached'; status: number; headers: http.IncomingHttpHeaders }
-  /** The proxy answers, but not from behind it. A null status: it says nothing at all. */
+  /** The proxy is there, but what is behind it doesn't answer. A null status: the proxy says nothing at all. */
   | { kind: 'blocked'; status: number | null }
   /** The proxy can't be asked from here. */
   | { kind: 'unknown'; error: string }
@@ -20,13 +21,13 @@ interface Options {
 }
 
 const TIMEOUT_MS = 15_000
-/** What a proxy answers for a server that it doesn't reach. */
+/** The statuses that a proxy answers with for a server that it doesn't reach. */
 const NOT_REACHED = [502, 504]
 
-/** Never fails. `proxy`: its name or address. */
+/** Never throws. `proxy` is the proxy's name or IP address, and `hostname` the address that it is asked for. */
 export function probeThroughProxy(
   proxy: string,
-  name: string,
+  hostname: string,
   { tls, path = '/', timeoutMs = TIMEOUT_MS, signal }: Options,
 ): Promise<ProxyProbe> {
   const { testMode, testProxyPort } = config()
@@ -40,18 +41,20 @@ export function probeThroughProxy(
       path,
       agent: false,
       signal,
-      headers: { host: name, 'user-agent': 'Plovin Arbenza (route check)', accept: '*/*' },
+      headers: { host: hostname, 'user-agent': 'Plovin Arbenza (route check)', accept: '*/*' },
       // The certificate may be the proxy's own, and nothing secret is sent.
-      ...(tls && { rejectUnauthorized: false, ...(!isIP(name) && { servername: name }) }),
+      ...(tls && { rejectUnauthorized: false, ...(!isIP(hostname) && { servername: hostname }) }),
     })
+
     const settle = (result: ProxyProbe) => {
       clearTimeout(timer)
       resolve(result)
       request.destroy()
     }
-    const silent = (error: string): ProxyProbe =>
+    const withoutAnswer = (error: string): ProxyProbe =>
       isConnected ? { kind: 'blocked', status: null } : { kind: 'unknown', error }
-    const timer = setTimeout(() => settle(silent(`no connection in ${timeoutMs / 1000} s`)), timeoutMs)
+    const timer = setTimeout(() => settle(withoutAnswer(`no connection in ${timeoutMs / 1000} s`)), timeoutMs)
+
     request.on('socket', socket => {
       socket.once(tls ? 'secureConnect' : 'connect', () => {
         isConnected = true
@@ -63,7 +66,7 @@ export function probeThroughProxy(
       ),
     )
     request.on('error', ({ message }) =>
-      settle(signal?.aborted ? { kind: 'unknown', error: 'canceled' } : silent(message)),
+      settle(signal?.aborted ? { kind: 'unknown', error: 'canceled' } : withoutAnswer(message)),
     )
   })
 }

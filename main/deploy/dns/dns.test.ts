@@ -17,7 +17,7 @@ test('a record is made, left alone, and changed only once what was there is note
   expect(await cloudflareReady()).toBe(true)
   const calls: string[] = []
   const name = 'test.shop.example.com'
-  const want = recordFor(name, '203.0.113.10', false, COMMENT)
+  const want = recordFor(name, '203.0.113.10', { proxied: false, comment: COMMENT })
   const record = { type: 'A', content: '203.0.113.10', proxied: false }
   const theirs = { id: 'theirs', name: 'mail.shop.example.com', ...record, content: '203.0.113.99' }
   account.records.push(theirs as (typeof account.records)[number])
@@ -43,7 +43,7 @@ test('a record is made, left alone, and changed only once what was there is note
   const own = { comment: 'The old shop', ttl: 3600, tags: ['team:shop'] }
   Object.assign(account.records[0]!, own)
   const kept = { ttl: own.ttl, comment: own.comment }
-  const moved = recordFor(name, 'proxy.example.com', false, 'Plovin · Shop')
+  const moved = recordFor(name, 'proxy.example.com', { proxied: false, comment: 'Plovin · Shop' })
   expect(await ensureRecord(moved, undefined, undefined, before)).toMatchObject({
     action: 'updated',
     before: { ...record, ...kept },
@@ -71,7 +71,7 @@ test('a record is made, left alone, and changed only once what was there is note
 
 test('a name with several records, and one of somebody else, are never changed', async () => {
   const { account } = await cloudflare('example.com')
-  const want = recordFor('www.example.com', '2001:db8::1', true, COMMENT)
+  const want = recordFor('www.example.com', '2001:db8::1', { proxied: true, comment: COMMENT })
   expect(want.type).toBe('AAAA')
   for (const content of ['203.0.113.1', '203.0.113.2']) {
     account.records.push({
@@ -86,7 +86,7 @@ test('a name with several records, and one of somebody else, are never changed',
   }
   const several = await ensureRecord(want)
   expect(several).toMatchObject({ ok: false, reason: 'several', zone: 'example.com', records: [{}, {}] })
-  const foreign = recordFor('www.example.org', '203.0.113.1', true, COMMENT)
+  const foreign = recordFor('www.example.org', '203.0.113.1', { proxied: true, comment: COMMENT })
   expect(await ensureRecord(foreign)).toMatchObject({ ok: false, reason: 'no_zone' })
   expect(await zoneInfo(foreign.hostname)).toMatchObject({ zone: null, record: null })
   // Nobody asks Cloudflare for its names.
@@ -97,7 +97,7 @@ test('a name with several records, and one of somebody else, are never changed',
 
 test('failures tell who can mend them', async () => {
   const { account, server } = await cloudflare('example.com')
-  const want = recordFor('www.example.com', '203.0.113.1', true, 'x'.repeat(200))
+  const want = recordFor('www.example.com', '203.0.113.1', { proxied: true, comment: 'x'.repeat(200) })
   expect(want.comment).toHaveLength(100)
   const refusal = async (code: number, message: string) => {
     account.refuses = { code, message }

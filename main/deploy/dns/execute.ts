@@ -32,7 +32,7 @@ interface Options {
   timeoutMs: number
 }
 
-/** The script is the body of a function, and finds its values in `want`. */
+/** The script is the body of an async function, and finds its values in the variable `want`. Throws a `DnsError`. */
 export async function execute<T>(script: string, want: object, { signal, timeoutMs }: Options): Promise<T> {
   const code = `async () => {\n  const want = ${JSON.stringify(want)}\n${script}}`
   try {
@@ -43,8 +43,8 @@ export async function execute<T>(script: string, want: object, { signal, timeout
     )
     const text = answerText(answer)
     if (answer.isError) throw toolError(text)
-    const told = jsonIn(text)
-    if (told && typeof told === 'object') return told as T
+    const value = jsonIn(text)
+    if (value && typeof value === 'object') return value as T
     throw new DnsError(`Unexpected answer from Cloudflare: ${text.slice(0, 200)}`)
   } catch (error) {
     if (signal?.aborted) throw new DnsError('Canceled.')
@@ -54,14 +54,14 @@ export async function execute<T>(script: string, want: object, { signal, timeout
   }
 }
 
-/** "10000: Authentication error": what Cloudflare's interface has against a request, in front of its words. */
+/** The number in front of what Cloudflare has against a request: "10000: Authentication error" */
 const CODE = /\b(\d{4,6}): /g
 const NOT_PERMITTED = '10000'
 
 function toolError(text: string): DnsError {
-  const told = firstLine(text).replace(/^Error: /, '')
-  const codes = [...told.matchAll(CODE)].map(([, code]) => code)
-  const message = told.replace(CODE, '') || 'Cloudflare’s execute tool failed.'
+  const line = firstLine(text).replace(/^Error: /, '')
+  const codes = [...line.matchAll(CODE)].map(([, code]) => code)
+  const message = line.replace(CODE, '') || 'Cloudflare’s execute tool failed.'
   return new DnsError(message, {
     network: !codes.length && isNetworkFailure(message),
     grant: /authoriz/i.test(message),

@@ -1,4 +1,4 @@
-// Points the address of an environment at whoever hosts it.
+// Points the address of an environment at the service that hosts the product.
 
 import { StepError } from '../steps/errors'
 import { recordComment } from '../steps/names'
@@ -7,6 +7,7 @@ import type { Pace } from '../steps/retry'
 import { nameInZone, pointName, recordText } from './point-name'
 import { cloudflareReady, recordFor } from './records'
 
+/** `target` is the service's name for the record, and `service` what people call it: "Vercel" */
 export async function pointAtService(
   context: StepContext,
   target: string,
@@ -31,14 +32,18 @@ export async function pointAtService(
     const message = `${hostname} needs a DNS record and Cloudflare isn’t authorized.`
     throw new StepError(message, causes, { toolId: 'cloudflare' })
   }
-  const want = recordFor(hostname, target, false, `${recordComment(context)} (${service})`)
-  const { zone, action, record, before } = await pointName(context, want, pace)
-  const was = action === 'updated' && before
-  add(
-    `${recordText(hostname, record)}: ${action}${was ? ` (was ${was.type} ${was.content}${was.proxied ? ', proxied' : ''})` : ''}.`,
-    'ok',
-  )
-  const value = `${record.type} ${action}${was ? ` (was ${was.content})` : ''}`
+
+  const comment = `${recordComment(context)} (${service})`
+  const request = recordFor(hostname, target, { proxied: false, comment })
+  const { zone, action, record, before } = await pointName(context, request, pace)
+  let value = `${record.type} ${action}`
+  if (action === 'updated' && before) {
+    const proxied = before.proxied ? ', proxied' : ''
+    value += ` (was ${before.content})`
+    add(`${recordText(hostname, record)}: ${action} (was ${before.type} ${before.content}${proxied}).`, 'ok')
+  } else {
+    add(`${recordText(hostname, record)}: ${action}.`, 'ok')
+  }
   return {
     detail: `${record.type} ${nameInZone(hostname, zone)} → ${record.content}`,
     fact: { kind: 'dns', value, tone: 'default' },

@@ -1,7 +1,7 @@
-// Points a name somewhere as a step of a deployment does it: patiently, and with its failures told to who can mend them.
+// Points a name somewhere as a step of a deployment does it: with several tries, and with errors that say what the user can do.
 
 import { OS } from '../../core/platform'
-import { StepError, throwIfCanceled } from '../steps/errors'
+import { type StepCode, StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import { type Pace, withRetry } from '../steps/retry'
 import type { DnsRecord } from '../way-back/records'
@@ -12,15 +12,14 @@ const toolId = 'cloudflare'
 
 export async function pointName(
   context: StepContext,
-  want: DnsRecordRequest,
-  /** For tests: how long a second takes. */
+  request: DnsRecordRequest,
   pace: Pace = {},
 ): Promise<Extract<EnsuredRecord, { ok: true }>> {
   const { signal, add } = context
   const started = performance.now()
   const ensure = () =>
     ensureRecord(
-      want,
+      request,
       signal,
       call => add(call, 'cmd'),
       change => context.before(change),
@@ -33,16 +32,21 @@ export async function pointName(
     throwIfCanceled(signal)
     if (!(error instanceof DnsError)) throw error
     const latencyMs = Math.round(performance.now() - started)
-    const code = error.grant ? 'dns_account' : error.network ? 'dns_away' : undefined
     throw new StepError(error.message, [causeOf(error)], {
       toolId,
       unreachable: error.network,
       latencyMs,
-      code,
+      code: stepCodeOf(error),
     })
   })
   if (result.ok) return result
-  throw refused(want.hostname, result, add)
+  throw refused(request.hostname, result, add)
+}
+
+function stepCodeOf({ grant, network }: DnsError): StepCode | undefined {
+  if (grant) return 'dns_account'
+  if (network) return 'dns_away'
+  return undefined
 }
 
 function causeOf({ grant, network, permission }: DnsError): string {
@@ -55,6 +59,7 @@ function causeOf({ grant, network, permission }: DnsError): string {
     : 'Cloudflare doesn’t take the record as it is: look at the name’s records there (DNS → Records), and at the DNS target in the setup.'
 }
 
+/** The error for a record that can't be made or changed as things are at Cloudflare. */
 function refused(
   hostname: string,
   { reason, zone, records }: Extract<EnsuredRecord, { ok: false }>,
@@ -92,6 +97,6 @@ function refused(
 export const recordText = (name: string, { type, content, proxied }: DnsRecord): string =>
   `${type} ${name} → ${content}${proxied ? ' (proxied)' : ''}`
 
-/** "shop.test" of "shop.test.example.com" */
+/** "shop.test" for "shop.test.example.com" in the zone "example.com" */
 export const nameInZone = (hostname: string, zone: string): string =>
   hostname === zone ? hostname : hostname.slice(0, -zone.length - 1)

@@ -8,9 +8,9 @@ import { execute } from './execute'
 
 export interface DnsRecordRequest extends DnsRecord {
   hostname: string
-  /** By it, a deployment knows its own record. It stands behind the user's. */
+  /** A deployment knows its own record by this comment. It is written behind the user's. */
   comment: string
-  /** The record gets these as well: it is put back. */
+  /** What else the record gets when it is put back as it was before a deployment. */
   kept?: Pick<KeptRecord, 'ttl' | 'comment'>
 }
 
@@ -22,60 +22,70 @@ export type EnsuredRecord =
       record: DnsRecord
       before: KeptRecord | null
     }
-  /** "several": nobody can tell which of them to change. "inactive": nobody asks Cloudflare for the domain's names. */
+  /**
+   * "no_zone": the domain isn't in this account. "several": the name has several records, and nobody can tell which of them to change.
+   * "inactive": the domain's name servers aren't Cloudflare's.
+   */
   | { ok: false; reason: 'no_zone' | 'several' | 'inactive'; zone: string | null; records: DnsRecord[] }
 
 export interface ZoneInfo {
-  /** Null: the name lies in none of the account's. */
+  /** The domain that the name belongs to. Null: it isn't in this account. */
   zone: string | null
-  /** How Cloudflare reaches the server behind it; null when that can't be read. */
+  /** How Cloudflare reaches the server behind it, which is its "SSL mode"; null when that can't be read. */
   mode: 'off' | 'flexible' | 'full' | 'strict' | null
   status: string | null
   paused: boolean
   record: DnsRecord | null
 }
 
-/** Cloudflare refuses longer ones. */
+/** Cloudflare refuses longer comments. */
 const MAX_COMMENT = 100
 const CHANGE_MS = 90_000
 const READ_MS = 60_000
 
 export const cloudflareReady = (): Promise<boolean> => hasGrant(hostedServer('cloudflare'))
 
+/** A record that leads `hostname` to `target`, which is an IP address or another name. */
 export function recordFor(
   hostname: string,
   target: string,
-  proxied: boolean,
-  comment: string,
+  { proxied, comment }: Pick<DnsRecordRequest, 'proxied' | 'comment'>,
 ): DnsRecordRequest {
-  const type = ({ 4: 'A', 6: 'AAAA' } as const)[isIP(target)] ?? 'CNAME'
-  return { hostname, type, content: target, proxied, comment: [...comment].slice(0, MAX_COMMENT).join('') }
+  const shortComment = [...comment].slice(0, MAX_COMMENT).join('')
+  return { hostname, type: typeFor(target), content: target, proxied, comment: shortComment }
+}
+
+function typeFor(target: string): DnsRecord['type'] {
+  const ipVersion = isIP(target)
+  if (ipVersion === 4) return 'A'
+  if (ipVersion === 6) return 'AAAA'
+  return 'CNAME'
 }
 
 /**
- * Throws a `DnsError`. `onCall` hears what is asked of Cloudflare; nothing is changed until `before` has noted down what
- * was there.
+ * Makes the record, or changes the one that is there. Throws a `DnsError`. `onCall` gets a line for the log; nothing is changed until
+ * `before` has noted down what was there.
  */
 export async function ensureRecord(
-  want: DnsRecordRequest,
+  request: DnsRecordRequest,
   signal?: AbortSignal,
   onCall?: (call: string) => void,
   before?: (change: Extract<Change, { kind: 'dns' }>) => Promise<void>,
 ): Promise<EnsuredRecord> {
-  const { hostname, type } = want
+  const { hostname, type } = request
   onCall?.(`execute → ${hostedServer('cloudflare').url} (zone lookup, then ${type} ${hostname})`)
-  const run = (write: boolean) =>
+  const run = ({ write }: { write: boolean }) =>
     execute<EnsuredRecord>(
       ENSURE,
-      { ...want, write, maxComment: MAX_COMMENT, zones: [...parents(hostname).slice(1), hostname] },
+      { ...request, write, maxComment: MAX_COMMENT, zones: [...parents(hostname).slice(1), hostname] },
       { signal, timeoutMs: CHANGE_MS },
     )
   if (before) {
-    const found = await run(false)
-    if (!found.ok || found.action === 'present') return found
-    await before({ kind: 'dns', name: hostname, before: found.before, now: found.record })
+    const planned = await run({ write: false })
+    if (!planned.ok || planned.action === 'present') return planned
+    await before({ kind: 'dns', name: hostname, before: planned.before, now: planned.record })
   }
-  return run(true)
+  return run({ write: true })
 }
 
 /** Null when Cloudflare can't be asked. */
@@ -87,15 +97,16 @@ export const zoneInfo = (hostname: string, signal?: AbortSignal): Promise<ZoneIn
 export const zoneSslMode = async (hostname: string, signal?: AbortSignal): Promise<ZoneInfo['mode']> =>
   (await zoneInfo(hostname, signal))?.mode ?? null
 
-/** "a.shop.example.com", "shop.example.com", "example.com" */
+/** The domains that a name may belong to: "a.shop.example.com", "shop.example.com", "example.com" */
 function parents(hostname: string): string[] {
   const labels = hostname.split('.')
-  return labels.slice(0, Math.max(1, labels.length - 1)).map((_, at) => labels.slice(at).join('.'))
+  return labels.slice(0, Math.max(1, labels.length - 1)).map((_, index) => labels.slice(index).join('.'))
 }
 
 // ── Scripts ──────────────────────────────────────────────────────────────────────────────────────────────────────
-// They run at Cloudflare, with `want` before them.
+// They run at Cloudflare, where `execute` declares `want` before them.
 
+/** Finds the zone of the name. */
 const COMMON = `
   const ask = async (method, path, body) => {
     const answer = await cloudflare.request({ method, path, body })
@@ -124,6 +135,7 @@ const COMMON = `
   const zone = await findZone()
 `
 
+/** Answers an `EnsuredRecord`. Without `want.write` it only says what it would do. */
 const ENSURE = `${COMMON}
   if (!zone) return { ok: false, reason: 'no_zone', zone: null, records: [] }
   if (!isActive(zone)) return { ok: false, reason: 'inactive', zone: zone.name, records: [] }
@@ -150,6 +162,7 @@ const ENSURE = `${COMMON}
   return { ok: true, zone: zone.name, action, record, before }
 `
 
+/** Answers a `ZoneInfo`. */
 const INFORM = `${COMMON}
   if (!zone) return { zone: null, mode: null, status: null, paused: false, record: null }
   const [record] = await recordsIn(zone)

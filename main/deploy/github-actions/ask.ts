@@ -1,3 +1,5 @@
+// Requests to GitHub as the steps of a deployment make them: a failure ends the step, and a limit is waited for.
+
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Result } from '../../core/result'
 import { StepError, throwIfCanceled } from '../steps/errors'
@@ -6,14 +8,14 @@ import { type Pace, withRetry } from '../steps/retry'
 
 const toolId = 'github_actions'
 
-/** GitHub counts the questions of an hour. */
+/** The longest that is waited for a limit, in seconds: GitHub counts the requests of an hour. */
 const LONGEST_LIMIT_S = 3600
 
 /**
- * What GitHub doesn't do ends the step, with GitHub's reason. A limit doesn't: what GitHub refuses for one it hasn't done, and does
- * later.
+ * Throws GitHub's reason as the step's error. When GitHub only refuses since there were too many requests, it hasn't done anything, and the
+ * same request is made again later. `causes` are shown with an error that GitHub has answered itself.
  */
-export async function must<T>(
+export async function requireAnswer<T>(
   context: StepContext,
   request: () => Promise<Result<T>>,
   { secondMs = 1000 }: Pace,
@@ -25,6 +27,7 @@ export async function must<T>(
     const started = performance.now()
     const result = await request()
     if (result.ok) return result.data
+
     const { code, message, data } = result.error
     const seconds = Math.ceil(Number(data?.waitMs ?? 0) / 1000)
     waitedS += seconds
@@ -38,8 +41,8 @@ export async function must<T>(
   }
 }
 
-/** For questions: they may be asked again. */
+/** For requests that change nothing: these may be made again when there is no answer. */
 export function ask<T>(context: StepContext, question: () => Promise<Result<T>>, pace: Pace): Promise<T> {
   const transient = (error: unknown) => error instanceof StepError && Boolean(error.failure.unreachable)
-  return withRetry(context, () => must(context, question, pace), { transient, ...pace })
+  return withRetry(context, () => requireAnswer(context, question, pace), { transient, ...pace })
 }

@@ -5,12 +5,14 @@ import { github } from '../../git'
 import { Canceled, StepError, throwIfCanceled } from '../steps/errors'
 import type { StepContext } from '../steps/records'
 import type { Pace } from '../steps/retry'
-import { ask, must } from './ask'
+import { ask, requireAnswer } from './ask'
 import { fileOf, type Workflow } from './pick-workflow'
 
 type Run = github.WorkflowRunInfo
 
+/** Seconds between two looks at a run. */
 const POLL_S = 4
+/** After so many looks, GitHub hasn't started a run. */
 const START_POLLS = 15
 const RUN_MS = 30 * 60_000
 const DISPATCH_CAUSES = [
@@ -25,20 +27,26 @@ interface Request {
   sha: string
 }
 
-/** The run that has succeeded. */
+/** Answers the run that has succeeded. */
 export async function runWorkflow(context: StepContext, request: Request, pace: Pace = {}): Promise<Run> {
   const isRelease = context.environment === 'production'
-  const existing = await (isRelease ? ownRun : existingRun)(context, request, pace)
-  if (existing) await expectRun(context, undefined, existing)
+  const findRun = isRelease ? runOfDeployment : runOfCommit
+  const existing = await findRun(context, request, pace)
+  if (existing) await noteRun(context, undefined, existing)
   if (existing?.conclusion === 'success') return existing
-  return follow(context, request, existing ?? (await dispatch(context, request, pace)), pace)
+  const run = existing ?? (await dispatch(context, request, pace))
+  return follow(context, request, run, pace)
 }
 
 /**
- * The one that this deployment has started before. What else has run on the commit may have deployed it to the test environment, or
- * an earlier version since.
+ * For a release: the run that this deployment has started itself, before a retry. Another run of the commit may have deployed it to the test
+ * environment, or may be older than the version that is in production now. Null: a new run is needed.
  */
-async function ownRun(context: StepContext, { repository }: Request, pace: Pace): Promise<Run | null> {
+async function runOfDeployment(
+  context: StepContext,
+  { repository }: Request,
+  pace: Pace,
+): Promise<Run | null> {
   const { plan, add } = context
   const id = plan.githubActions?.runId
   if (!id) return null
@@ -46,8 +54,9 @@ async function ownRun(context: StepContext, { repository }: Request, pace: Pace)
     if (error instanceof StepError && !error.failure.unreachable) return null
     throw error
   })
-  // The run was removed from GitHub.
+  // Null: it was removed from GitHub.
   if (!run) return null
+
   const { name, number, status, conclusion } = run
   if (status !== 'completed') {
     add(`Waiting for ${name} #${number}, which this release has started…`)
@@ -60,74 +69,88 @@ async function ownRun(context: StepContext, { repository }: Request, pace: Pace)
   return run
 }
 
-/** Null: the commit needs a new one. */
-async function existingRun(context: StepContext, request: Request, pace: Pace): Promise<Run | null> {
+/** For the test environment: any run of the commit that goes on or has succeeded. Null: a new run is needed. */
+async function runOfCommit(context: StepContext, request: Request, pace: Pace): Promise<Run | null> {
   const { repository, workflow, sha } = request
   const { liveVersion, add } = context
   const file = fileOf(workflow)
   const version = sha.slice(0, 7)
-  const all = await ask(context, () => github.workflowRunsOf(repository, file, { perPage: 50 }), pace)
-  const own = all.filter(run => run.headSha === sha)
-  const succeeded = (run: Run) => run.conclusion === 'success'
-  const run = own.find(({ status }) => status !== 'completed') ?? own[0]
-  const live = liveVersion && all.find(one => succeeded(one) && one.headSha?.startsWith(liveVersion))
+  const newestFirst = await ask(context, () => github.workflowRunsOf(repository, file, { perPage: 50 }), pace)
+  const runsOfCommit = newestFirst.filter(run => run.headSha === sha)
+  const run = runsOfCommit.find(({ status }) => status !== 'completed') ?? runsOfCommit[0]
   if (!run) {
     add(`No run of ${file} on ${version} yet.`)
-  } else if (run.status !== 'completed') {
+    return null
+  }
+  if (run.status !== 'completed') {
     add(`Waiting for ${file} run #${run.number} (already on ${version})…`)
     return run
-  } else if (!succeeded(run)) {
-    add(`${file} run #${run.number} ${run.conclusion ?? run.status}: dispatching again.`)
-  } else if (live && all.indexOf(live) < all.indexOf(run)) {
-    // On the way back to an earlier version, its old run says nothing about what is there now.
-    add(`${file} has deployed ${liveVersion} since run #${run.number}: dispatching again.`)
-  } else {
-    add(`${file} run #${run.number} already succeeded on ${version}.`, 'ok')
-    return run
   }
-  return null
+
+  const hasSucceeded = ({ conclusion }: Run) => conclusion === 'success'
+  if (!hasSucceeded(run)) {
+    add(`${file} run #${run.number} ${run.conclusion ?? run.status}: dispatching again.`)
+    return null
+  }
+  // On the way back to an earlier version, the old run of that one says nothing about what is there now.
+  const liveRun =
+    liveVersion && newestFirst.find(one => hasSucceeded(one) && one.headSha?.startsWith(liveVersion))
+  if (liveRun && newestFirst.indexOf(liveRun) < newestFirst.indexOf(run)) {
+    add(`${file} has deployed ${liveVersion} since run #${run.number}: dispatching again.`)
+    return null
+  }
+  add(`${file} run #${run.number} already succeeded on ${version}.`, 'ok')
+  return run
 }
 
+/** Starts a run of the workflow on the commit, and answers it. GitHub itself doesn't say which run a start has made. */
 async function dispatch(context: StepContext, request: Request, pace: Pace): Promise<Run> {
   const { repository, workflow, sha } = request
   const { plan, signal, add } = context
   const file = fileOf(workflow)
-  const runs = () =>
+  const listRuns = () =>
     ask(
       context,
       () => github.workflowRunsOf(repository, file, { headSha: sha, event: 'workflow_dispatch' }),
       pace,
     )
-  // The application has ended in the middle of it.
-  const before = plan.githubActions?.runsBefore
-  const started = before && (await newRun(context, file, runs, before, pace))
-  await expectRun(context, undefined, started)
-  if (started) return started
+  // The plan has these when the application has ended after a start, and before the new run was seen.
+  const runsBeforeCrash = plan.githubActions?.runsBefore
+  const startedBefore = runsBeforeCrash && (await newRun(context, file, listRuns, runsBeforeCrash, pace))
+  await noteRun(context, undefined, startedBefore)
+  if (startedBefore) return startedBefore
 
-  const known = (await runs()).map(({ id }) => id)
+  const runsBefore = (await listRuns()).map(({ id }) => id)
   const ref = await refFor(context, request, pace)
   throwIfCanceled(signal)
-  await expectRun(context, known)
+  await noteRun(context, runsBefore)
   const start = () => github.dispatchWorkflow(repository, file, ref)
-  const lost = await must(context, start, pace, DISPATCH_CAUSES).then(
+  /** The error of a start that got no answer. GitHub may have started the run all the same. */
+  const lostAnswer = await requireAnswer(context, start, pace, DISPATCH_CAUSES).then(
     () => null,
     async (error: unknown) => {
       if (error instanceof StepError && error.failure.unreachable) return error
-      await expectRun(context, undefined)
+      await noteRun(context, undefined)
       throw error
     },
   )
   add(
-    lost ? `Error: ${lost.message} Looking whether it has started ${file}.` : `Dispatched ${file} on ${ref}.`,
+    lostAnswer
+      ? `Error: ${lostAnswer.message} Looking whether it has started ${file}.`
+      : `Dispatched ${file} on ${ref}.`,
   )
-  const run = await newRun(context, file, runs, known, pace)
-  await expectRun(context, undefined, run)
+
+  const run = await newRun(context, file, listRuns, runsBefore, pace)
+  await noteRun(context, undefined, run)
   if (run) return run
-  throw lost ?? new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
+  throw lostAnswer ?? new StepError(`GitHub didn’t start ${file} after dispatch.`, DISPATCH_CAUSES)
 }
 
-/** Noted for as long as it isn't known whether a run was started: to ask for it again could deploy twice. */
-async function expectRun(
+/**
+ * Notes in the plan which run the deployment has. `runsBefore` is noted as long as it isn't known whether a run was started: to start one
+ * again could deploy twice.
+ */
+async function noteRun(
   { plan, savePlan }: StepContext,
   runsBefore: number[] | undefined,
   started?: Run,
@@ -142,24 +165,24 @@ async function expectRun(
   await savePlan()
 }
 
-/** GitHub takes a moment to show it. */
+/** Waits until GitHub shows a run that isn't among those from before. Undefined: it hasn't started one. */
 async function newRun(
   { signal, activity }: StepContext,
   file: string,
-  runs: () => Promise<Run[]>,
-  known: readonly number[],
+  listRuns: () => Promise<Run[]>,
+  runsBefore: readonly number[],
   { secondMs = 1000 }: Pace,
 ): Promise<Run | undefined> {
   for (let poll = 0; poll < START_POLLS; poll++) {
     activity(`Waiting for GitHub to start ${file}…`)
     await wait(POLL_S * secondMs, undefined, { signal }).catch(() => {})
-    const run = (await runs()).find(({ id }) => !known.includes(id))
+    const run = (await listRuns()).find(({ id }) => !runsBefore.includes(id))
     if (run) return run
   }
   return undefined
 }
 
-/** A branch stands for the commit only as long as nobody has pushed to it. */
+/** The branch or tag to start the workflow on: GitHub takes no commit. A branch will do only as long as the commit is its latest. */
 async function refFor(context: StepContext, { repository, sha }: Request, pace: Pace): Promise<string> {
   const { project, add } = context
   const { branch } = project.facts
@@ -167,10 +190,13 @@ async function refFor(context: StepContext, { repository, sha }: Request, pace: 
     add(`Dispatching on branch ${branch} (this commit is its latest).`)
     return branch
   }
+
   const version = sha.slice(0, 7)
   const makeTag = () => github.ensureTag(repository, `plovin-deploy-${version}`, sha)
-  const tag = await must(context, makeTag, pace, ['GitHub doesn’t have the commit yet: push it, then retry.'])
-  // One that was there before may stand anywhere.
+  const tag = await requireAnswer(context, makeTag, pace, [
+    'GitHub doesn’t have the commit yet: push it, then retry.',
+  ])
+  // A tag that was there before may stand at any commit.
   if (!(await ask(context, () => github.isTip(repository, tag, sha), pace))) {
     throw new StepError(`The tag ${tag} stands at another commit.`, [
       `Remove it from ${repository}, then retry: the workflow would deploy other code.`,
@@ -180,17 +206,18 @@ async function refFor(context: StepContext, { repository, sha }: Request, pace: 
   return tag
 }
 
+/** Waits for the end of a run, and throws unless it succeeds. */
 async function follow(context: StepContext, { repository }: Request, { id }: Run, pace: Pace): Promise<Run> {
   const { signal, add, activity } = context
   const { secondMs = 1000 } = pace
-  const end = performance.now() + RUN_MS
-  let told = ''
-  while (performance.now() < end) {
+  const deadline = performance.now() + RUN_MS
+  let lastLine = ''
+  while (performance.now() < deadline) {
     const run = await ask(context, () => github.getWorkflowRun(repository, id), pace)
     const { name, number, status, conclusion, htmlUrl } = run
-    const line = `#${number} ${status}${conclusion ? ` · ${conclusion}` : ''}`
-    if (line !== told) add(line + (htmlUrl ? ` · ${htmlUrl}` : ''))
-    told = line
+    const line = conclusion ? `#${number} ${status} · ${conclusion}` : `#${number} ${status}`
+    if (line !== lastLine) add(htmlUrl ? `${line} · ${htmlUrl}` : line)
+    lastLine = line
     activity(`${name} #${number}: ${status}…`)
     if (conclusion === 'success') return run
     if (status === 'completed') {

@@ -1,4 +1,4 @@
-// The way onto a server by the repository's own workflow.
+// The steps of a deployment by the repository's own workflow on GitHub.
 
 import { github, githubRepo } from '../../git'
 import { hostedSmokeTest } from '../checks/hosted-smoke-test'
@@ -12,7 +12,7 @@ import { runWorkflow } from './run-workflow'
 
 const toolId = 'github_actions'
 
-const address = ({ environment }: Pick<StepContext, 'environment'>): string =>
+const addressText = ({ environment }: Pick<StepContext, 'environment'>): string =>
   environment === 'test' ? 'the test address' : 'the production address'
 
 function actionsRepository({ facts }: Pick<StepContext['project'], 'facts'>): string {
@@ -35,12 +35,14 @@ export async function selectWorkflow(context: StepContext, pace: Pace = {}): Pro
     ]
     throw new StepError(`No active workflow in ${repository}.`, causes, { toolId })
   }
+
   const file = fileOf(workflow)
-  const tested =
+  const testWorkflow =
     environment === 'production' && pickWorkflow(workflows, setup?.githubActions?.workflow, 'test')
-  if (tested && tested.id === workflow.id) {
+  if (testWorkflow && testWorkflow.id === workflow.id) {
     add(`${file} also deploys to the test environment: no other workflow looks like production’s.`, 'warn')
   }
+
   plan.githubActions = {
     runId: null,
     runUrl: null,
@@ -64,20 +66,23 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   const { workflow: file, workflowId } = githubActions
   const workflow = { id: workflowId ?? 0, name: file, path: `.github/workflows/${file}` }
   const run = await runWorkflow(context, { repository, workflow, sha }, pace)
-  const leftOut = await skippedJobs(repository, sha, run.id)
-  if (!leftOut) {
+
+  const skipped = await skippedJobs(repository, sha, run.id)
+  if (!skipped) {
     add(`Whether ${file} #${run.number} left out any job couldn’t be read.`, 'warn')
-  } else if (leftOut.length) {
-    const names = new Intl.ListFormat('en-GB').format(leftOut)
+  } else if (skipped.length) {
+    const names = new Intl.ListFormat('en-GB').format(skipped)
     add(`${file} #${run.number} left out ${names}. If that is what deploys, nothing is new.`, 'warn')
   }
+
   const url = await ask(context, () => github.deploymentEnvironmentUrl(repository, sha, environment), pace)
   if (url) {
     add(`GitHub Deployment URL: ${url}`, 'ok')
   } else {
-    const text = `No GitHub Deployment environment URL on this commit (the smoke test uses ${address(context)}, if set).`
+    const text = `No GitHub Deployment environment URL on this commit (the smoke test uses ${addressText(context)}, if set).`
     add(text, 'warn')
   }
+
   githubActions.runId = run.id
   githubActions.runUrl = run.htmlUrl
   githubActions.url = url
@@ -85,7 +90,10 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
   return { detail: `${file} #${run.number}${run.htmlUrl ? ` · ${run.htmlUrl}` : ''}`, used: true }
 }
 
-/** GitHub calls a run a success, too, whose job was only for another branch. Null: its jobs can't be read. */
+/**
+ * The names of the run's jobs that were skipped. GitHub calls a run a success even when its only job was meant for another branch. Null: the
+ * jobs can't be read.
+ */
 async function skippedJobs(repository: string, sha: string, runId: number): Promise<string[] | null> {
   const report = await github.commitCheckRuns(repository, sha)
   if (!report.ok || report.data.unseen) return null
@@ -105,7 +113,7 @@ export async function actionsDns(context: StepContext, pace: Pace = {}): Promise
   }
   if (hostname && !target && context.tools.includes('cloudflare')) {
     add(
-      `The workflow didn’t publish a GitHub Deployment URL: nothing to point ${address(context)} at.`,
+      `The workflow didn’t publish a GitHub Deployment URL: nothing to point ${addressText(context)} at.`,
       'warn',
     )
     return { skipped: true, detail: 'No GitHub Deployment URL to point at' }
@@ -126,7 +134,7 @@ export async function actionsSmokeTest(context: StepContext, pace: Pace = {}): P
   }
   const causes = () => [
     'The workflow may still be warming the environment.',
-    `The GitHub Deployment URL or ${address(context)} is wrong.`,
+    `The GitHub Deployment URL or ${addressText(context)} is wrong.`,
   ]
   return hostedSmokeTest(context, base, { causes, ...pace })
 }

@@ -22,7 +22,7 @@ import {
 import { siteOrigin } from '../../core/config'
 import { retry } from '../../core/retry'
 import { httpCheck, isCloudflareCircle } from '../checks/http-check'
-import { asksForPassword, isServed, settled } from '../checks/served'
+import { asksForPassword, becomesSteady, hasSwitched } from '../checks/served'
 import { zoneSslMode } from '../dns/records'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import type { DeployPlan, StepContext } from '../steps/records'
@@ -32,6 +32,7 @@ import { UNHEARD_S, whileAsking } from './guard'
 import { httpsOnly } from './https-only'
 import { onProxy } from './proxy-session'
 
+/** How visitors get to the address. */
 interface Served {
   /** The record leads to Cloudflare's proxy. */
   proxied: boolean
@@ -40,12 +41,16 @@ interface Served {
 }
 
 const TRIES = 2
+/** Seconds between the two. */
 const WAIT_S = 20
 const HOUR_MS = 3_600_000
-/** Each request takes the address offline for seconds, also one that is refused once more. */
+/** How long no certificate is asked for after Let's Encrypt has refused one: each request takes the address offline for seconds. */
 const NOT_AGAIN_MS = { test: HOUR_MS, production: 7 * 24 * HOUR_MS }
 
-/** `point` writes the record: Let's Encrypt finds its way only past Cloudflare's proxy. */
+/**
+ * Gives the address a certificate where it needs one. `point` writes the DNS record: while the certificate is asked for, the address must not
+ * lead to Cloudflare's proxy, or Let's Encrypt couldn't visit it.
+ */
 export async function ensureTls(
   context: StepContext,
   point: (proxied: boolean) => Promise<{ record: DnsRecord }>,
@@ -54,44 +59,48 @@ export async function ensureTls(
   const { plan, setup, environment, liveVersion, signal, add, activity } = context
   const { hostname, proxyId } = plan
   const isProduction = environment === 'production'
-  const served = { proxied: Boolean(setup?.proxied), note: null }
+  const isInUse = Boolean(plan.previous || liveVersion)
+  const served: Served = { proxied: Boolean(setup?.proxied), note: null }
   const mode = served.proxied
-    ? ((await zoneSslMode(hostname, signal)) ?? (await modeShown(hostname, signal)))
+    ? ((await zoneSslMode(hostname, signal)) ?? (await modeAtAddress(hostname, signal)))
     : null
   throwIfCanceled(signal)
   if (served.proxied) {
-    const shown =
+    const modeText =
       mode ?? 'unknown (the grant can’t read zone settings; treated as Full, without forced HTTPS)'
-    add(`Cloudflare SSL mode for ${hostname}: ${shown}`)
+    add(`Cloudflare SSL mode for ${hostname}: ${modeText}`)
   }
+
   const overHttp = mode === 'flexible' || mode === 'off'
   if (proxyId === null || (plan.tls && !overHttp) || !(await readProxyLogin())) return served
-  if (isProduction && served.proxied && !overHttp && (plan.previous || liveVersion)) {
-    // Past Cloudflare's proxy, visitors would have no HTTPS for minutes.
+  if (isProduction && served.proxied && !overHttp && isInUse) {
+    // While the address leads past Cloudflare's proxy, visitors would have no HTTPS for minutes.
     add(`${hostname} has no certificate on Nginx Proxy Manager, and gets none while people are using it.`)
     return served
   }
 
   return onProxy(context, pace, async (session, { email }, patiently) => {
-    const attach = (id: number, forced: boolean) =>
-      patiently(() => setCertificate(session, proxyId, id, forced, signal))
+    const attach = (id: number, options: { forced: boolean }) =>
+      patiently(() => setCertificate(session, proxyId, id, options, signal))
     if (overHttp) {
-      // Sent on to HTTPS, Cloudflare would ask again over HTTP, for ever.
-      if (plan.certId) await attach(plan.certId, false)
+      // With forced HTTPS, Cloudflare would be sent on to HTTPS and ask again over HTTP, for ever.
+      if (plan.certId) await attach(plan.certId, { forced: false })
       add('Cloudflare reaches Nginx Proxy Manager over HTTP: no certificate needed there.')
       return served
     }
+
     const host = await patiently(() => findProxyHost(session, hostname, signal))
-    const refused = refusedAt(host?.advanced_config)
-    const isInUse = Boolean(plan.previous || liveVersion)
-    if (isInUse && refused && Date.now() - refused < NOT_AGAIN_MS[environment] && !httpsOnly(hostname)) {
-      const when = formatWhen(new Date(refused).toISOString())
+    const refusalTime = refusedAt(host?.advanced_config)
+    const isTooSoon = refusalTime !== null && Date.now() - refusalTime < NOT_AGAIN_MS[environment]
+    if (isInUse && isTooSoon && !httpsOnly(hostname)) {
+      const when = formatWhen(new Date(refusalTime).toISOString())
       add(
         `Let’s Encrypt refused a certificate for ${hostname} (${when}), and asking takes the address offline: add one in Nginx Proxy Manager (SSL Certificates), which the next deployment takes.`,
         'warn',
       )
       return { proxied: isProduction && served.proxied, note: 'HTTP only (no certificate)' }
     }
+
     activity(`Issuing a certificate for ${hostname}…`)
     add(
       `${hostname} has no certificate on Nginx Proxy Manager: issuing one with Let’s Encrypt (the record is DNS only meanwhile).`,
@@ -100,40 +109,50 @@ export async function ensureTls(
     const isInReach = !isLocalHost(content)
     if (!isInReach) add(`Let’s Encrypt can’t visit ${content}, which is in a network of its own.`)
     const { certificate, causes } = isInReach ? await issue(context, session, host, email, pace) : UNREACHED
-    if (!certificate) {
-      if (isProduction && httpsOnly(hostname)) {
-        const kind = hostname.slice(hostname.lastIndexOf('.'))
-        throw new StepError(
-          `Couldn’t issue a certificate for ${hostname}, and ${kind} names open only over HTTPS.`,
-          causes,
-          { toolId: 'nginx_proxy_manager' },
-        )
-      }
-      for (const cause of causes) add(cause, 'dim')
-      if (isProduction && served.proxied) {
-        add('Going on without a certificate: Cloudflare’s proxy serves HTTPS only in Flexible mode.', 'warn')
-        return { ...served, note: 'no certificate on the proxy' }
-      }
-      add(`Serving ${hostname} over HTTP, DNS only, until a certificate can be issued.`, 'warn')
-      return { proxied: false, note: 'HTTP only (no certificate)' }
-    }
-    // Where nobody can tell how Cloudflare comes, it may come over HTTP, and would be sent on for ever.
+    if (!certificate) return withoutCertificate(context, served, causes)
+
+    // As long as the mode isn't known, Cloudflare may come over HTTP, and forced HTTPS would send it in a circle.
     const forced = !served.proxied || (!isProduction && mode !== null)
-    await attach(certificate.id, forced)
+    await attach(certificate.id, { forced })
     plan.tls = true
     plan.certId = certificate.id
     await context.savePlan()
-    await isServed(plan, signal)
+    await hasSwitched(plan, signal)
     const how = forced ? 'HTTPS forced' : 'HTTPS not forced: Cloudflare’s proxy may reach it over HTTP'
     add(`Certificate “${certificate.name}” issued and served by the proxy host (${how}).`, 'ok')
     return served
   })
 }
 
-/** What the grant doesn't tell may show at the address. */
-async function modeShown(hostname: string, signal: AbortSignal): Promise<'flexible' | null> {
-  const shown = await httpCheck(`${siteOrigin(false, hostname)}/`, signal)
-  return isCloudflareCircle(shown) ? 'flexible' : null
+/** Goes on over HTTP, or throws where that can't be. `causes` say why there is no certificate. */
+function withoutCertificate(
+  { plan, environment, add }: StepContext,
+  served: Served,
+  causes: readonly string[],
+): Served {
+  const { hostname } = plan
+  const isProduction = environment === 'production'
+  if (isProduction && httpsOnly(hostname)) {
+    const kind = hostname.slice(hostname.lastIndexOf('.'))
+    throw new StepError(
+      `Couldn’t issue a certificate for ${hostname}, and ${kind} names open only over HTTPS.`,
+      causes,
+      { toolId: 'nginx_proxy_manager' },
+    )
+  }
+  for (const cause of causes) add(cause, 'dim')
+  if (isProduction && served.proxied) {
+    add('Going on without a certificate: Cloudflare’s proxy serves HTTPS only in Flexible mode.', 'warn')
+    return { ...served, note: 'no certificate on the proxy' }
+  }
+  add(`Serving ${hostname} over HTTP, DNS only, until a certificate can be issued.`, 'warn')
+  return { proxied: false, note: 'HTTP only (no certificate)' }
+}
+
+/** Cloudflare's SSL mode, as far as the address itself shows it: the user may not have let the application read the zone's settings. */
+async function modeAtAddress(hostname: string, signal: AbortSignal): Promise<'flexible' | null> {
+  const result = await httpCheck(`${siteOrigin(false, hostname)}/`, signal)
+  return isCloudflareCircle(result) ? 'flexible' : null
 }
 
 interface Issued {
@@ -147,6 +166,7 @@ const UNREACHED: Issued = {
   causes: ['Let’s Encrypt can only visit names that lead to a public address.'],
 }
 
+/** Asks for the certificate, and puts the proxy host in order after each try. `host` is the address's proxy host as it was before. */
 async function issue(
   { plan, liveVersion, signal, add }: StepContext,
   session: ProxySession,
@@ -157,41 +177,44 @@ async function issue(
   const { hostname } = plan
   const isInUse = Boolean(plan.previous || liveVersion)
   const names = host?.domain_names ?? [hostname]
-  // Canceled, it would go on there, and leave the address open to everybody at its end.
-  const patience = host?.access_list_id ? undefined : signal
-  const certified = async () => {
-    // An earlier request may have been answered when nobody listened any more.
-    const found = await findCertificate(session, names, signal)
-    if (found) return found
+  // With an access list, a cancel doesn't cut the request off: the proxy would go on with it, and leave the address open to everybody.
+  const requestSignal = host?.access_list_id ? undefined : signal
+
+  const findOrRequest = async () => {
+    // An earlier request may have succeeded when nobody waited for its answer any more.
+    const existing = await findCertificate(session, names, signal)
+    if (existing) return existing
+
     const wasGuarded = host?.access_list_id ? await asksForPassword(plan) : null
-    // A start after a crash finds the note, and knows that the address may be open to everybody.
-    const noted = host && { ...host, advanced_config: withAsked(host.advanced_config) }
-    if (noted?.access_list_id) await restoreProxyHost(session, noted, false)
-    const request = requestCertificate(session, names, email, patience, call => add(call, 'cmd'))
+    // When the application crashes, its next start finds this note, and knows that the address may be open to everybody.
+    const hostWithNote = host && { ...host, advanced_config: withAsked(host.advanced_config) }
+    if (hostWithNote?.access_list_id) await restoreProxyHost(session, hostWithNote, { isRefused: false })
+    const request = requestCertificate(session, names, email, requestSignal, call => add(call, 'cmd'))
     const error = await request.then(
       () => null,
       (error: ProxyError) => error,
     )
-    const back = (as = host) =>
-      as && bringBack(plan, session, as, { isRefused: error?.network === false, wasGuarded })
+
+    const isRefused = error?.network === false
     if (wasGuarded && error?.network) {
-      await back(noted)
+      if (hostWithNote) await restoreHost(plan, session, hostWithNote, { isRefused, wasGuarded })
       add('Nginx Proxy Manager may go on with it: looking after the address’s password until then.')
-      // At its end, the address is open once more.
+      // When the request ends there, the address is open once more.
       const isOpen = async () => (await asksForPassword(plan)) === false
-      await settled(isOpen, { patienceMs: UNHEARD_S * secondMs })
+      await becomesSteady(isOpen, { patienceMs: UNHEARD_S * secondMs })
     }
-    await back()
+    if (host) await restoreHost(plan, session, host, { isRefused, wasGuarded })
     return request
   }
-  const request = () => whileAsking(hostname, certified)
+
+  const attempt = () => whileAsking(hostname, findOrRequest)
   const afterError = (error: unknown, attempt: number) => {
     if (!(error instanceof ProxyError)) return null
     add(`Let’s Encrypt: ${error.message}`, 'error')
     return attempt < TRIES && !isInUse && !isLimited(error.message) ? WAIT_S * secondMs : null
   }
   try {
-    return { certificate: await retry(request, { afterError, signal }), causes: [] }
+    return { certificate: await retry(attempt, { afterError, signal }), causes: [] }
   } catch (error) {
     throwIfCanceled(signal)
     if (!(error instanceof ProxyError)) throw error
@@ -199,8 +222,11 @@ async function issue(
   }
 }
 
-/** Visitors are with the product again, and whoever had to give a password has to again. */
-async function bringBack(
+/**
+ * Brings visitors back to the product after a request for a certificate. `wasGuarded`: they were asked for a password before, and have to be
+ * again.
+ */
+async function restoreHost(
   plan: DeployPlan,
   session: ProxySession,
   host: ProxyHost,
@@ -208,8 +234,8 @@ async function bringBack(
 ): Promise<void> {
   const { hostname } = plan
   const write = async () => {
-    await restoreProxyHost(session, host, isRefused)
-    await isServed(plan)
+    await restoreProxyHost(session, host, { isRefused })
+    await hasSwitched(plan)
     if (wasGuarded && (await asksForPassword(plan)) === false) throw new Error('It has no access list.')
   }
   const afterError = (_: unknown, attempt: number) => (attempt < 3 ? 1000 : null)

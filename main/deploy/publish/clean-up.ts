@@ -1,5 +1,5 @@
-// What a test environment is left with after a deployment that has passed: the new version, and the one before it,
-// stopped, to go back to.
+// Tidies a test environment up after a deployment that has passed. What stays is the new version, and the one before it, stopped, to go back
+// to.
 
 import {
   disableProxyHost,
@@ -26,40 +26,41 @@ import { getEnvironment } from '../service'
 import type { StepContext } from '../steps/records'
 import { leadsTo } from '../way-back/undo'
 
-/** Never throws: whatever is left is found again the next time. */
-export async function cleanUp(given: StepContext): Promise<CleanedUp> {
-  const done: CleanedUp = { stopped: [], removed: [], closed: [] }
-  const context = { ...given, add: () => {} }
+/** Never throws: whatever couldn't be tidied up is found again the next time. */
+export async function cleanUp(stepContext: StepContext): Promise<CleanedUp> {
+  const cleanedUp: CleanedUp = { stopped: [], removed: [], closed: [] }
+  const context = { ...stepContext, add: () => {} }
   const { plan } = context
   try {
     await keepPassed(context)
-    const all = await allContainers(context)
-    const containers = all.filter(({ isOwn }) => isOwn)
+    const allOnHost = await allContainers(context)
+    const ownContainers = allOnHost.filter(({ isOwn }) => isOwn)
     const login = await readProxyLogin()
-    if (!login) return done
+    if (!login) return cleanedUp
     const session = await signIn(login, context.signal)
     const hosts = await listProxyHosts(session, context.signal)
-    if (!isStillLive(context, containers, hosts)) return done
-    if (plan.compose) done.removed.push(...(await keepStack(context, plan.compose)))
-    const others = containers.filter(one => one.name !== plan.container && !isNewer(one, context))
+    if (!isStillLive(context, ownContainers, hosts)) return cleanedUp
+
+    if (plan.compose) cleanedUp.removed.push(...(await keepStack(context, plan.compose)))
+    const others = ownContainers.filter(one => one.name !== plan.container && !isNewer(one, context))
     for (const other of others) {
       const { name, running } = other
       if (name !== plan.previous?.container) {
         await removeContainer(context, other)
-        done.removed.push(name)
+        cleanedUp.removed.push(name)
       } else if (running) {
         const { code } = await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`)
-        if (code === 0) done.stopped.push(name)
+        if (code === 0) cleanedUp.stopped.push(name)
       }
     }
-    done.closed.push(...(await closeFormer(context, all, session, hosts)))
+    cleanedUp.closed.push(...(await closeFormerAddresses(context, allOnHost, session, hosts)))
   } catch {
-    // As said above.
+    // The deployment itself has passed, so nobody is told.
   }
-  return done
+  return cleanedUp
 }
 
-/** Somebody may have deployed meanwhile, or pointed the address back by hand. */
+/** Whether visitors still see this version: somebody may have deployed meanwhile, or pointed the address back by hand. */
 function isStillLive(
   context: StepContext,
   containers: readonly HostContainer[],
@@ -72,29 +73,31 @@ function isStillLive(
 }
 
 /**
- * An address that was changed would go on showing whatever gets its port next, and no other product could take it. What a person has
- * pointed to the environment stays.
+ * Disables the addresses that the environment had before its present one: they would go on showing whatever gets their port next, and no
+ * other product could take them. An address that a person has pointed to the environment stays. Answers the disabled ones.
  */
-async function closeFormer(
+async function closeFormerAddresses(
   { plan, project, environment, host, signal }: StepContext,
-  all: readonly HostContainer[],
+  allOnHost: readonly HostContainer[],
   session: ProxySession,
   hosts: readonly ProxyHost[],
 ): Promise<string[]> {
   const recorded = await getEnvironment(project.id, environment)
   const url = recorded.ok && recorded.data.url
-  const last = url && URL.canParse(url) ? new URL(url).hostname : null
-  // What has stopped has no port any more: production, or another product, may have been given it since.
-  const given = new Set(all.flatMap(({ isOwn, port }) => (isOwn ? [] : port)))
-  const ports = all.flatMap(({ isOwn, running, port }) =>
-    isOwn && (running || !given.has(port)) ? port : [],
+  const recordedName = url && URL.canParse(url) ? new URL(url).hostname : null
+  // A container that has stopped has no port any more: production, or another product, may have been given it since.
+  const othersPorts = new Set(allOnHost.flatMap(({ isOwn, port }) => (isOwn ? [] : port)))
+  const ownPorts = allOnHost.flatMap(({ isOwn, running, port }) =>
+    isOwn && (running || !othersPorts.has(port)) ? port : [],
   )
+
   const closed: string[] = []
   for (const { id, enabled, domain_names, advanced_config, forward_host, forward_port } of hosts) {
-    const [name = '', ...others] = domain_names.map(name => name.toLowerCase())
-    const isOurs = name === last || isMarked(advanced_config)
-    const leadsHere = [plan.forwardHost, host?.host].includes(forward_host) && ports.includes(forward_port)
-    if (!enabled || others.length || name === plan.hostname || !isOurs || !leadsHere) continue
+    const [name = '', ...moreNames] = domain_names.map(name => name.toLowerCase())
+    if (!enabled || moreNames.length || name === plan.hostname) continue
+    const isOurs = name === recordedName || isMarked(advanced_config)
+    const leadsHere = [plan.forwardHost, host?.host].includes(forward_host) && ownPorts.includes(forward_port)
+    if (!isOurs || !leadsHere) continue
     await disableProxyHost(session, id, signal)
     closed.push(name)
   }

@@ -2,7 +2,7 @@
 
 import { findCertificate, findProxyHost, hasExpired, type ProxyHost, upsertProxyHost } from '../../connectors'
 import { OS } from '../../core/platform'
-import { asksForPassword, isServed } from '../checks/served'
+import { asksForPassword, hasSwitched } from '../checks/served'
 import { allContainers, isOvertakenIn, overtaken } from '../host/containers'
 import { StepError, throwIfCanceled } from '../steps/errors'
 import { shortHash } from '../steps/names'
@@ -21,47 +21,55 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
     if (hostPort === null) {
       throw new StepError('The container’s port is unknown: run the deployment again from step 3.')
     }
+
     const existing = await patiently(() => findProxyHost(session, hostname, signal))
     const names = existing?.domain_names ?? [hostname]
     const certificate = await findCertificate(session, names, signal)
-    const others = names.filter(name => name.toLowerCase() !== hostname)
-    if (others.length) add(`${others.join(', ')} leads to the same place, and moves along.`, 'warn')
-    // Without a valid certificate the address gets one, if only with the next step.
-    const isBare = !existing?.certificate_id || (await hasExpired(session, existing.certificate_id, signal))
-    const now = { forwardHost, forwardPort: hostPort }
-    const before = existing?.enabled ? targetOf(existing) : null
+    const otherNames = names.filter(name => name.toLowerCase() !== hostname)
+    if (otherNames.length) add(`${otherNames.join(', ')} leads to the same place, and moves along.`, 'warn')
+    // Then the address gets a new certificate: here, if there is a fitting one, or with the next step.
+    const lacksCertificate =
+      !existing?.certificate_id || (await hasExpired(session, existing.certificate_id, signal))
+    const newTarget = { forwardHost, forwardPort: hostPort }
+    const oldTarget = existing?.enabled ? targetOf(existing) : null
     if (existing) await mustBeFree(context, existing, hostPort)
-    if (existing && goesElsewhere(existing, now)) throw notFollowed(hostname)
-    // A new test address may go on showing what has failed: nobody relies on it yet.
-    const hasWayBack = existing ? !existing.enabled || !leadsTo(existing, now) : isProduction
-    const announce = async () => hasWayBack && context.before({ kind: 'proxy', name: hostname, before, now })
-    await announce()
+    if (existing && ignoresTarget(existing, newTarget)) throw notFollowed(hostname)
+
+    // A new test address has no way back: it may go on showing what has failed, since nobody relies on it yet.
+    const hasWayBack = existing ? !existing.enabled || !leadsTo(existing, newTarget) : isProduction
+    const noteChange = async () => {
+      if (!hasWayBack) return
+      await context.before({ kind: 'proxy', name: hostname, before: oldTarget, now: newTarget })
+    }
+    await noteChange()
 
     const target = `${forwardHost}:${hostPort}`
     const mark = shortHash([context.deployment.id, target])
     const path = `${session.base}/api/nginx/proxy-hosts`
     add(`${existing ? `PUT ${path}/${existing.id}` : `POST ${path}`} → ${target}`, 'cmd')
     const host = await patiently(async attempt => {
-      // The computer may have slept meanwhile, and somebody else has the address.
-      if (attempt > 1) await announce()
-      // The one that wasn't answered may have been done.
-      const found = attempt > 1 ? await findProxyHost(session, hostname, signal) : existing
-      const known = found && isBare ? { ...found, certificate_id: 0 } : found
-      // Cloudflare may come over HTTP: sent on to HTTPS, it would ask again for ever.
-      const served = certificate && { ...certificate, isForced: !setup?.proxied }
-      return upsertProxyHost(session, known, { hostname, ...now, mark }, served, signal)
+      // The computer may have slept between two tries, and somebody else may have the address by now.
+      if (attempt > 1) await noteChange()
+      // The try that got no answer may have made the proxy host all the same.
+      const current = attempt > 1 ? await findProxyHost(session, hostname, signal) : existing
+      const currentHost = current && lacksCertificate ? { ...current, certificate_id: 0 } : current
+      // HTTPS isn't forced on Cloudflare: it may come over HTTP, and would be sent on to HTTPS for ever.
+      const certificateToUse = certificate && { ...certificate, isForced: !setup?.proxied }
+      return upsertProxyHost(session, currentHost, { hostname, ...newTarget, mark }, certificateToUse, signal)
     })
+
     plan.mark = mark
     plan.proxyId = host.id
-    plan.certId = (isBare ? certificate?.id : host.certificate_id) ?? null
+    plan.certId = (lacksCertificate ? certificate?.id : host.certificate_id) ?? null
     plan.tls = plan.certId !== null
     plan.https = plan.tls || Boolean(setup?.proxied)
     await context.savePlan()
-    // The answer to a new one comes before nginx has tried it.
+
+    // The answer to a new proxy host comes before nginx has tried it, so it is asked for once more.
     const { meta } = (await patiently(() => findProxyHost(session, hostname, signal))) ?? host
     if (meta?.nginx_online === false) throw notLoaded(hostname, meta.nginx_err)
-    // The smoke test goes on waiting.
-    if ((await isServed(plan, signal)) === false) {
+    // That is no failure yet: the smoke test goes on waiting.
+    if ((await hasSwitched(plan, signal)) === false) {
       add(`Nginx Proxy Manager doesn’t lead ${hostname} to the new version yet.`, 'warn')
     }
     if (existing?.access_list_id && (await asksForPassword(plan, signal)) === false) {
@@ -71,6 +79,7 @@ export const configureProxy = (context: StepContext, pace: Pace = {}): Promise<S
       )
     }
     throwIfCanceled(signal)
+
     const detail = `${hostname} → ${target}`
     add(certificate ? `${detail} (certificate “${certificate.name}”)` : detail, 'ok')
     const value = plan.tls ? `${target} · TLS` : target
@@ -83,37 +92,42 @@ const targetOf = ({ forward_scheme, forward_host, forward_port }: ProxyHost): Pr
   ...(forward_scheme === 'https' && { forwardScheme: forward_scheme }),
 })
 
+/** Throws when the address belongs to a later deployment, or to another product. */
 async function mustBeFree(context: StepContext, existing: ProxyHost, hostPort: number): Promise<void> {
   const { plan, project, environment, host } = context
   const { enabled, forward_host, forward_port } = existing
   const containers = await allContainers(context)
-  const own = containers.filter(({ isOwn }) => isOwn)
-  // A later deployment keeps the address.
-  if (isOvertakenIn(own, context, forward_port, hostPort)) throw overtaken(context)
-  if (environment !== 'production' || !enabled || ![plan.forwardHost, host?.host].includes(forward_host)) {
-    return
-  }
-  const other = containers.find(one => one.running && one.port === forward_port && one.project !== project.id)
-  if (!other) return
-  throw new StepError(`${plan.hostname} is the address of another product: it leads to ${other.name}.`, [
+  const ownContainers = containers.filter(({ isOwn }) => isOwn)
+  if (isOvertakenIn(ownContainers, context, forward_port, hostPort)) throw overtaken(context)
+
+  const leadsToThisHost = [plan.forwardHost, host?.host].includes(forward_host)
+  if (environment !== 'production' || !enabled || !leadsToThisHost) return
+  const occupant = containers.find(
+    one => one.running && one.port === forward_port && one.project !== project.id,
+  )
+  if (!occupant) return
+  throw new StepError(`${plan.hostname} is the address of another product: it leads to ${occupant.name}.`, [
     'The production address in the setup is mistyped.',
     `The other product has moved: take ${plan.hostname} from it in Nginx Proxy Manager, then retry.`,
   ])
 }
 
-/** Whether it has a place of its own for all pages: the proxy host's target is nothing to that. */
-function goesElsewhere({ locations, advanced_config }: ProxyHost, { forwardHost, forwardPort }: ProxyTarget) {
-  const own = locations?.find(({ path }) => path === '/')
-  if (own && (own.forward_host !== forwardHost || Number(own.forward_port) !== forwardPort)) return true
-  const [, written] = /^[^#\n]*\blocation\s+(?:\^~\s+)?\/\s*\{([^}]*)/m.exec(advanced_config ?? '') ?? []
-  // These stand for the target.
-  const follows = /\$port\b|include\s[^;]*proxy\.conf/.test(written ?? '')
-  return (
-    !follows &&
-    /\b(?:proxy_pass|return|root|alias)\s/.test(
-      written?.replaceAll(`${forwardHost}:${forwardPort}`, '') ?? '',
-    )
-  )
+/**
+ * Whether the user has given the proxy host a location "/" of its own, in the form or in nginx's language, that leads elsewhere. All pages
+ * are below it, and so the proxy host's target would count for none.
+ */
+function ignoresTarget(
+  { locations, advanced_config }: ProxyHost,
+  { forwardHost, forwardPort }: ProxyTarget,
+): boolean {
+  const root = locations?.find(({ path }) => path === '/')
+  if (root && (root.forward_host !== forwardHost || Number(root.forward_port) !== forwardPort)) return true
+
+  const [, rootSettings = ''] =
+    /^[^#\n]*\blocation\s+(?:\^~\s+)?\/\s*\{([^}]*)/m.exec(advanced_config ?? '') ?? []
+  const usesTarget = /\$port\b|include\s[^;]*proxy\.conf/.test(rootSettings)
+  const withoutTarget = rootSettings.replaceAll(`${forwardHost}:${forwardPort}`, '')
+  return !usesTarget && /\b(?:proxy_pass|return|root|alias)\s/.test(withoutTarget)
 }
 
 const notFollowed = (hostname: string) =>
@@ -125,14 +139,17 @@ const notFollowed = (hostname: string) =>
     { toolId: 'nginx_proxy_manager' },
   )
 
-/** What nginx complains about, and where. Its last line only says that it does. */
-const reasonIn = (told: string): string => /\[emerg\]\s*(.+)/.exec(told)?.[1] ?? tail(told, 1)
+/** What nginx complains about, and where. The last line of its output only says that it does. */
+const reasonIn = (output: string): string => /\[emerg\]\s*(.+)/.exec(output)?.[1] ?? tail(output, 1)
 
-const notLoaded = (hostname: string, reason: string | null | undefined) =>
-  new StepError(
-    `Nginx Proxy Manager couldn’t load the proxy host of ${hostname}${reason ? `: ${reasonIn(reason)}` : '.'}`,
+/** `output` is nginx's, if there is any. */
+function notLoaded(hostname: string, output: string | null | undefined): StepError {
+  const reason = output ? `: ${reasonIn(output)}` : '.'
+  return new StepError(
+    `Nginx Proxy Manager couldn’t load the proxy host of ${hostname}${reason}`,
     [
       'The proxy host’s own Nginx configuration has a mistake, or its certificate is gone: open it in Nginx Proxy Manager.',
     ],
     { toolId: 'nginx_proxy_manager' },
   )
+}

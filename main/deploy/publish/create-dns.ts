@@ -11,6 +11,7 @@ import type { Pace } from '../steps/retry'
 import { setupName } from '../steps/text'
 import { ensureTls } from './certificate'
 
+/** `tls` sees to the address's certificate, which takes a record, too. Production has its own. */
 export async function createDns(context: StepContext, pace: Pace = {}, tls = ensureTls): Promise<StepResult> {
   const { plan, setup, add } = context
   const { hostname } = plan
@@ -24,28 +25,29 @@ export async function createDns(context: StepContext, pace: Pace = {}, tls = ens
   if (!(await cloudflareReady())) return withoutCloudflare(context, target, pace, tls)
 
   const point = (proxied: boolean) =>
-    pointName(context, recordFor(hostname, target, proxied, recordComment(context)), pace)
+    pointName(context, recordFor(hostname, target, { proxied, comment: recordComment(context) }), pace)
   const { proxied, note } = await tls(context, point, pace)
   const { zone, action, record, before } = await point(proxied)
   plan.https = Boolean(plan.tls) || record.proxied
   plan.elsewhere = undefined
   await context.savePlan()
 
-  const was = action === 'updated' && before
-  const wasText = was ? ` (was ${was.type} ${was.content})` : ''
-  add(`${recordText(hostname, record)}: ${action}${wasText}.`, 'ok')
-  const extra = note ?? (plan.tls ? 'TLS' : null)
+  const oldRecord = action === 'updated' ? before : null
+  const oldText = oldRecord ? ` (was ${oldRecord.type} ${oldRecord.content})` : ''
+  add(`${recordText(hostname, record)}: ${action}${oldText}.`, 'ok')
+  const tlsNote = note ?? (plan.tls ? 'TLS' : null)
   const parts = [
     `${record.type} ${nameInZone(hostname, zone)} → ${record.content}`,
     ...(record.proxied ? ['proxied'] : []),
-    ...(extra ? [extra] : []),
+    ...(tlsNote ? [tlsNote] : []),
   ]
-  const value = `${record.type} ${action}${was ? ` (was ${was.content})` : ''}${note ? ` · ${note}` : ''}`
+  const oldContent = oldRecord ? ` (was ${oldRecord.content})` : ''
+  const value = `${record.type} ${action}${oldContent}${note ? ` · ${note}` : ''}`
   const fact = { kind: 'dns', value, tone: note ? 'warning' : 'default' } as const
   return { detail: parts.join(' · '), fact, used: true }
 }
 
-/** The user looks after the name. */
+/** Without Cloudflare, the user has to make the record: the address is only looked up. */
 async function withoutCloudflare(
   context: StepContext,
   target: string,
@@ -64,27 +66,29 @@ async function withoutCloudflare(
       toolId: 'cloudflare',
     })
   }
+
   add(`Cloudflare isn’t connected; ${hostname} already resolves to ${addresses.join(', ')}.`, 'warn')
-  const isThere = (await addressesOf(target)).some(address => addresses.includes(address))
-  // Behind somebody's Cloudflare it has Cloudflare's addresses.
-  const isElsewhere = !isThere && !setup?.proxied
+  const leadsToTarget = (await addressesOf(target)).some(address => addresses.includes(address))
+  // With Cloudflare's proxy, which somebody else has set up, the name has Cloudflare's addresses, and leads to the target all the same.
+  const isElsewhere = !leadsToTarget && !setup?.proxied
   plan.elsewhere = isElsewhere ? addresses[0] : undefined
   let note: string | null = null
-  if (isThere) {
-    // Nothing is before the proxy, whatever the setup would have Cloudflare do.
-    const bare = { ...context, setup: setup && { ...setup, proxied: false } }
+  if (leadsToTarget) {
+    // Cloudflare's proxy isn't in between, even if the setup asks for it.
+    const directContext = { ...context, setup: setup && { ...setup, proxied: false } }
     const record = { type: 'A', content: addresses[0]!, proxied: false } as const
-    note = (await tls(bare, async () => ({ record }), pace)).note
+    note = (await tls(directContext, async () => ({ record }), pace)).note
     plan.https = Boolean(plan.tls)
   } else {
     add(`${target}, where the record should lead, has another address: something else may answer.`, 'warn')
   }
   await savePlan()
-  const [first] = addresses
-  const tone = isThere && !note ? 'default' : 'warning'
-  const fact = { kind: 'dns', value: `resolves · ${first}`, tone } as const
+
+  const [firstAddress] = addresses
+  const tone = leadsToTarget && !note ? 'default' : 'warning'
+  const fact = { kind: 'dns', value: `resolves · ${firstAddress}`, tone } as const
   const elsewhere = isElsewhere ? `, not to ${target}: what visitors see may be another server’s` : ''
-  const served = note ?? (isThere && plan.tls ? 'TLS' : null)
-  const detail = `Cloudflare not connected · resolves to ${first}${elsewhere}${served ? ` · ${served}` : ''}`
-  return { skipped: true, detail, fact }
+  const tlsNote = note ?? (leadsToTarget && plan.tls ? 'TLS' : null)
+  const detail = `Cloudflare not connected · resolves to ${firstAddress}${elsewhere}`
+  return { skipped: true, detail: tlsNote ? `${detail} · ${tlsNote}` : detail, fact }
 }

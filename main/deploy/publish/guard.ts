@@ -17,57 +17,65 @@ import {
 import { retry } from '../../core/retry'
 import { asksForPassword, markAtProxy } from '../checks/served'
 
-/** So long a request may go on when nobody listens any more. The list is gone once more at its end. */
+/** How many seconds the proxy may go on with a request whose answer nobody waits for. When it ends, the list is gone once more. */
 export const UNHEARD_S = 240
+/** Seconds between two looks at an address. */
 const LOOK_S = 5
+/** The pause after which a proxy that doesn't answer is asked again. */
 const AGAIN_MS = 300_000
 
-/** Quitting doesn't wait for the pause: the next start goes on. */
+/** Quitting doesn't wait for the end of the pause: the next start of the application goes on. */
 const pause = (ms: number) => wait(ms, undefined, { ref: false })
 
 /** Addresses that this process looks after already. */
-const looksAfter = new Set<string>()
+const guardedNames = new Set<string>()
 
-/** For a request that is made here: nothing else may come in between. */
+/** Asks for a certificate in `work`, or puts an address in order after that. Meanwhile this process leaves the address alone otherwise. */
 export async function whileAsking<T>(hostname: string, work: () => Promise<T>): Promise<T> {
-  looksAfter.add(hostname)
+  guardedNames.add(hostname)
   try {
     return await work()
   } finally {
-    looksAfter.delete(hostname)
+    guardedNames.delete(hostname)
   }
 }
 
-/** Ends at once for all that nobody has left open. */
-export async function guard(session: ProxySession, host: ProxyHost, secondMs = 1000): Promise<void> {
+/**
+ * Puts an address's access list back after a request for a certificate that somebody else has made, until that request can't go on any more.
+ * Ends at once when there was none.
+ */
+export async function guardAddress(session: ProxySession, host: ProxyHost, secondMs = 1000): Promise<void> {
   const { id, domain_names, certificate_id, enabled } = host
   const [hostname = ''] = domain_names
-  const asked = askedAt(host.advanced_config)
-  if (!asked || !enabled || looksAfter.has(hostname)) return
+  const requestTime = askedAt(host.advanced_config)
+  if (!requestTime || !enabled || guardedNames.has(hostname)) return
+
   await whileAsking(hostname, async () => {
-    const end = asked + UNHEARD_S * secondMs
-    const place = { hostname, tls: certificate_id > 0 }
-    while (Date.now() < end) {
-      // As long as the request goes on, the name isn't the product's, and taking it back would have the request fail.
-      const isBack = typeof (await markAtProxy(place)) === 'string'
-      if (isBack && (await asksForPassword(place)) === false) await rewriteProxyHost(session, id)
+    const deadline = requestTime + UNHEARD_S * secondMs
+    const address = { hostname, tls: certificate_id > 0 }
+    while (Date.now() < deadline) {
+      // As long as the request goes on, the address doesn't lead to the product, and taking it back would have the request fail.
+      const isBack = typeof (await markAtProxy(address)) === 'string'
+      if (isBack && (await asksForPassword(address)) === false) await rewriteProxyHost(session, id)
       await pause(LOOK_S * secondMs)
     }
-    // Somebody may have deployed meanwhile.
-    const now = await findProxyHost(session, hostname)
-    if (!now?.enabled || askedAt(now.advanced_config) !== asked) return
-    await restoreProxyHost(session, { id, advanced_config: withoutAsked(now.advanced_config) }, false)
+
+    // Somebody may have deployed meanwhile, and has put the address in order.
+    const current = await findProxyHost(session, hostname)
+    if (!current?.enabled || askedAt(current.advanced_config) !== requestTime) return
+    const settings = withoutAsked(current.advanced_config)
+    await restoreProxyHost(session, { id, advanced_config: settings }, { isRefused: false })
   })
 }
 
-/** Once, at start-up. */
+/** Looks after all addresses of the proxy. To be called once, at start-up. */
 export async function guardAddresses(secondMs?: number): Promise<void> {
   const login = await readProxyLogin()
   if (!login) return
   const look = async () => {
     const session = await signIn(login)
     const hosts = await listProxyHosts(session)
-    await Promise.all(hosts.map(host => guard(session, host, secondMs)))
+    await Promise.all(hosts.map(host => guardAddress(session, host, secondMs)))
   }
   await retry(look, { afterError: () => AGAIN_MS, sleep: pause })
 }

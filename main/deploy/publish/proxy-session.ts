@@ -1,4 +1,4 @@
-// The steps' way to Nginx Proxy Manager: signed in, patient while it restarts, and with its failures told as theirs.
+// How the steps use Nginx Proxy Manager: signed in, with several tries while it restarts, and with its failures as those of the step.
 
 import {
   ProxyError,
@@ -21,7 +21,7 @@ export async function onProxy<T>(
   work: (
     session: ProxySession,
     login: ProxyLogin,
-    /** Asks again when nobody answers. */
+    /** Makes the request again when there is no answer. */
     patiently: <A>(request: (attempt: number) => Promise<A>) => Promise<A>,
   ) => Promise<T>,
 ): Promise<T> {
@@ -34,6 +34,7 @@ export async function onProxy<T>(
       code: 'proxy_login',
     })
   }
+
   const started = performance.now()
   const transient = (error: unknown) => error instanceof ProxyError && error.network
   const onFirstError = (error: unknown) => {
@@ -44,8 +45,10 @@ export async function onProxy<T>(
   }
   const patiently = <A>(request: (attempt: number) => Promise<A>) =>
     withRetry(context, request, { transient, onFirstError, ...pace })
+
   try {
-    return await work(await patiently(() => signIn(login, signal)), login, patiently)
+    const session = await patiently(() => signIn(login, signal))
+    return await work(session, login, patiently)
   } catch (error) {
     throwIfCanceled(signal)
     if (!(error instanceof ProxyError)) throw error

@@ -9,6 +9,7 @@ import { deploymentAt } from './deployments'
 import { assignWithCertificate, DNS_TARGET, type DomainStatus, ensureDomain } from './domains'
 import { onVercel } from './on-vercel'
 
+/** Seconds before each further try to get a certificate. */
 const CERTIFICATE_WAITS_S = [15, 30, 45]
 
 export const vercelDns = (context: StepContext, pace: Pace = {}): Promise<StepResult> =>
@@ -25,6 +26,7 @@ export async function assignAddress(context: StepContext, pace: Pace = {}): Prom
   if (!vercel || !projectId || !deploymentId) {
     throw new StepError('There’s no Vercel deployment to point the address at: retry from step 2.')
   }
+
   const current = await onVercel(
     context,
     async connection => {
@@ -42,6 +44,7 @@ export async function assignAddress(context: StepContext, pace: Pace = {}): Prom
       { toolId: null },
     )
   }
+
   if (current?.id !== deploymentId) {
     await context.before({ kind: 'alias', name: hostname, before: current?.id ?? null, now: deploymentId })
   }
@@ -56,27 +59,29 @@ export async function assignAddress(context: StepContext, pace: Pace = {}): Prom
   }
 }
 
+/** Leads the address to the deployment, once Vercel has a certificate for it. */
 async function assign(context: StepContext, deploymentId: string, pace: Pace): Promise<void> {
   const { plan, signal, add } = context
   const { hostname } = plan
-  const assigned = () =>
+  const attempt = () =>
     onVercel(
       context,
       vercel => assignWithCertificate(vercel, deploymentId, hostname, line => add(line)),
       pace,
     )
-  const pending = await retry(assigned, {
+  /** Why there is no certificate yet; null when the address was assigned. */
+  const problem = await retry(attempt, {
     signal,
-    afterAnswer(pending, attempt) {
-      const seconds = CERTIFICATE_WAITS_S[attempt - 1]
-      if (!pending || !seconds) return null
-      add(`Not issued yet (${pending.message}): asking again in ${seconds} s…`)
+    afterAnswer(problem, count) {
+      const seconds = CERTIFICATE_WAITS_S[count - 1]
+      if (!problem || !seconds) return null
+      add(`Not issued yet (${problem.message}): asking again in ${seconds} s…`)
       return seconds * (pace.secondMs ?? 1000)
     },
   })
-  if (!pending) return
+  if (!problem) return
   throwIfCanceled(signal)
-  const message = `Vercel couldn’t issue a certificate for ${hostname}: ${pending.message}`
+  const message = `Vercel couldn’t issue a certificate for ${hostname}: ${problem.message}`
   throw new StepError(message, certificateCauses(hostname), { toolId: 'vercel' })
 }
 
@@ -90,10 +95,10 @@ function unverified(hostname: string, project: string, { verification }: DomainS
   const causes = verification.map(
     ({ type, domain, value }) => `Add a ${type} record ${domain} = ${value}, then retry.`,
   )
-  const otherwise = [
+  const defaultCauses = [
     `The CNAME ${hostname} → ${DNS_TARGET} may still be propagating: retry in a minute.`,
     'The name may be in use by another Vercel team.',
   ]
   const message = `Vercel hasn’t verified ${hostname} for ${project} yet.`
-  return new StepError(message, causes.length ? causes : otherwise, { toolId: null })
+  return new StepError(message, causes.length ? causes : defaultCauses, { toolId: null })
 }

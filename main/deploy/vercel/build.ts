@@ -22,9 +22,11 @@ import type { Target } from './projects'
 import { sourceOf } from './source-files'
 
 const MINUTE_MS = 60_000
+/** So many left-out files are named in the log. */
 const MOST_NAMED = 10
 const LONGEST_CAUSE = 300
 
+/** What a deployment on Vercel is made of. */
 interface Commit {
   sha: string
   projectId: string
@@ -35,9 +37,10 @@ export async function buildOnVercel(context: StepContext, pace: Pace = {}): Prom
   const { environment, plan, add } = context
   const { sha, vercel } = plan
   if (!vercel?.projectId) throw new StepError('The Vercel project isn’t known yet: retry from step 1.')
-  const known = await knownDeployment(context, pace)
-  if (known?.state === 'READY') {
-    return ready(context, vercel, known, vercel.isKept ? 'kept for the rollback' : 'already built')
+
+  const planned = await plannedDeployment(context, pace)
+  if (planned?.state === 'READY') {
+    return finishBuild(context, vercel, planned, vercel.isKept ? 'kept for the rollback' : 'already built')
   }
   if (!sha) {
     throw new StepError('Plovin doesn’t know which commit this deployment ships.', [
@@ -46,28 +49,33 @@ export async function buildOnVercel(context: StepContext, pace: Pace = {}): Prom
   }
   const target = environment === 'production' ? 'production' : 'preview'
   const commit: Commit = { sha, projectId: vercel.projectId, target }
+  // A build from before that has other variables.
   const since = Date.parse(vercel.preparedAt ?? '')
-  const made = since
-    ? await look(context, connection => findDeployment(connection, { ...commit, since }), pace)
+  const existing = since
+    ? await askVercel(context, connection => findDeployment(connection, { ...commit, since }), pace)
     : null
-  if (made?.state === 'READY') return ready(context, vercel, made, 'already built')
-  const goesOn = made && !hasEnded(made)
-  if (goesOn) add(`Following ${made.id}: Vercel is already building this commit.`)
-  const deployment = goesOn ? made : await create(context, commit, vercel.project, made?.id, pace)
-  await keep(context, vercel, deployment)
+  if (existing?.state === 'READY') return finishBuild(context, vercel, existing, 'already built')
+
+  const isBuilding = existing && !hasEnded(existing)
+  if (isBuilding) add(`Following ${existing.id}: Vercel is already building this commit.`)
+  const deployment = isBuilding ? existing : await create(context, commit, vercel.project, existing?.id, pace)
+  await keepDeployment(context, vercel, deployment)
   add(`Deployment ${deployment.id} · https://${deployment.url}`, 'ok')
   if (deployment.inspectorUrl) add(`On Vercel: ${deployment.inspectorUrl}`, 'dim')
   return follow(context, vercel, deployment, pace)
 }
 
-/** The one that the plan names. Null: it names none, or Vercel has it no more. */
-export async function knownDeployment(context: StepContext, pace: Pace): Promise<VercelDeployment | null> {
+/** The deployment that the plan names. Null: it names none, or Vercel no longer has it. */
+export async function plannedDeployment(context: StepContext, pace: Pace): Promise<VercelDeployment | null> {
   const id = context.plan.vercel?.deploymentId
-  return id ? look(context, vercel => getDeployment(vercel, id), pace) : null
+  return id ? askVercel(context, vercel => getDeployment(vercel, id), pace) : null
 }
 
-/** For what only saves work: null when Vercel can't tell. Without a connection, nothing can be built either. */
-const look = <T>(
+/**
+ * For questions whose answer only saves work: null when Vercel refuses one. Throws without a connection or a permission, since nothing could
+ * be built either.
+ */
+const askVercel = <T>(
   context: StepContext,
   question: (vercel: Vercel) => Promise<T>,
   pace: Pace,
@@ -82,21 +90,26 @@ const look = <T>(
     pace,
   )
 
-async function keep(context: StepContext, vercel: VercelPlan, deployment: VercelDeployment): Promise<void> {
+async function keepDeployment(
+  context: StepContext,
+  vercel: VercelPlan,
+  deployment: VercelDeployment,
+): Promise<void> {
   vercel.deploymentId = deployment.id
   if (deployment.url) vercel.url = deployment.url
   if (deployment.inspectorUrl !== null) vercel.inspectorUrl = deployment.inspectorUrl
   await context.savePlan()
 }
 
-export async function ready(
+/** The result of the step for a build that is ready. */
+export async function finishBuild(
   context: StepContext,
   vercel: VercelPlan,
   deployment: VercelDeployment,
   how: 'already built' | 'kept for the rollback' | 'ready',
 ): Promise<StepResult> {
   const { id, url } = deployment
-  await keep(context, vercel, deployment)
+  await keepDeployment(context, vercel, deployment)
   context.add(how === 'ready' ? `Ready: https://${url}` : `Reusing ${id} (https://${url}): ${how}.`, 'ok')
   return {
     detail: `${id} · ${url} · ${how}`,
@@ -105,12 +118,14 @@ export async function ready(
   }
 }
 
+/** Sends the commit's files to Vercel, and has them built. */
 async function create(
   context: StepContext,
   commit: Commit,
+  /** The name of Vercel's project. */
   name: string,
-  /** A build of the commit that has failed. */
-  failed: string | undefined,
+  /** The id of an earlier deployment of the commit, which has failed. */
+  failedId: string | undefined,
   pace: Pace,
 ): Promise<VercelDeployment> {
   const { project, deployment, checkout, add, activity } = context
@@ -129,23 +144,26 @@ async function create(
   add(`${counted(files.length, 'file')} · ${(size / 2 ** 20).toFixed(1)} MB at ${sha.slice(0, 7)}.`)
 
   const sent = new Map<string, SentFile>()
-  let askedAt: number | null = null
-  const find = async (vercel: Vercel) => {
-    const found = askedAt && (await findDeployment(vercel, { ...commit, since: askedAt - MINUTE_MS }))
-    return found && found.id !== failed ? found : null
+  let requestTime: number | null = null
+  /** The deployment that an earlier try has made, whose answer got lost. */
+  const findMade = async (vercel: Vercel) => {
+    if (!requestTime) return null
+    const newest = await findDeployment(vercel, { ...commit, since: requestTime - MINUTE_MS })
+    return newest && newest.id !== failedId ? newest : null
   }
   return onVercel(
     context,
     async vercel => {
-      // The answer to the try before may be all that got lost.
-      const made = await find(vercel)
+      const made = await findMade(vercel)
       if (made) return made
-      await uploadFiles(vercel, files, sent, (done, total) =>
-        activity(`Uploading to Vercel (${done}/${total})…`),
+
+      await uploadFiles(vercel, files, sent, (count, total) =>
+        activity(`Uploading to Vercel (${count}/${total})…`),
       )
       add(`Uploaded ${counted(sent.size, 'distinct file')}.`, 'ok')
+
       activity('Creating the deployment…')
-      askedAt = Date.now()
+      requestTime = Date.now()
       const request = {
         project: { id: projectId, name },
         target,
@@ -155,17 +173,19 @@ async function create(
         git: { sha, ref: project.facts.branch || 'main', message: subject, remoteUrl },
       }
       return createDeployment(vercel, request).catch(async error => {
-        const found = error instanceof VercelError && error.code === NO_DEPLOYMENT && (await find(vercel))
-        if (!found) throw error
-        const text = `Vercel’s answer didn’t name the deployment: found ${found.id}, the one it made of this commit.`
+        const namesNone = error instanceof VercelError && error.code === NO_DEPLOYMENT
+        const unnamed = namesNone && (await findMade(vercel))
+        if (!unnamed) throw error
+        const text = `Vercel’s answer didn’t name the deployment: found ${unnamed.id}, the one it made of this commit.`
         add(text, 'warn')
-        return found
+        return unnamed
       })
     },
     pace,
   )
 }
 
+/** Waits for the end of the build, and throws unless it succeeds. */
 async function follow(
   context: StepContext,
   vercel: VercelPlan,
@@ -173,7 +193,7 @@ async function follow(
   pace: Pace,
 ): Promise<StepResult> {
   const { signal, add, activity } = context
-  const followed: Followed = { at: null, state: null }
+  const followed: Followed = { lastLineAt: null, state: null }
   const errors: string[] = []
   const onLine = ({ text, isError }: BuildLine) => {
     add(text, isError ? 'error' : 'info')
@@ -185,21 +205,32 @@ async function follow(
     connection => followBuild(connection, id, followed, { onLine, onState, signal, ...pace }),
     pace,
   )
-  if (built.state === 'READY') return ready(context, vercel, built, 'ready')
-  const blameless = { toolId: null }
-  if (built.state === 'CANCELED') {
+  if (built.state === 'READY') return finishBuild(context, vercel, built, 'ready')
+  throw buildFailure(built, built.inspectorUrl ?? vercel.inspectorUrl, errors)
+}
+
+/** `link` is the page of the build on Vercel, and `errors` are the lines that it has printed as errors. */
+function buildFailure(
+  { state, error }: VercelDeployment,
+  link: string | null,
+  errors: readonly string[],
+): StepError {
+  const noTool = { toolId: null }
+  if (state === 'CANCELED') {
     const cause = 'Someone canceled it in Vercel’s dashboard: deploy again.'
-    throw new StepError('The build was canceled on Vercel.', [cause], blameless)
+    return new StepError('The build was canceled on Vercel.', [cause], noTool)
   }
-  const link = built.inspectorUrl ?? vercel.inspectorUrl
-  if (built.state === 'BLOCKED') {
-    const cause = `Vercel builds only for members of the team and within its limits: what to do is told there${link ? `: ${link}` : '.'}`
-    const reason = built.error ? `: ${built.error.replace(/\.$/, '')}` : ''
-    throw new StepError(`Vercel has blocked the deployment${reason}.`, [cause], blameless)
+  if (state === 'BLOCKED') {
+    const place = link ? `: ${link}` : '.'
+    const cause = `Vercel builds only for members of the team and within its limits: what to do is told there${place}`
+    const reason = error ? `: ${error.replace(/\.$/, '')}` : ''
+    return new StepError(`Vercel has blocked the deployment${reason}.`, [cause], noTool)
   }
-  throw new StepError(
-    `The build on Vercel failed${built.error ? `: ${built.error}` : ''}.`,
-    [...errors.slice(-2), `The whole build log is on Vercel${link ? `: ${link}` : ''}.`],
-    blameless,
+  const reason = error ? `: ${error}` : ''
+  const place = link ? `: ${link}` : ''
+  return new StepError(
+    `The build on Vercel failed${reason}.`,
+    [...errors.slice(-2), `The whole build log is on Vercel${place}.`],
+    noTool,
   )
 }

@@ -9,7 +9,7 @@ import type { StepCode } from '../steps/errors'
 import { isNetworkFailure, mcpFailure } from '../steps/mcp-failure'
 
 const CALL_MS = 60_000
-/** For what takes its time: uploads, new deployments, certificates. */
+/** The limit for calls that take their time: uploads, new deployments, certificates. */
 export const LONG_CALL_MS = 180_000
 
 interface Failure {
@@ -17,8 +17,9 @@ interface Failure {
   network?: boolean
   /** The user has to let the application in again. */
   grant?: boolean
+  /** Likely causes, for the user. */
   causes?: readonly string[]
-  /** Vercel's own, or the status of its answer. */
+  /** Vercel's own code of the error, or the status of its answer. */
   code?: string | null
 }
 
@@ -37,7 +38,7 @@ export class VercelError extends Error {
   }
 }
 
-/** In Vercel's own words. */
+/** How Vercel's messages say what is wrong. */
 const FORBIDDEN = /forbidden|not authorized for this team|don['’]t have permission/i
 const NOT_LET_IN = /authoriz/i
 const AWAY = /\b50[234]\b/
@@ -53,7 +54,7 @@ export function stepCodeOf({ message, network, grant, code }: VercelError): Step
 }
 
 const NEEDS_ACTION = 'requires_user_action'
-/** Vercel has made one, as far as anybody knows, but doesn't say which. */
+/** Vercel's answer names no deployment. As a rule, it has made one all the same. */
 export const NO_DEPLOYMENT = 'no_deployment'
 
 export const isNotFound = (error: unknown): boolean =>
@@ -63,31 +64,31 @@ export const isNotFound = (error: unknown): boolean =>
 
 type Args = Record<string, unknown>
 
-/** One connection. */
+/** A connection to Vercel's MCP server. */
 export interface Vercel {
-  /** Null: the personal account. Every call is about this team. */
+  /** The team that every call is about. Null: the personal account. */
   teamId: string | null
-  /** The names of what the server offers. */
+  /** The names of the tools that the server offers. */
   tools(): Promise<string[]>
   call(tool: string, args: Args, timeoutMs?: number): Promise<unknown>
 }
 
-/** What `use` throws itself comes out as it is, everything else as a `VercelError`. */
+/** Connects to Vercel for as long as `use` works. Errors of `use` are thrown as they are, and those of the connection as a `VercelError`. */
 export async function withVercel<T>(
   teamId: string | null,
   use: (vercel: Vercel) => Promise<T>,
   signal?: AbortSignal,
 ): Promise<T> {
-  let offered: Promise<string[]> | undefined
-  let thrown: unknown
+  let toolNames: Promise<string[]> | undefined
+  let errorOfUse: unknown
   const connection = (client: Client): Vercel => ({
     teamId,
     tools() {
-      offered ??= allTools(client, { signal, timeout: CALL_MS }).then(
+      toolNames ??= allTools(client, { signal, timeout: CALL_MS }).then(
         tools => tools.map(({ name }) => name),
         error => Promise.reject(failureOf(error, signal)),
       )
-      return offered
+      return toolNames
     },
     async call(name, args, timeout = CALL_MS) {
       const scope = this.teamId ? { teamId: this.teamId } : {}
@@ -101,12 +102,12 @@ export async function withVercel<T>(
   try {
     const work = (client: Client) =>
       use(connection(client)).catch(error => {
-        thrown = error
+        errorOfUse = error
         throw error
       })
     return await withSession(hostedServer('vercel'), work, { signal })
   } catch (error) {
-    throw error === thrown ? error : failureOf(error as Error, signal)
+    throw error === errorOfUse ? error : failureOf(error as Error, signal)
   }
 }
 
@@ -120,11 +121,13 @@ function failureOf(error: Error, signal?: AbortSignal): VercelError {
 
 function readAnswer(answer: Record<string, unknown>): unknown {
   const text = answerText(answer).trim()
-  // There may be words around it.
-  const given = answer.structuredContent ?? jsonIn(/[[{][\s\S]*[\]}]/.exec(text)?.[0] ?? '')
-  if (answer.isError) throw refusal(given, text)
-  const value = isObject(given) && 'result' in given && Object.keys(given).length <= 2 ? given.result : given
-  if (isObject(value) && (value.status === 'requires_user_action' || value.requires_user_action === true)) {
+  // The text may have words around the JSON.
+  const content = answer.structuredContent ?? jsonIn(/[[{][\s\S]*[\]}]/.exec(text)?.[0] ?? '')
+  if (answer.isError) throw refusal(content, text)
+
+  const isWrapped = isObject(content) && 'result' in content && Object.keys(content).length <= 2
+  const value = isWrapped ? content.result : content
+  if (isObject(value) && (value.status === NEEDS_ACTION || value[NEEDS_ACTION] === true)) {
     const message = givenText(value.message) || 'Vercel needs you to finish this in its dashboard.'
     const url = givenText(value.url)
     const causes = url ? [`Open ${url} to finish it, then retry.`] : []
@@ -133,15 +136,21 @@ function readAnswer(answer: Record<string, unknown>): unknown {
   return value
 }
 
-function refusal(given: unknown, text: string): VercelError {
-  const answer = isObject(given) ? given : {}
+/** The error for an answer that says that a call has failed. */
+function refusal(content: unknown, text: string): VercelError {
+  const answer = isObject(content) ? content : {}
   const error = isObject(answer.error) ? answer.error : {}
   const message =
     [error.message, answer.error, answer.message].map(value => givenText(value)).find(Boolean) ||
     firstLine(text).replace(/^Error: /, '') ||
     'Vercel refused the call.'
-  const told = error.code ?? error.status ?? answer.status
-  const code = told ? String(told) : /\b404\b|not[ _]found/i.test(text) ? 'not_found' : null
+  const code = codeIn(error.code ?? error.status ?? answer.status, text)
   const network = !code && (isNetworkFailure(text) || AWAY.test(text))
   return new VercelError(message, { code, network })
+}
+
+/** `value` is what the answer itself has as a code. Without one, only a missing thing can be recognised by the text. */
+function codeIn(value: unknown, text: string): string | null {
+  if (value) return String(value)
+  return /\b404\b|not[ _]found/i.test(text) ? 'not_found' : null
 }

@@ -10,24 +10,27 @@ import { isNotFound, LONG_CALL_MS, NO_DEPLOYMENT, type Vercel, VercelError } fro
 import type { Target } from './projects'
 import type { SourceFile } from './source-files'
 
+/** So many files are sent at the same time. */
 const AT_ONCE = 4
+/** Seconds between two looks at a build. */
 const POLL_S = 4
 const BUILD_MINUTES = 20
 const LONGEST_MESSAGE = 500
 
 export interface VercelDeployment {
   id: string
-  /** Without a scheme. */
+  /** "shop-1a2b3c.vercel.app", without a scheme. */
   url: string
-  /** "READY", "ERROR", "CANCELED", "BLOCKED" …, or on its way there. */
+  /** "QUEUED", "BUILDING" and the like, and at the end one of `FINAL`. */
   state: string
   inspectorUrl: string | null
   error: string | null
-  /** The id and the time of the deployment that had it made; null where somebody else did. */
+  /** The id of this application's deployment that it was made for, and when that was created. Null: somebody else has made it. */
   madeFor: string | null
   since: string | null
 }
 
+/** A text that may be missing. Whatever else is in its place counts as missing, too. */
 const optional = z.string().min(1).optional().catch(undefined)
 const DeploymentAnswer = z
   .object({
@@ -61,30 +64,31 @@ const FINAL = ['READY', 'ERROR', 'CANCELED', 'BLOCKED', 'DELETED']
 
 export const hasEnded = ({ state }: Pick<VercelDeployment, 'state'>): boolean => FINAL.includes(state)
 
+/** An answer is the deployment itself, or has it in a field. */
 const deploymentIn = (answer: unknown): VercelDeployment | null =>
   DeploymentAnswer.safeParse(answer).data ??
   (isObject(answer) ? (DeploymentAnswer.safeParse(answer.deployment).data ?? null) : null)
 
-/** As Vercel knows it. */
+/** A file's content as Vercel knows it. */
 export interface SentFile {
   sha: string
   size: number
 }
 
 /**
- * Sends each content once. `sent` has those that Vercel knows already, by git's name of the content, and gets the
- * others: a second try goes on where the first one has ended.
+ * Sends each content once, however many files have it. `sent` has the contents that Vercel knows already, by the id that git has for them,
+ * and gets the others: so a second try goes on where the first one has ended.
  */
 export async function uploadFiles(
   vercel: Vercel,
   files: readonly SourceFile[],
   sent: Map<string, SentFile>,
-  onProgress: (done: number, total: number) => void,
+  onProgress: (sentCount: number, total: number) => void,
 ): Promise<void> {
   const contents = new Map(files.map(file => [file.id, file]))
-  const left = [...contents.values()].filter(({ id }) => !sent.has(id))
-  const work = async () => {
-    for (let file = left.shift(); file; file = left.shift()) {
+  const queue = [...contents.values()].filter(({ id }) => !sent.has(id))
+  const sendNext = async () => {
+    for (let file = queue.shift(); file; file = queue.shift()) {
       const { data, sha1 } = await file.read()
       const args = { requestBody: data.toString('base64'), contentLength: data.length, xVercelDigest: sha1 }
       await vercel.call('upload_file', args, LONG_CALL_MS)
@@ -93,16 +97,19 @@ export async function uploadFiles(
     }
   }
   try {
-    await Promise.all(Array.from({ length: AT_ONCE }, work))
+    await Promise.all(Array.from({ length: AT_ONCE }, sendNext))
   } finally {
-    left.length = 0
+    // After a failure, the others end with the file that they are at.
+    queue.length = 0
   }
 }
 
 interface NewVercelDeployment {
+  /** Vercel's project. */
   project: { id: string; name: string }
   target: Target
   files: ({ file: string } & SentFile)[]
+  /** This application's project, and its deployment. */
   product: StepContext['project']
   deployment: StepContext['deployment']
   git: { sha: string; ref: string; message: string | null; remoteUrl: string | null }
@@ -136,64 +143,72 @@ export async function createDeployment(
   throw new VercelError('Vercel didn’t answer with a deployment.', { causes, code: NO_DEPLOYMENT })
 }
 
+/** What a list says of a deployment besides the deployment itself. */
 const Listed = z.object({
   target: z.string().nullish().catch(null),
   created: z.number().optional().catch(undefined),
   createdAt: z.number().optional().catch(undefined),
 })
 
-async function listDeployments(vercel: Vercel, which: object): Promise<unknown[]> {
-  const answer = await vercel.call('list_deployments', { ...which, limit: 20 })
+async function listDeployments(vercel: Vercel, filter: object): Promise<unknown[]> {
+  const answer = await vercel.call('list_deployments', { ...filter, limit: 20 })
+  // The list may lie in a field "deployments", and that in another one.
   const list = isObject(answer) ? answer.deployments : answer
-  const all = isObject(list) ? list.deployments : list
-  return Array.isArray(all) ? all : []
+  const innerList = isObject(list) ? list.deployments : list
+  return Array.isArray(innerList) ? innerList : []
 }
 
-/** Kept with each deployment, to know the product again. */
+/** Written to each deployment on Vercel, so that the product is recognised later. */
 const originOf = ({ id, facts }: StepContext['project']) => {
   const address = facts.repositoryUrl || facts.repository || ''
   const repository = githubRepo(address)?.toLowerCase() ?? address
   return { plovinProject: id, plovinRepository: shortHash(repository) }
 }
 
-/** Whether the application has only ever deployed other products there. What Vercel doesn't tell counts as no. */
+/** Whether this application has deployed to Vercel's project, but never this product. False also when Vercel doesn't tell. */
 export async function isOfAnother(
   vercel: Vercel,
   projectId: string,
   product: StepContext['project'],
 ): Promise<boolean> {
-  const all = await listDeployments(vercel, { projectId }).catch(error => {
+  const deployments = await listDeployments(vercel, { projectId }).catch(error => {
     if (error instanceof VercelError && !error.network && !error.grant) return []
     throw error
   })
-  const own = Object.entries(originOf(product))
-  const origins = all.flatMap(one => (isObject(one) && isObject(one.meta) ? [one.meta] : []))
-  const known = origins.filter(origin => origin.plovinProject)
-  return known.length > 0 && !known.some(origin => own.some(([name, value]) => origin[name] === value))
+  const ownOrigin = Object.entries(originOf(product))
+  const origins = deployments
+    .flatMap(one => (isObject(one) && isObject(one.meta) ? [one.meta] : []))
+    .filter(origin => origin.plovinProject)
+  const isThisProduct = (origin: Record<string, unknown>) =>
+    ownOrigin.some(([name, value]) => origin[name] === value)
+  return origins.length > 0 && !origins.some(isThisProduct)
 }
 
-/** The newest of a commit that was made since then, in milliseconds. */
+/** The commit's newest deployment that was made at `since` or later, in milliseconds. */
 export async function findDeployment(
   vercel: Vercel,
   { projectId, sha, since, target }: { projectId: string; sha: string; since: number; target: Target },
 ): Promise<VercelDeployment | null> {
-  const found = (await listDeployments(vercel, { projectId, sha, since })).flatMap(entry => {
+  const entries = await listDeployments(vercel, { projectId, sha, since })
+  const deployments = entries.flatMap(entry => {
     const deployment = deploymentIn(entry)
     const listed = Listed.safeParse(entry).data
-    const at = listed?.created ?? listed?.createdAt ?? 0
-    return deployment && (listed?.target ?? 'preview') === target && at >= since ? [{ deployment, at }] : []
+    const createdAt = listed?.created ?? listed?.createdAt ?? 0
+    const fits = (listed?.target ?? 'preview') === target && createdAt >= since
+    return deployment && fits ? [{ deployment, createdAt }] : []
   })
-  return found.sort((a, b) => b.at - a.at)[0]?.deployment ?? null
+  const [newest] = deployments.sort((one, other) => other.createdAt - one.createdAt)
+  return newest?.deployment ?? null
 }
 
-/** By its id, or by an address that leads to it. */
+/** Takes the deployment's id, or an address that leads to it. */
 export async function getDeployment(vercel: Vercel, idOrUrl: string): Promise<VercelDeployment> {
   const deployment = deploymentIn(await vercel.call('get_deployment', { idOrUrl }))
   if (deployment) return deployment
   throw new VercelError(`Vercel doesn’t know the deployment ${idOrUrl}.`, { code: 'not_found' })
 }
 
-/** Null: the address leads to none that this account can see. */
+/** The deployment that an address leads to. Null: there is none that this account can see. */
 export const deploymentAt = (vercel: Vercel, address: string): Promise<VercelDeployment | null> =>
   getDeployment(vercel, address).catch(error => {
     if (
@@ -212,10 +227,11 @@ export interface BuildLine {
   isError: boolean
 }
 
-/** How far a build was followed. */
+/** How far a build was followed, so that a second try can go on there. */
 export interface Followed {
-  /** The time of the last line. */
-  at: number | null
+  /** The time of the last line that was read, in milliseconds. Null: none was. */
+  lastLineAt: number | null
+  /** The state that was shown last. */
   state: string | null
 }
 
@@ -226,29 +242,29 @@ interface Following {
   secondMs?: number
 }
 
-/** Until it has ended, however that may be. A second try goes on at `followed`. */
+/** Waits until the build has ended, in whichever state, and shows its lines on the way. */
 export async function followBuild(
   vercel: Vercel,
   id: string,
   followed: Followed,
   { onLine, onState, signal, secondMs = 1000 }: Following,
 ): Promise<VercelDeployment> {
-  const end = performance.now() + BUILD_MINUTES * 60 * secondMs
-  let withLines = true
+  const deadline = performance.now() + BUILD_MINUTES * 60 * secondMs
+  let canReadLines = true
   for (;;) {
     const deployment = await getDeployment(vercel, id)
     const { state } = deployment
     if (state !== followed.state) onState(state)
     followed.state = state
-    if (withLines) {
-      // The build counts, not what it says.
-      withLines = await readLines(vercel, id, followed, onLine).then(
+    if (canReadLines) {
+      // Lines that can't be read don't stop the build.
+      canReadLines = await readLines(vercel, id, followed, onLine).then(
         () => true,
         () => false,
       )
     }
     if (hasEnded(deployment)) return deployment
-    if (performance.now() > end) {
+    if (performance.now() > deadline) {
       throw new VercelError(`The build on Vercel didn’t finish in ${BUILD_MINUTES} minutes.`, {
         causes: ['Vercel’s build queue is busy, or the build hangs (open it on Vercel).'],
       })
@@ -259,6 +275,7 @@ export async function followBuild(
   }
 }
 
+/** Reads the lines that have come since the last time. */
 async function readLines(
   vercel: Vercel,
   idOrUrl: string,
@@ -270,15 +287,15 @@ async function readLines(
     builds: 1,
     direction: 'forward',
     limit: 200,
-    ...(followed.at !== null && { since: followed.at + 1 }),
+    ...(followed.lastLineAt !== null && { since: followed.lastLineAt + 1 }),
   })
   const events = isObject(answer) ? answer.events : answer
   for (const event of Array.isArray(events) ? events.filter(isObject) : []) {
     const payload = isObject(event.payload) ? event.payload : {}
-    const said = payload.text ?? event.text
-    const text = typeof said === 'string' ? said.trimEnd() : ''
-    const at = Number(event.created ?? event.date ?? payload.date ?? payload.created ?? 0)
-    followed.at = Math.max(followed.at ?? 0, at || 0)
+    const rawText = payload.text ?? event.text
+    const text = typeof rawText === 'string' ? rawText.trimEnd() : ''
+    const time = Number(event.created ?? event.date ?? payload.date ?? payload.created ?? 0)
+    followed.lastLineAt = Math.max(followed.lastLineAt ?? 0, time || 0)
     if (text) onLine({ text, isError: /stderr|error/.test(String(event.type)) })
   }
 }

@@ -23,7 +23,7 @@ function statusIn(answer: unknown): DomainStatus {
   }
 }
 
-/** Gives the name to the project, and has Vercel look once more whether it may. */
+/** Gives the name to Vercel's project, and has Vercel check once more whether the name may be the project's. */
 export async function ensureDomain(vercel: Vercel, projectId: string, name: string): Promise<DomainStatus> {
   const domain = { idOrName: projectId, domain: name }
   const answer = await vercel.call('get_project_domain', domain).catch(error => {
@@ -42,12 +42,15 @@ const lacksCertificate = (error: unknown): error is VercelError =>
   error instanceof VercelError &&
   (error.code === 'cert_missing' || /cert_missing|missing an? SSL certificate/i.test(error.message))
 
-/** Null when it is done. Otherwise why there is no certificate yet: it may be there in a moment. */
+/**
+ * Leads the address to the deployment, and asks for a certificate if there is none. Answers null when that is done, or why there is no
+ * certificate yet: it may be there in a moment.
+ */
 export async function assignWithCertificate(
   vercel: Vercel,
   deploymentId: string,
   alias: string,
-  say: (text: string) => void,
+  log: (text: string) => void,
 ): Promise<VercelError | null> {
   const assign = () =>
     assignAlias(vercel, deploymentId, alias).then(
@@ -69,13 +72,13 @@ export async function assignWithCertificate(
       },
     )
   }
-  say(`Vercel has no certificate for ${alias} yet: issuing one…`)
+  log(`Vercel has no certificate for ${alias} yet: issuing one…`)
   try {
     await vercel.call('issue_cert', { requestBody: { cns: [alias] } }, LONG_CALL_MS)
   } catch (error) {
     if (error instanceof VercelError && !error.network && !error.grant) return error
     throw error
   }
-  say(`Certificate issued for ${alias}.`)
+  log(`Certificate issued for ${alias}.`)
   return assign()
 }

@@ -1,7 +1,8 @@
-// By which of Vercel's presets a product is built. The first package that it uses decides.
+// Finds out which of Vercel's presets a product is built with.
 
 import { fieldsOf, objectIn } from '../../../common/json'
 
+/** Vercel's preset by the package that a product uses. The first one in this list counts: most frameworks use others further down. */
 const PRESETS: [name: string, preset: string][] = [
   ['next', 'nextjs'],
   ['nuxt', 'nuxtjs'],
@@ -20,7 +21,7 @@ const PRESETS: [name: string, preset: string][] = [
   ['vite', 'vite'],
 ]
 
-/** The framework that a package.json names. Null: Vercel finds out by itself. */
+/** The preset for a package.json. Null: none of the packages is in it, and Vercel finds out by itself. */
 export function detectFramework(packageJson: string): string | null {
   const { dependencies, devDependencies } = objectIn(packageJson) ?? {}
   const used = { ...fieldsOf(devDependencies), ...fieldsOf(dependencies) }

@@ -1,4 +1,4 @@
-// Vercel as a step of a deployment uses it: patiently, and with its failures told to who can mend them.
+// How the steps of a deployment use Vercel: with several tries, and with errors that say what the user can do.
 
 import { OS } from '../../core/platform'
 import { StepError, throwIfCanceled } from '../steps/errors'
@@ -8,7 +8,7 @@ import { stepCodeOf, type Vercel, VercelError, withVercel } from './client'
 
 const toolId = 'vercel'
 
-/** `work` may run several times. */
+/** `work` may run several times, when the connection breaks off in the middle of it. */
 export async function onVercel<T>(
   context: StepContext,
   work: (vercel: Vercel) => Promise<T>,

@@ -8,7 +8,7 @@ import { StepError } from '../steps/errors'
 import { shortHash, slugOf, vercelProjectIn } from '../steps/names'
 import type { StepContext, StepResult } from '../steps/records'
 import type { Pace } from '../steps/retry'
-import { knownDeployment } from './build'
+import { plannedDeployment } from './build'
 import type { Vercel } from './client'
 import { isOfAnother } from './deployments'
 import { detectFramework } from './framework'
@@ -20,22 +20,24 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   const { project, environment, checkout, plan, setup, add } = context
   if (plan.vercel?.isKept) {
     const { team, project } = plan.vercel
-    if ((await knownDeployment(context, pace))?.state === 'READY') {
+    if ((await plannedDeployment(context, pace))?.state === 'READY') {
       return { skipped: true, detail: `${team} · ${project} · a rollback keeps its variables` }
     }
     add(`The build of ${plan.version} isn’t on Vercel any more: making it again.`, 'warn')
   }
+
   const framework = await frameworkOf(context)
   const { env = {}, derived, compose } = setup ?? {}
   const facts = derived?.length ? await composeFacts(checkout.path, compose?.file ?? null) : null
   const services = [compose?.service ?? [], facts?.services.map(({ name }) => name) ?? []].flat()
-  const { sent, left } = variablesFor({ env, derived }, services)
-  const names = Object.keys(sent)
+  const { sent, leftOut } = variablesFor({ env, derived }, services)
+  const variableNames = Object.keys(sent)
   const slug = slugOf(project)
-  const chosen = setup?.vercel?.project
-  const name = chosen ?? plan.vercel?.project ?? vercelProjectIn(plan.image) ?? slug
+  const chosenName = setup?.vercel?.project
+  const name = chosenName ?? plan.vercel?.project ?? vercelProjectIn(plan.image) ?? slug
   const target = environment === 'production' ? 'production' : 'preview'
-  const place =
+  /** Where the user picks the team. */
+  const setupPlace =
     environment === 'production'
       ? `the test environment’s setup (${stageCalled(project.stages, 'deploy_test')})`
       : 'the environment setup'
@@ -43,58 +45,65 @@ export async function prepareProject(context: StepContext, pace: Pace = {}): Pro
   const prepare = async (vercel: Vercel) => {
     add('tools/list → Vercel MCP', 'cmd')
     await checkTools(vercel)
-    const team = teamFor(await listTeams({ ...vercel, teamId: null }), setup?.vercel?.team, place)
+    const team = teamFor(await listTeams({ ...vercel, teamId: null }), setup?.vercel?.team, setupPlace)
     add(team ? `Team: ${team.name} (${team.slug})` : 'Team: personal account')
-    const own = { ...vercel, teamId: team?.id ?? null }
-    let found = await ensureProject(own, name, framework)
-    // The name that every folder of that name suggests.
-    if ((!chosen || name === slug) && !found.created && (await isOfAnother(own, found.id, project))) {
-      add(`${found.name} is another product’s on Vercel: this one gets its own.`)
-      found = await ensureProject(own, `${slug}-${shortHash(project.id)}`, framework)
+    const ofTeam = { ...vercel, teamId: team?.id ?? null }
+
+    let vercelProject = await ensureProject(ofTeam, name, framework)
+    // A name that was made of the repository's may be another product's, whose repository is called the same.
+    const isSuggestedName = !chosenName || name === slug
+    if (isSuggestedName && !vercelProject.created && (await isOfAnother(ofTeam, vercelProject.id, project))) {
+      add(`${vercelProject.name} is another product’s on Vercel: this one gets its own.`)
+      vercelProject = await ensureProject(ofTeam, `${slug}-${shortHash(project.id)}`, framework)
     }
-    const preset = found.created && framework ? ` · ${framework}` : ''
-    add(`${found.created ? 'Created' : 'Found'} project ${found.name} (${found.id})${preset}.`, 'ok')
-    if (target === 'production' && (await keepNameOffBuilds(own, found.id))) {
+    const preset = vercelProject.created && framework ? ` · ${framework}` : ''
+    const verb = vercelProject.created ? 'Created' : 'Found'
+    add(`${verb} project ${vercelProject.name} (${vercelProject.id})${preset}.`, 'ok')
+    if (target === 'production' && (await keepNameOffBuilds(ofTeam, vercelProject.id))) {
       add(
-        `Turned off Vercel’s auto-assigned production domains on ${found.name}: ${plan.hostname} moves to a release only when Plovin switches it.`,
+        `Turned off Vercel’s auto-assigned production domains on ${vercelProject.name}: ${plan.hostname} moves to a release only when Plovin switches it.`,
       )
     }
-    for (const variable of left) {
+
+    for (const variable of leftOut) {
       add(
         `Left out ${variable}: Plovin filled it for the Docker stack (it points at localhost or a compose service). Set it in the setup if the app needs it on Vercel.`,
         'warn',
       )
     }
-    await setVariables(own, found.id, sent, target)
+    await setVariables(ofTeam, vercelProject.id, sent, target)
     const kind = target === 'production' ? 'Production' : 'Preview'
-    if (names.length) add(`${kind} variables set (encrypted): ${names.join(', ')}.`, 'ok')
-    return { team, found }
+    if (variableNames.length) add(`${kind} variables set (encrypted): ${variableNames.join(', ')}.`, 'ok')
+    return { team, vercelProject }
   }
-  const { team, found } = await onVercel(context, prepare, pace)
+
+  const { team, vercelProject } = await onVercel(context, prepare, pace)
   plan.vercel = {
     alias: plan.vercel?.alias ?? null,
-    // A build has the variables of its time.
+    // An earlier build doesn't count any more: it has the variables from before.
     deploymentId: null,
     url: null,
     inspectorUrl: null,
     teamId: team?.id ?? null,
     team: team?.name ?? 'Personal account',
-    project: found.name,
-    projectId: found.id,
+    project: vercelProject.name,
+    projectId: vercelProject.id,
     preparedAt: new Date().toISOString(),
   }
   await context.savePlan()
-  const variables = `${names.length} ${target} variable${names.length === 1 ? '' : 's'}`
-  const detail = `${plan.vercel.team} · ${found.name}${found.created ? ' (new)' : ''} · ${variables}`
-  return { detail, used: true }
+  const projectText = vercelProject.created ? `${vercelProject.name} (new)` : vercelProject.name
+  const count = variableNames.length
+  const variables = `${count} ${target} variable${count === 1 ? '' : 's'}`
+  return { detail: `${plan.vercel.team} · ${projectText} · ${variables}`, used: true }
 }
 
 async function frameworkOf({ checkout, plan }: StepContext): Promise<string | null> {
   const file = `${plan.sha ?? 'HEAD'}:package.json`
-  const shown = await lockedGit(checkout, handle => plumbing.git(handle, ['show', file]))
-  return shown.code === 0 ? detectFramework(shown.stdout) : null
+  const packageJson = await lockedGit(checkout, handle => plumbing.git(handle, ['show', file]))
+  return packageJson.code === 0 ? detectFramework(packageJson.stdout) : null
 }
 
+/** Throws when Vercel's MCP server lacks a tool that a deployment needs. */
 async function checkTools(vercel: Vercel): Promise<void> {
   const server = hostedServer('vercel')
   const lacking = lackingTools(server, await vercel.tools())
@@ -106,20 +115,20 @@ async function checkTools(vercel: Vercel): Promise<void> {
   throw new StepError(lacking, causes, { toolId: 'vercel', code: 'vercel_tools' })
 }
 
-/** Null: the personal account. */
-function teamFor(teams: readonly Team[], wanted: string | null | undefined, place: string): Team | null {
-  if (wanted) {
-    const team = teams.find(({ id, slug }) => id === wanted || slug === wanted)
+/** `chosen` is the id or the slug of the team in the setup, and `setupPlace` where the user picks it. Null: the personal account. */
+function teamFor(teams: readonly Team[], chosen: string | null | undefined, setupPlace: string): Team | null {
+  if (chosen) {
+    const team = teams.find(({ id, slug }) => id === chosen || slug === chosen)
     if (team) return team
     throw new StepError(
       'The Vercel team set up for this project isn’t in your account any more.',
-      [`Pick the team again in ${place}.`],
+      [`Pick the team again in ${setupPlace}.`],
       { toolId: null },
     )
   }
   if (teams.length < 2) return teams[0] ?? null
   throw new StepError(
-    `Your Vercel account has ${teams.length} teams: pick the one this project deploys to in ${place}.`,
+    `Your Vercel account has ${teams.length} teams: pick the one this project deploys to in ${setupPlace}.`,
     [],
     { toolId: null },
   )

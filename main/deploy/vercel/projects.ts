@@ -16,9 +16,11 @@ export interface Team {
 interface VercelProject {
   id: string
   name: string
+  /** It was made just now. */
   created: boolean
 }
 
+/** A text that may be missing. Whatever else is in its place counts as missing, too. */
 const optional = z.string().min(1).optional().catch(undefined)
 const TeamAnswer = z
   .object({ id: z.string(), slug: optional, name: optional })
@@ -35,20 +37,21 @@ const getProject = async (vercel: Vercel, idOrName: string): Promise<Record<stri
   return isObject(answer) ? answer : {}
 }
 
+/** Finds the project of that name, or makes one. */
 export async function ensureProject(
   vercel: Vercel,
   name: string,
   framework: string | null,
 ): Promise<VercelProject> {
-  const found = await getProject(vercel, name).catch(error => {
+  const existing = await getProject(vercel, name).catch(error => {
     if (isNotFound(error)) return null
     throw error
   })
   const requestBody = { name, ...(framework && { framework }) }
-  const answer = found ?? (await vercel.call('create_project', { requestBody }))
-  const { id, name: given } = isObject(answer) ? answer : {}
+  const answer = existing ?? (await vercel.call('create_project', { requestBody }))
+  const { id, name: nameThere } = isObject(answer) ? answer : {}
   if (typeof id !== 'string') throw new VercelError(`Vercel didn’t create the project ${name}.`)
-  return { id, name: typeof given === 'string' ? given : name, created: !found }
+  return { id, name: typeof nameThere === 'string' ? nameThere : name, created: !existing }
 }
 
 export async function setVariables(
@@ -66,32 +69,32 @@ export async function setVariables(
   if (!requestBody.length) return
   const args = { idOrName: projectId, upsert: 'true', requestBody }
   const { data } = EnvAnswer.safeParse(await vercel.call('create_project_env', args))
-  const [first, ...others] = data?.failed ?? []
-  if (!first) return
-  // A build without them, or with the values of before, is another product than the one that was asked for.
-  const names = new Intl.ListFormat('en-GB').format([first, ...others].map(({ name }) => name))
-  throw new VercelError(`Vercel didn’t take ${names}: ${first.message}`, {
+  const failed = data?.failed ?? []
+  const [firstFailure] = failed
+  if (!firstFailure) return
+  // Without these variables, or with their old values, the build would be another product than the one that was asked for.
+  const names = new Intl.ListFormat('en-GB').format(failed.map(({ name }) => name))
+  throw new VercelError(`Vercel didn’t take ${names}: ${firstFailure.message}`, {
     causes: ['Remove it from the project’s environment variables on Vercel, or from the setup, then retry.'],
   })
 }
 
-/** Vercel answers well also when it has taken none of the variables. */
+const EnvFailure = z
+  .object({ message: optional, code: optional, envVarKey: optional, key: optional })
+  .transform(({ message, code, envVarKey, key }) => ({
+    name: envVarKey ?? key ?? 'a variable',
+    message: message ?? code ?? 'no reason was given.',
+  }))
+
+/** Variables that Vercel hasn't taken stand in an answer that looks like a success. */
 const EnvAnswer = z.object({
-  failed: z
-    .array(
-      z.object({
-        error: z
-          .object({ message: optional, code: optional, envVarKey: optional, key: optional })
-          .transform(({ message, code, envVarKey, key }) => ({
-            name: envVarKey ?? key ?? 'a variable',
-            message: message ?? code ?? 'no reason was given.',
-          })),
-      }),
-    )
-    .transform(failed => failed.map(({ error }) => error)),
+  failed: z.array(z.object({ error: EnvFailure })).transform(failures => failures.map(({ error }) => error)),
 })
 
-/** A production build doesn't get the production name before it was looked at. Answers whether that had to be changed. */
+/**
+ * Sees to it that Vercel doesn't lead the production name to a new build by itself, before that was tested. Answers whether this setting of the
+ * project had to be changed.
+ */
 export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Promise<boolean> {
   const project = await getProject(vercel, projectId)
   if (project.autoAssignCustomDomains === false) return false
@@ -111,23 +114,30 @@ export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Prom
   return true
 }
 
-/** What lets the smoke test past the protection of a project's deployments, which stays on. Null: there is no such way. */
+/**
+ * The secret that lets the smoke test past the protection of a project's deployments. The protection itself stays on. Null: Vercel gives no such
+ * secret.
+ */
 export async function ensureBypass(vercel: Vercel, projectId: string): Promise<string | null> {
-  const secret =
-    bypassIn(await getProject(vercel, projectId)) ??
-    bypassIn(
-      await vercel.call('update_project_protection_bypass', {
-        idOrName: projectId,
-        requestBody: { generate: { note: 'Plovin smoke test' } },
-      }),
-    )
-  // A browser that fails quotes the address, and this is in it.
+  const existing = bypassIn(await getProject(vercel, projectId))
+  const secret = existing ?? (await createBypass(vercel, projectId))
+  // It is hidden in logs: a browser that fails quotes the address, which has the secret in it.
   if (secret) remember('VERCEL_AUTOMATION_BYPASS_SECRET', secret)
   return secret
 }
 
-function bypassIn(answer: unknown): string | null {
-  const all = isObject(answer) && isObject(answer.protectionBypass) ? answer.protectionBypass : {}
-  const found = Object.entries(all).find(([, use]) => isObject(use) && use.scope === 'automation-bypass')
-  return found?.[0] ?? null
+async function createBypass(vercel: Vercel, projectId: string): Promise<string | null> {
+  const answer = await vercel.call('update_project_protection_bypass', {
+    idOrName: projectId,
+    requestBody: { generate: { note: 'Plovin smoke test' } },
+  })
+  return bypassIn(answer)
+}
+
+/** A project has its secrets as the keys of a record, each with what it is for. */
+function bypassIn(project: unknown): string | null {
+  const bypasses = isObject(project) && isObject(project.protectionBypass) ? project.protectionBypass : {}
+  const [secret = null] =
+    Object.entries(bypasses).find(([, use]) => isObject(use) && use.scope === 'automation-bypass') ?? []
+  return secret
 }

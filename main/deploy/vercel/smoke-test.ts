@@ -1,4 +1,4 @@
-// The last step: the deployment answers, also where Vercel lets nobody else in.
+// The last step: checks that the deployment answers, even if Vercel protects it from visitors.
 
 import { hostedSmokeTest, type Pass } from '../checks/hosted-smoke-test'
 import type { HttpCheckResult } from '../checks/http-check'
@@ -26,6 +26,7 @@ export async function vercelSmokeTest(
   })
 }
 
+/** What lets the smoke test past Vercel's protection. Null: there is no way past it. */
 export async function findPass(context: StepContext, pace: Pace = {}): Promise<Pass | null> {
   const projectId = context.plan.vercel?.projectId
   if (!projectId) return null
@@ -39,7 +40,7 @@ export async function findPass(context: StepContext, pace: Pace = {}): Promise<P
     headers,
     pageUrl(address) {
       const url = new URL(address)
-      // A page asks for more than itself, so it gets a cookie.
+      // A page also loads scripts and images, without these parameters. So Vercel is asked to set a cookie, which lets them through.
       for (const [name, value] of Object.entries({ ...headers, 'x-vercel-set-bypass-cookie': 'true' })) {
         url.searchParams.set(name, value)
       }
@@ -48,6 +49,7 @@ export async function findPass(context: StepContext, pace: Pace = {}): Promise<P
   }
 }
 
+/** `passed`: the smoke test had a pass for Vercel's protection. */
 export function smokeCauses(
   { status, trouble }: Pick<HttpCheckResult, 'status' | 'trouble'>,
   passed: boolean,
@@ -72,9 +74,8 @@ export function smokeCauses(
       'A variable the app needs is missing (the setup’s variables go to the project as preview variables).',
     ]
   }
-  return status === null && hostname && trouble
-    ? [
-        `Vercel is still issuing the certificate for ${hostname}, or the CNAME hasn’t propagated: retry in a minute.`,
-      ]
-    : []
+  if (status !== null || !hostname || !trouble) return []
+  return [
+    `Vercel is still issuing the certificate for ${hostname}, or the CNAME hasn’t propagated: retry in a minute.`,
+  ]
 }

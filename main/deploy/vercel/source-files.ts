@@ -1,4 +1,4 @@
-// The files of a commit, as git has them. Each is read when its turn comes: together they may be larger than the memory.
+// The files of a commit, as git has them. Each is read only when its turn comes: together they may be larger than the memory.
 
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
@@ -13,9 +13,9 @@ const MOST_BYTES = 500 * 2 ** 20
 const READ_MS = 60_000
 
 export interface SourceFile {
-  /** In the repository. */
+  /** The path in the repository. */
   path: string
-  /** Git's name of the content. */
+  /** The id that git has for the content: equal files have the same. */
   id: string
   size: number
   read(): Promise<{ data: Buffer; sha1: string }>
@@ -23,15 +23,17 @@ export interface SourceFile {
 
 interface Source {
   files: SourceFile[]
-  /** Links and submodules. */
+  /** The paths of links and submodules, which Vercel can't take. */
   skipped: string[]
+  /** The first line of the commit's message. */
   subject: string | null
   /** The web address of the repository. */
   remoteUrl: string | null
 }
 
-/** What git has in place of a file that it keeps with git-lfs. */
-const LARGE = /^version https:\/\/git-lfs\.github\.com\/spec\/v1\n(?:.*\n)*?oid sha256:([0-9a-f]{64})\n/
+/** The small text that git has in place of a file that is kept with git-lfs. It names the id of the content. */
+const LARGE_FILE_POINTER =
+  /^version https:\/\/git-lfs\.github\.com\/spec\/v1\n(?:.*\n)*?oid sha256:([0-9a-f]{64})\n/
 const LONGEST_POINTER = 1024
 
 export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST_BYTES): Promise<Source> {
@@ -47,6 +49,7 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
       origin: (await plumbing.git(handle, ['remote', 'get-url', 'origin'])).stdout,
     }
   })
+
   const read = async (path: string, id: string) => {
     const args = ['-C', checkout.path, 'cat-file', 'blob', id]
     const options = {
@@ -59,12 +62,15 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
     const { stdout } = await promisify(execFile)(bin, args, options).catch(() => {
       throw new StepError(`Couldn’t read ${path} from git.`, [], { toolId: null })
     })
-    const [, large] = (stdout.length < LONGEST_POINTER && LARGE.exec(stdout.toString())) || []
-    const data = large ? await readLarge(commonDir, path, large) : stdout
+    const pointer = stdout.length < LONGEST_POINTER ? LARGE_FILE_POINTER.exec(stdout.toString()) : null
+    const largeFileId = pointer?.[1]
+    const data = largeFileId ? await readLargeFile(commonDir, path, largeFileId) : stdout
     return { data, sha1: createHash('sha1').update(data).digest('hex') }
   }
+
   const files: SourceFile[] = []
   const skipped: string[] = []
+  // "100644 blob 1a2b3c…   1234<tab>src/index.ts"
   for (const entry of tree.split('\0').filter(Boolean)) {
     const tab = entry.indexOf('\t')
     const path = entry.slice(tab + 1)
@@ -72,6 +78,7 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
     if (type !== 'blob' || mode === '120000') skipped.push(path)
     else files.push({ path, id, size: Number(size), read: () => read(path, id) })
   }
+
   const bytes = files.reduce((sum, { size }) => sum + size, 0)
   if (bytes > mostBytes) {
     throw new StepError(
@@ -83,9 +90,10 @@ export async function sourceOf(checkout: Checkout, sha: string, mostBytes = MOST
   return { files, skipped, subject: subject.trim() || null, remoteUrl: webAddress(origin.trim()) }
 }
 
-async function readLarge(commonDir: string, path: string, id: string): Promise<Buffer> {
-  const place = join(commonDir, 'lfs', 'objects', id.slice(0, 2), id.slice(2, 4), id)
-  return readFile(place).catch(() => {
+/** Reads a file that is kept with git-lfs from where that has put it. */
+async function readLargeFile(commonDir: string, path: string, id: string): Promise<Buffer> {
+  const storedPath = join(commonDir, 'lfs', 'objects', id.slice(0, 2), id.slice(2, 4), id)
+  return readFile(storedPath).catch(() => {
     throw new StepError(
       `${path} is kept with Git LFS, and its content isn’t on ${OS.thisDevice}.`,
       ['Install git-lfs, run “git lfs install” and “git lfs pull” in the checkout, then retry.'],
@@ -94,7 +102,7 @@ async function readLarge(commonDir: string, path: string, id: string): Promise<B
   })
 }
 
-/** Without the login that some people keep in it. */
+/** The address without the login that some people have in it. Null: it is no web address. */
 function webAddress(origin: string): string | null {
   if (!/^https?:\/\//i.test(origin) || !URL.canParse(origin)) return null
   const url = new URL(origin)

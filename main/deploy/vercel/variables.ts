@@ -3,16 +3,16 @@
 import type { DeploySetup } from '../../../common/deploy-setup'
 
 /**
- * What Plovin has worked out itself for a Docker stack may lead to places that only exist there. What the user has typed
- * is theirs to decide.
+ * Leaves out variables that lead to places which exist only on a Docker host. But only those that the application has worked out itself
+ * (`derived`): what the user has typed is theirs to decide. `services` are the names in the compose file.
  */
 export function variablesFor(
   { env, derived = [] }: Pick<DeploySetup, 'env' | 'derived'>,
   services: readonly string[],
-): { sent: Record<string, string>; left: string[] } {
-  const left = derived.filter(name => name in env && isLocal(env[name] ?? '', services))
-  const sent = Object.entries(env).filter(([name]) => !left.includes(name))
-  return { sent: Object.fromEntries(sent), left }
+): { sent: Record<string, string>; leftOut: string[] } {
+  const leftOut = derived.filter(name => name in env && isLocal(env[name] ?? '', services))
+  const sent = Object.entries(env).filter(([name]) => !leftOut.includes(name))
+  return { sent: Object.fromEntries(sent), leftOut }
 }
 
 function isLocal(value: string, services: readonly string[]): boolean {

@@ -214,8 +214,8 @@ test.each([
   ['https://db.example.com', true],
   ['adb:1', true],
 ])('a value that was worked out, %s, is sent: %s', (value, isSent) => {
-  const { left } = variablesFor({ env: { A: value, B: value }, derived: ['A', 'GONE'] }, ['db'])
-  expect(left).toEqual(isSent ? [] : ['A'])
+  const { leftOut } = variablesFor({ env: { A: value, B: value }, derived: ['A', 'GONE'] }, ['db'])
+  expect(leftOut).toEqual(isSent ? [] : ['A'])
 })
 
 test.each([

@@ -1,33 +1,37 @@
+// What a deployment has changed, as it is noted to be put back after a failure.
+
+/** Where the proxy leads an address. */
 export interface ProxyTarget {
   forwardHost: string
   forwardPort: number
-  /** What stood there before may be reached by HTTPS; versions aren't. */
+  /** Undefined: HTTP. Versions never need another one, but what had the address before may. */
   forwardScheme?: 'http' | 'https'
 }
 
 /**
- * What stood there before a deployment has changed it. `now` is what the deployment makes of it: whatever else stands
- * there by the time that it is put back is somebody else's.
+ * `before` is what was there before the deployment, and `now` what the deployment has made of it. When something else is there by the time
+ * that it is put back, somebody else has changed it, and it stays.
  */
 export type Change =
   /** The version that answered was stopped, since the next one needs its port. */
   | { kind: 'container'; name: string }
-  /** A version was started that doesn't work beside others: it is stopped again. */
+  /** A version was started that must not work beside the live one. Putting that back stops it. */
   | { kind: 'started'; name: string }
   /** The services that all versions of a product share were started as the new one needs them. */
   | { kind: 'stack'; name: string }
-  /** The address was pointed elsewhere. Null: it led nowhere. */
+  /** The proxy leads the address elsewhere. Null: it led nowhere before. */
   | { kind: 'proxy'; name: string; before: ProxyTarget | null; now: ProxyTarget }
-  /** Null: there was no such record. */
+  /** The DNS record of a name was changed. Null: there was none. */
   | { kind: 'dns'; name: string; before: KeptRecord | null; now: DnsRecord }
-  /** The address led to another of Vercel's deployments, by their ids. Null: it led to none. */
+  /** The address leads to another of Vercel's deployments, which are named by their ids. Null: it led to none before. */
   | { kind: 'alias'; name: string; before: string | null; now: string }
 
+/** How it went to put a change back. */
 export interface Undone {
   kind: Change['kind']
-  /** The container's or the address's. */
+  /** The name of the container, the stack or the address. */
   name: string
-  /** What is there again. Null: nothing was there before, and what was made stays. */
+  /** What is there again. Null: nothing was there before, and what the deployment has made stays. */
   to: string | null
   error: string | null
 }
@@ -40,9 +44,9 @@ export interface DnsRecord {
   proxied: boolean
 }
 
-/** With what else the user has set there. */
+/** A record with everything that the user has set of it, so that it can be put back. */
 export interface KeptRecord extends DnsRecord {
-  /** In seconds; 1: Cloudflare's own choice. */
+  /** How many seconds others may remember the record; 1 leaves that to Cloudflare. */
   ttl?: number
   comment?: string | null
 }

@@ -13,9 +13,9 @@ import {
 } from '../../connectors'
 import { OS } from '../../core/platform'
 import { shellQuoted } from '../../core/process'
-import { markAtProxy, settled } from '../checks/served'
+import { becomesSteady, markAtProxy } from '../checks/served'
 import { ensureRecord, recordFor } from '../dns/records'
-import { type HostContainer, isNewer, isOvertakenIn as isPortTaken, listContainers } from '../host/containers'
+import { type HostContainer, isNewer, isOvertakenIn, listContainers } from '../host/containers'
 import { untilMigrated } from '../host/migrations'
 import { onHost, uncancelable } from '../host/on-host'
 import { restoreStack } from '../host/stack'
@@ -28,18 +28,18 @@ import { deploymentAt } from '../vercel/deployments'
 import { assignAlias } from '../vercel/domains'
 import type { Change, ProxyTarget, Undone } from './records'
 
-/** Somebody who deployed later has the address: nothing of it is this deployment's to put back. */
+/** The answer when a later deployment has the address: then this one has nothing to put back any more. */
 const TAKEN = Symbol()
 
 type Kind = Change['kind']
-/** All of one thing, the oldest first: that is what it goes back to. */
+/** All changes of one thing, the oldest first: what was there before that one is put back. */
 type Changes<K extends Kind> = [Extract<Change, { kind: K }>, ...Extract<Change, { kind: K }>[]]
 type Undo<K extends Kind> = (
   context: StepContext,
   changes: Changes<K>,
 ) => Promise<string | null | typeof TAKEN>
 
-/** In this order: first what visitors see, and only then what they would see in other places. */
+/** The kinds are put back in this order: first where visitors are led, and only then what runs there. */
 const UNDO: { [K in Kind]: Undo<K> } = {
   proxy: undoProxy,
   alias: undoAlias,
@@ -49,30 +49,31 @@ const UNDO: { [K in Kind]: Undo<K> } = {
   started: undoStart,
 }
 
-/** What can't be put back stays on the plan's list. Never throws. */
-export async function undoChanges(given: StepContext): Promise<Undone[]> {
-  // A cancel of the deployment must not stop this: it asks for it.
-  const context = uncancelable(given)
+/** Puts back what the plan lists. What can't be put back stays on that list. Never throws. */
+export async function undoChanges(stepContext: StepContext): Promise<Undone[]> {
+  // A cancel of the deployment is a reason for this, and must not stop it.
+  const context = uncancelable(stepContext)
   const { plan } = context
   const undone: Undone[] = []
-  const remove = async (done: readonly Change[]) => {
-    plan.changes = plan.changes.filter(change => !done.includes(change))
-    // Where that isn't saved, it is undone once more.
+  const takeOffList = async (changes: readonly Change[]) => {
+    plan.changes = plan.changes.filter(change => !changes.includes(change))
+    // When that can't be saved, they are put back once more the next time, which does no harm.
     await context.savePlan().catch(() => {})
   }
+
   for (const kind of Object.keys(UNDO) as Kind[]) {
-    const all = plan.changes.filter(change => change.kind === kind)
-    for (const name of new Set(all.map(change => change.name))) {
-      const changes = all.filter(change => change.name === name)
+    const ofKind = plan.changes.filter(change => change.kind === kind)
+    for (const name of new Set(ofKind.map(change => change.name))) {
+      const changes = ofKind.filter(change => change.name === name)
       try {
         const to = await (UNDO[kind] as Undo<Kind>)(context, changes as Changes<Kind>)
         if (to === TAKEN) {
-          // But for what works on unseen.
-          await remove(plan.changes.filter(({ kind }) => kind !== 'started'))
+          // A version that this deployment has started would still work on unseen: that is to be stopped.
+          await takeOffList(plan.changes.filter(({ kind }) => kind !== 'started'))
           break
         }
         undone.push({ kind, name, to, error: null })
-        await remove(changes)
+        await takeOffList(changes)
       } catch (error) {
         undone.push({ kind, name, to: null, error: (error as Error).message })
       }
@@ -81,26 +82,28 @@ export async function undoChanges(given: StepContext): Promise<Undone[]> {
   return undone
 }
 
-/** How long a proxy may take to lead elsewhere, and how long it takes where nobody can look. */
+/** How long a proxy may take to lead elsewhere. */
 const SWITCH_MS = 8000
+/** How long that is waited for when the proxy can't be asked. */
 const UNSEEN_MS = 1500
 
+/** The kinds of changes that lead visitors elsewhere. */
 const ADDRESSES: readonly Kind[] = ['proxy', 'alias', 'dns']
 
 /**
- * For a deployment that has passed: what it has changed stays. An earlier one may have failed under another name, where visitors still
- * are, or have left its version running.
+ * To be called for a deployment that has passed: its own changes stay. The list may also have changes of an earlier one that has failed: at
+ * another address, where visitors still are, or with a version that still runs. Those are put back.
  */
 export async function keepChanges(context: StepContext): Promise<void> {
   const { plan, savePlan } = context
   if (context.environment === 'production' && !plan.previous) {
-    const others = plan.changes.filter(
+    const takenOver = plan.changes.filter(
       change =>
         (change.kind === 'proxy' || change.kind === 'dns') &&
         change.name === plan.hostname &&
         change.before !== null,
     )
-    if (others.length) plan.tookOver = others
+    if (takenOver.length) plan.tookOver = takenOver
   }
   plan.changes = plan.changes.filter(({ kind, name }) =>
     kind === 'started' ? name !== plan.container : ADDRESSES.includes(kind) && name !== plan.hostname,
@@ -109,6 +112,7 @@ export async function keepChanges(context: StepContext): Promise<void> {
   if (plan.changes.length) await undoChanges(context)
 }
 
+/** Whether the proxy leads the host's addresses to the target. */
 export const leadsTo = (host: ProxyHost, { forwardHost, forwardPort }: ProxyTarget): boolean =>
   host.forward_host === forwardHost && host.forward_port === forwardPort
 
@@ -119,55 +123,58 @@ async function undoProxy(context: StepContext, changes: Changes<'proxy'>) {
   if (!login) throw new Error(`The Nginx Proxy Manager login is gone from ${OS.thisDevice}.`)
   const session = await signIn(login, signal)
   const host = await findProxyHost(session, name, signal)
-  const ours =
+  const isOurs =
     host && changes.some(({ now }) => leadsTo(host, now)) && (await isOwnPort(context, host.forward_port))
+
   if (!before) {
-    if (host?.enabled && !ours) return TAKEN
+    if (host?.enabled && !isOurs) return TAKEN
     if (host?.enabled) {
       await disableProxyHost(session, host.id, signal)
-      await untilLeft(host, name)
+      await untilProxyLeft(host, name)
     }
     return 'out of service (first release)'
   }
+
   if (!host) return TAKEN
   const { forwardHost, forwardPort, forwardScheme = 'http' } = before
   if (!leadsTo(host, before)) {
-    if (!ours) return TAKEN
+    if (!isOurs) return TAKEN
     const target = { forward_scheme: forwardScheme, forward_host: forwardHost, forward_port: forwardPort }
     await pointProxyHost(session, host, target, signal)
-    await untilLeft(host, name)
+    await untilProxyLeft(host, name)
   }
   return `${forwardHost}:${forwardPort}`
 }
 
-/** The version is stopped next, and visitors would be led to nothing. */
-async function untilLeft({ certificate_id }: ProxyHost, hostname: string): Promise<void> {
+/** Waits until the proxy no longer leads to the version: that is stopped next, and visitors would be led to nothing. */
+async function untilProxyLeft({ certificate_id }: ProxyHost, hostname: string): Promise<void> {
   const hasLeft = async () => {
-    const told = await markAtProxy({ hostname, tls: certificate_id > 0 })
-    return told === undefined ? null : told === null
+    const mark = await markAtProxy({ hostname, tls: certificate_id > 0 })
+    return mark === undefined ? null : mark === null
   }
-  if ((await settled(hasLeft, { patienceMs: SWITCH_MS })) === null) await wait(UNSEEN_MS)
+  if ((await becomesSteady(hasLeft, { patienceMs: SWITCH_MS })) === null) await wait(UNSEEN_MS)
 }
 
 /**
- * The list of changes may have been read in a log, into which others write too: it must not move another product's address. A host
- * that can't be asked has no say.
+ * Whether the port is one of the project's. The list of changes may have been read in a log, into which others write too: it must not move
+ * another product's address. True also when the host can't be asked.
  */
 async function isOwnPort(context: StepContext, port: number): Promise<boolean> {
-  const own = await listContainers(context).catch(() => null)
-  if (!own) return true
-  // Two deployments may have got the same port, one after the other.
-  if (isPortTaken(own, context, port)) return false
+  const ownContainers = await listContainers(context).catch(() => null)
+  if (!ownContainers) return true
+  // A later deployment may have got the same port.
+  if (isOvertakenIn(ownContainers, context, port)) return false
   const { project, environment, setup } = context
-  const ports = [...own.map(one => one.port), ...(setup?.ports ?? []).map(({ host }) => host)]
+  const ports = [...ownContainers.map(one => one.port), ...(setup?.ports ?? []).map(({ host }) => host)]
   return environment === 'test' || [...ports, ...portPair(project.id, environment)].includes(port)
 }
 
-const isTaken = (own: readonly HostContainer[], context: StepContext): boolean =>
-  own.some(one => one.running && one.name !== context.plan.container && isNewer(one, context))
+/** Whether a later deployment has a version running, on whichever port. */
+const isOvertakenByAny = (ownContainers: readonly HostContainer[], context: StepContext): boolean =>
+  ownContainers.some(one => one.running && one.name !== context.plan.container && isNewer(one, context))
 
 async function undoStack(context: StepContext, [{ name }]: Changes<'stack'>) {
-  if (isTaken(await listContainers(context), context)) return TAKEN
+  if (isOvertakenByAny(await listContainers(context), context)) return TAKEN
   const services = await restoreStack(context, name)
   return services && `${services} as before`
 }
@@ -175,30 +182,31 @@ async function undoStack(context: StepContext, [{ name }]: Changes<'stack'>) {
 async function undoContainer(context: StepContext, [{ name }]: Changes<'container'>) {
   const { container, host } = context.plan
   if (context.environment === 'production') await untilMigrated(context)
-  const own = await listContainers(context)
-  if (isTaken(own, context)) return TAKEN
-  const isOwn = (name: string) => own.some(one => one.name === name)
-  if (!isOwn(name)) throw new Error(`It’s gone from ${host}.`)
-  const stop = isOwn(container) ? `docker stop -t 10 ${shellQuoted(container)} >/dev/null 2>&1; ` : ''
+  const ownContainers = await listContainers(context)
+  if (isOvertakenByAny(ownContainers, context)) return TAKEN
+  const exists = (name: string) => ownContainers.some(one => one.name === name)
+  if (!exists(name)) throw new Error(`It’s gone from ${host}.`)
+
+  const stop = exists(container) ? `docker stop -t 10 ${shellQuoted(container)} >/dev/null 2>&1; ` : ''
   const command = `${stop}docker start ${shellQuoted(name)}`
   const { code, stderr } = await onHost(context, command, { echo: false, timeoutMs: 90_000 })
-  // The last line only names the container once more.
-  const said = stderr.replace(/^Error: failed to start containers:.*/m, '')
   if (code !== 0) {
-    throw dockerProblem(said, context) ?? new Error(tail(said, 1) || `docker start exited ${code}`)
+    // Docker's last line only names the container once more.
+    const reason = stderr.replace(/^Error: failed to start containers:.*/m, '')
+    throw dockerProblem(reason, context) ?? new Error(tail(reason, 1) || `docker start exited ${code}`)
   }
   return `${name} running again`
 }
 
 async function undoStart(context: StepContext, [{ name }]: Changes<'started'>) {
   const { changes, tookOver } = context.plan
-  // A first release that gives its address back is all that visitors see until that has worked.
+  // A failed first release gives the address back to the site that had it before. Until that has worked, visitors see the new version.
   const isGivenBack = (change: Change) => tookOver?.some(taken => isDeepStrictEqual(taken, change))
   if (changes.some(change => change.kind === 'proxy' || isGivenBack(change))) {
     throw new Error('Visitors are still led to it.')
   }
-  const there = (await listContainers(context)).find(one => one.name === name)
-  if (!there?.running || isNewer(there, context)) return null
+  const container = (await listContainers(context)).find(one => one.name === name)
+  if (!container?.running || isNewer(container, context)) return null
   const { code, stderr } = await onHost(context, `docker stop -t 10 ${shellQuoted(name)}`, { echo: false })
   if (code !== 0) throw new Error(tail(stderr, 1) || `docker stop exited ${code}`)
   return 'stopped'
@@ -219,21 +227,23 @@ async function undoRecord(context: StepContext, changes: Changes<'dns'>) {
   const [{ name, before }] = changes
   if (!before) return null
   const { type, content, proxied, ttl, comment } = before
-  const want = {
-    ...recordFor(name, content, proxied, recordComment(context)),
+
+  const request = {
+    ...recordFor(name, content, { proxied, comment: recordComment(context) }),
     ...(comment !== undefined && { kept: { ttl, comment: comment ?? '' } }),
   }
   let isOurs = true
   const check = async ({ before: current }: Extract<Change, { kind: 'dns' }>) => {
     isOurs =
       // The application's comment may stand behind the user's own, and go on with the service's name.
-      current?.comment?.includes(want.comment) === true &&
+      current?.comment?.includes(request.comment) === true &&
       changes.some(({ now }) => now.type === current.type && now.content === current.content)
     if (!isOurs) throw new Error('Somebody else has changed it.')
   }
-  const result = await ensureRecord(want, context.signal, undefined, check).catch(error => {
+  const result = await ensureRecord(request, context.signal, undefined, check).catch(error => {
     if (isOurs) throw error
   })
+
   if (!result) return null
   if (result.ok) return `${type} ${name} → ${content}`
   throw new Error(

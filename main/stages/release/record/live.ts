@@ -4,7 +4,7 @@ import { findProxyHost, hostLabel, readProxyLogin, signIn } from '../../../conne
 import { within } from '../../../core/time-limit'
 import { probeThroughProxy } from '../../../deploy/checks/through-proxy'
 import { type HostContext, hostContext, listContainers } from '../../../deploy/host/containers'
-import { guard } from '../../../deploy/publish/guard'
+import { guardAddress } from '../../../deploy/publish/guard'
 import { withVercel } from '../../../deploy/vercel/client'
 import { deploymentAt } from '../../../deploy/vercel/deployments'
 import { passed } from '../../common/deploying/deployments'
@@ -63,7 +63,7 @@ async function liveOnHost(
   const [target, containers] = await Promise.all([
     signIn(login, signal).then(async session => {
       const host = await findProxyHost(session, hostname, signal)
-      if (host) void guard(session, host).catch(() => {})
+      if (host) void guardAddress(session, host).catch(() => {})
       return host
     }),
     listContainers(context),

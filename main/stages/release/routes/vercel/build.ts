@@ -2,11 +2,11 @@
 
 import { retry } from '../../../../core/retry'
 import type { Pass } from '../../../../deploy/checks/hosted-smoke-test'
-import { type HttpCheckResult, httpCheck, tellCheck } from '../../../../deploy/checks/http-check'
+import { type HttpCheckResult, httpCheck, logCheck } from '../../../../deploy/checks/http-check'
 import { StepError, throwIfCanceled } from '../../../../deploy/steps/errors'
 import type { StepResult } from '../../../../deploy/steps/records'
 import type { Pace } from '../../../../deploy/steps/retry'
-import { buildOnVercel, knownDeployment, ready } from '../../../../deploy/vercel/build'
+import { buildOnVercel, finishBuild, plannedDeployment } from '../../../../deploy/vercel/build'
 import { findPass } from '../../../../deploy/vercel/smoke-test'
 import type { ReleaseContext } from '../records'
 import { bringCommit } from './commit'
@@ -34,9 +34,9 @@ export async function buildRelease(
 /** The very deployment that has served visitors before: a new build might come out differently. */
 async function keptBuild(context: ReleaseContext, pace: Pace): Promise<StepResult> {
   const { plan } = context
-  const known = await knownDeployment(context, pace)
+  const known = await plannedDeployment(context, pace)
   if (plan.vercel && known?.state === 'READY') {
-    return ready(context, plan.vercel, known, 'kept for the rollback')
+    return finishBuild(context, plan.vercel, known, 'kept for the rollback')
   }
   const state = known ? ` (${known.state.toLowerCase()})` : ''
   throw new StepError(
@@ -57,7 +57,7 @@ async function probe(context: ReleaseContext, base: string, pace: Pace): Promise
   const look = async (): Promise<HttpCheckResult> => {
     const result = await httpCheck(url, signal, { headers: pass?.headers })
     throwIfCanceled(signal)
-    tellCheck(add, result)
+    logCheck(add, result)
     if (!isLocked(result) || pass !== undefined) return result
     pass = await findPass(context, pace)
     return pass ? look() : result
