@@ -1,5 +1,6 @@
-// Looks after the user's unfinished work while others' programs run in the folder. What these have changed of it, or deleted, goes
-// into git's stash as it was before: also when the application was killed meanwhile, or git failed.
+// Protects the user's unfinished work while an agent or a test runs in the folder. The work is saved before. What such
+// a program has changed or deleted of it then goes into git's stash as it was, even when the application was killed
+// meanwhile.
 
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -13,17 +14,21 @@ import { type Files, filesOfTree, treeOfFolder } from './own-index'
 import { bringBackUnversioned, copyUnversioned } from './unversioned'
 import { writtenFilesOf } from './written'
 
-/** Repositories where this process has others' programs at work. */
+/** Git folders of the repositories whose state this process has saved, since an agent or a test is at work there. */
 const guardedRepositories = new Set<string>()
 
+/** Names the saved state, for the next start when the application is killed. */
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'guarded')
 
-/** Keeps that entry while nothing else names it: an agent that clears up a history has git throw away all such things at once. */
+/** Refers to the saved state, so that git doesn't delete it. An agent may have git remove everything without a reference. */
 const GUARD_REF = 'refs/worktree/plovin-guarded'
 
 const LABEL = 'unfinished work as it was before an agent or a check'
 
-/** `files`: everything in the folder, as a tree. False when it is looked after already. */
+/**
+ * Saves `files`, the folder's content as a tree. False when its state is saved already, since programs may run within
+ * others.
+ */
 export async function saveFolderState(handle: CheckoutHandle, files: string): Promise<boolean> {
   if (guardedRepositories.has(handle.gitDir)) return false
   const entry = await makeEntry(handle, LABEL, files, 'HEAD^{tree}')
@@ -35,7 +40,10 @@ export async function saveFolderState(handle: CheckoutHandle, files: string): Pr
   return true
 }
 
-/** For work that has changed nothing: whatever is different now was saved by the user. */
+/**
+ * Ends the protection, and brings back ignored files that were deleted. What is different in the others is left as it
+ * is.
+ */
 export async function discardFolderState(handle: CheckoutHandle): Promise<void> {
   guardedRepositories.delete(handle.gitDir)
   await bringBackUnversioned(handle)
@@ -43,12 +51,15 @@ export async function discardFolderState(handle: CheckoutHandle): Promise<void> 
   await git(handle, ['update-ref', '-d', GUARD_REF])
 }
 
-/** After a process that was killed. Where it fails, the next job tries again. */
+/** Stashes what a killed process has left. When that fails, the next job tries again. */
 export async function recoverFolderState(handle: CheckoutHandle): Promise<void> {
   if (!guardedRepositories.has(handle.gitDir)) await stashChangedWork(handle).catch(() => {})
 }
 
-/** Gives the name of the entry. Null: there was nothing to keep. */
+/**
+ * Stashes the saved work that is different now, and ends the protection. Gives the stash entry's name, or null when
+ * nothing was lost.
+ */
 export async function stashChangedWork(handle: CheckoutHandle): Promise<string | null> {
   guardedRepositories.delete(handle.gitDir)
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
@@ -60,7 +71,7 @@ export async function stashChangedWork(handle: CheckoutHandle): Promise<string |
   return lost.length ? `plovin: ${LABEL}` : null
 }
 
-/** The files with unfinished work that aren’t as they were in that entry. */
+/** Files whose unfinished work isn't as it was in that entry. What the application or an agent had written doesn't count. */
 async function changedSince(handle: CheckoutHandle, entry: string): Promise<string[]> {
   const committed = await filesOfTree(handle, `${entry}^1`)
   const savedFiles = await filesOfTree(handle, entry)
@@ -73,12 +84,16 @@ async function changedSince(handle: CheckoutHandle, entry: string): Promise<stri
     const content = savedFiles.get(path)
     return content && content !== committed.get(path) && content !== writtenFiles.get(path)
   })
+
   noteWritten(handle, changed, currentFiles)
   await flushFiles(changed.filter(path => currentFiles.has(path)).map(path => join(handle.dir, path)))
   return lost
 }
 
-/** These files are as others' programs have left them, or as a commit has them that is found again. */
+/**
+ * Notes that these files, as `files` has them, are no unfinished work of the user: a program has written them, or a
+ * commit has them.
+ */
 export function noteWritten({ gitDir }: CheckoutHandle, paths: readonly string[], files: Files): void {
   const writtenFiles = writtenFilesOf(gitDir)
   for (const path of paths) writtenFiles.set(path, files.get(path) ?? '')

@@ -15,7 +15,7 @@ import { ensureDiskSpace } from './must-fit'
 import { goTo } from './switch-to'
 import { withLocalChanges } from './with-local-changes'
 
-/** The branch to use for a project that wants this one. */
+/** The wanted branch if it exists, else the remote's default branch or the one that is checked out. */
 export async function resolveBase(handle: CheckoutHandle, wantedBranch: string): Promise<string> {
   const isValid = await validBranch(handle, wantedBranch)
   const { local, remote } = await tipsOf(handle, wantedBranch)
@@ -32,11 +32,14 @@ export async function syncBase(handle: CheckoutHandle, base: string): Promise<vo
   const difference = await aheadBehind(handle, localRef(base), remote)
   if (difference?.behind === 0) return
   if (difference?.ahead === 0) return fastForward(handle, base)
+
   if (!difference) {
     const tips = await tipsOf(handle, base)
     if (tips.remote && !tips.local) await gitOrThrow(handle, ['branch', '--quiet', '--track', base, remote])
     return
   }
+
+  // Both sides have commits of their own.
   await goTo(handle, base)
   const merged = await mergeHere(handle, remote, `origin/${base}`, [
     `Merge remote-tracking branch 'origin/${base}'`,
@@ -59,7 +62,10 @@ export async function catchUp(handle: CheckoutHandle, branch: string): Promise<v
   if (difference?.ahead === 0 && difference.behind > 0) await fastForward(handle, branch).catch(() => {})
 }
 
-/** Throws when that fails, and when local changes didn't come along: they wait in git's stash then. */
+/**
+ * Moves a branch to where it is on the remote. Throws when that fails, or when local changes no longer fit and stay in
+ * git's stash.
+ */
 export async function fastForward(handle: CheckoutHandle, branch: string): Promise<void> {
   const remote = remoteRef(branch)
   if ((await currentBranch(handle)) === branch) {

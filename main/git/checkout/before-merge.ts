@@ -1,3 +1,5 @@
+// Checks, before a merge, that no file gets lost by it which git wouldn't look after.
+
 import { selfAndParents } from '../commands/add-ignored'
 import { changedFiles } from '../commands/changed-files'
 import { differing } from '../commands/differing'
@@ -9,8 +11,8 @@ import { existingPaths } from '../exists'
 import { ensureDiskSpace } from './must-fit'
 
 /**
- * What git doesn't look after by itself when it merges: that the disk has room, and that files which it ignores, an
- * ".env" with keys in it, aren't overwritten by committed ones.
+ * Throws when the disk has no room for the merge, or when it would overwrite ignored files, as an ".env" with keys: git
+ * itself looks after neither.
  */
 export async function ensureMergeIsSafe(handle: CheckoutHandle, revision: string): Promise<void> {
   await ensureDiskSpace(handle, revision)
@@ -28,8 +30,9 @@ export async function ensureMergeIsSafe(handle: CheckoutHandle, revision: string
 }
 
 /**
- * For a merge in the folder itself, whose conflicts somebody resolves there. Git notices such changes only on its way, and then takes
- * all of them out of the folder and back: what is saved meanwhile is gone, and so is everything when it is killed.
+ * Throws when local changes are in the way of a merge in the folder itself, whose conflicts somebody resolves there.
+ * Git would notice that only during the merge, and take all changes out of the folder and back: what is saved in that
+ * moment would be lost, and everything if git were killed.
  */
 export async function ensureChangesAreSafe(handle: CheckoutHandle, revision: string): Promise<void> {
   const merged = await filesMergeWrites(handle, revision)
@@ -39,7 +42,7 @@ export async function ensureChangesAreSafe(handle: CheckoutHandle, revision: str
   const changed = await changedFiles(handle, [], ['--ignore-submodules=all'])
   const touched = changed
     .map(({ path }) => path)
-    .filter(path => places.has(path) || selfAndParents(path).some(at => files.has(at)))
+    .filter(path => places.has(path) || selfAndParents(path).some(place => files.has(place)))
   const inTheWay = [...new Set([...(await changedNames(handle, '--cached')), ...touched])]
   if (inTheWay.length) {
     throw new GitError(
@@ -48,15 +51,17 @@ export async function ensureChangesAreSafe(handle: CheckoutHandle, revision: str
   }
 }
 
-const changedNames = async (handle: CheckoutHandle, ...what: string[]): Promise<string[]> =>
-  (await gitOrThrow(handle, ['diff', '--name-only', '-z', '--no-renames', ...what]))
+const changedNames = async (handle: CheckoutHandle, ...revisions: string[]): Promise<string[]> =>
+  (await gitOrThrow(handle, ['diff', '--name-only', '-z', '--no-renames', ...revisions]))
     .split('\0')
     .filter(Boolean)
 
-/** The files that a merge writes: a change to one that was renamed here arrives under its new name. */
+/** The files that a merge writes. A change to a file that was renamed here counts for its new name. */
 async function filesMergeWrites(handle: CheckoutHandle, revision: string): Promise<string[]> {
   const merged = await tryMerge(handle, 'HEAD', revision)
   if (merged) return [...(await differing(handle, 'HEAD', merged.tree)), ...merged.conflicts]
+
+  // This git can't try merges: the files that were changed there and differ from here come close.
   const differingFiles = new Set(await changedNames(handle, 'HEAD', revision))
   return (await changedNames(handle, `HEAD...${revision}`)).filter(path => differingFiles.has(path))
 }

@@ -1,6 +1,7 @@
-// Mends what a power cut has emptied. Files of the work tree come back: git had written them moments before, and the next
-// commit would say that somebody emptied them. What git knows of the remote's branches goes: with an empty file there, each
-// fetch fails, and the next one brings it anew. What the application was still writing when it ended goes, too.
+// Repairs a checkout after a power cut, which empties files that were written moments before:
+// - Files of the work tree are written again. Else the next commit would have them as empty.
+// - Empty references to the remote's branches are deleted. They make each fetch fail, and the next one brings them anew.
+// - Files that the application had written only by half are deleted.
 
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -8,7 +9,7 @@ import { NOT_WHOLE, nameUntilWhole } from '../../../common/node/replace-file'
 import { type CheckoutHandle, git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { asInput, PATHS_FROM_INPUT } from '../commands/pathspec'
 
-/** Checkouts that were looked at: after a power cut, this process is a new one. */
+/** Checkouts that this process has checked. Once is enough: a power cut ends the process. */
 const checkedFolders = new Set<string>()
 
 export async function recoverFromPowerCut(handle: CheckoutHandle): Promise<void> {
@@ -24,7 +25,7 @@ export async function recoverFromPowerCut(handle: CheckoutHandle): Promise<void>
   for (const path of paths) {
     const written = recorded.get(path)
     const current = await stat(join(handle.dir, path), { bigint: true }).catch(() => null)
-    // A change by somebody changes the file's time as well.
+    // With the time that git remembers but less content, nobody has changed the file.
     if (written && current?.mtimeNs === written.at && current.size < written.size) emptied.push(path)
   }
   if (!emptied.length) return
@@ -34,21 +35,22 @@ export async function recoverFromPowerCut(handle: CheckoutHandle): Promise<void>
   })
 }
 
-/** Nobody else ever would: no commit takes them. */
+/** Deletes files that the application had written by half, but for those that this process is writing. */
 async function removeHalfWritten(handle: CheckoutHandle): Promise<void> {
   const { stdout } = await git(handle, ['ls-files', '--others', '-z', '--', '.vask'])
-  const own = nameUntilWhole('')
-  const halves = stdout.split('\0').filter(path => NOT_WHOLE.test(path) && !path.endsWith(own))
+  const ownEnding = nameUntilWhole('')
+  const halves = stdout.split('\0').filter(path => NOT_WHOLE.test(path) && !path.endsWith(ownEnding))
   for (const path of halves) await rm(join(handle.dir, path), { force: true })
 }
 
+/** Deletes empty files in the folder and all below it. */
 async function removeEmptyFiles(folder: string): Promise<void> {
   for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name)
     if (entry.isDirectory()) {
       await removeEmptyFiles(path)
     }
-    // A git that is at work has an empty lock for a moment.
+    // A running git may have an empty lock file.
     else if (!entry.name.endsWith('.lock') && (await stat(path).catch(() => null))?.size === 0) {
       await rm(path, { force: true })
     }
@@ -56,18 +58,19 @@ async function removeEmptyFiles(folder: string): Promise<void> {
 }
 
 interface Written {
+  /** The time of its last change, in nanoseconds. */
   at: bigint
   size: bigint
 }
 
-/** What git remembers of each file as it was when it last looked. */
+/** Time and size of each file, as git's index has them. */
 async function writtenByGit(handle: CheckoutHandle): Promise<Map<string, Written>> {
   const { stdout } = await git(handle, ['ls-files', '--debug', '-z'])
   const entries = stdout.matchAll(/([^\0]+)\0\s+ctime:.*\n\s+mtime: (\d+):(\d+)\n[^\0]*?\s+size: (\d+).*\n/g)
   return new Map(
-    [...entries].map(([, path = '', seconds = '', rest = '', size = '']) => [
+    [...entries].map(([, path = '', seconds = '', nanoseconds = '', size = '']) => [
       path,
-      { at: BigInt(seconds) * 1_000_000_000n + BigInt(rest), size: BigInt(size) },
+      { at: BigInt(seconds) * 1_000_000_000n + BigInt(nanoseconds), size: BigInt(size) },
     ]),
   )
 }

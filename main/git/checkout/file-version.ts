@@ -1,4 +1,4 @@
-// Which content a file of the folder has, by the names that git gives to contents, and who has changed it.
+// Tells contents of a file apart by their blob ids, which git computes from the content, and tells who has changed a file.
 
 import { getShellEnv, run, which } from '../../core/process'
 import { safeEnv } from './open'
@@ -6,9 +6,9 @@ import { safeEnv } from './open'
 const TIMEOUT_MS = 30_000
 
 interface FileVersion {
-  /** On the branch that the folder is on. Null: it isn't there. */
+  /** The blob id of the last commit's version. Null: the file isn't in it. */
   committed: string | null
-  /** In the folder, as it would be committed. */
+  /** The blob id of the folder's version. Null: the file isn't there. */
   here: string | null
 }
 
@@ -20,14 +20,15 @@ export async function fileVersion(checkout: string, path: string): Promise<FileV
   return { committed, here }
 }
 
-/** Who has made the last commit that changed the file. */
+/** The author of the last commit that changed the file. */
 export const lastAuthor = (checkout: string, path: string): Promise<string | null> =>
   askGit(checkout, ['log', '-1', '--format=%an', 'HEAD', '--', `:(literal)${path}`])
 
-/** What a file has had, by the name of its content. Null: nobody here has ever committed that. */
-export const contentOf = (checkout: string, content: string): Promise<string | null> =>
-  askGit(checkout, ['cat-file', 'blob', content])
+/** The content with this blob id. Null: it was never committed here. */
+export const contentOf = (checkout: string, blob: string): Promise<string | null> =>
+  askGit(checkout, ['cat-file', 'blob', blob])
 
+/** Git's output without blanks around it. Null when it fails or says nothing. */
 async function askGit(checkout: string, args: string[]): Promise<string | null> {
   const env = await getShellEnv()
   const git = await which('git', env)

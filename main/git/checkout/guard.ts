@@ -1,5 +1,5 @@
-// Looks after a stage's branch while others' programs, an agent or a test, run in its folder. What they change where they
-// have no business goes into git's stash: it may as well be the user who changed it.
+// Protects a stage's branch while an agent or a test runs in its folder. Changes to files that the program isn't meant
+// to write go into git's stash instead of being deleted: the user may have made them.
 
 import type { Env } from '../../core/platform'
 import { secretsGiven } from '../../session'
@@ -22,19 +22,28 @@ import { lockedGit } from './queue'
 
 export interface Guarded<T> {
   result: T
-  /** The name of the stash entry that holds what was changed elsewhere, or else the user's unfinished work as it was before. */
+  /**
+   * The name of the stash entry with changes outside the allowed files, else of the one with the user's unfinished work
+   * as it was before. Null: there is neither.
+   */
   stashed: string | null
 }
 
-/** A function is asked once the work is over; null: everything. */
+/**
+ * The paths that the program may write, a folder standing for all below it. A function is called when the work is over. Null
+ * means that it has changed nothing: all changes are the user's.
+ */
 export type Writes = readonly string[] | (() => readonly string[] | null)
 
 interface GuardOptions {
   env?: Env
+  /** Names the stash entry. */
   label: string
+  /** Without it, everything may be written. */
   writes?: Writes
 }
 
+/** Runs `work`, and throws when it has left the branch or rewritten its commits. */
 export async function guard<T>(
   target: StageTarget,
   branch: string,
@@ -43,18 +52,22 @@ export async function guard<T>(
 ): Promise<Guarded<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
+
+  // Guards may lie within one another: the outermost one saves the user's unfinished work.
   const { isOutermost, ...before } = await inFolder(async handle => {
     const head = await headCommit(handle)
     const files = await treeOfFolder(handle)
     const stashed = await stashEntries(handle)
     return { head, files, stashed, isOutermost: !!head && (await saveFolderState(handle, files)) }
   })
-  const [done] = await Promise.allSettled([work()])
+
+  const [outcome] = await Promise.allSettled([work()])
+
   const cleanUp = inFolder(async handle => {
     await restoreLostEntries(handle, before.stashed)
-    const now = await currentBranch(handle)
-    if (now !== branch) {
-      throw new GitError(`The work was to stay on ${branch}, and ended on ${now ?? 'no branch at all'}.`)
+    const current = await currentBranch(handle)
+    if (current !== branch) {
+      throw new GitError(`The work was to stay on ${branch}, and ended on ${current ?? 'no branch at all'}.`)
     }
     await ensureCommitIsKept(handle, branch, before.head)
     await keepKeysOut(handle, before.head, Object.values(secretsGiven(env ?? {})))
@@ -64,16 +77,16 @@ export async function guard<T>(
       : null
     if (!isOutermost) return stashed
     if (allowedPaths === null) await discardFolderState(handle)
-    const kept = await stashChangedWork(handle)
-    return stashed ?? kept
+    const stashedWork = await stashChangedWork(handle)
+    return stashed ?? stashedWork
   })
   if (isOutermost) await cleanUp.catch(() => inFolder(stashChangedWork)).catch(() => {})
-  // Why the work failed says more than what it left.
-  if (done.status === 'rejected') throw done.reason
-  return { result: done.value, stashed: await cleanUp }
+  // When both fail, the work's own failure says more.
+  if (outcome.status === 'rejected') throw outcome.reason
+  return { result: outcome.value, stashed: await cleanUp }
 }
 
-/** What is on the remote comes back with the next push. */
+/** Throws when the branch has lost this commit. If the remote's branch has it, it comes back before the next push. */
 async function ensureCommitIsKept(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
   if (!commit) return
   for (const ref of ['HEAD', remoteRef(branch)]) {
@@ -93,6 +106,7 @@ interface FolderState {
 
 const headCommit = async (handle: CheckoutHandle) => (await sha(handle, 'HEAD')) ?? ''
 
+/** Stashes changes outside the allowed files. Commits with such changes are undone; the rest of them stays in the folder. */
 async function stashUnexpected(
   handle: CheckoutHandle,
   branch: string,
@@ -100,7 +114,8 @@ async function stashUnexpected(
   { label, writes }: { label: string; writes: readonly string[] },
 ): Promise<string | null> {
   const stateNow: FolderState = { head: await headCommit(handle), files: await treeOfFolder(handle) }
-  const isAllowed = (path: string) => writes.some(own => path === own || path.startsWith(`${own}/`))
+  const isAllowed = (path: string) =>
+    writes.some(allowed => path === allowed || path.startsWith(`${allowed}/`))
   const unexpected = (await differing(handle, stateBefore.files, stateNow.files)).filter(
     path => !isAllowed(path),
   )
@@ -115,8 +130,8 @@ async function stashUnexpected(
 }
 
 /**
- * What was changed in these files since the last commit. Null: nothing. What was committed of them only because another stage has
- * taken the folder since the commit `since` is undone as well.
+ * Stashes what was changed in these files since the last commit. Null: nothing was. With `since`, a commit, changes are
+ * undone as well that were committed since then only because another stage needed the folder.
  */
 export const stashFiles = (
   target: StageTarget,
@@ -127,11 +142,11 @@ export const stashFiles = (
   lockedGit(
     target.checkout,
     async handle => {
-      const now = await treeOfFolder(handle)
-      const changed = (await differing(handle, 'HEAD', now)).filter(path => files.includes(path))
+      const folder = await treeOfFolder(handle)
+      const changed = (await differing(handle, 'HEAD', folder)).filter(path => files.includes(path))
       const entry = changed.length ? await moveToStash(handle, label, changed, 'HEAD') : null
-      const kept = since ? await committedOnLeaving(handle, since, files) : []
-      if (since && kept.length) await restore(handle, kept, { now: 'HEAD', before: since })
+      const committed = since ? await committedOnLeaving(handle, since, files) : []
+      if (since && committed.length) await restore(handle, committed, { now: 'HEAD', before: since })
       return entry
     },
     { env, by: target, inFolder: true },

@@ -29,137 +29,105 @@ import { filesOfTree, treeOfFolder } from './own-index'
 import { lockedGit, occupiedBy, releaseFolder } from './queue'
 import { type RivalVersion, resetToRemote, rivalVersion } from './rival-version'
 
-/** The folder, for who has it to itself. */
+/** The checkout's folder, as the stage that has it to itself may use it. */
 export interface Tree {
   path: string
   branch: string
-  /** Where the branch's work goes in the end. */
+  /** The branch that this one is merged into in the end. */
   base: string
-  /** What didn't go well on the way to the branch and is no reason to stop: "Working offline: …" */
+  /** What the user should know, though the work can begin: "Working offline: …" */
   warning: string | null
-  /** The branch of their own that somebody was working on in the folder. */
+  /** A branch of the user's own that was checked out before. Null: there was none. */
   left: string | null
   /**
-   * Goes around everything that runs others' programs in the folder. Fails when they end on another branch. What they
-   * changed outside `writes` (paths, a folder stands for all below it; everything without them, nothing for `[]`)
-   * waits in git's stash then, under the name that comes back as `stashed`.
+   * Runs an agent, a test or another foreign program in the folder. Throws when it ends on another branch. `writes` are the
+   * paths that it may change, a folder standing for all below it; without `writes` it may change everything. Other changes
+   * go into git's stash, and `stashed` names the entry.
    */
   guard<T>(label: string, work: () => Promise<T>, writes?: Writes): Promise<Guarded<T>>
-  /** Brings what others have pushed to the branch into it. Throws when the two don't go together. */
+  /** Merges what others have pushed to the branch. Throws when that conflicts. */
   catchUp(): Promise<void>
-  /** Brings what has reached the base branch since into this one. Throws when the two don't go together. */
+  /** Merges what is new on the base branch into this one. Throws when that conflicts. */
   followBase(): Promise<void>
-  /** What others have pushed of a file that was changed here as well: for files that git can't merge. */
+  /**
+   * For files that git can't merge: tells of a version that others have pushed, when the file was changed here as well.
+   * Else null.
+   */
   rivalVersion(path: string): Promise<RivalVersion | null>
-  /** Goes on from what others have pushed, in place of the branch's own commits. */
+  /** Replaces the branch's own commits by those that others have pushed. */
   takeTheirs(): Promise<void>
   /**
-   * Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. With the
-   * commit `since`, what was committed since then because another stage took the folder is undone as well.
+   * Moves what was changed in these files since the last commit into git's stash, and gives the name of the entry. With
+   * `since`, a commit, changes are undone as well that were committed since then because another stage needed the folder.
    */
   stash(label: string, files: readonly string[], since?: string | null): Promise<string | null>
-  /** The last commit. */
+  /** The last commit. Null: the branch has none yet. */
   head(): Promise<string | null>
-  /** Takes the branch back to that commit. What was committed since stays in the files. */
+  /** Undoes the commits after this one. Their changes stay in the files. */
   uncommit(commit: string): Promise<void>
-  /** The same, where an agent has committed something since. What only the user has committed stays. */
+  /** Undoes the commits after this one if an agent has made any of them. */
   uncommitAgentWork(commit: string): Promise<void>
-  /** Takes back the commits that may never be pushed, since they have a secret's value. Null: there is none. */
+  /** Undoes the commits from the first one on that has a secret's value and may never be pushed. Null: there is none. */
   takeBackSecrets(): Promise<TakenBack | null>
-  /** What the commit has changed, as git shows it. Null: it isn't there. */
+  /** The changes of a commit, as `git show` prints them. Null: there is no such commit. */
   show(commit: string): Promise<string | null>
-  /** What a file held in that commit. Null: it wasn't there. */
+  /** The file's text in that commit. Null: it wasn't there. */
   contentAt(path: string, commit: string): Promise<string | null>
-  /** The files that differ from that commit, or from the last one, whether or not they were committed meanwhile. */
+  /** The files that were changed since that commit, committed or not. Without it, those that aren't committed. */
   changedFiles(since?: string | null): Promise<string[]>
-  /** Everything in the folder, committed or not, as a tree of the repository. */
+  /** Saves the folder's content in the repository, committed or not, and gives the id of that tree. */
   snapshot(): Promise<string>
-  /** Whether all that wasn't committed among these files is still as it was. */
-  hasWorkOf(files: string): Promise<boolean>
-  /** The folders with thousands of new files that were installed or built. */
+  /** Whether all uncommitted work of a snapshot is still in the folder as it was then. */
+  hasWorkOf(snapshot: string): Promise<boolean>
+  /** Folders full of new files that were installed or built, as "node_modules". */
   generatedFolders(): Promise<GeneratedFolder[]>
 }
 
+/** Commits that were undone. */
 export interface TakenBack {
   /** The last commit before them. */
   before: string
-  /** What they had changed. It stays in the folder. */
+  /** The files that they had changed. The changes stay in the folder. */
   files: string[]
 }
 
 export interface HoldOptions {
   env?: Env
   signal?: AbortSignal
-  /** Hears in a line what is waited for, and what git does. `isTaken`: another stage has the folder. */
+  /** Gets lines that say what is waited for and what git does. `isTaken`: another stage has the folder. */
   report?: (text: string, isTaken?: boolean) => void
   runId?: string | null
 }
 
 type Target = StageTarget | PhaseTarget
 
+/**
+ * Waits for the folder, checks the target's branch out, and runs `work` there. Others get the folder when that has
+ * ended.
+ */
 export async function hold<T>(
   target: Target,
-  { env, signal, report: say = () => {}, runId }: HoldOptions,
+  { env, signal, report = () => {}, runId }: HoldOptions,
   work: (tree: Tree) => Promise<T>,
 ): Promise<T> {
   const { checkout } = target
-  const leave = await queueUp(target, signal, say)
+  const leave = await queueUp(target, signal, report)
   try {
-    let left: string | null = null
+    let leftBranch: string | null = null
     const onLeaving = (branch: string) => {
-      left = branch
+      leftBranch = branch
     }
-    const options = { env, runId, onLine: say, take: true, onLeaving }
+    const options = { env, runId, onLine: report, take: true, onLeaving }
     const entered =
       'phase' in target
         ? await enterPhase(target, options)
         : { branch: await enterStage(target, options), base: target.project.facts.branch, warning: null }
     signal?.throwIfAborted()
-    const { branch } = entered
-    const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
-      lockedGit(checkout, job, { env, by: target, inFolder: true })
     return await work({
       path: checkout.path,
       ...entered,
-      left,
-      guard: (label, job, writes) => guard(target, branch, { env, label, writes }, job),
-      catchUp: () =>
-        inFolder(async handle => {
-          await fetch(handle)
-          await joinRemote(handle, target, branch)
-        }),
-      followBase: () =>
-        inFolder(async handle => {
-          if (!('phase' in target)) await followBase(handle, target, branch)
-        }),
-      rivalVersion: path => inFolder(handle => rivalVersion(handle, target, branch, path)),
-      takeTheirs: () => inFolder(handle => resetToRemote(handle, branch)),
-      stash: (label, files, since) => stashFiles(target, label, files, { env, since }),
-      head: () => inFolder(handle => sha(handle, 'HEAD')),
-      uncommit: commit => inFolder(handle => uncommit(handle, branch, commit)),
-      uncommitAgentWork: commit =>
-        inFolder(async handle => {
-          if (await hasAgentsCommits(handle, commit)) await uncommit(handle, branch, commit)
-        }),
-      takeBackSecrets: () =>
-        inFolder(async handle => {
-          // What has come with the base branch is there anyway, and the user's to mend.
-          const before = (await secretToHoldBack(handle, localRef(branch), localRef(entered.base)))?.lastClean
-          const files = before ? await differing(handle, before, localRef(branch)) : []
-          if (before) await uncommit(handle, branch, before)
-          return before ? { before, files } : null
-        }),
-      show: commit => inFolder(handle => showCommit(handle, commit)),
-      contentAt: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
-      changedFiles: since => inFolder(handle => changedSince(handle, since)),
-      snapshot: () => inFolder(treeOfFolder),
-      hasWorkOf: files =>
-        inFolder(async handle => {
-          const since = await differing(handle, files, await treeOfFolder(handle))
-          const unfinished = await differing(handle, 'HEAD', files)
-          return !unfinished.some(path => since.includes(path))
-        }),
-      generatedFolders: () => inFolder(generatedFolders),
+      left: leftBranch,
+      ...treeActions(target, entered, env),
     })
   } finally {
     releaseFolder(checkout)
@@ -167,14 +135,70 @@ export async function hold<T>(
   }
 }
 
+type TreeActions = Omit<Tree, 'path' | 'branch' | 'base' | 'warning' | 'left'>
+
+/** All that a stage can do with the folder. Each is a git job of its own. */
+function treeActions(
+  target: Target,
+  { branch, base }: Pick<Tree, 'branch' | 'base'>,
+  env?: Env,
+): TreeActions {
+  const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
+    lockedGit(target.checkout, job, { env, by: target, inFolder: true })
+  return {
+    guard: (label, job, writes) => guard(target, branch, { env, label, writes }, job),
+    catchUp: () =>
+      inFolder(async handle => {
+        await fetch(handle)
+        await joinRemote(handle, target, branch)
+      }),
+    followBase: () =>
+      inFolder(async handle => {
+        if (!('phase' in target)) await followBase(handle, target, branch)
+      }),
+    rivalVersion: path => inFolder(handle => rivalVersion(handle, target, branch, path)),
+    takeTheirs: () => inFolder(handle => resetToRemote(handle, branch)),
+    stash: (label, files, since) => stashFiles(target, label, files, { env, since }),
+    head: () => inFolder(handle => sha(handle, 'HEAD')),
+    uncommit: commit => inFolder(handle => uncommit(handle, branch, commit)),
+    uncommitAgentWork: commit =>
+      inFolder(async handle => {
+        if (await hasAgentsCommits(handle, commit)) await uncommit(handle, branch, commit)
+      }),
+    takeBackSecrets: () =>
+      inFolder(async handle => {
+        // A value that has come with the base branch stays: undoing commits here wouldn't remove it there.
+        const secret = await secretToHoldBack(handle, localRef(branch), localRef(base))
+        const before = secret?.lastClean
+        if (!before) return null
+        const files = await differing(handle, before, localRef(branch))
+        await uncommit(handle, branch, before)
+        return { before, files }
+      }),
+    show: commit => inFolder(handle => showCommit(handle, commit)),
+    contentAt: (path, commit) => inFolder(handle => fileIn(handle, commit, path)),
+    changedFiles: since => inFolder(handle => changedSince(handle, since)),
+    snapshot: () => inFolder(treeOfFolder),
+    hasWorkOf: snapshot =>
+      inFolder(async handle => {
+        const changedSince = await differing(handle, snapshot, await treeOfFolder(handle))
+        const uncommitted = await differing(handle, 'HEAD', snapshot)
+        return !uncommitted.some(path => changedSince.includes(path))
+      }),
+    generatedFolders: () => inFolder(generatedFolders),
+  }
+}
+
+/** Moves the branch back to `commit`. The files stay as they are. */
 async function uncommit(handle: CheckoutHandle, branch: string, commit: string): Promise<void> {
   // An agent may have gone to another branch, and that one isn't to be moved.
   const isOurs = (await currentBranch(handle)) === branch
   if (!isOurs || !(await isAncestor(handle, commit, 'HEAD'))) return
-  // What the user has committed among it gets another name. Nobody may publish a secret's value by that one.
+
+  // The user's own commits among them stay on another branch, but only up to the first one with a secret's value.
   const own = await ownCommits(handle, [`${commit}..HEAD`])
-  const held = own.length ? await secretToHoldBack(handle, 'HEAD', commit) : null
-  const tip = held ? held.lastClean : 'HEAD'
+  const secret = own.length ? await secretToHoldBack(handle, 'HEAD', commit) : null
+  const tip = secret ? secret.lastClean : 'HEAD'
   if (own.length && tip && !(await isAncestor(handle, tip, commit))) await keepCommits(handle, tip, branch)
   noteWritten(handle, await differing(handle, commit, 'HEAD'), await filesOfTree(handle, 'HEAD'))
   await gitOrThrow(handle, ['reset', '--soft', commit])
@@ -186,33 +210,37 @@ async function changedSince(handle: CheckoutHandle, commit?: string | null): Pro
   return [...new Set([...committed, ...files.map(({ path }) => path)])]
 }
 
+/** A stage or phase that has the folder or waits for it. */
 interface Place {
   target: Target
-  /** Resolves when it isn't in the line anymore. */
+  /** Resolves when it has left the line. */
   left: Promise<void>
 }
 
-/** By folder, not by project: two projects may share a clone. The first in line has it. */
+/** Who waits for each folder, by its path: two projects may share a clone. The first in line has the folder. */
 const waitingLines = new Map<string, Place[]>()
 
-/** Resolves when it is the target's turn, with the step that ends it. */
+/** Resolves when it is the target's turn, with the function that ends it. */
 async function queueUp(
   target: Target,
   signal: AbortSignal | undefined,
-  say: (text: string, isTaken?: boolean) => void,
+  report: (text: string, isTaken?: boolean) => void,
 ): Promise<() => void> {
   signal?.throwIfAborted()
   const { path } = target.checkout
   const line = waitingLines.get(path) ?? []
   waitingLines.set(path, line)
+
   let leave = () => {}
   const left = new Promise<void>(resolve => {
     leave = resolve
   })
   const place = { target, left: left.then(() => void line.splice(line.indexOf(place), 1)) }
   line.push(place)
+
   for (let first = line[0]; first && first !== place; first = line[0]) {
-    say(occupiedBy(first.target), true)
+    const isTaken = true
+    report(occupiedBy(first.target), isTaken)
     await unlessAborted(signal, first.left).catch(error => {
       leave()
       throw error

@@ -1,4 +1,4 @@
-// An agent that commits by itself takes files with keys along, and what was pushed once can't be called back.
+// Takes keys and secrets out of commits that an agent has made by itself, before anybody can push them.
 
 import { redact } from '../../core/process'
 import { isUnwanted } from '../commands/add'
@@ -10,8 +10,9 @@ import { removeFromIndex } from '../commands/unstage'
 import { hasAgentsCommits, MARKS_AGENT, ownCommits } from '../commands/whose-commits'
 
 /**
- * The commits since then become one without these files, which stay in the folder. The same when one of them has a secret's
- * value that was taken out again: in what came before, everybody could still read it.
+ * When the commits since `since` have files with keys or a secret's value, makes one commit of them that is without.
+ * The files stay in the folder. A value that a later commit has removed counts as well: everybody could read it in the
+ * earlier one.
  */
 export async function keepKeysOut(
   handle: CheckoutHandle,
@@ -22,58 +23,63 @@ export async function keepKeysOut(
   const log = (...args: string[]) =>
     gitOrThrow(handle, ['log', '--first-parent', ...args, `${since}..HEAD`, '--'])
   const added = await log('-m', '--no-renames', '--diff-filter=A', '--name-only', '--format=', '-z')
-  const keys = [...new Set(added.split('\0'))].filter(isUnwanted)
+  const keyFiles = [...new Set(added.split('\0'))].filter(isUnwanted)
+
   const lines = secrets
     .flatMap(value => value.split(/\r?\n/))
     .filter(line => line.trim().length >= SHORTEST_SECRET)
   const range = `${since}..HEAD`
   const newLines = (await isAnyLineIn(handle, range, lines)) ? await linesMissingIn(handle, since, lines) : []
   const hasSecretLine = await isAnyLineIn(handle, range, newLines)
-  if (!keys.length && !hasSecretLine) return
+  if (!keyFiles.length && !hasSecretLine) return
+
+  // Merged commits stay parents of the new one, unless they have the secret themselves.
   const merged: string[] = []
   for (const parents of (await log('--merges', '--format=%P')).split('\n')) {
     for (const commit of parents.split(' ').slice(1)) {
       if (!hasSecretLine || !(await isAnyLineIn(handle, `${since}..${commit}`, newLines))) merged.push(commit)
     }
   }
-  // Others have published theirs already.
-  const known = await Promise.all(
+  // A key file that came with a merge stays: others have published it already.
+  const mergedFiles = await Promise.all(
     merged.map(commit => gitOrThrow(handle, ['ls-tree', '-r', '-z', '--name-only', commit])),
   )
-  const own = keys.filter(path => !known.some(files => files.split('\0').includes(path)))
-  if (!own.length && !hasSecretLine) return
+  const newKeyFiles = keyFiles.filter(path => !mergedFiles.some(files => files.split('\0').includes(path)))
+  if (!newKeyFiles.length && !hasSecretLine) return
 
-  const words = redact(await log('--reverse', '--format=%B'))
+  const messages = redact(await log('--reverse', '--format=%B'))
   await gitOrThrow(handle, ['reset', '--quiet'])
-  await removeFromIndex(handle, own)
+  await removeFromIndex(handle, newKeyFiles)
   const tree = (await gitOrThrow(handle, ['write-tree'])).trim()
   const parents = [since, ...merged].flatMap(commit => ['-p', commit])
   const args = [...(await identity(handle)), 'commit-tree', tree, ...parents, '-F', '-']
-  // With somebody's own work in it, it isn't the agent's: an approval has to name it, and nobody may take it back for them.
+  // With commits of a person among them, the new one counts as that person's: an approval has to name it.
   const isAgents = (await hasAgentsCommits(handle, since)) && !(await ownCommits(handle, [range])).length
   const env = isAgents ? MARKS_AGENT : {}
-  const commit = (await gitOrThrow(handle, args, { input: words, env })).trim()
+  const commit = (await gitOrThrow(handle, args, { input: messages, env })).trim()
   await gitOrThrow(handle, ['reset', '--soft', commit])
 }
 
+/** In characters. Shorter lines of a secret stand in too many files by chance. */
 const SHORTEST_SECRET = 8
 
 /**
- * Those of these lines that the commit doesn't have. What stands in the code anyway ("production") is no reason to write commits
- * anew: they may be the user's, made while a check was running.
+ * Of these lines, those that the commit doesn't have. A value that was in the code before, as "production", is no reason to
+ * rewrite commits.
  */
 async function linesMissingIn(
   handle: CheckoutHandle,
   commit: string,
   lines: readonly string[],
 ): Promise<string[]> {
-  const unknown: string[] = []
+  const missing: string[] = []
   for (const line of new Set(lines)) {
-    if (!(await hasAnyLine(handle, [commit], [line]))) unknown.push(line)
+    if (!(await hasAnyLine(handle, [commit], [line]))) missing.push(line)
   }
-  return unknown
+  return missing
 }
 
+/** Whether a message or a file of these commits has one of the lines. */
 async function isAnyLineIn(
   handle: CheckoutHandle,
   range: string,
@@ -82,6 +88,7 @@ async function isAnyLineIn(
   if (!lines.length) return false
   const log = await gitOrThrow(handle, ['log', '--format=%H%x00%B%x00', range, '--not', '--remotes', '--'])
   if (lines.some(line => log.includes(line))) return true
-  const commits = log.split('\0').flatMap((text, at) => (at % 2 ? [] : text.trim() || []))
+  // Commit ids and messages take turns.
+  const commits = log.split('\0').flatMap((text, index) => (index % 2 ? [] : text.trim() || []))
   return commits.length > 0 && hasAnyLine(handle, commits, lines)
 }

@@ -1,5 +1,5 @@
-// Finds the links that a repository brings along and that lead out of it: into the user's home folder, or into git's own
-// folder. Whoever lets an agent work there keeps it from them.
+// Finds the links of a repository that lead out of it, as into the user's home folder, or into git's own folder. Agents that
+// work there are kept from following them.
 
 import { lstat, readlink, realpath } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
@@ -7,13 +7,13 @@ import type { Env } from '../../core/platform'
 import { run, which } from '../../core/process'
 import { safeEnv } from './open'
 
+/** The mode of a symbolic link. */
 const LINK = '120000'
 const MOST_HOPS = 40
 
 /**
- * Their paths in the checkout. Only committed links count: what tools have installed here, such as packages that are
- * linked to a store elsewhere, goes on working. Git's own list takes milliseconds where a walk through the folder takes
- * seconds.
+ * The paths of these links in the checkout. Only committed ones count: packages that a tool has installed as links to a
+ * store elsewhere have to go on working. Git lists them in milliseconds, where searching the folder would take seconds.
  */
 export async function linksOut(checkout: string, env: Env): Promise<string[]> {
   const git = await which('git', env)
@@ -21,7 +21,7 @@ export async function linksOut(checkout: string, env: Env): Promise<string[]> {
   const args = ['-C', checkout, '-c', 'core.fsmonitor=false', 'ls-files', '--stage', '-z']
   const options = { env: safeEnv(env, checkout), windowsHide: true }
   let listed = await run(git, [...args, '--recurse-submodules'], options)
-  // An older git.
+  // An older git can't list the files of submodules along with others.
   if (listed.code !== 0) listed = await run(git, args, options)
   const links = listed.stdout
     .split('\0')
@@ -32,9 +32,10 @@ export async function linksOut(checkout: string, env: Env): Promise<string[]> {
   const leadsOut = await Promise.all(
     links.map(async path => !isWithin(root, await targetOf(join(root, path)))),
   )
-  return [...new Set(links.filter((_, at) => leadsOut[at]))]
+  return [...new Set(links.filter((_, index) => leadsOut[index]))]
 }
 
+/** Whether the place is below the root, and not in a git folder. */
 const isWithin = (root: string, place: string): boolean => {
   const names = relative(root, place).split(sep)
   return (
@@ -42,7 +43,7 @@ const isWithin = (root: string, place: string): boolean => {
   )
 }
 
-/** Also of a link to something that isn't there yet: writing through it would make it. */
+/** Where a path leads, also when nothing is there yet: writing through such a link would make the file. */
 async function targetOf(path: string, hops = 0): Promise<string> {
   const real = await realpath(path).catch(() => null)
   if (real) return real

@@ -1,3 +1,5 @@
+// Merges the branch of a stage or phase into the base branch.
+
 import { currentBranch } from '../commands/current-branch'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
@@ -19,27 +21,29 @@ interface BranchMerge {
 }
 
 /**
- * Merges with a commit of its own, which it gives, and has the base branch checked out then. A merge that fails leaves that one as it
- * was.
+ * Merges the branch with a merge commit, checks the base branch out, and gives the commit. When it fails, the base
+ * branch is as before.
  */
 export async function mergeBranch(
   handle: CheckoutHandle,
   { branch, base, paragraphs, again }: BranchMerge,
 ): Promise<string | null> {
-  // What the base branch has already doesn't get there by this: its next push says what the user can do about it.
-  const held = await secretToHoldBack(handle, localRef(branch), localRef(base))
-  if (held) throw new GitError(`${held.what}. ${branch} isn’t merged until its commits are without it.`)
+  // A secret that the base branch has already doesn't stop the merge: the next push of that branch reports it.
+  const secret = await secretToHoldBack(handle, localRef(branch), localRef(base))
+  if (secret) throw new GitError(`${secret.what}. ${branch} isn’t merged until its commits are without it.`)
   const merge = async (place: CheckoutHandle) => {
     await goTo(place, base)
     return mergeHere(place, localRef(branch), branch, paragraphs)
   }
-  // Until then the base branch lacks the branch's files: in the folder, whoever has one of them open would see it vanish.
+  // The base branch lacks the branch's files until they are merged. When the branch is checked out, it is merged
+  // elsewhere, so that the files don't vanish from the folder for a moment.
   const isInFolder = !isSpareWorkTree(handle) && (await currentBranch(handle)) === branch
   const merged = isInFolder ? await inSpareWorkTree(handle, merge) : await merge(handle)
   if (merged.code === 0) {
     await goTo(handle, base)
     return sha(handle, 'HEAD')
   }
+
   const { conflicts } = merged
   throw new GitError(
     conflicts.length

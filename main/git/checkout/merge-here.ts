@@ -1,6 +1,5 @@
-// Merges, or copies a commit, into what is checked out. It is done beside the folder, which gets the outcome only when it is
-// whole: git itself would leave conflicts where somebody may be at work, and take everybody's changes out of the folder and
-// back when a single one is in its way.
+// Merges, cherry-picks or reverts commits on the current branch. That is done in a spare work tree, and the folder gets
+// only a finished outcome. In the folder, git would leave conflicts where somebody may be at work.
 
 import type { ChildRunResult } from '../../core/process'
 import { currentBranch } from '../commands/current-branch'
@@ -16,11 +15,14 @@ import { inSpareWorkTree, isSpareWorkTree, withAllFiles, withoutFilters } from '
 import { type Wording, withLocalChanges } from './with-local-changes'
 
 interface MergeResult extends ChildRunResult {
-  /** The files that don't go together. */
+  /** The files with conflicts. */
   conflicts: string[]
 }
 
-/** Merges with a commit of its own. A merge that fails leaves everything as it was. */
+/**
+ * Merges a revision with a merge commit. `name` is what messages call it. A merge that fails leaves everything as it
+ * was.
+ */
 export async function mergeHere(
   handle: CheckoutHandle,
   revision: string,
@@ -45,6 +47,7 @@ export const cherryPickHere = (
 export const revertHere = (handle: CheckoutHandle, commit: string, wording: Wording): Promise<MergeResult> =>
   applyBeside(handle, `${commit}^`, ['revert', '--no-edit', commit], wording)
 
+/** Runs the git command `args` in a spare work tree, then moves the folder forward to its outcome. */
 async function applyBeside(
   handle: CheckoutHandle,
   revision: string,
@@ -52,41 +55,48 @@ async function applyBeside(
   wording: Wording,
 ): Promise<MergeResult> {
   await ensureMergeIsSafe(handle, revision)
+
   const combineIn = async (place: CheckoutHandle) => {
-    const hooked = await withMergeHooks(place)
-    const plain = await withoutFilters(hooked ?? place)
-    return hooked || (await usesMergePrograms(handle, revision))
+    const withHooks = await withMergeHooks(place)
+    const plain = await withoutFilters(withHooks ?? place)
+    // Hooks and merge programs may read the repository's other files.
+    return withHooks || (await usesMergePrograms(handle, revision))
       ? withAllFiles(plain, () => combine(plain, args))
       : combine(plain, args)
   }
   if (isSpareWorkTree(handle)) return combineIn(handle)
+
   const branch = await currentBranch(handle)
-  const { made, ...result } = await inSpareWorkTree(handle, async place => ({
+  const { newTip, ...result } = await inSpareWorkTree(handle, async place => ({
     ...(await combineIn(place)),
-    made: await sha(place, 'HEAD'),
+    newTip: await sha(place, 'HEAD'),
   }))
-  if (result.code !== 0 || !made) return result
-  const now = await currentBranch(handle)
-  if (now !== branch) {
-    throw new GitError(`${handle.display} was switched to ${now ?? 'a single commit'} meanwhile. Retry.`)
+  if (result.code !== 0 || !newTip) return result
+
+  const branchNow = await currentBranch(handle)
+  if (branchNow !== branch) {
+    throw new GitError(
+      `${handle.display} was switched to ${branchNow ?? 'a single commit'} meanwhile. Retry.`,
+    )
   }
   const moved = await withLocalChanges(handle, wording, () =>
-    git(handle, [...FORWARD, made], { timeoutMs: WORK_TREE_TIMEOUT_MS }),
+    git(handle, [...FAST_FORWARD, newTip], { timeoutMs: WORK_TREE_TIMEOUT_MS }),
   )
-  // Somebody has committed meanwhile.
+  // Somebody has committed meanwhile, so it is done again on top of that.
   if (moved.code !== 0 && HAS_MOVED.test(moved.stderr)) return applyBeside(handle, revision, args, wording)
   return { ...moved, conflicts: [] }
 }
 
-/** What the user has set for merges was heeded beside. */
+/** The user's settings for merges apply to the merge itself, and would hinder this step. */
 const WITHOUT_USER_OPTIONS = ['--no-squash', '--no-verify-signatures']
-const FORWARD = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', ...WITHOUT_USER_OPTIONS]
+const FAST_FORWARD = ['merge', '--ff-only', '--quiet', '--no-overwrite-ignore', ...WITHOUT_USER_OPTIONS]
 const HAS_MOVED = /not possible to fast-forward/i
 
-async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]): Promise<MergeResult> {
+/** Runs the command where the handle stands. When there are conflicts, it is aborted. */
+async function combine(handle: CheckoutHandle, [command = '', ...options]: string[]): Promise<MergeResult> {
   const before = (await sha(handle, 'HEAD')) ?? ''
-  const args = [...(await identity(handle)), command, ...rest]
-  // A copy would take its committer for somebody who has made it themselves.
+  const args = [...(await identity(handle)), command, ...options]
+  // Without this committer, a copied or reverted commit would count as somebody's own.
   const env = command === 'merge' ? {} : MARKS_AGENT
   const result = await git(handle, args, { env, timeoutMs: WORK_TREE_TIMEOUT_MS })
   if (result.code !== 0) {
@@ -94,6 +104,7 @@ async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]
     await git(handle, [command, '--abort'])
     return { ...result, conflicts }
   }
+
   const conflicts = command === 'merge' ? await mixedDesignFiles(handle, before) : []
   if (!conflicts.length) return { ...result, conflicts }
   await gitOrThrow(handle, ['reset', '--keep', '--quiet', before])
@@ -101,8 +112,8 @@ async function combine(handle: CheckoutHandle, [command = '', ...rest]: string[]
 }
 
 /**
- * Design files that a merge has put together line by line. Each is one document, and half of one with half of another is
- * neither what was drawn nor always readable.
+ * Design files that a merge has mixed from both sides line by line. Such a file is one document, and half of one with
+ * half of another may not even be readable.
  */
 async function mixedDesignFiles(handle: CheckoutHandle, before: string): Promise<string[]> {
   const after = await sha(handle, 'HEAD')
@@ -111,17 +122,20 @@ async function mixedDesignFiles(handle: CheckoutHandle, before: string): Promise
   return (await gitOrThrow(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
 }
 
-/** Whether a program that the user has set merges any of the files: it may need others of the repository, or be one of them. */
+/**
+ * Whether one of the files is merged by a program from git's settings. Such a program may need the repository's other
+ * files.
+ */
 async function usesMergePrograms(handle: CheckoutHandle, revision: string): Promise<boolean> {
   const { values } = await handle.settings()
-  const programs = [...values].flatMap(([setting, given]) => {
+  const programs = [...values].flatMap(([setting, programNames]) => {
     const name = /^merge\.(.+)\.driver$/s.exec(setting)?.[1]
-    return name && given.at(-1) !== 'true' ? name : []
+    return name && programNames.at(-1) !== 'true' ? name : []
   })
   if (!programs.length) return false
   const changed = await git(handle, ['diff', '--name-only', '--no-renames', '-z', `HEAD...${revision}`])
   const args = ['check-attr', '--stdin', '-z', 'merge']
   const { stdout } = await git(handle, args, { input: changed.stdout })
-  // A path, "merge", and what is set for it.
-  return stdout.split('\0').some((value, at) => at % 3 === 2 && programs.includes(value))
+  // Git gives three values for each file: its path, "merge", and the name of the program.
+  return stdout.split('\0').some((value, index) => index % 3 === 2 && programs.includes(value))
 }

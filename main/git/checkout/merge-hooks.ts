@@ -1,5 +1,5 @@
-// The repository's own hooks for merges: servers may ask for what they write, and people rely on what they forbid. They run
-// beside the folder too, with the packages that are installed in it.
+// Runs the repository's own hooks for merges also in a spare work tree, with the packages that are installed in the folder.
+// Servers may ask for what hooks write into commits, and people rely on what they forbid.
 
 import { access, constants, mkdir, symlink, writeFile } from 'node:fs/promises'
 import { join, resolve, sep } from 'node:path'
@@ -8,7 +8,7 @@ import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { exists } from '../exists'
 import { withSettings } from '../token-env'
 
-/** Those that follow a merge or a checkout run in the folder, where its outcome arrives. */
+/** Hooks that run after a merge or a checkout aren't among them: they run in the folder when the outcome arrives there. */
 const HOOKS = ['pre-merge-commit', 'prepare-commit-msg', 'commit-msg']
 
 const PACKAGES = 'node_modules'
@@ -16,18 +16,23 @@ const PACKAGES = 'node_modules'
 const hooksFolder = ({ gitDir }: CheckoutHandle) => join(gitDir, 'hooks')
 const excludesFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'excludes')
 
+/** Makes the hooks of `folder` available in the spare work tree `place`. */
 export async function lendMergeHooks(folder: CheckoutHandle, place: CheckoutHandle): Promise<void> {
-  const from = resolve(folder.dir, (await gitOrThrow(folder, ['rev-parse', '--git-path', 'hooks'])).trim())
+  const repositoryHooks = resolve(
+    folder.dir,
+    (await gitOrThrow(folder, ['rev-parse', '--git-path', 'hooks'])).trim(),
+  )
   for (const name of HOOKS) {
-    const hook = join(from, name)
+    const hook = join(repositoryHooks, name)
     if (!(await isProgram(hook))) continue
     await mkdir(hooksFolder(place), { recursive: true })
-    // Some look for their files beside them, so they keep their place.
+    // A script calls the hook in its own place, where it finds the files beside it.
     const script = `#!/bin/sh\nexec ${shellQuoted(hook.replaceAll(sep, '/'))} "$@"\n`
     await writeFile(join(hooksFolder(place), name), script, { mode: 0o755 })
   }
   if (!(await exists(hooksFolder(place)))) return
-  // A link is no folder to a rule such as "node_modules/", and a hook may add whatever isn't ignored.
+
+  // The packages come as a link, which a rule such as "node_modules/" doesn't cover. A hook could add it to the commit.
   await writeFile(excludesFile(place), `/${PACKAGES}\n`)
   const ignored = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
   const { stdout } = await git(folder, [...ignored, '--', PACKAGES])
@@ -42,7 +47,7 @@ const isProgram = (file: string): Promise<boolean> =>
     () => false,
   )
 
-/** Null when the repository has none. */
+/** The handle of a spare work tree in which the hooks run. Null when the repository has none. */
 export async function withMergeHooks(place: CheckoutHandle): Promise<CheckoutHandle | null> {
   if (!(await exists(hooksFolder(place)))) return null
   const settings = { 'core.hooksPath': hooksFolder(place), 'core.excludesFile': excludesFile(place) }

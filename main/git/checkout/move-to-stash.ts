@@ -9,55 +9,60 @@ import { dropEntry, makeEntry, storeEntry } from '../commands/stash'
 import { unstage } from '../commands/unstage'
 import { writeMissing } from '../commands/write-missing'
 import { deleteUnchanged, fingerprintsOf, withoutLinked } from './out-of-the-way'
-import { filesOfTree, inOwnIndex, writeTree } from './own-index'
+import { filesOfTree, indexLine, inOwnIndex, writeTree } from './own-index'
 
-/** The files get back what they had in the tree `before`. Gives the name of the entry. */
+/** Moves the changes of these paths since the tree `before` into a stash entry, and gives its name. */
 export async function moveToStash(
   handle: CheckoutHandle,
   label: string,
-  asked: string[],
+  paths: string[],
   before: string,
 ): Promise<string> {
-  const { now, files } = await snapshotWith(handle, asked)
-  const entry = await stashFilesAs(handle, label, files, now)
-  const { ignored, saved } = await restore(handle, files, { now, before })
+  const { tree, files } = await snapshotWith(handle, paths)
+  const entry = await stashFilesAs(handle, label, files, tree)
+  const { ignored, notRestored } = await restore(handle, files, { now: tree, before })
   if (ignored.length) {
-    const others = new Set(ignored)
-    const moved = files.filter(path => !others.has(path))
-    await stashFilesAs(handle, label, moved, now)
+    // These stay in the folder, so the entry is made anew without them.
+    const stayingFiles = new Set(ignored)
+    const moved = files.filter(path => !stayingFiles.has(path))
+    await stashFilesAs(handle, label, moved, tree)
     await dropEntry(handle, entry)
   }
-  const unfinished = new Set(saved.length ? await differing(handle, 'HEAD', before) : [])
-  const missed = saved.filter(path => unfinished.has(path))
-  if (missed.length) await stashFilesAs(handle, `${label} (as it was before)`, missed, before)
+
+  // Unfinished work that couldn't be given back would be lost: it gets an entry of its own.
+  const unfinished = new Set(notRestored.length ? await differing(handle, 'HEAD', before) : [])
+  const missing = notRestored.filter(path => unfinished.has(path))
+  if (missing.length) await stashFilesAs(handle, `${label} (as it was before)`, missing, before)
   return `plovin: ${label}`
 }
 
-/** The folder as a tree, with what git ignores by now where these files are: `files` has that, too. */
-const snapshotWith = (handle: CheckoutHandle, asked: string[]): Promise<{ now: string; files: string[] }> =>
+/**
+ * Saves the folder as a tree. When git ignores what lies at one of these paths, that is in the tree as well, and
+ * `files` has it besides the paths.
+ */
+const snapshotWith = (handle: CheckoutHandle, paths: string[]): Promise<{ tree: string; files: string[] }> =>
   inOwnIndex(handle, async own => {
     await addUnfinished(own)
-    const now = await writeTree(own)
-    const there = await filesOfTree(own, now)
-    const missing = asked.filter(path => !there.has(path))
+    const tree = await writeTree(own)
+    const filesInTree = await filesOfTree(own, tree)
+    const missing = paths.filter(path => !filesInTree.has(path))
     const ignored = await addIgnored(own, missing)
-    return ignored.length
-      ? { now: await writeTree(own), files: [...new Set([...asked, ...ignored])] }
-      : { now, files: asked }
+    if (!ignored.length) return { tree, files: paths }
+    return { tree: await writeTree(own), files: [...new Set([...paths, ...ignored])] }
   })
 
-/** An entry with these files as they are in that tree or commit. Nothing changes in the folder. */
+/** Stores a stash entry with these files as a tree or commit has them. Nothing changes in the folder. */
 export async function stashFilesAs(
   handle: CheckoutHandle,
   label: string,
-  files: string[],
-  now: string,
+  paths: string[],
+  source: string,
 ): Promise<string> {
-  const there = await filesOfTree(handle, now)
-  const lines = files.map(path => `${there.get(path) ?? `0 ${'0'.repeat(now.length)}`}\t${path}`)
+  const files = await filesOfTree(handle, source)
+  const lines = paths.map(path => indexLine(files, path, source.length))
   const tree = await inOwnIndex(handle, async own => {
     await gitOrThrow(own, ['read-tree', 'HEAD'])
-    // First what is gone: a folder may have taken the place of a file.
+    // Sorted, deletions come first: a folder may have taken the place of a file.
     const input = `${lines.toSorted().join('\0')}\0`
     await gitOrThrow(own, ['update-index', '-z', '--index-info'], { input })
     return writeTree(own)
@@ -68,42 +73,64 @@ export async function stashFilesAs(
 }
 
 /**
- * In the folder alone: whatever was staged of them isn't anymore. What somebody has saved since it was `now` stays (`saved`: what
- * would have come back there), and so does what git ignores again now that it has its rules back.
+ * Gives these files in the folder the content that they have in the tree `before`, deletes those that it lacks, and
+ * unstages all of them. Two kinds stay as they are:
+ * - what somebody has saved since the tree `now`. `notRestored` names the files of `before` that couldn't be given back.
+ * - what git ignores (`ignored`), now that a .gitignore has its rules back.
  */
 export async function restore(
   handle: CheckoutHandle,
   files: string[],
   { now, before }: { now: string; before: string },
-): Promise<{ ignored: string[]; saved: string[] }> {
+): Promise<{ ignored: string[]; notRestored: string[] }> {
   await unstage(handle, files)
-  const known = await filesOfTree(handle, before)
-  const looks = await fingerprintsOf(handle, files)
-  const newer = new Set(await differing(handle, now, (await snapshotWith(handle, files)).now))
-  const above = new Set([...newer].flatMap(selfAndParents))
+  const filesBefore = await filesOfTree(handle, before)
+  const fingerprints = await fingerprintsOf(handle, files)
+  const { tree: folder } = await snapshotWith(handle, files)
+  const newer = new Set(await differing(handle, now, folder))
+  const newerPlaces = new Set([...newer].flatMap(selfAndParents))
   const paths = (await withoutLinked(handle, files)).filter(
-    path => !above.has(path) && !selfAndParents(path).some(at => newer.has(at)),
+    path => !newerPlaces.has(path) && !selfAndParents(path).some(place => newer.has(place)),
   )
-  // Many a disk takes "README.md" for "Readme.md": whoever deletes the one has to write the other.
-  const names = new Map([...known.keys()].map(path => [path.toLowerCase(), path]))
-  const twins = paths.flatMap(path => (known.has(path) ? path : (names.get(path.toLowerCase()) ?? [])))
-  const back = [...new Set(twins)].filter(path => !newer.has(path))
-  const places = new Set(back.flatMap(selfAndParents))
+
+  // Many a disk takes "README.md" and "Readme.md" for one file: when one is deleted, the other has to be written.
+  const pathsByLowerCase = new Map([...filesBefore.keys()].map(path => [path.toLowerCase(), path]))
+  const pathsBefore = paths.flatMap(path =>
+    filesBefore.has(path) ? path : (pathsByLowerCase.get(path.toLowerCase()) ?? []),
+  )
+  const toWrite = [...new Set(pathsBefore)].filter(path => !newer.has(path))
+
+  // What is in the place of these files, or of their folders, is deleted first.
+  const neededPlaces = new Set(toWrite.flatMap(selfAndParents))
   const isInTheWay = (path: string) =>
-    places.has(path) || selfAndParents(path).some(at => names.has(at.toLowerCase()))
-  const justNow = await deleteUnchanged(handle, paths.filter(isInTheWay), looks)
-  const isBack = await writeBack(handle, before, back)
-  const others = paths.filter(path => !isInTheWay(path))
-  const rules = back.some(path => basename(path) === '.gitignore')
-  const args = ['check-ignore', '-z', '--stdin']
-  const ignored = rules && others.length ? (await git(handle, args, { input: others.join('\0') })).stdout : ''
-  const left = new Set(ignored.split('\0').filter(Boolean))
-  const gone = others.filter(path => !left.has(path))
-  await deleteUnchanged(handle, gone, looks)
-  const done = new Set(isBack ? paths.filter(path => !justNow.includes(path)) : [])
-  return { ignored: [...left], saved: files.filter(path => known.has(path) && !done.has(path)) }
+    neededPlaces.has(path) || selfAndParents(path).some(place => pathsByLowerCase.has(place.toLowerCase()))
+  const savedJustNow = await deleteUnchanged(handle, paths.filter(isInTheWay), fingerprints)
+  const isWritten = await writeBack(handle, before, toWrite)
+
+  // All others are new since `before`.
+  const newFiles = paths.filter(path => !isInTheWay(path))
+  const ignored = toWrite.some(path => basename(path) === '.gitignore')
+    ? await ignoredAmong(handle, newFiles)
+    : []
+  const ignoredSet = new Set(ignored)
+  await deleteUnchanged(
+    handle,
+    newFiles.filter(path => !ignoredSet.has(path)),
+    fingerprints,
+  )
+
+  const restored = new Set(isWritten ? paths.filter(path => !savedJustNow.includes(path)) : [])
+  const notRestored = files.filter(path => filesBefore.has(path) && !restored.has(path))
+  return { ignored, notRestored }
 }
 
+async function ignoredAmong(handle: CheckoutHandle, paths: string[]): Promise<string[]> {
+  if (!paths.length) return []
+  const { stdout } = await git(handle, ['check-ignore', '-z', '--stdin'], { input: paths.join('\0') })
+  return [...new Set(stdout.split('\0').filter(Boolean))]
+}
+
+/** Writes these files as the tree has them. False when something was in the way. */
 async function writeBack(handle: CheckoutHandle, tree: string, paths: string[]): Promise<boolean> {
   if (!paths.length) return true
   return inOwnIndex(handle, async own => {

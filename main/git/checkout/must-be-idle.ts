@@ -1,3 +1,5 @@
+// Checks that nothing is unfinished in a repository: no merge, no rebase, no conflict.
+
 import { join } from 'node:path'
 import type { CheckoutHandle } from '../commands/git'
 import { GitError } from '../commands/git-error'
@@ -5,7 +7,7 @@ import { someOf } from '../commands/some-of'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { exists } from '../exists'
 
-/** What git leaves in its folder while something is unfinished. */
+/** Files that git keeps in its folder while a command is unfinished, and what that command is called. */
 const UNFINISHED = {
   MERGE_HEAD: 'merge',
   CHERRY_PICK_HEAD: 'cherry-pick',
@@ -15,24 +17,24 @@ const UNFINISHED = {
 }
 
 /**
- * Before anything is committed or merged: committing would take half-resolved conflicts for the work, and giving up a
- * merge of our own would throw the user's away.
+ * Throws while something is unfinished. Called before each commit and merge: a commit would have half-resolved conflicts in
+ * it, and aborting the application's merge would abort the user's.
  */
 export async function mustBeIdle(handle: CheckoutHandle): Promise<void> {
   await ensureNothingUnfinished(handle)
   await ensureNoConflicts(handle)
 }
 
-/** The part of it that costs next to nothing. */
+/** Throws while a merge, rebase, cherry-pick or revert is unfinished. Starts no program, so it costs next to nothing. */
 export async function ensureNothingUnfinished({ gitDir, display }: CheckoutHandle): Promise<void> {
-  for (const [mark, what] of Object.entries(UNFINISHED)) {
-    if (await exists(join(gitDir, mark))) {
-      throw new GitError(`A ${what} is unfinished in ${display}. Finish or abort it there, then retry.`)
+  for (const [file, command] of Object.entries(UNFINISHED)) {
+    if (await exists(join(gitDir, file))) {
+      throw new GitError(`A ${command} is unfinished in ${display}. Finish or abort it there, then retry.`)
     }
   }
 }
 
-/** A stash that was applied leaves nothing but conflicts. */
+/** Throws while files have conflicts. A stash that was applied leaves them without any other trace. */
 export async function ensureNoConflicts(handle: CheckoutHandle): Promise<void> {
   const conflicts = await unmergedPaths(handle)
   if (conflicts.length) {

@@ -1,18 +1,20 @@
+// Makes sure that the disk has room before git writes files into a work tree.
+
 import { statfs } from 'node:fs/promises'
 import { type CheckoutHandle, git } from '../commands/git'
 import { GitError } from '../commands/git-error'
 import { bringLargeFiles } from '../commands/remote'
 
-/** With this much room there is no need to look closer. */
+/** With so much free space, the size of the change isn't looked up. */
 const PLENTY_BYTES = 4 * 2 ** 30
 
-/** For the index and whatever else git writes beside the files. */
+/** Room for the index and whatever else git writes besides the files. */
 const SPARE_BYTES = 16 * 2 ** 20
 
 /**
- * When a disk fills up, git stops between the files of two branches, and what it leaves looks like the user's own
- * changes. So the work tree only changes when the result fits, and once its large files are here: git has no access to
- * the remote while it writes the work tree.
+ * Throws when the disk has no room for checking out or merging this revision. Git would stop halfway, and the files that it
+ * leaves would look like the user's own changes. Also downloads the revision's large files: git has no access to the remote
+ * while it writes the work tree.
  */
 export async function ensureDiskSpace(handle: CheckoutHandle, revision: string): Promise<void> {
   await bringLargeFiles(handle, revision)
@@ -22,6 +24,7 @@ export async function ensureDiskSpace(handle: CheckoutHandle, revision: string):
   throw new GitError(`The disk that holds ${handle.display} is full. Make room on it, then retry.`)
 }
 
+/** The size of all files that differ from the last commit, in bytes. */
 async function sizeOfChange(handle: CheckoutHandle, revision: string): Promise<number> {
   const args = ['diff-tree', '-r', '--no-renames', '--diff-filter=d', 'HEAD', revision]
   const { stdout } = await git(handle, args)

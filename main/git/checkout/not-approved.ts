@@ -1,5 +1,6 @@
-// What somebody has committed themselves on a branch that approvals publish, and none of them has brought along yet. A new clone has the
-// base branch checked out, so whoever tries something there does it on the branch that everybody gets.
+// Finds commits that people have made themselves on the base branch and that no approval has named yet. A new clone has
+// that branch checked out, so somebody may try things on it, and they must not be published with the next approval of
+// something else.
 
 import type { OwnCommit } from '../../../common/repositories'
 import { tipsOf } from '../commands/branch-tips'
@@ -12,7 +13,10 @@ import { approved } from '../stage-branches/approved'
 import type { GitProject, GitStage, StageTarget } from '../stage-branches/records'
 import { RECORD_SUBJECT } from './merged-tips'
 
-/** What approvals have seen, here and elsewhere. The services name what colleagues have approved, and some of it may never have come here. */
+/**
+ * Arguments for git that name all commits which approvals have shown. The services know those of colleagues, and some
+ * of these may be missing here.
+ */
 const approvedCommits = (stages: readonly GitStage[]): string[] => [
   '--ignore-missing',
   `--glob=${APPROVED}*`,
@@ -20,14 +24,14 @@ const approvedCommits = (stages: readonly GitStage[]): string[] => [
   ...stages.flatMap(stage => (approved(stage) && stage.gate.commits) || []),
 ]
 
-/** Tells the application's commits for stages that nobody has approved. Nobody knows that of other projects on the same repository. */
+/** Tells whether a commit belongs to a stage that isn't approved. Stages of other projects count as not approved. */
 export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
-  const open = stages.filter(stage => !approved(stage)).map(({ number }) => number)
+  const unapproved = stages.filter(stage => !approved(stage)).map(({ number }) => number)
   return ({ project, stage, subject }) =>
-    stage > 0 && (project !== id || open.includes(stage)) && subject !== RECORD_SUBJECT
+    stage > 0 && (project !== id || unapproved.includes(stage)) && subject !== RECORD_SUBJECT
 }
 
-/** The newest first, with the work of stages that somebody has merged there to try it out. */
+/** The newest first. They include work of unapproved stages that somebody has merged into the base branch to try it out. */
 export async function unapprovedCommits(
   handle: CheckoutHandle,
   base: string,
@@ -35,14 +39,15 @@ export async function unapprovedCommits(
 ): Promise<OwnCommit[]> {
   if (!(await hasRef(handle, localRef(base)))) return []
   const range = await unpublishedRange(handle, base)
-  const isOfOpen = isDraftOf({ id, stages })
+  const isOfUnapproved = isDraftOf({ id, stages })
   const own = await ownCommits(handle, [...range, ...approvedCommits(stages)], {
     onBase: true,
-    // What an agent has committed itself names no project: it comes here from a stage's branch alone.
-    isDraft: commit => !commit.project || isOfOpen(commit),
+    // An agent's own commits name no project. They can only come from the branch of a stage.
+    isDraft: commit => !commit.project || isOfUnapproved(commit),
   })
   if (!own.length) return []
-  // Whoever approves a stage is shown what its branch brings, and not what stood on the base branch before.
+
+  // What an approved stage's branch has brought was shown with the approval.
   const merges = ['--first-parent', '--merges', '--grep=^Plovin-Project: ']
   const merged = (await gitOrThrow(handle, ['log', ...merges, '--format=%P', ...range, '--'])).split('\n')
   const lists = merged
@@ -53,7 +58,10 @@ export async function unapprovedCommits(
   return own.filter(({ sha }) => !shown.has(sha))
 }
 
-/** The same of a stage's branch since it was `seen`, and the last commit without that. What the base branch has is that one's matter. */
+/**
+ * People's own commits on a stage's branch since the commits `seen`, and the branch's last commit without them
+ * (`before`; null: there is none). What the base branch has as well doesn't count.
+ */
 export async function ownWorkSince(
   handle: CheckoutHandle,
   tip: string,
@@ -61,12 +69,15 @@ export async function ownWorkSince(
   base: string,
 ): Promise<{ own: OwnCommit[]; before: string | null }> {
   const { local, remote } = await tipsOf(handle, base)
-  const range = [tip, '--not', ...[...seen, local, remote].filter(known => known !== null)]
+  const range = [tip, '--not', ...[...seen, local, remote].filter(commit => commit !== null)]
   const own = await ownCommits(handle, [...range, ...approvedCommits([])])
   return { own, before: own.length ? await lastCommitWithout(handle, own, range) : tip }
 }
 
-/** Whether somebody has made all themselves that these tips have and the base branch lacks, and no approval has named any of it. */
+/**
+ * Whether people have made all commits themselves that these tips have ahead of the base branch, and no approval has
+ * named any.
+ */
 export async function isOnlyOwnWork(
   handle: CheckoutHandle,
   { stage }: Pick<StageTarget, 'stage'>,
@@ -78,25 +89,25 @@ export async function isOnlyOwnWork(
   return own.length > 0 && (await coversAll(handle, own, range))
 }
 
-/** A merge brings no work of its own. */
+/** Whether these are all commits of the range. Merges don't count: they bring no work of their own. */
 async function coversAll(
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
   range: readonly string[],
 ): Promise<boolean> {
-  const known = new Set(commits.map(({ sha }) => sha))
+  const shas = new Set(commits.map(({ sha }) => sha))
   const all = (await gitOrThrow(handle, ['rev-list', '--no-merges', ...range, '--'])).split('\n')
-  return all.every(commit => !commit || known.has(commit))
+  return all.every(commit => !commit || shas.has(commit))
 }
 
-/** What the remote lacks of the base branch, also when it has no such branch. */
+/** Arguments for git that name the local base branch's commits which the remote lacks. */
 async function unpublishedRange(handle: CheckoutHandle, base: string): Promise<string[]> {
   const { remote } = await tipsOf(handle, base)
-  // Somebody may have renamed it there.
+  // Without that branch on the remote, all others count: somebody may have renamed it.
   return [localRef(base), '--not', remote ?? '--remotes=origin']
 }
 
-/** The base branch's last commit that is without these; null when it has begun with them. */
+/** The base branch's last commit that has none of these commits. Null: the branch has begun with one. */
 export const lastWithout = async (
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],
@@ -115,16 +126,18 @@ async function lastCommitWithout(
       return [commit, parents]
     }),
   )
-  const having = new Set(commits.map(({ sha }) => sha))
+
+  // From the oldest on: a commit has them when one of its parents does.
+  const withThem = new Set(commits.map(({ sha }) => sha))
   for (const [commit, parents] of [...parentsOf].reverse()) {
-    if (parents.some(parent => having.has(parent))) having.add(commit)
+    if (parents.some(parent => withThem.has(parent))) withThem.add(commit)
   }
   let [last = ''] = parentsOf.keys()
-  while (having.has(last)) last = parentsOf.get(last)?.[0] ?? ''
+  while (withThem.has(last)) last = parentsOf.get(last)?.[0] ?? ''
   return last || null
 }
 
-/** The same where nothing that was approved may be missing: throws when such work stands on them. */
+/** Like `lastWithout`, but throws when approved work is built on these commits, and would be missing. */
 export async function approvedTipWithout(
   handle: CheckoutHandle,
   commits: readonly OwnCommit[],

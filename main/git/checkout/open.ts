@@ -15,24 +15,30 @@ import { exists } from '../exists'
 import { patternOf } from '../stage-branches/names'
 import { withSettings } from '../token-env'
 
-/** What git sets for the programs that it starts, and this application may be one of them. */
+/**
+ * Git sets these for the programs that it starts. When it has started this application, they would lead to another
+ * repository.
+ */
 const OTHER_REPOSITORY =
   /^GIT_(?:DIR|WORK_TREE|INDEX_FILE|COMMON_DIR|PREFIX|NAMESPACE|OBJECT_DIRECTORY|ALTERNATE_OBJECT_DIRECTORIES)$/
 
+/** Addresses that git reaches over ssh, as "ssh://…" or "git@host:…". */
 const OVER_SSH = /^(?:ssh:\/\/|[^/:]+:(?!\/\/))/i
 
+/** Nobody is there to answer, so git and its helpers mustn't ask. */
 const NO_QUESTIONS: Env = {
   GIT_TERMINAL_PROMPT: '0',
   GIT_ASKPASS: '',
   SSH_ASKPASS_REQUIRE: 'never',
   GCM_INTERACTIVE: 'never',
-  // Git's messages are read here.
+  // The application reads git's messages, so they have to be in English.
   LANGUAGE: 'en',
 }
 
-/** The user's own ssh, which nobody is there to answer. Which hosts it trusts stays theirs to say. */
+/** An ssh command that asks nothing. Which hosts it trusts stays as the user has set it. */
 export const withoutQuestions = (ssh: string): string => `${ssh} -o BatchMode=yes`
 
+/** Git's settings for all commands of the application. */
 const SETTINGS = {
   // To sign, git would ask for a passphrase.
   'commit.gpgSign': 'false',
@@ -40,11 +46,11 @@ const SETTINGS = {
   'log.showSignature': 'false',
   // Messages keep their lines that begin with "#".
   'commit.cleanup': 'whitespace',
-  // Git would take the changes in submodules for those of the branch, and throw them away.
+  // Else switching branches would throw away changes in submodules.
   'submodule.recurse': 'false',
-  // Local changes are carried here: git's own way leaves conflicts in them.
+  // `withLocalChanges` looks after local changes: git's own way leaves conflicts in them.
   'merge.autoStash': 'false',
-  // Documents are written with the line ends that they have, also where git changes them in the folder.
+  // Else git refuses documents whose line ends it would change in the folder.
   'core.safecrlf': 'false',
   // A power cut would leave empty files where commits are, and the checkout broken for good.
   'core.fsync': 'all',
@@ -53,24 +59,29 @@ const SETTINGS = {
   'core.longpaths': 'true',
 }
 
-export async function openCheckout({ path, display }: Checkout, given?: Env): Promise<CheckoutHandle> {
-  const own = given ?? (await getShellEnv())
-  const program = await gitProgram(own)
+/** `callerEnv` is used in place of the environment of the user's shell. */
+export async function openCheckout({ path, display }: Checkout, callerEnv?: Env): Promise<CheckoutHandle> {
+  const userEnv = callerEnv ?? (await getShellEnv())
+  const program = await gitProgram(userEnv)
   if (!program.ok) throw new GitError(program.error.message)
   const bin = program.data
-  const env = safeEnv(own, path)
+  const env = safeEnv(userEnv, path)
+
   const gitDir = await findGitDir(bin, path, env)
   if (!gitDir) throw new GitError(`There is no repository in ${display} anymore: it was moved or deleted.`)
   const shared = await readFile(join(gitDir, 'commondir'), 'utf8').catch(() => '')
   const commonDir = resolve(gitDir, shared.trim())
+
   const settings = () => settingsIn({ bin, dir: path, gitDir, commonDir, env })
   const { origin, values } = await settings().catch(error => {
     throw new GitError(`git can’t work in ${display}: ${messageOf(error)}`)
   })
-  const ssh = origin && OVER_SSH.test(origin) && !env.GIT_SSH_COMMAND && values.get('core.sshcommand')?.at(-1)
-  // The user may have a key of their own for this repository.
-  const reaching = ssh ? { ...env, GIT_SSH_COMMAND: withoutQuestions(ssh) } : env
-  const wide = origin ? await fetchingAllBranches(reaching) : reaching
+
+  // The repository's settings may name an ssh command, with a key of its own for instance.
+  const needsSsh = origin && OVER_SSH.test(origin) && !env.GIT_SSH_COMMAND
+  const sshCommand = needsSsh && values.get('core.sshcommand')?.at(-1)
+  const sshEnv = sshCommand ? { ...env, GIT_SSH_COMMAND: withoutQuestions(sshCommand) } : env
+  const remoteReadyEnv = origin ? await fetchingAllBranches(sshEnv) : sshEnv
   return {
     bin,
     dir: path,
@@ -80,7 +91,7 @@ export async function openCheckout({ path, display }: Checkout, given?: Env): Pr
     settings,
     notices: [],
     sparse: await exists(join(gitDir, 'info', 'sparse-checkout')),
-    env: await repositories().remoteEnv(origin ?? '', wide),
+    env: await repositories().remoteEnv(origin ?? '', remoteReadyEnv),
     remote: await repositories().remoteSettings(origin ?? ''),
     github: origin && repositories().githubRepo(origin),
   }
@@ -90,26 +101,32 @@ export async function openCheckout({ path, display }: Checkout, given?: Env): Pr
 export const githubOf = async (checkout: Checkout): Promise<string | null> =>
   (await openCheckout(checkout)).github
 
+/**
+ * An environment in which git works in the repository at this path and no other, asks nothing, and has the
+ * application's settings.
+ */
 export function safeEnv(env: Env, path: string): Env {
-  const kept = Object.entries(env).filter(([name]) => !OTHER_REPOSITORY.test(name))
-  // A folder above may be a repository too: the user's home, for one.
-  const fenced = { ...Object.fromEntries(kept), ...NO_QUESTIONS, GIT_CEILING_DIRECTORIES: dirname(path) }
+  const variables = Object.entries(env).filter(([name]) => !OTHER_REPOSITORY.test(name))
+  // Git would else look for a repository in the folders above, and the user's home may be one.
+  const fenced = { ...Object.fromEntries(variables), ...NO_QUESTIONS, GIT_CEILING_DIRECTORIES: dirname(path) }
   return withSettings(fenced, SETTINGS)
 }
 
-/** A clone of a single branch would never hear of what others have pushed to those of the stages, or of what waits. */
+/** Has git fetch the branches of stages and pull requests also in a clone that was made of a single branch. */
 async function fetchingAllBranches(env: Env): Promise<Env> {
-  const [start = ''] = (await patternOf()).split('{', 1)
-  const hearing = (all: Env, begin: string) =>
-    withSettings(all, { 'remote.origin.fetch': `+${localRef(begin)}*:${remoteRef(begin)}*` })
-  return [start, PROPOSALS].reduce(hearing, env)
+  const [stagePrefix = ''] = (await patternOf()).split('{', 1)
+  const fetching = (base: Env, prefix: string) =>
+    withSettings(base, { 'remote.origin.fetch': `+${localRef(prefix)}*:${remoteRef(prefix)}*` })
+  return fetching(fetching(env, stagePrefix), PROPOSALS)
 }
 
+/** Git's own folder of a checkout. Null: there is no repository. */
 async function findGitDir(bin: string, path: string, env: Env): Promise<string | null> {
-  const usual = join(path, '.git')
-  const found = await stat(usual).catch(() => null)
-  if (!found || found.isDirectory()) return found && usual
-  // A work tree of a repository that stands elsewhere.
+  const usualPlace = join(path, '.git')
+  const stats = await stat(usualPlace).catch(() => null)
+  if (!stats) return null
+  if (stats.isDirectory()) return usualPlace
+  // A file: this is a further work tree of a repository elsewhere.
   const { code, stdout } = await run(bin, ['-C', path, 'rev-parse', '--git-dir'], { env, windowsHide: true })
   return code === 0 ? resolve(path, stdout.trim()) : null
 }

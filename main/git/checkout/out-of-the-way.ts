@@ -1,5 +1,5 @@
-// Keeps unfinished files out of the way while branches are switched. They wait inside the repository's own folder, so
-// that neither a full disk nor a crash can lose them: what a stopped process left there comes back with the next job.
+// Moves unfinished files aside while branches are switched. They wait inside git's own folder, so that neither a full
+// disk nor a crash can lose them: what a killed process has left there comes back with the next job.
 
 import { cp, lstat, lutimes, mkdir, readdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
@@ -16,39 +16,49 @@ import { placeInside } from './place-inside'
 
 const asideFolder = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'aside')
 
-/** Leaves the committed state of these files behind, and gives the step that puts them back as they were. */
-export async function moveOutOfTheWay(handle: CheckoutHandle, files: ChangedFile[]) {
-  const room = asideFolder(handle)
-  const gone: string[] = []
-  const inside = new Set(
+/** Moves these files aside and puts their committed versions in their place. Gives the function that undoes it. */
+export async function moveOutOfTheWay(
+  handle: CheckoutHandle,
+  files: ChangedFile[],
+): Promise<() => Promise<void>> {
+  const waitingFolder = asideFolder(handle)
+  /** Files that the user has deleted. */
+  const deletedPaths: string[] = []
+  const unlinked = new Set(
     await withoutLinked(
       handle,
       files.map(file => file.path),
     ),
   )
-  // A repository within the repository stays where it is.
-  const own = files.filter(({ path }) => inside.has(path) && !path.endsWith('/'))
+  // A path that ends with "/" is a repository within the repository, and stays where it is.
+  const ownFiles = files.filter(({ path }) => unlinked.has(path) && !path.endsWith('/'))
+
   const putBack = async () => {
-    const paths = own.map(file => file.path)
-    // What somebody has saved there meanwhile is newer. Where git can't tell, nothing is written over.
-    const changed = paths.length ? await changedFiles(handle, paths).catch(() => own) : []
-    const saved = new Set(changed.map(file => file.path))
-    // Before the others come back: "README.md" may be the new name of "Readme.md", and many a disk takes the two for one.
-    for (const path of await withoutLinked(handle, gone)) {
-      if (!saved.has(path)) await rm(join(handle.dir, path), { force: true }).catch(() => {})
+    const paths = ownFiles.map(file => file.path)
+    // What somebody has saved there meanwhile is newer, and stays. Where git can't tell, all of it stays.
+    const changed = paths.length ? await changedFiles(handle, paths).catch(() => ownFiles) : []
+    const savedSince = new Set(changed.map(file => file.path))
+    // Deletions come first: somebody may have renamed "Readme.md" to "README.md", and many a disk takes the two for one
+    // file.
+    for (const path of await withoutLinked(handle, deletedPaths)) {
+      if (!savedSince.has(path)) await rm(join(handle.dir, path), { force: true }).catch(() => {})
     }
-    await bringBack(handle, saved)
+    await bringBack(handle, savedSince)
   }
+
   try {
-    // What has taken the place of a folder goes first: it may be a link to somebody's files elsewhere.
-    for (const path of own.map(file => file.path).toSorted()) {
-      // A folder that has taken the place of a file goes with its own files.
-      if (await fingerprintOf(join(handle.dir, path))) await move(join(handle.dir, path), join(room, path))
-      else gone.push(path)
+    // In this order, what has taken the place of a folder goes before the files in it. It may be a link to files elsewhere.
+    for (const path of ownFiles.map(file => file.path).toSorted()) {
+      // A folder in the place of a file has no fingerprint: its files are moved one by one.
+      if (await fingerprintOf(join(handle.dir, path))) {
+        await move(join(handle.dir, path), join(waitingFolder, path))
+      } else {
+        deletedPaths.push(path)
+      }
     }
     await restoreCommitted(
       handle,
-      own.filter(file => !file.untracked).map(file => file.path),
+      ownFiles.filter(file => !file.untracked).map(file => file.path),
     )
   } catch (error) {
     await putBack()
@@ -64,21 +74,27 @@ async function restoreCommitted(handle: CheckoutHandle, paths: string[]): Promis
   await writeMissing(handle, paths)
 }
 
-/** Whatever waits takes its place again, over the branch's own version: that one is committed. What has changed stays. */
+/**
+ * Moves all waiting files to their places, over the branch's committed versions. A file in `changed` stays as it is in
+ * the folder, and the waiting one gets a name beside it.
+ */
 async function bringBack(handle: CheckoutHandle, changed: ReadonlySet<string>): Promise<void> {
-  const room = asideFolder(handle)
+  const waitingFolder = asideFolder(handle)
   const stuck: string[] = []
-  for (const path of await filesBelow(room)) {
+  for (const path of await filesBelow(waitingFolder)) {
     const isTaken = changed.has(path) && (await exists(join(handle.dir, path)))
-    const isBack = !isTaken && (await moveInside(handle, join(room, path), path))
-    if (!isBack && !(await placeNextTo(handle, join(room, path), path))) stuck.push(path)
+    const isBack = !isTaken && (await moveInside(handle, join(waitingFolder, path), path))
+    if (!isBack && !(await placeNextTo(handle, join(waitingFolder, path), path))) stuck.push(path)
   }
   if (stuck.length) {
-    throw new GitError(`${someOf(stuck)} can’t be put back into ${handle.display}. It waits in ${room}.`)
+    throw new GitError(
+      `${someOf(stuck)} can’t be put back into ${handle.display}. It waits in ${waitingFolder}.`,
+    )
   }
-  await rm(room, { recursive: true, force: true })
+  await rm(waitingFolder, { recursive: true, force: true })
 }
 
+/** Moves a file to a path in the checkout. False when that isn't possible. */
 const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise<boolean> =>
   placeInside(handle, path)
     .then(async place => {
@@ -90,7 +106,10 @@ const moveInside = (handle: CheckoutHandle, from: string, path: string): Promise
       () => false,
     )
 
-/** Under another name, or in another folder where somebody has made a file of its own one. */
+/**
+ * Moves a file next to `path`, as "a.ts.recovered". Where its folder is a file now, it gets another folder:
+ * "docs.recovered/a.md". False when neither is possible.
+ */
 export async function placeNextTo(handle: CheckoutHandle, from: string, path: string): Promise<boolean> {
   for (let number = 1; ; number++) {
     let isTaken = false
@@ -102,9 +121,10 @@ export async function placeNextTo(handle: CheckoutHandle, from: string, path: st
   }
 }
 
-const recoveredMark = (number: number) => `.recovered${number > 1 ? `-${number}` : ''}`
+/** ".recovered", then ".recovered-2" and so on. */
+const recoveredMark = (number: number) => (number > 1 ? `.recovered-${number}` : '.recovered')
 
-/** What the files hold that were placed next to this one. */
+/** The texts of the files that `placeNextTo` has put beside this one. */
 export async function versionsNextTo({ dir }: CheckoutHandle, path: string): Promise<string[]> {
   const versions: string[] = []
   for (let number = 1; ; number++) {
@@ -114,76 +134,85 @@ export async function versionsNextTo({ dir }: CheckoutHandle, path: string): Pro
   }
 }
 
-/** Without those behind a link that isn't one of them: it stays, and there they are somebody's files elsewhere. */
+/**
+ * Leaves out paths in a folder that is a link, unless that link is among the paths: its files are elsewhere, and not
+ * the checkout's.
+ */
 export async function withoutLinked(handle: CheckoutHandle, paths: readonly string[]): Promise<string[]> {
-  const asked = new Set(paths)
+  const allPaths = new Set(paths)
   const links = new Set<string>()
   const folders = new Set(paths.flatMap(path => selfAndParents(path).slice(1)))
   const look = async (folder: string) => {
-    const found = await lstat(join(handle.dir, folder)).catch(() => null)
-    if (found?.isSymbolicLink()) links.add(folder)
+    const stats = await lstat(join(handle.dir, folder)).catch(() => null)
+    if (stats?.isSymbolicLink()) links.add(folder)
   }
   await Promise.all([...folders].map(look))
   return paths.filter(path => {
-    const first = selfAndParents(path)
+    const topmostLink = selfAndParents(path)
       .slice(1)
-      .findLast(at => links.has(at))
-    return !first || asked.has(first)
+      .findLast(folder => links.has(folder))
+    return !topmostLink || allPaths.has(topmostLink)
   })
 }
 
-/** What a file is like, so that it tells whether somebody has saved it since. */
+/** Time and size of these files, by which a later look tells whether somebody has saved them since. */
 export async function fingerprintsOf(
   handle: CheckoutHandle,
   paths: readonly string[],
 ): Promise<Fingerprints> {
-  const looks = await Promise.all(paths.map(path => fingerprintOf(join(handle.dir, path))))
-  return new Map(paths.map((path, at) => [path, looks[at]]))
+  const fingerprints = await Promise.all(paths.map(path => fingerprintOf(join(handle.dir, path))))
+  return new Map(paths.map((path, index) => [path, fingerprints[index]]))
 }
 
 type Fingerprints = ReadonlyMap<string, string | undefined>
 
+/** Undefined for a folder, and where nothing is. */
 async function fingerprintOf(place: string): Promise<string | undefined> {
-  const found = await lstat(place).catch(() => null)
-  return found && !found.isDirectory() ? `${found.mtime.getTime()} ${found.size}` : undefined
+  const stats = await lstat(place).catch(() => null)
+  return stats && !stats.isDirectory() ? `${stats.mtime.getTime()} ${stats.size}` : undefined
 }
 
 /**
- * Deletes files, but for what somebody has saved there since they looked like this: only once a file is away, nobody can. Gives the
- * latter.
+ * Deletes files, but for those that somebody has saved since the fingerprints were taken, and gives the latter. Each file is
+ * moved aside before it is compared, since nobody can save it there in that moment.
  */
 export async function deleteUnchanged(
   handle: CheckoutHandle,
   paths: readonly string[],
-  looks: Fingerprints,
+  fingerprints: Fingerprints,
 ): Promise<string[]> {
   const newer = new Set<string>()
-  const takeOne = async (path: string) => {
+  const deleteOne = async (path: string) => {
     const place = join(handle.dir, path)
-    const taken = join(asideFolder(handle), path)
+    const placeAside = join(asideFolder(handle), path)
     if (!(await fingerprintOf(place))) return
-    // Somebody may delete it right now.
-    await move(place, taken).catch((error: NodeJS.ErrnoException) => {
+    // Somebody may delete it in this moment.
+    await move(place, placeAside).catch((error: NodeJS.ErrnoException) => {
       if (error.code !== 'ENOENT') throw error
     })
-    if ((await fingerprintOf(taken)) === looks.get(path)) await rm(taken, { force: true })
+    if ((await fingerprintOf(placeAside)) === fingerprints.get(path)) await rm(placeAside, { force: true })
     else newer.add(path)
   }
-  // What has taken the place of a folder goes first: through a link there, the others would be somebody's files elsewhere.
+
+  // What has taken the place of a folder goes first: it may be a link, through which files elsewhere would be deleted.
   const folders = new Set(paths.flatMap(path => selfAndParents(path).slice(1)))
-  for (const path of paths.filter(path => folders.has(path)).toSorted()) await takeOne(path)
-  // One by one, the files of a "node_modules" would take minutes.
-  const others = paths.filter(path => !folders.has(path))
-  for (let at = 0; at < others.length; at += FILES_AT_ONCE) {
-    await Promise.all(others.slice(at, at + FILES_AT_ONCE).map(takeOne))
+  for (const path of paths.filter(path => folders.has(path)).toSorted()) await deleteOne(path)
+  // Many at once: one by one, the files of a "node_modules" would take minutes.
+  const otherPaths = paths.filter(path => !folders.has(path))
+  for (let start = 0; start < otherPaths.length; start += FILES_AT_ONCE) {
+    await Promise.all(otherPaths.slice(start, start + FILES_AT_ONCE).map(deleteOne))
   }
+
   await bringBack(handle, newer)
   return [...newer]
 }
 
 const FILES_AT_ONCE = 100
 
-/** What a process left that ended in between. What was changed since then stays, and has the older file beside it. */
+/**
+ * Brings back what a killed process has left aside. Files that were changed since stay, and get the older version
+ * beside them.
+ */
 export async function recoverFiles(handle: CheckoutHandle): Promise<void> {
   const files = await filesBelow(asideFolder(handle))
   if (!files.length) return
@@ -191,6 +220,7 @@ export async function recoverFiles(handle: CheckoutHandle): Promise<void> {
   await bringBack(handle, new Set(changed.map(file => file.path))).catch(() => {})
 }
 
+/** All files below a folder, by their paths from there. */
 export async function filesBelow(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
   return entries
@@ -207,7 +237,7 @@ async function move(from: string, to: string): Promise<void> {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
     const { atime, mtime } = await lstat(from)
     await cp(from, to, { verbatimSymlinks: true })
-    // Also those of a link, which a copy would have from now.
+    // The copy keeps the times of the file, or of the link itself: fingerprints are compared by them.
     await lutimes(to, atime, mtime)
     await rm(from)
   }

@@ -1,10 +1,11 @@
-// Looks at a checkout's folder through a copy of git's index, so that the user's own isn't touched.
+// Reads a checkout's folder through a copy of git's index, so that what the user has staged stays untouched.
 
 import { cp, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { addUnfinished, isUnwanted, leaveOut, SUBMODULE_MODE, stageChanges } from '../commands/add'
 import { type CheckoutHandle, gitOrThrow } from '../commands/git'
 
+/** Runs `work` with a handle whose git commands use a copy of the index. */
 export async function inOwnIndex<T>(
   handle: CheckoutHandle,
   work: (handle: CheckoutHandle) => Promise<T>,
@@ -12,7 +13,7 @@ export async function inOwnIndex<T>(
   const folder = join(handle.gitDir, 'plovin')
   const index = join(folder, 'guard.index')
   await mkdir(folder, { recursive: true })
-  // Git reads the files that are as new as its index. Of a younger copy it would believe that they haven't changed since.
+  // With its time: git takes files that are older than the index for unchanged, and the copy would be newer than all.
   await cp(join(handle.gitDir, 'index'), index, { preserveTimestamps: true }).catch(() => {})
   try {
     return await work({ ...handle, env: { ...handle.env, GIT_INDEX_FILE: index } })
@@ -21,21 +22,23 @@ export async function inOwnIndex<T>(
   }
 }
 
-/** Everything in the folder, committed or not, as a tree of the repository. */
+/** Saves everything in the folder, committed or not, as a tree in the repository, and gives its id. */
 export const treeOfFolder = (handle: CheckoutHandle): Promise<string> =>
   inOwnIndex(handle, async own => {
     await addUnfinished(own)
     return writeTree(own)
   })
 
+/** Saves what is staged as a tree, and gives its id. */
 export const writeTree = async (handle: CheckoutHandle): Promise<string> =>
   (await gitOrThrow(handle, ['write-tree'])).trim()
 
-/** By path: the mode and the content's name. */
+/** Mode and blob id of files, by their paths: "100644 1a2b…" */
 export type Files = ReadonlyMap<string, string>
 
 /**
- * The same as a list. Nothing of it is kept in the repository: what tests leave in the folder may be large, and may hold tokens.
+ * Lists everything in the folder, committed or not, without saving any content in the repository: what tests leave
+ * there may be large, or have tokens in it.
  */
 export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
   inOwnIndex(handle, async own => {
@@ -43,30 +46,42 @@ export const filesInFolder = (handle: CheckoutHandle): Promise<Files> =>
     await rm(objects, { recursive: true, force: true })
     await mkdir(join(objects, 'info'), { recursive: true })
     await writeFile(join(objects, 'info', 'alternates'), `${join(handle.commonDir, 'objects')}\n`)
-    const apart = { ...own, env: { ...own.env, GIT_OBJECT_DIRECTORY: objects } }
+    const withOwnObjects = { ...own, env: { ...own.env, GIT_OBJECT_DIRECTORY: objects } }
     try {
-      const list = async () => listed(await gitOrThrow(apart, ['ls-files', '--stage', '-z']))
-      await stageChanges(apart)
+      const list = async () => readList(await gitOrThrow(withOwnObjects, ['ls-files', '--stage', '-z']))
+      await stageChanges(withOwnObjects)
       const files = await list()
-      if (![...files].some(([path, what]) => isUnwanted(path) || what.startsWith(SUBMODULE_MODE))) {
+      if (
+        ![...files].some(([path, modeAndBlob]) => isUnwanted(path) || modeAndBlob.startsWith(SUBMODULE_MODE))
+      ) {
         return files
       }
-      await leaveOut(apart)
+      await leaveOut(withOwnObjects)
       return await list()
     } finally {
       await rm(objects, { recursive: true, force: true })
     }
   })
 
+/** The files of a commit or tree. */
 export const filesOfTree = async (handle: CheckoutHandle, commit: string): Promise<Files> =>
-  listed(await gitOrThrow(handle, ['ls-tree', '-r', '-z', commit]))
+  readList(await gitOrThrow(handle, ['ls-tree', '-r', '-z', commit]))
 
 /** "100644 blob 1a2b…\tREADME.md", or "100644 1a2b… 0\tREADME.md" */
-function listed(entries: string): Files {
+function readList(entries: string): Files {
   const files = new Map<string, string>()
   for (const entry of entries.split('\0')) {
     const [, mode, blob, path] = /^(\d+) (?:(?:blob|commit) )?(\w+)[ \d]*\t(.+)$/s.exec(entry) ?? []
     if (path) files.set(path, `${mode} ${blob}`)
   }
   return files
+}
+
+/**
+ * A line for `git update-index --index-info`: the file as `files` has it, else its deletion. `idLength` is that of
+ * git's ids.
+ */
+export function indexLine(files: Files, path: string, idLength: number): string {
+  const deletion = `0 ${'0'.repeat(idLength)}`
+  return `${files.get(path) ?? deletion}\t${path}`
 }

@@ -1,5 +1,5 @@
-// The merge of the base branch that an agent resolves in the folder. Only who began it may conclude it: what a process
-// left that was killed is given up, and what the user has begun is theirs.
+// Keeps track of the merge of the base branch whose conflicts an agent resolves in the folder. Only the process that
+// began it concludes it: after a crash it is given up, and merges that the user has begun are left alone.
 
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -18,12 +18,13 @@ export interface OwnMerge {
   conflicts: string[]
 }
 
-/** Those of this process, by repository. */
+/** The merges that this process has begun, by git folder. */
 const ownMerges = new Map<string, OwnMerge>()
 
+/** Names the merge, for the next start when the application is killed. */
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'merge')
 
-/** Before the merge begins. */
+/** Called before `git merge`, so that a crash in between leaves no merge that nobody knows. */
 export async function beginOwnMerge(handle: CheckoutHandle, theirs: string): Promise<OwnMerge> {
   await mkdir(dirname(markFile(handle)), { recursive: true })
   replaceFile(markFile(handle), theirs)
@@ -37,24 +38,26 @@ export async function endOwnMerge(handle: CheckoutHandle): Promise<void> {
   await rm(markFile(handle), { force: true })
 }
 
-/** Null when no merge is under way, or one that isn't ours. */
+/** The application's merge that is under way. Null: there is none, or it is the user's. */
 export async function ownMerge(handle: CheckoutHandle): Promise<OwnMerge | null> {
   const merge = ownMerges.get(handle.gitDir)
   return merge && (await sha(handle, 'MERGE_HEAD')) === merge.theirs ? merge : null
 }
 
-/** Throws while conflicts are left in the files. */
+/** Throws while files of the merge still have conflict markers. */
 export async function ensureResolved({ dir }: CheckoutHandle, { conflicts }: OwnMerge): Promise<void> {
-  const left = await filesWithMarkers(dir, conflicts)
-  if (left.length) throw new GitError(`${someOf(left)} still has conflicts. Resolve them, then retry.`)
+  const unresolved = await filesWithMarkers(dir, conflicts)
+  if (unresolved.length) {
+    throw new GitError(`${someOf(unresolved)} still has conflicts. Resolve them, then retry.`)
+  }
 }
 
 export async function filesWithMarkers(dir: string, paths: string[]): Promise<string[]> {
   const texts = await Promise.all(paths.map(path => readInside(dir, path)))
-  return paths.filter((_, at) => /^(?:<{7}|>{7})(?:\s|$)/m.test(texts[at] ?? ''))
+  return paths.filter((_, index) => /^(?:<{7}|>{7})(?:\s|$)/m.test(texts[index] ?? ''))
 }
 
-/** What a killed process has begun goes, with all that was resolved, into git's stash. */
+/** Gives up a merge that a killed process has begun. What was resolved of it goes into git's stash. */
 export async function recoverMerge(handle: CheckoutHandle): Promise<void> {
   if (ownMerges.has(handle.gitDir)) return
   const theirs = await readFile(markFile(handle), 'utf8').catch(() => null)

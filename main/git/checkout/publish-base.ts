@@ -1,5 +1,5 @@
-// How the base branch gets to the remote: by a push, and where that takes changes by pull requests alone, by one that all
-// waits in until somebody merges it.
+// Publishes the base branch. Usually that is a push. Where the remote takes changes to the branch only through pull
+// requests, one is opened, and holds all that is new until somebody merges it.
 
 import { redact } from '../../core/process'
 import { aheadBehind } from '../commands/ahead-behind'
@@ -22,8 +22,8 @@ import { inSpareWorkTree, isSpareWorkTree } from './spare-work-tree'
 import { goTo } from './switch-to'
 
 /**
- * Publishes what the local base branch has ahead of the remote one. Gives the branch on the remote that has it now; null when there
- * was nothing to publish.
+ * Publishes what the local base branch has ahead of the remote one. Gives the branch on the remote that has it now: the base
+ * branch, or that of the pull request. Null: there was nothing to publish.
  */
 export async function pushBase(
   handle: CheckoutHandle,
@@ -32,16 +32,17 @@ export async function pushBase(
 ): Promise<string | null> {
   const apart = await aheadBehind(handle, localRef(base), remoteRef(base))
   if (apart?.ahead === 0) return null
-  const own = await unapprovedCommits(handle, base, project)
-  if (own[0]) {
-    const approved = await lastWithout(handle, own, base)
+
+  const [unapproved, ...others] = await unapprovedCommits(handle, base, project)
+  if (unapproved) {
+    const approved = await lastWithout(handle, [unapproved, ...others], base)
     if (approved && !(await isAncestor(handle, approved, remoteRef(base)))) {
       await pushUpTo(handle, base, approved)
     }
-    // A squash may have brought it there in another form.
+    // The remote may have the same content, as after a squash.
     if ((await publicationOf(handle, base)).isThere) return null
     throw new GitError(
-      `Couldn’t push ${base}: somebody has ${own[0].isDraft ? 'merged' : 'committed'} “${own[0].subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
+      `Couldn’t push ${base}: somebody has ${unapproved.isDraft ? 'merged' : 'committed'} “${unapproved.subject}” there themselves, and nobody has approved that yet. It goes along with the next approval, or when you push it.`,
     )
   }
   if (!apart && (await isMissing(handle, base))) {
@@ -50,7 +51,9 @@ export async function pushBase(
     )
   }
   if (await isProposed(handle, base)) return null
+
   let refused = await tryPush(handle, base)
+  // Somebody has pushed meanwhile: that is merged, then it is tried again.
   if (refused && remoteMoved(refused.reason) && !(await fetch(handle))) {
     await syncBase(handle, base)
     refused = await tryPush(handle, base)
@@ -60,18 +63,24 @@ export async function pushBase(
   throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
 }
 
-/** Whoever has deleted the branch there would find it again. A remote with nothing but stages' branches was made anew, and gets it. */
+/**
+ * Whether somebody has deleted the base branch on the remote: a push would bring it back. When the remote has nothing
+ * but branches of stages, it was made anew, and gets the branch.
+ */
 async function isMissing(handle: CheckoutHandle, base: string): Promise<boolean> {
-  const look = ['for-each-ref', '--format=%(upstream:track)%(refname)', localRef(base), remoteRef('')]
-  const [own, ...others] = (await gitOrThrow(handle, look)).trim().split('\n')
-  if (!own?.startsWith('[gone]')) return false
-  for (const other of others) {
-    if (other !== remoteRef('HEAD') && !(await isWorkBranch(other.slice(remoteRef('').length)))) return true
+  const args = ['for-each-ref', '--format=%(upstream:track)%(refname)', localRef(base), remoteRef('')]
+  const [localBranch, ...remoteRefs] = (await gitOrThrow(handle, args)).trim().split('\n')
+  if (!localBranch?.startsWith('[gone]')) return false
+  for (const ref of remoteRefs) {
+    if (ref !== remoteRef('HEAD') && !(await isWorkBranch(ref.slice(remoteRef('').length)))) return true
   }
   return false
 }
 
-/** The local base branch stays as it is, with what somebody has committed there since. */
+/**
+ * Pushes the base branch only up to the commit `approved`. The local branch stays as it is, with what somebody has
+ * committed there since. Null on success.
+ */
 export async function pushUpTo(
   handle: CheckoutHandle,
   base: string,
@@ -79,7 +88,9 @@ export async function pushUpTo(
 ): Promise<RefusedPush | null> {
   const refused = await tryPush(handle, base, { tip: approved })
   if (!refused || !remoteMoved(refused.reason) || (await fetch(handle))) return refused
-  const join = async (place: CheckoutHandle) => {
+
+  // Somebody has pushed meanwhile: both are merged apart from the local branch.
+  const mergeAndPush = async (place: CheckoutHandle) => {
     await gitOrThrow(place, ['switch', '--quiet', '--detach', approved])
     const theirs = `origin/${base}`
     const subject = `Merge remote-tracking branch '${theirs}'`
@@ -87,19 +98,22 @@ export async function pushUpTo(
     const tip = code === 0 && (await sha(place, 'HEAD'))
     return tip ? tryPush(place, base, { tip }) : refused
   }
-  return isSpareWorkTree(handle) ? join(handle) : inSpareWorkTree(handle, join)
+  return isSpareWorkTree(handle) ? mergeAndPush(handle) : inSpareWorkTree(handle, mergeAndPush)
 }
 
-/** Whether the remote has all that the local base branch holds, under whatever commits. */
+/** Where the remote has the same content as the local base branch, though maybe by other commits. */
 interface Publication {
-  /** On its own base branch. */
+  /** On the remote's base branch. */
   isThere: boolean
-  /** On a branch with a pull request. */
+  /** The branch of a pull request that has it. Null: none does, or the base branch has it. */
   waitsOn: string | null
 }
 
-const proposalBranch = (base: string, number = 1): string =>
-  `${PROPOSALS}${base}${number > 1 ? `-${number}` : ''}`
+/** The branch of a pull request for the base branch: "plovin/for-main", then "plovin/for-main-2" and so on. */
+function proposalBranch(base: string, number = 1): string {
+  const branch = PROPOSALS + base
+  return number > 1 ? `${branch}-${number}` : branch
+}
 
 export async function publicationOf(handle: CheckoutHandle, base: string): Promise<Publication> {
   const ours = localRef(base)
@@ -108,19 +122,21 @@ export async function publicationOf(handle: CheckoutHandle, base: string): Promi
   const args = ['for-each-ref', '--format=%(tree) %(refname)', ours, theirs, proposals, `${proposals}-*`]
   const refs = (await gitOrThrow(handle, args)).split('\n').map(line => line.split(' '))
   const tree = refs.find(([, ref]) => ref === ours)?.[0]
-  const same = refs.flatMap(([its, ref = '']) => (tree && its === tree && ref !== ours ? ref : []))
+  const same = refs.flatMap(([otherTree, ref = '']) =>
+    tree && otherTree === tree && ref !== ours ? ref : [],
+  )
   const isThere = same.includes(theirs)
   const waiting = isThere ? undefined : same[0]
   return { isThere, waitsOn: waiting?.slice(remoteRef('').length) ?? null }
 }
 
-/** The branch alone says nothing: without its pull request, nobody would ever merge it. */
+/** Whether a pull request has everything already. Its branch alone isn't enough: nobody would ever merge that. */
 async function isProposed(handle: CheckoutHandle, base: string): Promise<boolean> {
   if (!handle.github || !(await sha(handle, remoteRef(proposalBranch(base))))) return false
   const { waitsOn } = await publicationOf(handle, base)
   if (!waitsOn) return false
   const pull = await pullRequestOf(handle.github, waitsOn, base)
-  // What was decided already isn't asked for again.
+  // A closed pull request with the same commits was decided on, and isn't opened again.
   return pull?.state === 'open' || pull?.headSha === (await sha(handle, remoteRef(waitsOn)))
 }
 
@@ -130,8 +146,9 @@ async function pullRequestOf(repository: string, branch: string, base: string) {
   return pull.data
 }
 
+/** Pushes to the branch of a pull request, and opens that unless it is open. Gives the branch. */
 async function propose(handle: CheckoutHandle, base: string, repository: string): Promise<string | null> {
-  // Merged there in another form.
+  // The remote has the same content already, as after a squash.
   if ((await publicationOf(handle, base)).isThere) return null
   const branch = await proposalBranchFor(handle, base, repository)
   const text = await wordingOf(handle, base)
@@ -143,12 +160,15 @@ async function propose(handle: CheckoutHandle, base: string, repository: string)
       `${base} changes by pull requests alone, and none could be opened for ${branch}: ${opened.error.message}`,
     )
   }
-  // One that was open already tells of what has come since.
+  // When it was open already, its text has to name what is new.
   await updatePullRequest(repository, opened.data.number, text)
   return branch
 }
 
-/** A branch whose pull request is open has what colleagues have approved: that comes along. Others are left alone. */
+/**
+ * The branch for the pull request. When one is open, its branch is merged here first, since it has what colleagues have
+ * approved. Branches of closed ones stay as they are.
+ */
 async function proposalBranchFor(handle: CheckoutHandle, base: string, repository: string): Promise<string> {
   for (let number = 1; ; number++) {
     const branch = proposalBranch(base, number)
@@ -156,28 +176,31 @@ async function proposalBranchFor(handle: CheckoutHandle, base: string, repositor
     if (!(await sha(handle, theirs)) || (await isAncestor(handle, theirs, localRef(base)))) return branch
     const pull = await pullRequestOf(repository, branch, base)
     if (pull?.state !== 'open') continue
+
     await goTo(handle, base)
     const subject = `Merge remote-tracking branch 'origin/${branch}'`
     const { code, conflicts } = await mergeHere(handle, theirs, `origin/${branch}`, [subject])
     if (code === 0) return branch
+    const files = conflicts.length ? ` in ${someOf(conflicts)}` : ''
     throw new GitError(
-      `What waits in pull request #${pull.number} conflicts with ${base} here${conflicts.length ? ` in ${someOf(conflicts)}` : ''}. Merge the pull request on GitHub, then retry.`,
+      `What waits in pull request #${pull.number} conflicts with ${base} here${files}. Merge the pull request on GitHub, then retry.`,
       conflicts.length > 0,
     )
   }
 }
 
+/** Subjects of merges that only bring the two sides of a branch together. */
 const JOINING = /^Merge (?:remote-tracking )?branch /
 
-/** Names in the branch, too, what was merged there. */
+/** Title and text of the pull request. Also adds the commit to the branch that names what was merged (`recordMerged`). */
 async function wordingOf(handle: CheckoutHandle, base: string): Promise<{ title: string; body: string }> {
   const log = ['log', '--first-parent', '--reverse', '--format=%s', `${remoteRef(base)}..${localRef(base)}`]
   const subjects = (await gitOrThrow(handle, log))
     .split('\n')
     .filter(line => line && line !== RECORD_SUBJECT && !JOINING.test(line))
-  const [only, ...others] = subjects
+  const [first, ...others] = subjects
   const merged = await recordMerged(handle, base)
-  const title = only && !others.length ? only : 'What was approved in Plovin Arbenza'
+  const title = first && !others.length ? first : 'What was approved in Plovin Arbenza'
   const list = subjects.map(subject => `- ${subject}`).join('\n')
   const body = `${base} changes by pull requests alone, so this waits here until somebody merges it.\n\n${list}\n\n${merged}`
   return { title: redact(title), body: redact(body.trim()) }

@@ -1,5 +1,5 @@
-// One git job at a time for each checkout, in the order in which they were handed in. While somebody has the folder to
-// itself, everybody else's jobs go on beside it.
+// Runs the git jobs of each checkout one after another. While a stage has the folder to itself, the jobs of all others
+// run in a spare work tree.
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -20,23 +20,28 @@ import { recoverMerge } from './own-merge'
 import { clearSpareWorkTree, inSpareWorkTree } from './spare-work-tree'
 import { recoverChanges } from './with-local-changes'
 
-/** Who has a folder to itself: a stage, or one phase of it. */
+/** Has a folder to itself: a stage, or one phase of it. */
 type Holder = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
 
 export interface JobOptions {
   env?: Env
-  /** Whose job it is: whoever has the folder works in it, also in many small jobs. */
+  /** Whose job it is. It runs in the folder when they have that to themselves. */
   by?: Holder
-  /** The job makes no sense elsewhere: it fails while somebody else has the folder. */
+  /** The job needs the folder itself: it fails while somebody else has that. */
   inFolder?: boolean
-  /** From this job on the folder belongs to who asks. */
+  /** From this job on, `by` has the folder to itself, until `releaseFolder`. */
   take?: boolean
 }
 
+/** The last job of each queue, by path. */
 const queues = new Map<string, Promise<unknown>>()
+/** Who has which folder to itself, by path. */
 const holders = new Map<string, Holder>()
 
-/** A job must not hand another one to its own queue: that one would wait for it. */
+/**
+ * Runs a job after all earlier ones for this path. A job must not wait for another one of the same queue: that would
+ * never begin.
+ */
 export function serialized<T>(path: string, job: () => Promise<T>): Promise<T> {
   const outcome = (queues.get(path) ?? Promise.resolve()).then(job)
   queues.set(
@@ -46,6 +51,7 @@ export function serialized<T>(path: string, job: () => Promise<T>): Promise<T> {
   return outcome
 }
 
+/** Runs a git job when all earlier ones of this checkout have ended. */
 export const lockedGit = <T>(
   checkout: Checkout,
   job: (handle: CheckoutHandle) => Promise<T>,
@@ -55,19 +61,21 @@ export const lockedGit = <T>(
     if (!holders.has(checkout.path) && takeDamageNote(join(checkout.path, '.git'))) {
       await repositories().cloneAnew(checkout, env ?? (await getShellEnv()))
     }
+
     const handle = await openCheckout(checkout, env)
     await recover(handle)
+
     const holder = holders.get(checkout.path)
-    const free = !holder || (by && isSame(holder, by))
-    if (inFolder && !free) throw new GitError(occupiedBy(holder))
-    if (free && take && by) holders.set(checkout.path, by)
-    const done = await (free ? job(handle) : inSpareWorkTree(handle, job))
-    // Who doesn't pass it on themselves hears of it like this.
+    const isFree = !holder || (by && isSame(holder, by))
+    if (inFolder && !isFree) throw new GitError(occupiedBy(holder))
+    if (isFree && take && by) holders.set(checkout.path, by)
+    const result = await (isFree ? job(handle) : inSpareWorkTree(handle, job))
+    // Notices that the job hasn't passed on are thrown, so that the user reads them.
     if (handle.notices.length) throw new GitError(handle.notices.join(' '))
-    return done
+    return result
   })
 
-/** What a process left that was killed, in the order in which it may have come about. */
+/** Repairs what a killed process has left. The order matters: each step needs those before it. */
 async function recover(handle: CheckoutHandle): Promise<void> {
   await clearSpareWorkTree(handle)
   await recoverFromPowerCut(handle)
@@ -78,24 +86,30 @@ async function recover(handle: CheckoutHandle): Promise<void> {
   await showDocuments(handle)
 }
 
-/** Somebody works in the folder: what is in it may be half of something. */
+/** Whether a stage has the folder to itself. Its files may then be half-finished. */
 export const isHeld = ({ path }: Checkout): boolean => holders.has(path)
 
-/** Gives the folder back. */
-export const releaseFolder = ({ path }: Checkout): unknown => holders.delete(path)
+export function releaseFolder({ path }: Checkout): void {
+  holders.delete(path)
+}
 
-const isSame = (a: Holder, b: Holder) =>
-  a.project.id === b.project.id && a.stage.number === b.stage.number && a.phase?.number === b.phase?.number
+const isSame = (one: Holder, other: Holder) =>
+  one.project.id === other.project.id &&
+  one.stage.number === other.stage.number &&
+  one.phase?.number === other.phase?.number
 
 export const occupiedBy = ({ stage }: Holder): string =>
   `Stage ${pad2(stage.number)} is working in this checkout.`
 
 const DOCUMENTS = '.vask'
 
-/** In a checkout that has only some of the repository's files, the stages' documents would vanish at the next switch. */
+/**
+ * Adds the stages' documents to a sparse checkout, which has only some of the repository's files. Else they would
+ * vanish at the next switch.
+ */
 async function showDocuments(handle: CheckoutHandle): Promise<void> {
-  const shown = handle.sparse && (await readFile(join(handle.gitDir, 'info', 'sparse-checkout'), 'utf8'))
-  if (!shown || shown.includes(`/${DOCUMENTS}/`)) return
+  const rules = handle.sparse && (await readFile(join(handle.gitDir, 'info', 'sparse-checkout'), 'utf8'))
+  if (!rules || rules.includes(`/${DOCUMENTS}/`)) return
   const isOn = async (setting: string) =>
     (await askGit(handle, ['config', '--type=bool', setting]))?.trim() === 'true'
   if (!(await isOn('core.sparseCheckout'))) return

@@ -1,4 +1,5 @@
-// Files that can't be merged by lines, like a drawing: of two versions one wins, and neither may get lost.
+// For files that can't be merged line by line, like a drawing: finds out whether two people have changed one, and takes
+// over the other's version without losing the own one.
 
 import { changedFiles } from '../commands/changed-files'
 import { fetch } from '../commands/fetch'
@@ -12,11 +13,11 @@ import { landed } from '../stage-branches/landed'
 import type { StageTarget } from '../stage-branches/records'
 
 export interface RivalVersion {
-  /** Who has committed it. Null: nobody knows. */
+  /** The name of who has committed it. Null: they haven't told git their name. */
   by: string | null
 }
 
-/** What others have pushed of a file that was changed here as well. */
+/** Tells of a version that others have pushed, when the file was changed here as well. Null: there are no two versions. */
 export async function rivalVersion(
   handle: CheckoutHandle,
   target: StageTarget,
@@ -33,19 +34,20 @@ export async function rivalVersion(
   const isChangedHere =
     (await changedFiles(handle, [path])).length > 0 ||
     (await lastAuthor(handle, `${theirs}..${ours}`, path)) !== null
-  // People who haven't told git their name commit in the application's.
+  // Commits of people who haven't told git their name have the application's.
   return isChangedHere ? { by: author === PRODUCT ? null : author } : null
 }
 
+/** Null: no commit of the range has changed the file. */
 async function lastAuthor(handle: CheckoutHandle, range: string, path: string): Promise<string | null> {
-  const found = await gitOrThrow(handle, ['log', '-1', '--format=%an', range, ...literalPaths([path])])
-  return found.trim() || null
+  const author = await gitOrThrow(handle, ['log', '-1', '--format=%an', range, ...literalPaths([path])])
+  return author.trim() || null
 }
 
-/** The branch goes on from what others have pushed. Its own commits get a name, so that they can be found again. */
+/** Moves the branch to where it is on the remote. Its own commits stay on a branch for lost commits. */
 export async function resetToRemote(handle: CheckoutHandle, branch: string): Promise<void> {
   await keepCommits(handle, 'HEAD', branch)
-  // A file that was just put back looks changed until git has read it again.
+  // Else git takes a file for changed that was just put back, until it has read it again.
   await git(handle, ['update-index', '-q', '--refresh'])
   await gitOrThrow(handle, ['reset', '--quiet', '--keep', remoteRef(branch)], {
     timeoutMs: WORK_TREE_TIMEOUT_MS,

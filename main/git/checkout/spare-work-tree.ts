@@ -1,5 +1,6 @@
-// A small work tree of the same repository, for git jobs that go on while somebody works in the checkout's folder. Its
-// only files are those that tell git how to treat all others, so that it costs next to nothing in large repositories too.
+// Makes a second work tree of a checkout's repository, for git jobs that run while a stage has the folder to itself. It
+// has no files but ".gitattributes", which tell git how to treat all others, so it costs next to nothing in large
+// repositories too.
 
 import { mkdir, readdir, readFile, realpath, rm, writeFile } from 'node:fs/promises'
 import { isAbsolute, join, resolve, sep } from 'node:path'
@@ -11,10 +12,11 @@ import { lendMergeHooks } from './merge-hooks'
 const PLACE = join('plovin', 'beside')
 const placeOf = ({ gitDir }: CheckoutHandle) => join(gitDir, PLACE)
 
-/** Nobody else is at work in such a place. People may have work trees of their own inside a bare repository. */
+/** Whether the handle stands for such a work tree. Other work trees may be inside a repository's folder as well. */
 export const isSpareWorkTree = ({ dir, commonDir }: CheckoutHandle): boolean =>
   dir.startsWith(commonDir + sep) && dir.endsWith(sep + PLACE)
 
+/** Runs a job in a spare work tree, which is gone afterwards. */
 export async function inSpareWorkTree<T>(
   handle: CheckoutHandle,
   job: (handle: CheckoutHandle) => Promise<T>,
@@ -31,15 +33,16 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
   const settings: Record<string, string> = {
     'core.sparseCheckout': 'true',
     'core.sparseCheckoutCone': 'false',
-    // They expect the repository's files around them: only merges have these, and run their hooks.
+    // Hooks expect the repository's files around them. Those for merges run with `withMergeHooks`.
     'core.hooksPath': '/dev/null',
     'core.fsmonitor': 'false',
-    // The user has let git into the folder alone, where the disk names another owner for all that is on it.
+    // Git refuses folders of another owner, as all are on some disks. The user may have allowed the checkout's alone.
     'safe.directory': join(await realpath(handle.gitDir), PLACE).replaceAll(sep, '/'),
   }
   const { origin } = await handle.settings()
-  // A remote's relative address counts from the work tree.
+  // Git would resolve a remote's relative address from this work tree.
   if (origin && isRelative(origin)) settings[`url.${resolve(handle.dir, origin)}.insteadOf`] = origin
+
   const env = withSettings(handle.env, settings)
   const aside = { ...handle, env }
   await gitOrThrow(aside, ['worktree', 'add', '--quiet', '--detach', '--no-checkout', dir, 'HEAD'])
@@ -54,12 +57,13 @@ async function makeSpareWorkTree(handle: CheckoutHandle): Promise<CheckoutHandle
 
 const ATTRIBUTES = '.gitattributes'
 
+/** Has only these files in the work tree, by a pattern as in a .gitignore. */
 async function showOnly(place: CheckoutHandle, files: string): Promise<void> {
   await writeFile(join(place.gitDir, 'info', 'sparse-checkout'), `${files}\n`)
   await gitOrThrow(place, ['read-tree', '-mu', 'HEAD'], { timeoutMs: WORK_TREE_TIMEOUT_MS })
 }
 
-/** For a merge whose programs or hooks read the repository's other files. */
+/** Runs `work` with all of the repository's files in the work tree, for programs and hooks that read them. */
 export async function withAllFiles<T>(place: CheckoutHandle, work: () => Promise<T>): Promise<T> {
   await showOnly(place, '/*')
   try {
@@ -70,12 +74,13 @@ export async function withAllFiles<T>(place: CheckoutHandle, work: () => Promise
 }
 
 /**
- * For what leaves no files there that anybody reads: a program that turns them into others may need the repository's files, or a
- * key that is in the folder's own git folder.
+ * A handle with which git doesn't run filters, the programs that change files when they are checked out. Nobody reads
+ * the files here, and a filter may fail without the repository's other files, or without a key from the folder's git
+ * folder.
  */
 export async function withoutFilters(place: CheckoutHandle): Promise<CheckoutHandle> {
   const { values } = await place.settings()
-  // Then a merge compares what these programs make of the files.
+  // With this setting, merges need what the filters make of the files.
   if (/^(?:true|yes|on|1)$/i.test(values.get('merge.renormalize')?.at(-1) ?? '')) return place
   const filters = [...values.keys()].filter(name => FILTER.test(name))
   return { ...place, env: withSettings(place.env, Object.fromEntries(filters.map(name => [name, '']))) }
@@ -85,31 +90,31 @@ const FILTER = /^filter\..*\.(?:clean|smudge|process|required)$/s
 
 const isRelative = (address: string) => /^\.{1,2}[\\/]/.test(address) && !isAbsolute(address)
 
-/** Also what a killed process left: nobody else could check its branch out. */
+/** Removes the work tree, also one that a killed process has left: its branch couldn't be checked out elsewhere. */
 export async function clearSpareWorkTree(handle: CheckoutHandle): Promise<void> {
   const dir = placeOf(handle)
-  // Git may know it still when the folder is gone.
-  const known = await readdir(join(handle.commonDir, 'worktrees')).catch(() => [])
-  if (!known.some(name => name.startsWith('beside')) && !(await exists(dir))) return
+  // Git may still have it on its list when the folder is gone.
+  const listedNames = await readdir(join(handle.commonDir, 'worktrees')).catch(() => [])
+  if (!listedNames.some(name => name.startsWith('beside')) && !(await exists(dir))) return
   await rm(dir, { recursive: true, force: true, maxRetries: 5 })
   await git(handle, ['worktree', 'remove', '--force', '--force', dir])
 }
 
 /**
- * The commits of the submodules: without them, git takes one that both sides have moved on for a conflict, also where the one side
- * has all of the other.
+ * Makes the submodules' commits readable in the spare work tree. Without them, a submodule that both sides have updated
+ * would always be a conflict, even when one side has all commits of the other.
  */
 async function lendSubmodules(from: string, to: string): Promise<void> {
   for (const entry of await readdir(from, { withFileTypes: true }).catch(() => [])) {
-    const its = join(from, entry.name)
-    const own = join(to, entry.name)
+    const source = join(from, entry.name)
+    const target = join(to, entry.name)
     if (!entry.isDirectory()) continue
-    if (!(await exists(join(its, 'HEAD')))) {
-      await lendSubmodules(its, own)
+    if (!(await exists(join(source, 'HEAD')))) {
+      await lendSubmodules(source, target)
       continue
     }
-    await mkdir(own, { recursive: true })
-    await writeFile(join(own, 'HEAD'), 'ref: refs/heads/main\n')
-    await writeFile(join(own, 'commondir'), `${its}\n`)
+    await mkdir(target, { recursive: true })
+    await writeFile(join(target, 'HEAD'), 'ref: refs/heads/main\n')
+    await writeFile(join(target, 'commondir'), `${source}\n`)
   }
 }

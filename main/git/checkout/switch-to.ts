@@ -10,16 +10,16 @@ import { ensureDiskSpace } from './must-fit'
 import { withLocalChanges } from './with-local-changes'
 
 /**
- * `args` are those of `git switch`, the branch or start point last; `label` names the target in messages. Local
- * changes that are in the way come along.
+ * Runs `git switch` with these arguments, the last of which is the branch or start point. `label` names the target in
+ * messages. Local changes come along, also those that are in the way.
  */
 export async function switchTo(handle: CheckoutHandle, args: string[], label: string): Promise<void> {
   await ensureDiskSpace(handle, args.at(-1) ?? label)
-  const change = () =>
-    // Files that git ignores may be the only ones of their kind: an ".env" with keys in it.
+  const runSwitch = () =>
+    // Ignored files aren't overwritten: an ".env" with keys may be the only copy.
     git(handle, ['switch', '--quiet', '--no-overwrite-ignore', ...args], { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const wording = { doing: `switching to ${label}`, done: `Switched to ${label}` }
-  const result = await withLocalChanges(handle, wording, change)
+  const result = await withLocalChanges(handle, wording, runSwitch)
   if (result.code === 0) return
   await ensureNoConflicts(handle)
   throw new GitError(`Couldn’t switch to ${label}: ${whyFailed(result)}`)
@@ -29,6 +29,7 @@ export async function switchTo(handle: CheckoutHandle, args: string[], label: st
 export async function goTo(handle: CheckoutHandle, branch: string): Promise<void> {
   const current = await currentBranch(handle)
   if (current === branch) return
+  // Commits without a branch would be lost.
   if (!current) await keepCommits(handle, 'HEAD')
   await switchTo(handle, [branch], branch)
 }

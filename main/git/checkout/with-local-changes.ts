@@ -1,5 +1,5 @@
-// Takes the user's uncommitted changes past a command that they are in the way of. They wait in git's stash meanwhile, so
-// that neither a conflict nor a crash can lose them.
+// Runs git commands that the user's uncommitted changes are in the way of. The changes wait in git's stash meanwhile,
+// so that neither a conflict nor a crash can lose them.
 
 import { mkdir, readFile, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -17,10 +17,12 @@ import { tryMerge } from '../commands/try-merge'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { whyFailed } from '../commands/why'
 import { placeNextTo } from './out-of-the-way'
-import { filesOfTree, inOwnIndex, writeTree } from './own-index'
+import { filesOfTree, indexLine, inOwnIndex, writeTree } from './own-index'
 
+/** Git refuses to overwrite local changes. */
 const BLOCKED = /overwritten|local changes|untracked working tree files|would lose untracked/i
 
+/** How messages call the command. */
 export interface Wording {
   /** "switching to main" */
   doing: string
@@ -28,7 +30,10 @@ export interface Wording {
   done: string
 }
 
-/** Gives what became of the command, which leaves everything as it was when it fails. */
+/**
+ * Runs `command`, and again without the local changes when these are in its way. A command that fails has to leave
+ * everything as it was. Gives its result.
+ */
 export async function withLocalChanges<T extends ChildRunResult>(
   handle: CheckoutHandle,
   { doing, done }: Wording,
@@ -36,6 +41,7 @@ export async function withLocalChanges<T extends ChildRunResult>(
 ): Promise<T> {
   const first = await command()
   if (first.code === 0 || !BLOCKED.test(first.stderr + first.stdout)) return first
+
   const entry = await stash(handle, `before ${doing}`, entry => markEntry(handle, entry)).catch(
     async error => {
       await markEntry(handle, null)
@@ -43,85 +49,86 @@ export async function withLocalChanges<T extends ChildRunResult>(
     },
   )
   if (!entry) return first
+
   const second = await command()
-  const back = await unstash(handle, entry)
-  const beside = back ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
+  const isBack = await unstash(handle, entry)
+  // Null: nothing could be brought back.
+  const placedBeside = isBack ? [] : await bringBackWhatFits(handle, entry).catch(() => null)
   await markEntry(handle, null)
-  const how = second.code === 0 ? done : `Git failed at ${doing} (${whyFailed(second)})`
-  if (beside?.length) {
+
+  const outcome = second.code === 0 ? done : `Git failed at ${doing} (${whyFailed(second)})`
+  if (placedBeside?.length) {
     handle.notices.push(
-      `${how}. ${someOf(beside)} has changed there, too: yours is beside it in ${handle.display}, with “.recovered” in its name.`,
+      `${outcome}. ${someOf(placedBeside)} has changed there, too: yours is beside it in ${handle.display}, with “.recovered” in its name.`,
     )
   }
-  if (!beside) {
+  if (!placedBeside) {
     throw new GitError(
-      `${how}, but the local changes didn’t apply on it; they’re kept in git stash (${handle.display}).`,
+      `${outcome}, but the local changes didn’t apply on it; they’re kept in git stash (${handle.display}).`,
     )
   }
   return second
 }
 
 /**
- * Brings back those changes that apply, where not all do. The user's versions of all other files get a place beside these, where an
- * editor finds them. Gives these files; null when even that doesn't work, and everything waits in the stash.
+ * Brings back the changes of an entry that apply. Of each other file, the user's version is placed beside it, where an
+ * editor shows it. Gives these files, or null when nothing could be brought back: then everything stays in the stash.
  */
 async function bringBackWhatFits(handle: CheckoutHandle, entry: string): Promise<string[] | null> {
   const base = `${entry}^1`
   const author = await identity(handle)
-  const makeCommit = async (tree: string, ...parents: string[]) =>
-    (
-      await gitOrThrow(handle, [
-        ...author,
-        'commit-tree',
-        tree,
-        ...parents.flatMap(parent => ['-p', parent]),
-        '-m',
-        'what fits',
-      ])
-    ).trim()
+  const makeCommit = async (tree: string, ...parents: string[]) => {
+    const parentArgs = parents.flatMap(parent => ['-p', parent])
+    const args = [...author, 'commit-tree', tree, ...parentArgs, '-m', 'what fits']
+    return (await gitOrThrow(handle, args)).trim()
+  }
+
   const merged = await tryMerge(handle, await makeCommit('HEAD^{tree}', base), entry)
   if (!merged) return null
-  const own = await differing(handle, base, entry)
-  // Somebody may be saving there right now.
+  const changedPaths = await differing(handle, base, entry)
+  // Somebody may be saving these in this moment.
   const busy = new Set((await changedFiles(handle)).map(({ path }) => path))
   const conflicts = new Set(merged.conflicts)
-  const apart = own.filter(path => conflicts.has(path) || busy.has(path))
-  if (!apart.length) return null
-  const before = await filesOfTree(handle, base)
-  const now = await filesOfTree(handle, entry)
-  const fits = await inOwnIndex(handle, async index => {
+  const unfitting = changedPaths.filter(path => conflicts.has(path) || busy.has(path))
+  if (!unfitting.length) return null
+
+  const baseFiles = await filesOfTree(handle, base)
+  const entryFiles = await filesOfTree(handle, entry)
+  const fittingTree = await inOwnIndex(handle, async index => {
     await gitOrThrow(index, ['read-tree', entry])
-    const lines = apart.map(path => `${before.get(path) ?? `0 ${'0'.repeat(entry.length)}`}\t${path}`)
+    const lines = unfitting.map(path => indexLine(baseFiles, path, entry.length))
     await gitOrThrow(index, ['update-index', '-z', '--index-info'], { input: `${lines.join('\0')}\0` })
     return writeTree(index)
   })
-  if (apart.length < own.length) {
-    const part = await makeCommit(fits, base, await makeCommit(`${base}^{tree}`, base))
-    await storeEntry(handle, 'what fits', part)
-    if (!(await unstash(handle, part))) {
-      await dropEntry(handle, part)
+  if (unfitting.length < changedPaths.length) {
+    const fittingEntry = await makeCommit(fittingTree, base, await makeCommit(`${base}^{tree}`, base))
+    await storeEntry(handle, 'what fits', fittingEntry)
+    if (!(await unstash(handle, fittingEntry))) {
+      await dropEntry(handle, fittingEntry)
       return null
     }
   }
-  const there = apart.filter(path => now.has(path))
+
+  // Those that the user hasn't deleted.
+  const versions = unfitting.filter(path => entryFiles.has(path))
   const copies = join(handle.gitDir, 'plovin', 'beside-changed')
   await inOwnIndex(handle, async index => {
     await gitOrThrow(index, ['read-tree', entry])
-    await gitOrThrow(index, ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin'], {
-      input: there.join('\0'),
-    })
+    const args = ['checkout-index', `--prefix=${copies}/`, '-z', '--stdin']
+    await gitOrThrow(index, args, { input: versions.join('\0') })
   })
-  for (const path of there) {
+  for (const path of versions) {
     if (!(await placeNextTo(handle, join(copies, path), path))) return null
   }
   await rm(copies, { recursive: true, force: true })
   await dropEntry(handle, entry)
-  return there
+  return versions
 }
 
-/** Names the entry that is on its way, for whoever comes after a process that was killed. */
+/** Names the stash entry that has to be brought back, for the next start when the application is killed. */
 const markFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'stashed')
 
+/** Null: everything is back. */
 async function markEntry(handle: CheckoutHandle, entry: string | null): Promise<void> {
   if (!entry) return rm(markFile(handle), { force: true })
   await mkdir(dirname(markFile(handle)), { recursive: true })
@@ -129,27 +136,30 @@ async function markEntry(handle: CheckoutHandle, entry: string | null): Promise<
 }
 
 /**
- * Brings back what such a process had stashed. With newer changes in the folder it stays in the stash, and so it does while the
- * user resolves what they have taken out of there themselves.
+ * Brings back what a killed process had stashed. It stays in the stash when there are newer changes in the folder, or
+ * when the user has applied the entry themselves and is resolving its conflicts.
  */
 export async function recoverChanges(handle: CheckoutHandle): Promise<void> {
   const entry = await readFile(markFile(handle), 'utf8').catch(() => null)
   if (entry === null) return
-  const waits = entry && (await entryName(handle, entry))
-  // Before it was out of the folder, or after it came back. Git throws away after some weeks what nobody needs.
-  if (entry && !waits && (await sha(handle, entry))) await unstageNew(handle, entry)
-  if (waits && (await clearHalfway(handle, entry))) await unstash(handle, entry)
+  const isStashed = entry && (await entryName(handle, entry)) !== null
+  // Not in the stash: the changes hadn't left the folder yet, or are back. Git deletes such a commit after some weeks.
+  if (entry && !isStashed && (await sha(handle, entry))) await unstageNew(handle, entry)
+  if (isStashed && (await clearHalfway(handle, entry))) await unstash(handle, entry)
   await markEntry(handle, null)
 }
 
-/** The killed process may have ended before everything was out of the folder, or while it came back. False when there is more than that. */
+/**
+ * Clears files that the killed process had only moved by half, out of the folder or back. They are as in the entry.
+ * False when there are other changes.
+ */
 async function clearHalfway(handle: CheckoutHandle, entry: string): Promise<boolean> {
   const changed = (await changedFiles(handle)).filter(file => !file.untracked)
   if (!changed.length) return true
   if ((await unmergedPaths(handle)).length) return false
   const list = await gitOrThrow(handle, ['diff', '--name-only', '--no-renames', '-z', entry])
-  const others = new Set(list.split('\0'))
-  if (changed.some(file => others.has(file.path))) return false
+  const differentFromEntry = new Set(list.split('\0'))
+  if (changed.some(file => differentFromEntry.has(file.path))) return false
   await gitOrThrow(handle, ['add', '--update'])
   return (await git(handle, ['reset', '--merge', '--quiet'])).code === 0
 }

@@ -1,4 +1,4 @@
-// A whole copy of one commit beside the checkout, for what is built, shown or read from it while the folder is in use.
+// Makes a copy of all files of one commit beside the checkout, to build, show or read them while the folder is in use.
 
 import { mkdir, readdir, readlink, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -11,13 +11,14 @@ import { exists } from '../exists'
 import { linksOut } from './links-out'
 import { lockedGit } from './queue'
 
-/** Those in use. Whatever else is there was left by a process that is gone. */
+/** The copies in use. All others were left by a killed process. */
 const usedFolders = new Set<string>()
+/** Numbers the copies of this process. */
 let count = 0
 
 /**
- * `work` gets the copy's folder, which is gone afterwards. `name`: of its place, for one that is always the same; whoever gives it sees
- * to it that nobody else does meanwhile.
+ * `work` gets the copy's folder, which is deleted afterwards. `name` is given when the folder's path has to be the same
+ * each time. The caller then makes sure that only one such copy is in use.
  */
 export async function inWorkTree<T>(
   checkout: Checkout,
@@ -40,22 +41,28 @@ export async function inWorkTree<T>(
 }
 
 async function makeCopy(handle: CheckoutHandle, commit: string, place: string): Promise<void> {
-  const found = await sha(handle, commit)
-  if (!found) throw new GitError(`${commit} isn’t in ${handle.display} anymore.`)
+  const fullCommit = await sha(handle, commit)
+  if (!fullCommit) throw new GitError(`${commit} isn’t in ${handle.display} anymore.`)
   await mkdir(dirname(place), { recursive: true })
-  await bringLargeFiles(handle, found)
-  const long = { timeoutMs: WORK_TREE_TIMEOUT_MS }
-  // A checkout may have only some files, and the copy would have as few.
-  const whole = ['-c', 'core.sparseCheckout=false']
-  await gitOrThrow(handle, [...whole, 'worktree', 'add', '--quiet', '--detach', place, found], long)
+  await bringLargeFiles(handle, fullCommit)
+
+  const longTimeout = { timeoutMs: WORK_TREE_TIMEOUT_MS }
+  // A sparse checkout has only some files, but the copy needs all.
+  const allFiles = ['-c', 'core.sparseCheckout=false']
+  await gitOrThrow(
+    handle,
+    [...allFiles, 'worktree', 'add', '--quiet', '--detach', place, fullCommit],
+    longTimeout,
+  )
   if (await exists(join(place, '.gitmodules'))) {
     await gitOrThrow(
       { ...handle, dir: place },
       ['submodule', 'update', '--quiet', '--init', '--recursive'],
-      long,
+      longTimeout,
     )
   }
-  // A link that leads out of the copy would take what it finds there along. It stays as the text that git keeps of it.
+
+  // Links that lead out of the copy become text files with the link's target: what they lead to must not get into a build.
   for (const path of await linksOut(place, handle.env)) {
     const target = await readlink(join(place, path))
     await rm(join(place, path))
@@ -63,6 +70,7 @@ async function makeCopy(handle: CheckoutHandle, commit: string, place: string): 
   }
 }
 
+/** Deletes the copies that aren't in use. */
 async function clearUnused(handle: CheckoutHandle, folder: string): Promise<void> {
   for (const name of await readdir(folder).catch(() => [])) {
     const place = join(folder, name)

@@ -1,11 +1,14 @@
-// Writes a file of a checkout. Like `readInside`, it follows neither a path nor a link of the repository out of it.
+// Writes files of a checkout. Like `readInside`, it follows no path or link out of the repository.
 
 import { rm } from 'node:fs/promises'
 import { replaceFile } from '../../../common/node/replace-file'
 import { placeInside } from './place-inside'
 import { isUnfinished, noteDocument } from './written'
 
-/** Null: there is to be no such file. `isBack`: it had that before, and stays whosever it was. */
+/**
+ * Writes the content, or deletes the file for null. `isBack` is set when an earlier content is put back: the file then
+ * doesn't start to count as written by the application.
+ */
 export async function writeInside(
   checkout: string,
   path: string,
@@ -14,7 +17,7 @@ export async function writeInside(
 ): Promise<void> {
   const place = await placeInside({ dir: checkout, display: 'the repository' }, path)
   if (content === null) return rm(place, { recursive: true, force: true })
-  const isTheirs = isBack || (await isUnfinished(checkout, path))
+  const isUsers = isBack || (await isUnfinished(checkout, path))
   replaceFile(place, content)
-  if (!isTheirs) noteDocument(checkout, path, content)
+  if (!isUsers) noteDocument(checkout, path, content)
 }

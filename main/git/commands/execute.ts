@@ -1,4 +1,5 @@
-// Starts git in a checkout. Waits while another program has the repository's lock, and removes a lock that a killed git has left.
+// Starts git in a checkout. Waits while another program has the repository's lock, and removes a lock that a killed git
+// has left.
 
 import { readlink, rm, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'

@@ -8,7 +8,10 @@ import { whyFailed } from './why'
 
 export type { CheckoutHandle } from './execute'
 
-/** For commands that write the work tree or run hooks. It is long, since stopping them halfway leaves files of two states. */
+/**
+ * For commands that write the work tree or run hooks. It is long, since stopping them halfway leaves files of two
+ * states.
+ */
 export const WORK_TREE_TIMEOUT_MS = 600_000
 
 /** Runs a git command. A failure is in the result: nothing is thrown. */

@@ -1,5 +1,5 @@
-// Searches commits for the values of secrets before they are pushed, since nobody can call back what was pushed once. An agent
-// may have committed such a value, and the application may have ended before it could look.
+// Searches commits for the values of secrets before they are pushed, since nobody can call back what was pushed once.
+// An agent may have committed such a value, and the application may have ended before it could look.
 
 import { askGit, type CheckoutHandle, gitOrThrow, WORK_TREE_TIMEOUT_MS } from './git'
 import { isAncestor } from './is-ancestor'
@@ -26,8 +26,8 @@ interface SecretInCommit {
 }
 
 /**
- * Finds the first commit that would make a secret's value public when `revision` is pushed. Null: there is none. Commits that
- * `beside`, another branch, has as well aren't looked at.
+ * Finds the first commit that would make a secret's value public when `revision` is pushed. Null: there is none.
+ * Commits that `beside`, another branch, has as well aren't looked at.
  */
 export async function secretToHoldBack(
   handle: CheckoutHandle,
@@ -101,8 +101,8 @@ async function findSecrets(
     }
   }
 
-  // The messages are indented (%w), so that none of their lines looks like the begin of a commit or a file. Bundled files are
-  // often marked as binary, so `--text` shows their changes, too.
+  // The messages are indented (%w), so that none of their lines looks like the begin of a commit or a file. Bundled
+  // files are often marked as binary, so `--text` shows their changes, too.
   const all = ['--reverse', '--format=%H%n%w(0,1,1)%B', '--patch', '--cc', '--unified=0', '--text']
   const plain = ['--no-color', '--no-ext-diff', '--no-textconv', '--no-renames']
   // Paths with accents come as they are: they are looked up on other branches.

@@ -9,8 +9,8 @@ export const literalPaths = (paths: readonly string[]): string[] =>
 const MANY = 100
 
 /**
- * Paths for a command that takes them as arguments only. None when there are too many for a command line: then it tells about
- * all files, and the caller picks out its own.
+ * Paths for a command that takes them as arguments only. None when there are too many for a command line: then it tells
+ * about all files, and the caller picks out its own.
  */
 export const literalPathsIfFew = (paths: readonly string[]): string[] =>
   paths.length > MANY ? [] : literalPaths(paths)

@@ -84,7 +84,10 @@ async function sendLargeFiles(handle: CheckoutHandle, args: string[]): Promise<C
   return null
 }
 
-/** Downloads the large files that a checkout of this revision needs. A failure is ignored: offline, some may be here already. */
+/**
+ * Downloads the large files that a checkout of this revision needs. A failure is ignored: offline, some may be here
+ * already.
+ */
 export async function bringLargeFiles(handle: CheckoutHandle, revision: string): Promise<void> {
   if (handle.sparse || !(await hasLargeFiles(handle, revision))) return
   await executeWithRemote(handle, ['lfs', 'fetch', 'origin', revision], { timeoutMs: LARGE_TIMEOUT_MS })

@@ -1,5 +1,5 @@
-// Moves local changes into an entry of the user's git stash, and brings them back. Files that git ignores and files with keys
-// stay in the folder.
+// Moves local changes into an entry of the user's git stash, and brings them back. Files that git ignores and files
+// with keys stay in the folder.
 
 import { addPossible } from './add'
 import { addIgnored } from './add-ignored'
@@ -180,7 +180,10 @@ async function applies(handle: CheckoutHandle, entry: string): Promise<boolean> 
   return code !== 1
 }
 
-/** After an entry was applied, git has its new files staged. This makes them as they were: untracked, or out of the index. */
+/**
+ * After an entry was applied, git has its new files staged. This makes them as they were: untracked, or out of the
+ * index.
+ */
 export async function unstageNew(handle: CheckoutHandle, entry: string): Promise<void> {
   const addedSince = async (from: string) => {
     const args = ['diff-tree', '-r', '--name-only', '--no-renames', '--diff-filter=A', '-z', from, entry]

@@ -1,5 +1,6 @@
-// Reads from git's own files which commit a branch or HEAD stands at. It is asked before nearly everything, and reading a line
-// takes a hundredth of the time that git needs to start. What git or the user changes counts at once: nothing is kept.
+// Reads from git's own files which commit a branch or HEAD stands at. It is asked before nearly everything, and reading
+// a line takes a hundredth of the time that git needs to start. What git or the user changes counts at once: nothing is
+// kept.
 
 import { readFile, realpath } from 'node:fs/promises'
 import { join, normalize } from 'node:path'
@@ -15,7 +16,10 @@ const NOT_FOUND_CODES = ['ENOENT', 'ENOTDIR', 'EISDIR']
 /** How many references may lead to one another, as HEAD leads to a branch. */
 const MOST_HOPS = 5
 
-/** The commit of a branch or HEAD. Null: there is no such branch. Undefined: the files don't tell, and git has to be asked. */
+/**
+ * The commit of a branch or HEAD. Null: there is no such branch. Undefined: the files don't tell, and git has to be
+ * asked.
+ */
 export async function tipInFile(
   handle: Pick<CheckoutHandle, 'gitDir' | 'commonDir'>,
   ref: string,
@@ -37,7 +41,10 @@ export async function tipInFile(
   }
 }
 
-/** Git gathers branches that haven't moved for long in one file. Newer repositories may keep all in tables that only git reads. */
+/**
+ * Git gathers branches that haven't moved for long in one file. Newer repositories may keep all in tables that only git
+ * reads.
+ */
 async function packedTip(folder: string, ref: string): Promise<string | null | undefined> {
   if (await exists(join(folder, 'reftable'))) return undefined
   const packed = await readFile(join(folder, 'packed-refs'), 'utf8').catch(error =>

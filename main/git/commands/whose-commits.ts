@@ -18,8 +18,8 @@ export const hasAgentsCommits = async (handle: CheckoutHandle, since: string): P
     .includes(AGENT_EMAIL)
 
 /**
- * The commits that people have made themselves, the newest first. One of the application's that somebody has amended counts as
- * theirs: its author's time is then older than its commit. A merge counts only when somebody has amended it.
+ * The commits that people have made themselves, the newest first. One of the application's that somebody has amended
+ * counts as theirs: its author's time is then older than its commit. A merge counts only when somebody has amended it.
  */
 export async function ownCommits(
   handle: CheckoutHandle,
@@ -54,7 +54,10 @@ async function amendedMerges(handle: CheckoutHandle, range: readonly string[]): 
 interface OwnOptions {
   /** The commits are on the base branch. */
   onBase?: boolean
-  /** Whether a commit of the application is a draft that somebody has merged before it was approved. It counts as theirs then. */
+  /**
+   * Whether a commit of the application is a draft that somebody has merged before it was approved. It counts as theirs
+   * then.
+   */
   isDraft?(commit: Commit): boolean
 }
 
@@ -94,9 +97,9 @@ async function commitsIn(handle: CheckoutHandle, range: readonly string[]): Prom
 }
 
 /**
- * Which of these commits are mere copies of the application's. A rebase, as in "git pull --rebase", makes its commits anew in
- * the user's name; git still has the originals, and the change in them is the same. On the base branch only commits that an
- * approval had merged count as originals: a draft gets there only when somebody copies it themselves.
+ * Which of these commits are mere copies of the application's. A rebase, as in "git pull --rebase", makes its commits
+ * anew in the user's name; git still has the originals, and the change in them is the same. On the base branch only
+ * commits that an approval had merged count as originals: a draft gets there only when somebody copies it themselves.
  */
 async function copiesOfOurs(
   handle: CheckoutHandle,
