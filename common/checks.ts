@@ -8,7 +8,7 @@ export const CHECKS = {
   semgrep: { name: 'Semgrep', what: 'Security and correctness rules (p/default or yours)' },
   sonarqube: { name: 'SonarQube', what: 'Quality gate, issues and security hotspots' },
   playwright: { name: 'Playwright', what: 'The UI tests in playwright.config' },
-  /** Whoever names it knows the agent, and what that compares the code with. */
+  /** Without a fixed description: it names the agent that reviews, and the documents that the code is compared with. */
   llm_review: { name: 'LLM review' },
 } as const
 
@@ -22,11 +22,11 @@ const OTHER_NAMES: readonly [RegExp, CheckKey][] = [
 
 /** A name that no check has is a reviewer's. */
 export function checkKeyOf(name: string): CheckKey {
-  const wanted = name.trim()
+  const trimmed = name.trim()
   const keys = Object.keys(CHECKS) as CheckKey[]
   return (
-    keys.find(key => CHECKS[key].name.toLowerCase() === wanted.toLowerCase()) ??
-    OTHER_NAMES.find(([pattern]) => pattern.test(wanted))?.[1] ??
+    keys.find(key => CHECKS[key].name.toLowerCase() === trimmed.toLowerCase()) ??
+    OTHER_NAMES.find(([pattern]) => pattern.test(trimmed))?.[1] ??
     'llm_review'
   )
 }

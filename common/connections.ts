@@ -79,7 +79,7 @@ export interface DockerEngine {
   compose: string | null
   /** Why the engine doesn't answer. */
   error: string | null
-  /** The engine isn't running, as far as Docker knows: it may as well run and not let this user in. */
+  /** Docker says that the engine isn't running. It says the same when the engine runs and doesn't let this user in. */
   isOff?: boolean
 }
 
@@ -94,7 +94,7 @@ export interface RemoteCheck {
   version: string | null
   platform: string | null
   error: string | null
-  /** Likely ones. */
+  /** What the error is likely to come from, as sentences for the user. */
   causes: string[]
 }
 
@@ -107,7 +107,7 @@ export interface RemoteView extends Omit<RemoteHost, 'passphrase'>, RemoteCheck 
 
 export interface DockerServerProgram {
   path: string
-  /** Null also while there is no host to try it with. */
+  /** Why the program doesn't work. Null also while there is no host to try it with. */
   error: string | null
 }
 
@@ -118,7 +118,7 @@ export interface ServerCheck {
   system: string | null
   latencyMs: number | null
   error: string | null
-  /** Likely ones. */
+  /** What the error is likely to come from, as sentences for the user. */
   causes: string[]
   checkedAt: string | null
 }
@@ -139,7 +139,7 @@ export interface SshFacts {
 }
 
 export interface SshClient {
-  /** As people read it. */
+  /** Ready to be shown: the home folder is written as "~". */
   path: string
   version: string
 }
@@ -203,7 +203,7 @@ export interface SlackFacts {
   channel: SlackChannel | null
   channelError: string | null
   events: SlackEvents
-  /** To create the workspace's own app with. */
+  /** What Slack asks for when the user creates an app for their workspace. */
   manifest: string
   createAppUrl: string
 }
@@ -235,7 +235,7 @@ export interface ProxyAccess {
   version: string
   user: string
   admin: boolean
-  /** "manage", "view" or "hidden" */
+  /** What the user may do with them: "manage", "view" or "hidden" */
   proxyHosts: string | null
   certificates: string | null
   /** Others' proxy hosts and certificates aren't shown to this user, as to each new one. */
@@ -262,7 +262,7 @@ export interface OllamaAccess {
   version: string | null
   error: string | null
   models: OllamaModel[]
-  /** Null: whichever is the newest. */
+  /** The model that the user has chosen. Null: the newest that calls tools is used. */
   chosen: string | null
   /** What OpenCode's turns would use. */
   effective: string | null
@@ -295,7 +295,7 @@ export interface ObsidianAccess {
   /** A key is saved. */
   key: boolean
   keyError: string | null
-  /** How much lies at the vault's root. */
+  /** How many files and folders lie at the vault's root. */
   entries: number | null
   export: ExportSettings
 }
@@ -311,7 +311,7 @@ export interface FoundPlugin {
 
 export interface ExportSettings {
   enabled: boolean
-  /** In the vault. */
+  /** The folder in the vault that documents are exported to. */
   folder: string
 }
 

@@ -44,16 +44,19 @@ export interface DeploySetup extends Partial<Record<SetupText, string | null>> {
   hostname: string
   /** The port that the application listens on. */
   containerPort: number | null
-  /** Through Cloudflare's own proxy. */
+  /** Visitors reach the address through Cloudflare's own proxy. */
   proxied: boolean
   smokePaths: readonly string[]
   dockerfile: string | null
-  /** Undefined: never decided. */
+  /** Null: the project has a Dockerfile and no compose file is to be used. Undefined: nobody has decided yet. */
   compose?: { file: string; service: string } | null
   env: Readonly<Record<string, string>>
   /** Names whose values the application has worked out itself. */
   derived?: readonly string[]
-  /** Secret values that were replaced: what still runs, or has run, may print them. The newest last. */
+  /**
+   * Secret values that were replaced since, the newest last. Containers that were started with them may still print them, so logs go on
+   * hiding them.
+   */
   former?: readonly string[]
   /** "host" where nothing was chosen. */
   buildOn?: 'host' | 'local'

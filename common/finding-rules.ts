@@ -22,30 +22,25 @@ export const isMissing = (rule: Rule): boolean => rule?.startsWith(MISSING_RULE)
 export const isAgentFixable = (rule: Rule): boolean =>
   !isSetup(rule) && !isTimeout(rule) && !rule?.startsWith(MORE_RULE) && rule !== LLM_ERROR_RULE
 
-/** As far as the agent knows: the check hasn't looked since. */
+/** The agent says that it has mended the finding. The check hasn't run again since, so nobody has seen it yet. */
 export const isMended = (fix: { status: string; reason: string | null } | null | undefined): boolean =>
   fix?.status === 'done' && fix.reason === null
 
-/** A check that has ended, and nothing that it found is open. */
-export const isSettled = ({
-  status,
-  canceled,
-  findings,
-}: {
+interface CheckResult {
   status: string
   canceled: boolean
   findings: readonly { resolution: string }[]
-}): boolean =>
-  status === 'passed' ||
-  (status !== 'queued' &&
-    status !== 'running' &&
-    !canceled &&
-    findings.length > 0 &&
-    !findings.some(({ resolution }) => resolution === 'open'))
+}
+
+/** A check that has ended, and nothing that it found is open. */
+export function isSettled({ status, canceled, findings }: CheckResult): boolean {
+  if (status === 'passed') return true
+  if (status === 'queued' || status === 'running' || canceled) return false
+  return findings.length > 0 && !findings.some(({ resolution }) => resolution === 'open')
+}
 
 /** Whether a check had findings, and none of them is open any more. */
-export const isResolved = (check: Parameters<typeof isSettled>[0]): boolean =>
-  check.status !== 'passed' && isSettled(check)
+export const isResolved = (check: CheckResult): boolean => check.status !== 'passed' && isSettled(check)
 
 /** Says why a check couldn't tell whether the product is all right. */
 export const isNoResult = (rule: Rule): boolean =>

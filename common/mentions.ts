@@ -12,11 +12,11 @@ const byLength = (a: string, b: string) => b.length - a.length
 /** Where names begin alike, the longest that fits is meant. */
 export function splitMentions(text: string, names: readonly string[]): TextPart[] {
   const whole = [{ text, mention: false }]
-  const known = [...new Set(names.map(name => name.trim()))].filter(Boolean).sort(byLength)
-  if (!known.length || !text.includes('@')) return whole
-  const any = known.map(literally).join('|')
+  const longestFirst = [...new Set(names.map(name => name.trim()))].filter(Boolean).sort(byLength)
+  if (!longestFirst.length || !text.includes('@')) return whole
+  const anyName = longestFirst.map(literally).join('|')
   const parts = text
-    .split(new RegExp(`(@(?:${any}))`, 'iu'))
+    .split(new RegExp(`(@(?:${anyName}))`, 'iu'))
     .map((part, index) => ({ text: part, mention: index % 2 === 1 }))
     .filter(part => part.text)
   return parts.length ? parts : whole
@@ -26,7 +26,7 @@ export function splitMentions(text: string, names: readonly string[]): TextPart[
 const IN_ADDRESS = /(?:[\p{Script=Latin}\d][_-]*|:\/\/\S*)$/u
 const isInAddress = (before?: TextPart) => !!before && !before.mention && IN_ADDRESS.test(before.text)
 
-/** Whom it tells: "@Anabel" isn't about Ana, nor "@Ana Maria" where both are members, nor "info@ana.example". */
+/** Whether the text speaks to this member. "@Anabel" isn't Ana, nor is "@Ana Maria" where both are members, nor "info@ana.example". */
 export const isMentioned = (text: string, name: string, names: readonly string[]): boolean =>
   splitMentions(text, [name, ...names]).some(
     (part, index, parts) =>

@@ -27,22 +27,23 @@ export function splitQuestions(text: string): { prose: string; questions: Questi
   return questions.length ? { prose: text.replace(block, () => '').trim(), questions } : plain
 }
 
-const written = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
+const isFilled = (value: unknown): value is string => typeof value === 'string' && value.trim() !== ''
 
-/** Null for one that asks nothing. */
+/** Null for a question without a text. */
 function toQuestion(raw: unknown, index: number): Question | null {
   const { id, title, question, kind, options, other, optional } = (raw ?? {}) as Record<string, unknown>
-  if (!written(question)) return null
-  const listed = Array.isArray(options) ? options.filter(written) : []
-  const known = KINDS.find(each => each === kind)
-  const effective = known && listed.length ? known : 'text'
+  if (!isFilled(question)) return null
+  const filledOptions = Array.isArray(options) ? options.filter(isFilled) : []
+  const askedKind = KINDS.find(each => each === kind)
+  // Nothing can be picked from a question without options.
+  const shownKind = askedKind && filledOptions.length ? askedKind : 'text'
   return {
     id: typeof id === 'string' && id ? id : `q${index + 1}`,
-    ...(written(title) && { title: title.trim() }),
+    ...(isFilled(title) && { title: title.trim() }),
     question: question.trim(),
-    kind: effective,
-    options: effective === 'text' ? [] : listed,
-    other: Boolean(other) && (effective === 'single' || effective === 'multiple'),
+    kind: shownKind,
+    options: shownKind === 'text' ? [] : filledOptions,
+    other: Boolean(other) && (shownKind === 'single' || shownKind === 'multiple'),
     optional: Boolean(optional),
   }
 }

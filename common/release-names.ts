@@ -7,7 +7,7 @@ export interface NamedRelease {
   result: string
 }
 
-/** A release that has failed leaves its number to the mended version. */
+/** Whether another version went out under this number. A release that has failed leaves its number to the mended version. */
 export const isAnothers = (
   releases: readonly NamedRelease[],
   number: string | null,

@@ -5,7 +5,7 @@ export const pad2 = (number: number): string => String(number).padStart(2, '0')
 
 export const capitalized = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
 
-/** Within a sentence. */
+/** For a text that goes on within a sentence: "Your answers" becomes "your answers". */
 export const uncapitalized = (text: string): string => text.charAt(0).toLowerCase() + text.slice(1)
 
 /** "Café Ñandú!" is "-cafe-nandu-", still with the dashes at its ends. */
@@ -45,13 +45,10 @@ const LONGEST_PROGRAM = 60
  * Programs name themselves. Their user reads the name in quotation marks before agreeing to something: it can't close them, and it
  * is too short to tell a story of its own.
  */
-export function programName(said: string): string {
-  const name = said.replace(/[^\p{L}\p{M}\p{N}._@/()+-]+/gu, ' ').trim()
+export function programName(ownName: string): string {
+  const name = ownName.replace(/[^\p{L}\p{M}\p{N}._@/()+-]+/gu, ' ').trim()
   const letters = Array.from(name)
-  return letters.length > LONGEST_PROGRAM
-    ? `${letters
-        .slice(0, LONGEST_PROGRAM - 1)
-        .join('')
-        .trimEnd()}…`
-    : name
+  if (letters.length <= LONGEST_PROGRAM) return name
+  const start = letters.slice(0, LONGEST_PROGRAM - 1).join('')
+  return `${start.trimEnd()}…`
 }

@@ -24,7 +24,7 @@ const dayAndClock = pattern({ ...DAY, ...CLOCK })
 const dayYearAndClock = pattern({ ...DAY, ...CLOCK, year: 'numeric' })
 
 /** Mar 5; Mar 5, 2026 */
-export const formatDate = (time: Time, withYear = false) => (withYear ? dayWithYear : shortDay)(time)
+export const formatDate = (time: Time, withYear = false) => (withYear ? dayWithYear(time) : shortDay(time))
 
 /** Mar 5, 2026 14:07; Mar 5 14:07 */
 export function formatDateTime(time: Time, withYear = true) {
@@ -33,7 +33,8 @@ export function formatDateTime(time: Time, withYear = true) {
 }
 
 /** Mar 5, 14:07; Mar 5, 2026, 14:07 */
-export const formatWhen = (time: Time, withYear = false) => (withYear ? dayYearAndClock : dayAndClock)(time)
+export const formatWhen = (time: Time, withYear = false) =>
+  withYear ? dayYearAndClock(time) : dayAndClock(time)
 
 /** The end of a usage limit: Mar 5, 2:07 PM */
 export const formatReset = pattern({ ...DAY, hour: 'numeric', minute: '2-digit', hourCycle: 'h12' })

@@ -16,7 +16,7 @@ export interface ToolHere {
   status: IntegrationStatus | null
   /** The tool's program or application is on this computer. Missing: it needs none, or nobody has looked. */
   installed?: boolean
-  /** For the VASK commands: the agents that have them, or get them when a stage begins. */
+  /** Only for the VASK commands: the agents that have them, or get them when a stage begins. */
   worksIn?: readonly AgentEngine[]
   /** The tool has said so itself, and nothing since then speaks against it. */
   signedOut?: boolean
@@ -160,7 +160,8 @@ const WORK: Readonly<Record<StageKind, Answer>> = {
 
 export function whoCan(stage: StageAsked, here: ToolsHere): WhoCan {
   const kind = kindOf(stage)
-  return (kind ? WORK[kind] : byThemselves)(stage, here)
+  const answer = kind ? WORK[kind] : byThemselves
+  return answer(stage, here)
 }
 
 /** Those of its tools for which the stage has to wait until somebody mends them. Nobody waits for a message. */
@@ -189,11 +190,11 @@ function designer(stage: StageAsked, here: ToolsHere): WhoCan {
   const isUndrawn = !hasLogo && here.get('plovin_platform')?.models?.images === false
   const chatGpt = lackOfChatGpt(here)
   if (!chatGpt && (asksForChatGpt || isUndrawn)) return { agent: 'chatgpt', lacks: [] }
-  const other = byAgent({ ...stage, tools: tools.filter(tool => tool !== 'gemini') }, here)
-  // ChatGPT alone would do for all of it.
+  const withAgent = byAgent({ ...stage, tools: tools.filter(tool => tool !== 'gemini') }, here)
+  // An agent designs, and nobody draws the logos. ChatGPT could do both, so that is what the user is asked to mend.
   const isAway = chatGpt?.why === 'not_connected' || chatGpt?.why === 'not_installed'
-  if (isUndrawn) return { ...other, lacks: [isAway ? { toolId: 'chatgpt', why: 'no_images' } : chatGpt!] }
-  return other.lacks.length && asksForChatGpt ? { ...other, lacks: [chatGpt!] } : other
+  if (isUndrawn) return { ...withAgent, lacks: [isAway ? { toolId: 'chatgpt', why: 'no_images' } : chatGpt!] }
+  return withAgent.lacks.length && asksForChatGpt ? { ...withAgent, lacks: [chatGpt!] } : withAgent
 }
 
 // ── What is said of it ───────────────────────────────────────────────────────────────────────────────────────────
@@ -202,11 +203,12 @@ function designer(stage: StageAsked, here: ToolsHere): WhoCan {
 export const mendOf = ({ toolId }: Lack): WayOn =>
   toolId === 'vask' ? { open: 'install', toolId } : inIntegrations(toolId)
 
-/** Others may be here that no stage without their name turns to. */
+/** "To take over": Gemini may well be set up, but works only in stages that name it. */
 export const NOBODY_ELSE = 'nobody else here is set up to take over'
 
 export function lackText({ toolId, why, until }: Lack): string {
   const name = toolName(toolId)
+  const limitEnd = until ? ` until ${formatReset(until)}` : ''
   switch (why) {
     case 'not_connected':
       return `${name} isn’t connected yet, and ${NOBODY_ELSE}.`
@@ -217,7 +219,7 @@ export function lackText({ toolId, why, until }: Lack): string {
     case 'signed_out':
       return `${name} isn’t signed in any more.`
     case 'over_limit':
-      return `${name} is over its usage limit${until ? ` until ${formatReset(until)}` : ''}, and ${NOBODY_ELSE}.`
+      return `${name} is over its usage limit${limitEnd}, and ${NOBODY_ELSE}.`
     case 'no_chat':
       return `${name} has no chat model here that calls tools.`
     case 'no_images':

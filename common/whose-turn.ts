@@ -6,7 +6,6 @@ import type { StageKind } from './stage-kinds'
 import { pad2, uncapitalized } from './texts'
 import type { WayOn } from './way-on'
 
-/** Why a run has come to nothing. */
 export type Halt = 'stopped' | 'not_begun' | 'interrupted' | 'replaced' | 'failed'
 
 interface Ended {
@@ -14,7 +13,7 @@ interface Ended {
   error?: { code: string | null; way?: WayOn | null } | null
 }
 
-/** Null: it has a result, or is on its way to one. */
+/** Why a run has come to nothing. Null: it has a result, or is on its way to one. */
 export function haltOf(run: Ended | null | undefined): Halt | null {
   const { code = null, way } = run?.error ?? {}
   if (run?.status === 'failed') return code === 'interrupted' ? 'interrupted' : 'failed'
@@ -96,8 +95,10 @@ export function turnAt(view: StageShown): WhoseTurn {
   if (working || elsewhere || phase === 'running') return { who: 'agent' }
   if (schedule && !schedule.overdue && phase === 'scheduled') return { who: 'time', at: schedule.at }
   const halted = (halt: Halt): WhoseTurn => ({ who: 'person', does: waits, halt })
+
   if (phase === 'interrupted' || failure === 'interrupted') return halted('interrupted')
   if (phase === 'failed') return halted('failed')
+
   // Another computer may have found out what keeps the stage from beginning.
   const waitsFor = waits ?? (stage.status === 'queued' ? stage.waitsFor : null)
   // Whether this one mends anything is known here.
