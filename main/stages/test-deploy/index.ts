@@ -15,7 +15,10 @@ export { type Deployed, whatWasDeployed } from './record/deployed'
 export { handInProduction } from './record/production'
 export { readSetup }
 
-/** Called once, when the application starts. The agents of all stages are told how the product will be deployed, so they get the setup, too. */
+/**
+ * Called once, when the application starts. The agents of all stages are told how the product will be deployed, so they get the
+ * setup, too.
+ */
 export function registerTestDeployment(): void {
   registerStage('deploy_test', stage08)
   afterTesting(autoStart)

@@ -8,7 +8,7 @@ import type { Production } from '../common/deploying/lacks'
 import type { DeployingRecord } from '../common/deploying/record'
 import type { DeployFacts, DeploymentIndexEntry, Diagnosis, LoggedEvent, PhaseRequest } from './records'
 
-/** Names of the work that an agent does beside a deployment, as keys of `record.beside`. */
+/** Names of the work that an agent does beside a deployment, as keys of `record.sideWork`. */
 export const DIAGNOSIS = 'diagnosis'
 export const CHAT = 'chat'
 export const AUTOPILOT = 'autopilot'
@@ -25,7 +25,10 @@ export interface Stage08Memory extends DeployingRecord {
   /** Production's own setup. Null: there is none on this computer. */
   production: Production | null
   facts: DeployFacts
-  /** The version that answers at the test address, which is null when nothing answers. The field itself is null when nobody could find out. */
+  /**
+   * The version that answers at the test address, which is null when nothing answers. The field itself is null when nobody
+   * could find out.
+   */
   live: { version: string | null } | null
   /** The document that the stage before has handed over. */
   input: { name: string; approved: boolean } | null

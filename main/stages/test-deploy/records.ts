@@ -142,8 +142,8 @@ export interface DeployChatMessage {
   /** The application itself has written this request, and not the user. */
   by?: 'plovin'
   /**
-   * The agent had read what the product prints, and visitors of the product can have a part in that. So an agent that may run commands
-   * doesn't get to read this message.
+   * The agent had read what the product prints, and visitors of the product can have a part in that. So an agent that may run
+   * commands doesn't get to read this message.
    */
   heard?: true
   at: string
@@ -220,8 +220,8 @@ export type Stage08Event =
     }
   | { type: 'canceled'; deploymentId: string }
   /**
-   * For a preview, which has no run of its own: the computer that works on it signs here, and once more when it is over. The last one
-   * that has signed has the deployment.
+   * For a preview, which has no run of its own: the computer that works on it signs here, and once more when it is over. The
+   * last one that has signed has the deployment.
    */
   | { type: 'sign'; deploymentId: string; device: string; since: string; over: boolean }
   /** Changes that were undone after a failure. */

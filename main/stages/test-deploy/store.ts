@@ -1,5 +1,5 @@
-// Loads and keeps the record of the test deployment stage. Deployments and their environment come from the pipeline service, the setup
-// comes from this computer, and what happened comes from the logs of the runs that worked on the newest deployment.
+// Loads and keeps the record of the test deployment stage. Deployments and their environment come from the pipeline service,
+// the setup comes from this computer, and what happened comes from the logs of the runs that worked on the newest deployment.
 
 import { endsOfLogs } from '../common/deploying/journey'
 import { stillSeen } from '../common/deploying/looks'

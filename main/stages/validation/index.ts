@@ -1,4 +1,4 @@
-// What the rest of the main process may use of the validation.
+// The validation stage, as the rest of the main process may use it.
 
 import { ok } from '../../core/result'
 import { registerStage } from '../../pipeline'
@@ -9,15 +9,15 @@ import { store } from './store'
 
 export { ValidationBrowser } from './browser/browser'
 
-/** Once, at start-up. */
+/** Called once, when the application starts. */
 export const registerValidation = (): void => registerStage('validation', stage09)
 
-/** What the last validation has walked. Null: it has no plan, or can't be read. */
+/** The scenarios of the last validation, and how many have passed. Null: it has no plan, or can't be read. */
 export async function latestValidation(projectId: string): Promise<LatestValidation | null> {
-  const found = await store.use(projectId, ({ plan, scenarios, locale }) => {
+  const latest = await store.use(projectId, ({ plan, scenarios, locale }) => {
     if (!plan) return ok(null)
     const passed = scenarios.filter(({ status }) => status === 'passed' || status === 'flaky').length
     return ok({ scenarios, passed, locale, signedIn: userScenarios(plan) })
   })
-  return found.ok ? found.data : null
+  return latest.ok ? latest.data : null
 }

@@ -1,4 +1,4 @@
-// What validation remembers of a project while the application runs.
+// The validation stage's record of a project, while the application runs.
 
 import type { AgentEngine } from '../../core/bridge/agent-labels'
 import type { TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
@@ -14,18 +14,21 @@ import type {
   ValidationTarget,
 } from './records'
 
-/** Name of the work beside a validation that fixes the product. */
+/** Name of the work that fixes the product between two validations, as a key of `record.sideWork`. */
 export const AUTOPILOT = 'autopilot'
 
 export interface Stage09Memory extends StageRecord {
   working: Stage09Working | null
-  /** The stage that must be approved before: the test deployment, or else the one before. */
+  /** The stage that must be approved first: the test deployment. In a pipeline without one, it is the stage before this. */
   upstream: Stage | null
   /** The name of the features document. */
   featuresDoc: string
-  /** What answers on the test environment now. */
+  /** The version that answers on the test environment now. */
   target: ValidationTarget
-  /** What the newest run has looked at. Null: it hasn't begun, or an older version has written its log. */
+  /**
+   * The version that the newest run has validated. Null: it hasn't begun, or an older version of the application has written
+   * its log.
+   */
   tested: ValidationTarget | null
   /** From here on, each field belongs to the newest run. */
   plan: ValidationPlan | null
@@ -34,35 +37,35 @@ export interface Stage09Memory extends StageRecord {
   summary: string | null
   /** The features document that the plan was made from: "PRODUCT.md v3" */
   product: string | null
-  /** The run whose plan was used again. */
+  /** The number of the earlier run whose plan was used again. Null: the run has made its own plan. */
   planFrom: number | null
   locale: string | null
   commit: { sha: string; branch: string } | null
   costUsd: number
   agent: AgentEngine
   model: string | null
-  /** Why nobody could sign in with the test account. */
+  /** Why the browser couldn't sign in with the test account. */
   accountError: string | null
-  /** The user of the test account that is kept on this computer. */
+  /** The username of the test account that is kept on this computer. */
   accountUser: string | null
   report: Artifact | null
   reportText: string | null
   /** What the pipeline service knows of the newest run. */
-  served: Served
-  /** Whose the validation is that was begun last on this computer. */
+  served: ServedResults
+  /** Who has begun the last validation on this computer. */
   begunBy: 'user' | 'autopilot' | null
-  /** Why a fix isn't on the base branch. */
+  /** Why the agent's fix couldn't be brought to the base branch. */
   gitError: string | null
-  /** For whatever runs next. */
+  /** The test settings for the next run. */
   policy: TestingPolicy
-  /** What the newest run was asked to do otherwise. */
+  /** Settings that the user has changed for the newest run alone. */
   override: TestingOverrides | null
 }
 
-/** An agent mends what the last validation has found. */
+/** Whether an agent is fixing what the last validation has found. */
 export const isFixing = ({ sideWork }: Pick<Stage09Memory, 'sideWork'>): boolean => sideWork.has(AUTOPILOT)
 
-export interface Served {
+export interface ServedResults {
   scenarios: ScenarioRecord[]
   requirements: CheckRecord[]
 }

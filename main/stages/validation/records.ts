@@ -1,4 +1,5 @@
-// What validation knows and tells: its plan, what the browser saw, the verdict on each requirement, and what its screen is shown.
+// Types of the validation stage: its plan, what the browser has seen, the verdict on each requirement, its log, and what its
+// screen shows.
 
 import type { StageView, Work } from '../../core/bridge/stage-view'
 import type { TestingFields, TestingOverrides, TestingPolicy } from '../../core/bridge/testing-policy'
@@ -7,7 +8,7 @@ import type { Run, StageKind, StageStatus } from '../../session/records'
 // ── The plan ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export type ValidationStep =
-  /** "/pricing", on the address that is validated. */
+  /** A path on the address that is validated, as "/pricing". */
   | { action: 'goto'; path: string }
   | { action: 'expect_status'; status: number }
   | { action: 'expect_text'; text: string }
@@ -17,20 +18,20 @@ export type ValidationStep =
 export interface PlannedScenario {
   /** "S-01" */
   key: string
-  /** By its heading in the features document. */
+  /** The feature's heading in the features document. */
   feature: string
   name: string
-  /** Who walks it: somebody who is signed in, or not. */
+  /** Who walks the scenario: a signed-in user, or a visitor. */
   as?: 'user' | 'visitor'
   steps: ValidationStep[]
-  /** The iteration that has released what it shows. None: this one is to. */
+  /** For a scenario of an earlier release: the number of the iteration that has released it. */
   since?: number
 }
 
 export interface SignInEntry {
   /** The page with the sign-in link. */
   path: string
-  /** The link's text; null: the path is the form itself. */
+  /** The link's text. Null: the page has the sign-in form itself. */
   click: string | null
 }
 
@@ -49,7 +50,7 @@ export interface TestAccount {
   password: string
 }
 
-/** One call of the browser's server, for the trace. Secrets stand there by their names. */
+/** One call of the browser's server, for the trace. In place of secret values it has their names. */
 export interface BrowserCall {
   at: string
   tool: string
@@ -59,18 +60,18 @@ export interface BrowserCall {
   text: string
 }
 
-/** One walk through a scenario's steps. */
+/** One attempt to walk a scenario's steps. */
 export interface Attempt {
   ok: boolean
-  /** "Step 3, expect_text “Tickets” on /shop: not on the page" */
+  /** What went wrong: "Step 3, expect_text “Tickets” on /shop: not on the page" */
   error: string | null
   durationMs: number
-  /** PNG. */
+  /** The last page, as PNG. */
   screenshot: Uint8Array | null
   calls: BrowserCall[]
 }
 
-// ── What came of it ──────────────────────────────────────────────────────────────────────────────────────────────
+// ── The results ──────────────────────────────────────────────────────────────────────────────────────────────────
 
 export interface ScenarioResult {
   key: string
@@ -80,13 +81,13 @@ export interface ScenarioResult {
   since?: number
   /** The id of the service's record, once there is one. */
   id: string | null
-  /** "flaky": passed with the second attempt. */
+  /** "flaky": the first attempt failed, and the second passed. */
   status: 'queued' | 'running' | 'passed' | 'flaky' | 'failed'
   passedOnRetry: boolean
   durationMs: number | null
   /** For a flaky scenario: why the first attempt failed. */
   error: string | null
-  /** Paths in the repository, where the run's end puts them. */
+  /** Paths in the repository. The files are committed when the run ends. */
   screenshot: string | null
   trace: string | null
 }
@@ -95,7 +96,7 @@ export interface RequirementCheck {
   id: string
   text: string
   verified: boolean
-  /** Keys of scenarios. */
+  /** Keys of the scenarios that show it. */
   evidence: string[]
   note: string | null
 }
@@ -109,7 +110,7 @@ export interface Verdict {
 export interface Waiver {
   /** The scenario's name or the requirement's text, as it was waived. */
   name: string
-  /** What had failed, with digits aside: another failure isn't covered. */
+  /** What had failed, with "#" for numbers. The waiver covers only this failure, and no other. */
   problem: string
   note: string
   at: string
@@ -125,7 +126,7 @@ export interface Waivers {
 export interface WaiverInForce {
   note: string
   at: string
-  /** All scenarios that would prove the requirement are waived. */
+  /** The requirement has no waiver of its own: all scenarios that would prove it are waived. */
   derived: boolean
 }
 
@@ -136,7 +137,7 @@ export interface ValidationFixNote {
   title: string
   detail: string
   outcome: 'applied' | 'asked' | 'failed' | 'gave_up' | 'answered'
-  /** The agent's whole reply, to a question. */
+  /** With a question of the agent: its whole reply. */
   message?: string
   at: string
 }
@@ -147,7 +148,7 @@ export interface ValidationFixView {
   max: number
   active: { since: string; activity: string } | null
   trail: ValidationFixNote[]
-  /** The agent waits for an answer. */
+  /** The question to which the agent needs an answer. Null: it has none. */
   question: { at: string; title: string; text: string; message: string | null } | null
 }
 
@@ -162,10 +163,11 @@ export interface ValidationTarget {
 
 // ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-interface Asked {
+/** Which agent has answered, and what that has cost. */
+interface AgentTurn {
   agent: string | null
   model: string | null
-  /** Earlier versions counted it with what was made of the answer. */
+  /** Only in "answer" events. Earlier versions of the application had it in "plan" and "verify" events. */
   costUsd?: number
 }
 
@@ -180,17 +182,17 @@ export type Stage09Event =
       /** The features document's label: "PRODUCT.md v3" */
       product: string
       productHash: string
-      /** The run that has made the plan. */
+      /** The number of the run that has made the plan, if it is used again. */
       reusedFrom?: number
       locale: string | null
-    } & Asked)
+    } & AgentTurn)
   | { type: 'sign_in'; ok: boolean; username: string; error: string | null }
   | ({ type: 'scenario' } & Pick<
       ScenarioResult,
       'key' | 'status' | 'passedOnRetry' | 'durationMs' | 'error' | 'screenshot' | 'trace'
     >)
-  | ({ type: 'answer' } & Asked)
-  | ({ type: 'verify' } & Verdict & Asked)
+  | ({ type: 'answer' } & AgentTurn)
+  | ({ type: 'verify' } & Verdict & AgentTurn)
   | { type: 'artifact'; artifactId: string; version: number; sha256: string }
   | { type: 'canceled' }
 
@@ -206,7 +208,7 @@ export type Stage09Phase =
   | 'not_started'
   | 'failed'
   | 'interrupted'
-  /** Something still fails. */
+  /** The run is over, and something has failed that nobody ignores. */
   | 'review'
   | 'ready'
 
@@ -223,7 +225,7 @@ export interface Stage09View extends StageView {
   runs: Run[]
   phase: Stage09Phase
   target: { url: string | null; host: string | null; version: string | null }
-  /** Another version answers by now than the one that was validated. */
+  /** Set when another version is live by now than the one that was validated. */
   outdated: { validated: string; live: string } | null
   scenarios: (ScenarioResult & { as: 'user' | 'visitor' | null; ignored: WaiverInForce | null })[]
   counts: { passed: number; flaky: number; failed: number; total: number }
@@ -232,14 +234,14 @@ export interface Stage09View extends StageView {
   /** The features document that the plan was made from: "PRODUCT.md v3" */
   product: string | null
   featuresDoc: string
-  /** The run whose plan was used again. */
+  /** The number of the earlier run whose plan was used again. */
   planFrom: number | null
   agent: { product: string; name: string; model: string | null }
   report: { artifactId: string; version: number; path: string; text: string } | null
   outputs: { screenshots: number; traces: number; screenshotsDir: string; tracesDir: string }
   gateReasons: string[]
   error: string | null
-  /** Why a fix isn't on the base branch. */
+  /** Why the agent's fix couldn't be brought to the base branch. */
   gitError: string | null
   commit: { sha: string; branch: string } | null
   checkout: string | null
@@ -248,17 +250,17 @@ export interface Stage09View extends StageView {
   testing: TestingPolicy
   testAccount: {
     username: string | null
-    /** How many scenarios need somebody who is signed in. */
+    /** How many scenarios need a signed-in user. */
     needed: number
     error: string | null
   }
 }
 
-/** For the release, which walks them on the production address. */
+/** For the release stage, which walks these scenarios again at the production address. */
 export interface LatestValidation {
   scenarios: ScenarioResult[]
   passed: number
   locale: string | null
-  /** Keys of the scenarios that need somebody who is signed in. */
+  /** Keys of the scenarios that need a signed-in user. */
   signedIn: string[]
 }

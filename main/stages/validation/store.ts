@@ -1,5 +1,5 @@
-// The record of the validation: what the newest run has found from its log and the pipeline service, and the version that is live on
-// the test environment now.
+// Loads and keeps the record of the validation stage. The newest run's results come from its log and the pipeline service. The
+// record also has the version that is live on the test environment now.
 
 import { stageOfKind } from '../../../common/stage-kinds'
 import { resolveAgent } from '../../agents'
@@ -19,17 +19,17 @@ import { featuresDocTitle, featuresDocument } from '../definition'
 import { viewFixes } from './fix/state'
 import type { Stage09Memory } from './memory'
 import { readAccount } from './record/account'
-import { fold, ofNoRun } from './record/fold'
+import { emptyRunFields, fold } from './record/fold'
 import { REPORT, REPORT_PATH } from './record/paths'
 import { phaseOf } from './record/phase'
-import { layOver, NOTHING_SERVED, readServed } from './record/served'
+import { applyServed, NOTHING_SERVED, readServed } from './record/served'
 import { NO_TARGET, readTarget } from './record/target'
 import { view } from './record/view'
 import { waiversOf } from './record/waivers-file'
 import type { Stage09Event, Stage09Working } from './records'
 import { requirementWaiver, scenarioWaiver } from './verdict/waivers'
 
-/** A click on "Approve" approves this report, of the version that is live, with all that its reviewer ignores. */
+/** What a click on "Approve" stands for: the newest run's report, the live version, and the failures that the reviewer ignores. */
 function approves(record: Stage09Memory): { what: string; pieces: unknown } | null {
   const run = newestRun(record)
   if (!run || phaseOf(record) !== 'ready') return null
@@ -59,7 +59,7 @@ export const store: StageStore<'validation', Stage09Memory> = stageStore<'valida
   logs: record => ({ runs: [newestRun(record)].filter(run => run !== null), only: 'system' }),
   keepOnReload,
   onLoaded(record) {
-    layOver(record, record.served)
+    applyServed(record, record.served)
   },
   paceMs: PACE_MS,
   view,
@@ -70,7 +70,7 @@ export const store: StageStore<'validation', Stage09Memory> = stageStore<'valida
 
 function blank(): Omit<Stage09Memory, keyof StageRecord> {
   return {
-    ...ofNoRun(),
+    ...emptyRunFields(),
     upstream: null,
     featuresDoc: '',
     target: NO_TARGET,
@@ -122,22 +122,28 @@ async function load(record: Stage09Memory): Promise<Result<unknown>> {
   return ok(null)
 }
 
-/** Without its text, there is no report to show. */
+/** Reads the report's text, unless it is known. Until it is, the screen shows no report. */
 async function readReport(record: Stage09Memory): Promise<void> {
   if (!record.report || record.reportText !== null) return
   const text = await getArtifactContent(record.report.id)
   if (text.ok) record.reportText = text.data
 }
 
-/** What went wrong on this computer counts until somebody has got further. */
+/**
+ * What is kept of the old record when it is loaded anew, since only this computer knows it. The error counts until there is a
+ * newer run.
+ */
 function keepOnReload(old: Stage09Memory, loaded: Stage09Memory): Partial<Stage09Memory> {
   const { gitError, missingRepository, begunBy } = old
   const isSameRun = newestRun(old)?.id === newestRun(loaded)?.id
   return { gitError, missingRepository, begunBy, ...(isSameRun && { error: loaded.error ?? old.error }) }
 }
 
-/** What is read on to find something by: a secret may be called the same. */
-const NAMES = [
+/**
+ * Fields of events in which nothing is hidden. Their values are names, such as keys and ids, by which something is found later.
+ * A secret could happen to have the same letters.
+ */
+const PLAIN_FIELDS = [
   'product',
   'version',
   'screenshot',
@@ -153,19 +159,19 @@ const NAMES = [
   'agent',
 ]
 
-/** Into the record at once, and into the run's log in time. */
+/** Writes events. They change the record at once, and get into the run's log as soon as the service can be reached. */
 export const log = (record: Stage09Memory, run: Run, ...events: Stage09Event[]): void =>
   store.log(
     record,
     run,
-    events.map(event => line.event(partsAsTheyAre(event, NAMES))),
+    events.map(event => line.event(partsAsTheyAre(event, PLAIN_FIELDS))),
   )
 
 const LONGEST_LINE = 2000
 
 type LineLevel = 'cmd' | 'info' | 'ok' | 'error'
 
-/** A line of the run's log for people. Nothing reads it back. */
+/** Writes a line for people into the run's log. The application never reads it again. */
 export const tell = (record: Stage09Memory, run: Run, text: string, level: LineLevel = 'info'): void =>
   store.log(record, run, [
     {
@@ -175,7 +181,7 @@ export const tell = (record: Stage09Memory, run: Run, text: string, level: LineL
     },
   ])
 
-/** What is being done now, and with which scenario. */
+/** Shows what is being done now, and with which scenario. */
 export function workOn(
   record: Stage09Memory,
   activity: string,

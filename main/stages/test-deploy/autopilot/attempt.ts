@@ -1,5 +1,5 @@
-// Makes one attempt to mend a failed deployment. A known failure has a rule that tells what helps; of all others, an agent finds the
-// cause.
+// Makes one attempt to mend a failed deployment. A known failure has a rule that tells what helps; of all others, an agent
+// finds the cause.
 
 import { STEP_META } from '../../../deploy/steps/table'
 import { codeBlock } from '../../common/text'
@@ -114,8 +114,8 @@ async function fixByAgent(
   }
 
   say('The agent applies the fix…')
-  // The diagnosis is based on the product's log, into which any visitor can write. So the fix is only published without a click when the
-  // user has switched automatic fixes on.
+  // The diagnosis is based on the product's log, into which any visitor can write. So the fix is only published without a click
+  // when the user has switched automatic fixes on.
   const mayPublish = autoFixes.of(record.project.id).chosen === true
   const { ok, sha, keptOn, reply } = await askForFix(record.project.id, fixRequest(failed, fix), mayPublish)
   signal.throwIfAborted()

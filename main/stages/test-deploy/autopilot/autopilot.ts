@@ -1,5 +1,5 @@
-// Tries to mend failed deployments without being asked. There are a few attempts in a row, with a note about each; after them, it is the
-// user's turn.
+// Tries to mend failed deployments without being asked. There are a few attempts in a row, with a note about each; after them,
+// it is the user's turn.
 
 import { fail, ok, type Result } from '../../../core/result'
 import { unlessAborted } from '../../../core/time-limit'
@@ -162,10 +162,10 @@ function stopAutopilot(record: Stage08Memory): void {
   running.work = { ...running.work, activity: 'Stopping…' }
 }
 
-export const setAutoFix = (projectId: string, isOn: unknown): Promise<Result<Stage08View>> =>
+export const setAutoFix = (projectId: string, enabled: unknown): Promise<Result<Stage08View>> =>
   store.use(projectId, record => {
-    autoFixes.choose(projectId, isOn === true)
-    if (isOn !== true) {
+    autoFixes.choose(projectId, enabled === true)
+    if (enabled !== true) {
       stopAutopilot(record)
     } else if (!record.sideWork.has(AUTOPILOT)) {
       autoFixes.reset(projectId)

@@ -1,5 +1,5 @@
-// Finds hints in a product's own log on why it doesn't answer: where it listens, which services it can't reach, and which variables it
-// lacks. Visitors of the product can have a part in that log, so nothing here is certain.
+// Finds hints in a product's own log on why it doesn't answer: where it listens, which services it can't reach, and which
+// variables it lacks. Visitors of the product can have a part in that log, so nothing here is certain.
 
 import type { ListeningPort } from '../../../deploy/compose/listening-ports'
 import { isVariableName } from '../../common/deploying/setup/variables'

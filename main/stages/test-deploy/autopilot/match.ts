@@ -232,8 +232,8 @@ const RULES: Rule[] = [
     steps: RUN_STEPS,
     look(failure) {
       const { logs, envKeys, containerPort } = failure
-      // Many programs print a localhost address for people to click, wherever they listen. So this only counts when nothing answers, and
-      // when the port is the right one: a wrong port has a rule of its own.
+      // Many programs print a localhost address for people to click, wherever they listen. So this only counts when nothing
+      // answers, and when the port is the right one: a wrong port has a rule of its own.
       const local = listeningPorts(logs).find(({ loopback, port }) => loopback && port === containerPort)
       const values = { HOSTNAME: '0.0.0.0', HOST: '0.0.0.0' }
       const isTried = Object.keys(values).every(name => envKeys.includes(name))

@@ -1,5 +1,5 @@
-// Brings the agent's changes to the base branch. The changes of one turn are one commit. It has a branch of its own until it is on the
-// base branch, so that nothing is lost when the remote refuses it or the application ends.
+// Brings the agent's changes to the base branch. The changes of one turn are one commit. It has a branch of its own until it is
+// on the base branch, so that nothing is lost when the remote refuses it or the application ends.
 
 import type { Env } from '../../../core/platform'
 import { messageOf } from '../../../core/result'
@@ -124,7 +124,10 @@ async function freeBranch(handle: CheckoutHandle): Promise<string> {
   }
 }
 
-/** Brings the commit to the base branch, here and on the remote. If that fails, it stays on its own branch, and the answer tells why. */
+/**
+ * Brings the commit to the base branch, here and on the remote. If that fails, it stays on its own branch, and the answer tells
+ * why.
+ */
 export async function publish(record: Stage08Memory, commit: AgentCommit, env: Env): Promise<AgentCommit> {
   // Where the base branch takes pull requests only, the commit waits in one. Each entry is a sentence that tells which.
   const waitingPlaces: string[] = []

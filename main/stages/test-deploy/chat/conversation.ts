@@ -17,8 +17,8 @@ interface Conversation {
   messages: DeployChatMessage[]
   undeployed: UndeployedChange | null
   /**
-   * The agent's reply, while its changes are still being carried out. If the application quits in the middle of that, the reply can still
-   * be shown later.
+   * The agent's reply, while its changes are still being carried out. If the application quits in the middle of that, the reply
+   * can still be shown later.
    */
   said: ReplyParts | null
   /** What the agent has done last in the turn under way, one line for each action. */
@@ -83,7 +83,10 @@ function endInterruptedTurn(projectId: string): void {
   saveConversation(projectId)
 }
 
-/** Hides the values of all variables in the messages so far: somebody may have written a value before it was saved as a variable. */
+/**
+ * Hides the values of all variables in the messages so far: somebody may have written a value before it was saved as a
+ * variable.
+ */
 export function hideSecrets({ project, setup }: Pick<Stage08Memory, 'project' | 'setup'>): void {
   const conversation = conversationOf(project.id)
   if (!setup || !conversation.messages.length) return
@@ -121,8 +124,8 @@ export const commitsHeldBack = ({ messages }: Conversation): AgentCommit[] =>
   })
 
 /**
- * Forgets the changes that the deployment now takes along. A new deployment has all but the commits that are held back. Resume and retry
- * have the changed setup, and no new commit.
+ * Forgets the changes that the deployment now takes along. A new deployment has all but the commits that are held back. Resume
+ * and retry have the changed setup, and no new commit.
  */
 export function noteDeploymentBegins(projectId: string, mode: DriveMode): void {
   const conversation = conversationOf(projectId)

@@ -46,7 +46,10 @@ const isOccupied = (record: Stage08Memory): boolean => isBusy(record) || record.
 
 // ── Talking ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Sends the user's request to the agent. Lines such as "NAME=value" in it are saved as variables, and the agent sees only their names. */
+/**
+ * Sends the user's request to the agent. Lines such as "NAME=value" in it are saved as variables, and the agent sees only their
+ * names.
+ */
 export const agentSend = (projectId: string, request: unknown, mends: unknown = false): Answer =>
   store.use(projectId, async record => {
     const typed = givenText(request, LONGEST_REQUEST)
@@ -107,8 +110,8 @@ interface Fix {
 const BUSY: Fix = { ok: false, sha: null, keptOn: null, reply: 'The agent is busy with another request.' }
 
 /**
- * The application itself asks the agent for a fix, because of what the product has printed, and waits for the reply. `publish`: the user
- * has allowed that the fix goes to the base branch without a click.
+ * The application itself asks the agent for a fix, because of what the product has printed, and waits for the reply. `publish`:
+ * the user has allowed that the fix goes to the base branch without a click.
  */
 export async function askForFix(projectId: string, text: string, publish: boolean): Promise<Fix> {
   let onEnd: (reply: DeployChatMessage | null) => void = () => {}
@@ -133,8 +136,8 @@ export async function askForFix(projectId: string, text: string, publish: boolea
 }
 
 /**
- * Begins a turn, and answers the view while it goes on. `onEnd` gets the reply when the turn is over and the next may begin. It gets null
- * when the application quits, or when another computer has taken over the run.
+ * Begins a turn, and answers the view while it goes on. `onEnd` gets the reply when the turn is over and the next may begin. It
+ * gets null when the application quits, or when another computer has taken over the run.
  */
 function beginTurn(
   record: Stage08Memory,

@@ -113,8 +113,8 @@ function failureLines(record: Stage08Memory): string[] {
 }
 
 /**
- * An agent that may run commands must not read what the product has printed. So it doesn't get the replies of agents that had read that,
- * nor the requests of the application, which quote it.
+ * An agent that may run commands must not read what the product has printed. So it doesn't get the replies of agents that had
+ * read that, nor the requests of the application, which quote it.
  */
 function conversationLines(earlier: readonly DeployChatMessage[], seesProductOutput: boolean): string[] {
   const shownMessages = earlier

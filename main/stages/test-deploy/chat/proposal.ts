@@ -1,5 +1,6 @@
-// Reads which changes of the setup an agent proposes, and decides which of them are made at once. The agent has read texts of strangers, so
-// it can't change an address by itself: the user must have named the address in the request, or has to apply the change.
+// Reads which changes of the setup an agent proposes, and decides which of them are made at once. The agent has read texts of
+// strangers, so it can't change an address by itself: the user must have named the address in the request, or has to apply the
+// change.
 
 import { SETUP_FIELDS } from '../../../../common/deploy-setup'
 import type { SetupInput, SetupView } from '../../common/deploying/setup/records'
@@ -17,29 +18,29 @@ const isAutomatic = (value: unknown): boolean =>
   typeof value === 'string' && /^auto(?:matic)?$/i.test(value.trim())
 
 /** Reads a proposal out of the agent's JSON. Fields without the right form are left out. */
-export function proposalIn(given: unknown): Proposal {
-  if (!isObject(given)) return {}
-  const proposal: Proposal = { ...setupChanges(given) }
+export function proposalIn(answer: unknown): Proposal {
+  if (!isObject(answer)) return {}
+  const proposal: Proposal = { ...setupChanges(answer) }
   for (const field of ['composeFile', 'composeService'] as const) {
-    const place = textOf(given[field], LONGEST_PLACE)
+    const place = textOf(answer[field], LONGEST_PLACE)
     if (place) proposal[field] = place
   }
-  if (Array.isArray(given.ports)) {
-    const rows = given.ports
+  if (Array.isArray(answer.ports)) {
+    const rows = answer.ports
       .filter(isObject)
       .map(({ container, host }) => ({ container: Number(container), host: Number(host) }))
       .filter(({ container, host }) => Number.isInteger(container) && Number.isInteger(host))
     if (rows.length) proposal.ports = rows.slice(0, 10)
-  } else if (isAutomatic(given.ports)) {
+  } else if (isAutomatic(answer.ports)) {
     proposal.ports = ''
-  } else if (isAutomatic(given.hostPorts)) {
+  } else if (isAutomatic(answer.hostPorts)) {
     proposal.hostPorts = ''
   } else if (
-    Array.isArray(given.hostPorts) &&
-    given.hostPorts.length === 2 &&
-    given.hostPorts.every(Number.isInteger)
+    Array.isArray(answer.hostPorts) &&
+    answer.hostPorts.length === 2 &&
+    answer.hostPorts.every(Number.isInteger)
   ) {
-    proposal.hostPorts = given.hostPorts
+    proposal.hostPorts = answer.hostPorts
   }
   return proposal
 }

@@ -46,8 +46,8 @@ export interface AgentRequest {
   /** Has no secret values in it. */
   text: string
   /**
-   * Set when the application itself asks, because of what the product has printed. `publish`: the user has allowed that such fixes go to
-   * the base branch without a click.
+   * Set when the application itself asks, because of what the product has printed. `publish`: the user has allowed that such
+   * fixes go to the base branch without a click.
    */
   byPlovin: { publish: boolean } | null
   /** Variables that the user has named in the request and that have a value already. */
@@ -57,8 +57,8 @@ export interface AgentRequest {
 }
 
 /**
- * Takes one turn. `answer` gets the reply as soon as everything is done, while the agent's copy is still being removed. Throws when there
- * is no reply, only a reason.
+ * Takes one turn. `answer` gets the reply as soon as everything is done, while the agent's copy is still being removed. Throws
+ * when there is no reply, only a reason.
  */
 export async function takeTurn(
   record: Stage08Memory,
@@ -78,8 +78,8 @@ export async function takeTurn(
   await fetchNewest(checkout, job.signal).catch(() => job.signal.throwIfAborted())
   record.checkout = checkout
 
-  // A change that may come out of the product's log waits for the user, unless they have allowed it beforehand. The next turn then begins
-  // with the waiting commit, as long as nothing else has got to the base branch.
+  // A change that may come out of the product's log waits for the user, unless they have allowed it beforehand. The next turn
+  // then begins with the waiting commit, as long as nothing else has got to the base branch.
   const mayPublish = request.byPlovin?.publish ?? !seesProductOutput
   const newest = await newestCommit(checkout, record.project)
   const heldCommit = mayPublish ? undefined : commitsHeldBack(conversation).at(-1)?.sha

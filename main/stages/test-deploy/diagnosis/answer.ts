@@ -1,4 +1,5 @@
-// Reads the JSON in which an agent tells what it has found out about a failure, and which fixes it suggests. Every field is checked.
+// Reads the JSON in which an agent tells what it has found out about a failure, and which fixes it suggests. Every field is
+// checked.
 
 import { AGENT_FIELDS, type AgentFields } from '../../common/deploying/setup/fields'
 import { type Fields, isPort, textOf, textsOf } from '../../common/json-answer'
@@ -53,7 +54,10 @@ export function setupChanges(proposed: unknown): SetupChanges | null {
   return changes.length ? Object.fromEntries(changes) : null
 }
 
-/** What the items of a list look like, and how many there may be. An empty list of hosts is allowed: it removes those in the setup. */
+/**
+ * What the items of a list look like, and how many there may be. An empty list of hosts is allowed: it removes those in the
+ * setup.
+ */
 const LIST_RULES = {
   smokePaths: { item: /^\//, least: 1, most: 10 },
   extraHosts: { item: /:/, least: 0, most: 20 },

@@ -1,5 +1,5 @@
-// Writes a folder with all that is known of a failure into the agent's copy of the repository, so that the agent needs neither commands nor
-// the network. The values of the setup's variables are hidden in it.
+// Writes a folder with all that is known of a failure into the agent's copy of the repository, so that the agent needs neither
+// commands nor the network. The values of the setup's variables are hidden in it.
 
 import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -91,7 +91,9 @@ function logText(log: readonly StepLine[]): string {
   const omittedCount = log.length - shownLines.length
   return [
     ...(omittedCount ? [`(the first ${omittedCount} lines are left out)`] : []),
-    ...shownLines.map(({ t, level, text }) => `${t}  ${level === 'info' ? '' : `[${level}] `}${text}`),
+    ...shownLines.map(({ t, level, text }) =>
+      level === 'info' ? `${t}  ${text}` : `${t}  [${level}] ${text}`,
+    ),
     '',
   ].join('\n')
 }

@@ -1,4 +1,5 @@
-// Lets an agent find out why the newest deployment has failed. The diagnosis goes into the run's log, so that colleagues see it too.
+// Lets an agent find out why the newest deployment has failed. The diagnosis goes into the run's log, so that colleagues see it
+// too.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { OS } from '../../../core/platform'
@@ -122,8 +123,8 @@ function startDiagnosis(
 }
 
 /**
- * Calls `onLost` when the application quits or another computer takes over the run. The work's end isn't told then, and without this,
- * whoever waits for it would wait for ever.
+ * Calls `onLost` when the application quits or another computer takes over the run. The work's end isn't told then, and without
+ * this, whoever waits for it would wait for ever.
  */
 export const whenLost = (signal: AbortSignal, onLost: () => void): void =>
   signal.addEventListener('abort', () => isLost(signal) && onLost(), { once: true })

@@ -1,5 +1,5 @@
-// Lets an agent find out why a deployment failed. It gets a copy of the deployed code, and all that the application knows of the failure.
-// Any visitor of the test address can write lines that the agent reads, so it may read files and do nothing else.
+// Lets an agent find out why a deployment failed. It gets a copy of the deployed code, and all that the application knows of
+// the failure. Any visitor of the test address can write lines that the agent reads, so it may read files and do nothing else.
 
 import { chooseAgent, runAgentTurn, TurnTracker } from '../../../agents'
 import type { Env } from '../../../core/platform'
@@ -34,7 +34,10 @@ interface Investigation {
   show(activity: string, trail?: string[]): void
 }
 
-/** Answers the fields of the diagnosis that the investigation has found out. Throws when the agent couldn't even begin or was stopped. */
+/**
+ * Answers the fields of the diagnosis that the investigation has found out. Throws when the agent couldn't even begin or was
+ * stopped.
+ */
 export async function investigate(
   record: Stage08Memory,
   failure: FailedDeployment,
@@ -91,8 +94,8 @@ export async function investigate(
 }
 
 /**
- * All values to hide from the agent. Besides those of the setup, they are the variables of the running container: another computer may have
- * started it with values of its own, and its log may have them.
+ * All values to hide from the agent. Besides those of the setup, they are the variables of the running container: another
+ * computer may have started it with values of its own, and its log may have them.
  */
 async function secretsToHide(
   { setup, host }: Stage08Memory,

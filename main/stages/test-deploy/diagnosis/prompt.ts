@@ -11,9 +11,10 @@ export function investigationPrompt(failure: FailedDeployment, note: string | nu
   const { project, route, version, step, log } = failure
   const phase = phaseText(failure)
   const lines = log.slice(-LAST_LINES).map(({ text }) => text)
+  const deployed = [version, phase].filter(Boolean).join(', ')
   return [
     `A test deployment of “${project}” failed at step ${placeOf(failure)}, “${step.label}”: ${step.error ?? 'no error recorded'}.`,
-    `This directory is a checkout of what was deployed (${[version, phase].filter(Boolean).join(', ')}).${note ? ` ${note}` : ''}`,
+    `This directory is a checkout of what was deployed (${deployed}).${note ? ` ${note}` : ''}`,
     '',
     route === 'vercel' ? READ_VERCEL : READ_HOST,
     '',

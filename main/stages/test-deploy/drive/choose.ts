@@ -109,8 +109,8 @@ async function startNewest(record: Stage08Memory, checkout: Checkout): Promise<C
   const [newest] = record.deployments
   if (newest && isWaiting(newest)) {
     if (newest.route === route) {
-      const named = must(await nameDeployment(newest.id, version), 'name the deployment')
-      return { deployment: named, sha: commit }
+      const deployment = must(await nameDeployment(newest.id, version), 'name the deployment')
+      return { deployment, sha: commit }
     }
     await finishDeployment(newest.id, 'failed')
   }
@@ -144,7 +144,10 @@ async function startPhase(record: Stage08Memory, checkout: Checkout): Promise<Ch
   return { deployment, sha }
 }
 
-/** Answers the deployment when it has the stage's route. An older service ignores the route, and makes every deployment one with Docker. */
+/**
+ * Answers the deployment when it has the stage's route. An older service ignores the route, and makes every deployment one with
+ * Docker.
+ */
 async function requireRoute(record: Stage08Memory, deployment: Deployment): Promise<Deployment> {
   if (deployment.route === stageRoute(record)) return deployment
   await finishDeployment(deployment.id, 'failed')

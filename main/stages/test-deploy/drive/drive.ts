@@ -36,8 +36,8 @@ import { type Deploying, takeRun } from './take-run'
 import { recheckTools } from './tools'
 
 /**
- * Starts a deployment and answers the view while it runs. With the trigger "auto" no user has asked for it: it fails silently when it
- * couldn't even begin, and the autopilot goes on counting its attempts.
+ * Starts a deployment and answers the view while it runs. With the trigger "auto" no user has asked for it: it fails silently
+ * when it couldn't even begin, and the autopilot goes on counting its attempts.
  */
 export function drive(
   record: Stage08Memory,
@@ -102,8 +102,8 @@ async function deploy(record: Stage08Memory, run: Deploying, request: DeployRequ
 }
 
 /**
- * Everything before the first step. `onPlanned` gets the journey as soon as there is one: when something fails behind that point, the
- * deployment has to be ended, and not only the run.
+ * Everything before the first step. `onPlanned` gets the journey as soon as there is one: when something fails behind that
+ * point, the deployment has to be ended, and not only the run.
  */
 async function begin(
   record: Stage08Memory,
@@ -215,18 +215,16 @@ async function runPreflight(journey: Journey, missingWork: readonly string[]): P
   return journeyOf(record, run, deployment, plan, checkout)
 }
 
-const errorOfBlocked = ({ problem, isDockerDown }: Blocked): StepError =>
-  isDockerDown
-    ? new StepError(
-        BLOCKED_PREFIX + problem,
-        [
-          'The Docker daemon on the test host is stopped or restarting (systemctl status docker).',
-          'Docker was upgraded or the host rebooted, and the service didn’t start again.',
-          'The disk is full, so the daemon can’t start (df -h, then docker system df).',
-        ],
-        { toolId: 'docker', unreachable: true, code: 'blocked' },
-      )
-    : new StepError(BLOCKED_PREFIX + problem, [], { toolId: null, code: 'blocked' })
+function errorOfBlocked({ problem, isDockerDown }: Blocked): StepError {
+  const message = BLOCKED_PREFIX + problem
+  if (!isDockerDown) return new StepError(message, [], { toolId: null, code: 'blocked' })
+  const causes = [
+    'The Docker daemon on the test host is stopped or restarting (systemctl status docker).',
+    'Docker was upgraded or the host rebooted, and the service didn’t start again.',
+    'The disk is full, so the daemon can’t start (df -h, then docker system df).',
+  ]
+  return new StepError(message, causes, { toolId: 'docker', unreachable: true, code: 'blocked' })
+}
 
 const EARLY_ENDS: EarlyEnds<Journey> = {
   quit: bringLiveBack,

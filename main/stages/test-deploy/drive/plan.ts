@@ -1,5 +1,5 @@
-// Makes the plan of a deployment before its first step: what is deployed, how, and where to. When a deployment goes on, the plan keeps
-// what the steps of the earlier try have found out.
+// Makes the plan of a deployment before its first step: what is deployed, how, and where to. When a deployment goes on, the
+// plan keeps what the steps of the earlier try have found out.
 
 import type { SshHost } from '../../../../common/connections'
 import type { DeploySetup } from '../../../../common/deploy-setup'
@@ -181,8 +181,9 @@ async function earlierVercelBuild(
   const deployed = target && (await whatWasDeployed(project.id, target))
   const vercel = deployed?.plan?.vercel
   const { team, project: name } = setup?.vercel ?? {}
-  const isElsewhere = (team && team !== vercel?.teamId) || (name && name !== vercel?.project)
-  return vercel?.deploymentId && !isElsewhere ? { ...vercel, alias: null, isKept: true } : undefined
+  if (!vercel?.deploymentId) return undefined
+  const hasMoved = Boolean((team && team !== vercel.teamId) || (name && name !== vercel.project))
+  return hasMoved ? undefined : { ...vercel, alias: null, isKept: true }
 }
 
 /** The Vercel project of an earlier deployment. It has the variables and domains, also when the repository was renamed since. */

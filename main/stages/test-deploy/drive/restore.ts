@@ -15,7 +15,10 @@ import { store } from '../store'
 import { journeyOf } from './context'
 import { putBack } from './ends'
 
-/** Ids of deployments for which this was tried. Without it, a host that is away would be asked whenever somebody looks at the stage. */
+/**
+ * Ids of deployments for which this was tried. Without it, a host that is away would be asked whenever somebody looks at the
+ * stage.
+ */
 const triedIds = new Set<string>()
 
 /** The deployment has started the live version again itself before it ended. The service may not have heard of that. */
@@ -41,6 +44,7 @@ export function restoreLive(record: Stage08Memory): boolean {
   if (phaseOf(record) !== 'interrupted' || !isLiveStopped(plan, deployment) || !run) return false
   triedIds.add(deployment.id)
   const isBorrowed = !record.runs.some(({ id }) => id === run)
+
   start(
     store,
     record,

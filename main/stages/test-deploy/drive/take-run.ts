@@ -1,5 +1,6 @@
-// Finds the run whose log a deployment is written into. Usually that is a run of this stage, claimed by one computer at a time. The
-// preview of a merged phase comes before the stage may have runs: it borrows the implementation's run, in which other work may go on.
+// Finds the run whose log a deployment is written into. Usually that is a run of this stage, claimed by one computer at a time.
+// The preview of a merged phase comes before the stage may have runs: it borrows the implementation's run, in which other work
+// may go on.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { getRunLogsWhere, stageEnv } from '../../../session'

@@ -36,8 +36,8 @@ export const state = (projectId: string, reload = false): Answer =>
   )
 
 /**
- * When testing is approved, the service makes a deployment. It waits until a computer that can deploy begins with it, and this one does so
- * if nothing speaks against it.
+ * When testing is approved, the service makes a deployment. It waits until a computer that can deploy begins with it, and this
+ * one does so if nothing speaks against it.
  */
 async function beginWaiting(record: Stage08Memory): Promise<void> {
   const run = newestRun(record)
@@ -154,7 +154,10 @@ export function rollback(projectId: string, chosenId: string): Answer {
   )
 }
 
-/** Deploys a preview of a merged phase, before the whole product is tested. Without a setup, the preview waits until there is one. */
+/**
+ * Deploys a preview of a merged phase, before the whole product is tested. Without a setup, the preview waits until there is
+ * one.
+ */
 export const deployPhase = async (projectId: string, phase: number): Answer => {
   const target = await deployTarget(projectId, phase)
   if (!target.ok) return target

@@ -130,7 +130,8 @@ const PLACE_NAMES = {
 
 function eventLines(event: LoggedEvent): string[] {
   if (event.type === 'step') {
-    return [`[${event.key}] ${event.status}${event.detail ? ` · ${event.detail}` : ''}`]
+    const { key, status, detail } = event
+    return [detail ? `[${key}] ${status} · ${detail}` : `[${key}] ${status}`]
   }
   if (event.type === 'undone') {
     return event.undone.map(({ kind, name, to, error }) => {

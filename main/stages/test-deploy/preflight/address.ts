@@ -11,7 +11,10 @@ import { isHosted } from '../record/deployments'
 const CHOOSE_ANOTHER = 'Choose another test address in the environment setup.'
 const ASK_MS = 15_000
 
-/** Why the address can't be used, or null. When the proxy or the host can't be asked, this check passes: the steps will fail instead. */
+/**
+ * Why the address can't be used, or null. When the proxy or the host can't be asked, this check passes: the steps will fail
+ * instead.
+ */
 export async function addressProblem(context: StepContext): Promise<string | null> {
   const { plan, project, deployment, signal } = context
   const { hostname } = plan

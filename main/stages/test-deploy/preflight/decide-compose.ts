@@ -47,8 +47,8 @@ async function composeDeployedBefore(
   projectId: string,
   deployment: Deployment,
 ): Promise<ComposeChoice | null> {
-  const { plan, indexEntry: known } = await whatWasDeployed(projectId, deployment)
-  const compose = plan?.compose ?? known.compose
+  const { plan, indexEntry } = await whatWasDeployed(projectId, deployment)
+  const compose = plan?.compose ?? indexEntry.compose
   return compose ? { ...compose, port: plan?.containerPort } : null
 }
 

@@ -52,8 +52,8 @@ const hasStarted = ({ steps }: Deployment): boolean =>
   steps.some(({ key, status }) => key === 'start_container' && status === 'succeeded')
 
 /**
- * The application's secrets, such as an encryption key, once a version has started with them. They stay, even if they were copied from
- * the example file: data is encrypted with them by now, also in production, which gets its secrets from here.
+ * The application's secrets, such as an encryption key, once a version has started with them. They stay, even if they were
+ * copied from the example file: data is encrypted with them by now, also in production, which gets its secrets from here.
  */
 const secretsInUse = ({ deployments }: Stage08Memory, set: Readonly<Record<string, string>>) =>
   deployments.some(hasStarted)
@@ -61,8 +61,8 @@ const secretsInUse = ({ deployments }: Stage08Memory, set: Readonly<Record<strin
     : {}
 
 /**
- * Whether another computer has deployed the version before. Then its variables are taken over from the running container: data can't
- * be decrypted with another key than the one generated there.
+ * Whether another computer has deployed the version before. Then its variables are taken over from the running container: data
+ * can't be decrypted with another key than the one generated there.
  */
 function wasDeployedElsewhere({ deployments, index }: Stage08Memory): boolean {
   const earlier = deployments.slice(1).find(hasStarted)

@@ -1,5 +1,5 @@
-// Checks that the variables that the product needs have values. They are named by the example files and the compose file of the commit
-// that is deployed. Values that can be worked out are filled in.
+// Checks that the variables that the product needs have values. They are named by the example files and the compose file of the
+// commit that is deployed. Values that can be worked out are filled in.
 
 import { exposedPort } from '../../../agents'
 import type { ComposeModel } from '../../../deploy/compose/model'

@@ -11,11 +11,17 @@ import { readIndex } from './index-file'
 import { deploymentOf, eventIn } from './log'
 
 export interface Deployed {
-  /** The last plan in the log. It has facts that only the steps found out, such as the names of built images. Null: the log can't be read. */
+  /**
+   * The last plan in the log. It has facts that only the steps found out, such as the names of built images. Null: the log
+   * can't be read.
+   */
   plan: DeployPlan | null
   /** What this computer alone has kept. Empty when the deployment was made elsewhere. */
   indexEntry: DeploymentIndexEntry
-  /** The variables and other settings that its container had. Undefined: an earlier version of the application logged none, or the log can't be read. */
+  /**
+   * The variables and other settings that its container had. Undefined: an earlier version of the application logged none, or
+   * the log can't be read.
+   */
   given?: Given
 }
 

@@ -38,7 +38,10 @@ export function isLiveStopped({ alone, changes }: DeployPlan, { steps }: Pick<De
 
 // ── Changes ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Replaces a deployment, or adds it as the newest. Events, lines and diagnosis belong to the newest one, so they begin anew with it. */
+/**
+ * Replaces a deployment, or adds it as the newest. Events, lines and diagnosis belong to the newest one, so they begin anew
+ * with it.
+ */
 export function putDeployment(record: Stage08Memory, deployment: Deployment): void {
   const position = record.deployments.findIndex(({ id }) => id === deployment.id)
   if (position >= 0) {

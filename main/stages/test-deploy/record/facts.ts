@@ -1,5 +1,5 @@
-// Finds out about a project and its tools what the setup's dialog shows and suggests. Facts from this computer are there at once. Docker,
-// Vercel and GitHub take longer: until they answer, their last answers count.
+// Finds out about a project and its tools what the setup's dialog shows and suggests. Facts from this computer are there at
+// once. Docker, Vercel and GitHub take longer: until they answer, their last answers count.
 
 import { exposedPort, suggestedHost } from '../../../agents'
 import { hostLabel, readProxyLogin, readTestHost } from '../../../connectors'

@@ -8,7 +8,10 @@ import type { Stage08Memory } from '../memory'
 import type { LoggedEvent, Stage08Event } from '../records'
 import { deploymentOf, eventIn } from './log'
 
-/** Adds a line's event to the record. Lines may come in any order, and twice: once when they are written, and again when the log is read. */
+/**
+ * Adds a line's event to the record. Lines may come in any order, and twice: once when they are written, and again when the log
+ * is read.
+ */
 export function fold(record: Pick<Stage08Memory, 'deployments' | 'events'>, line: LogLine): void {
   const event = eventIn(line)
   if (event && deploymentOf(event) === record.deployments[0]?.id) {

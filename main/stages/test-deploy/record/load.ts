@@ -143,8 +143,8 @@ interface EarlyLogs {
   /** By the run's id. */
   logs: Map<string, Promise<Result<RunLogLine[]>>>
   /**
-   * Lines that the service doesn't have yet. They are read before the logs: a line that is sent in between would otherwise be missed
-   * in both places.
+   * Lines that the service doesn't have yet. They are read before the logs: a line that is sent in between would otherwise be
+   * missed in both places.
    */
   unsent: ReturnType<ReturnType<typeof outboxOf>['unsent']>
 }

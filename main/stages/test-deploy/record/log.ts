@@ -36,7 +36,10 @@ export function eventChunk(event: Stage08Event, { isBorrowed }: LogPlace): RunLo
   }
 }
 
-/** The event in a line. Null: the line is something else, or another version of the application wrote it in a form that isn't known here. */
+/**
+ * The event in a line. Null: the line is something else, or another version of the application wrote it in a form that isn't
+ * known here.
+ */
 export function eventIn({ kind, body, at }: Pick<LogLine, 'kind' | 'body' | 'at'>): LoggedEvent | null {
   const event = kind === OWN_EVENT || kind === BORROWED_EVENT ? parseJson(body) : null
   if (!isObject(event) || typeof event.type !== 'string') return null

@@ -1,4 +1,5 @@
-// Decides where the stage stands, what its setup lacks, with which step a failed deployment goes on, and whether it can be approved.
+// Decides where the stage stands, what its setup lacks, with which step a failed deployment goes on, and whether it can be
+// approved.
 
 import { type Failure, inIntegrations, newFailure } from '../../../core/result'
 import type { Deployment, DeployStep, DeployStepKey } from '../../../deploy/records'
@@ -148,7 +149,10 @@ export function gateReasons(record: Stage08Memory): string[] {
   ]
 }
 
-/** Only a version that answers at the address can be approved. When the address can't be asked, the deployment's own result counts. */
+/**
+ * Only a version that answers at the address can be approved. When the address can't be asked, the deployment's own result
+ * counts.
+ */
 function whyNotLive(record: Stage08Memory, deployment: Deployment): string | null {
   const version = versionOf(record, deployment)
   if (!record.live || record.live.version === version) return null

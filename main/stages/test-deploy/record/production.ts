@@ -1,5 +1,5 @@
-// Production's own setup, so that this stage can warn early of what a release would lack. The release stage reads it, and hands in the
-// function for that: it builds on this stage, and can't be imported here.
+// Production's own setup, so that this stage can warn early of what a release would lack. The release stage reads it, and hands
+// in the function for that: it builds on this stage, and can't be imported here.
 
 import type { Production } from '../../common/deploying/lacks'
 

@@ -1,5 +1,5 @@
-// The versions of a project's test environment: which one a deployment brings, which one is live, and which ones a rollback can bring
-// back.
+// The versions of a project's test environment: which one a deployment brings, which one is live, and which ones a rollback can
+// bring back.
 
 import type { Deployment } from '../../../deploy/records'
 import { endOf, hasAddress, passed, wholeCommit } from '../../common/deploying/deployments'
@@ -25,8 +25,8 @@ export const commitOf = (
 ): string | null => wholeCommit(index[id]?.sha) ?? wholeCommit(commit)
 
 /**
- * The deployment whose version answers at the address. When the address wasn't asked yet, or can't be, it is the one that should answer
- * by the records. Null: nothing answers.
+ * The deployment whose version answers at the address. When the address wasn't asked yet, or can't be, it is the one that
+ * should answer by the records. Null: nothing answers.
  */
 export function liveDeployment(record: VersionFacts): Deployment | null {
   const passedDeployments = passed(record)
@@ -44,7 +44,10 @@ export function liveDeployment(record: VersionFacts): Deployment | null {
 export const rollbackTarget = (record: VersionFacts): Deployment | null =>
   rollbackTargets(record).find(({ result }) => result === 'succeeded') ?? null
 
-/** One deployment for each version that has passed, without the live one. Versions that were rolled back count too. The newest comes first. */
+/**
+ * One deployment for each version that has passed, without the live one. Versions that were rolled back count too. The newest
+ * comes first.
+ */
 export function rollbackTargets(record: VersionFacts): Deployment[] {
   const live = liveDeployment(record)
   const listedVersions = new Set(live && [versionOf(record, live)])

@@ -1,4 +1,5 @@
-// Finds the environment variables that the product needs, and works out values for them where that is possible without asking the user.
+// Finds the environment variables that the product needs, and works out values for them where that is possible without asking
+// the user.
 
 import { randomBytes } from 'node:crypto'
 import { posix } from 'node:path'
@@ -78,13 +79,14 @@ export interface DeriveFacts {
   /** Names of variables in the setup whose values were worked out here, and not typed by anybody. */
   derived?: readonly string[]
   /**
-   * A version has passed with the variables that are set. So a value that equals its example is a real one, as the address of the product's
-   * database may be.
+   * A version has passed with the variables that are set. So a value that equals its example is a real one, as the address of
+   * the product's database may be.
    */
   isProven?: boolean
   /**
-   * The variables of the version that runs on the host, when another computer has deployed it. Secrets that were generated there must stay,
-   * or the data can't be decrypted. When this computer has deployed it, this is left out: what the setup lacks then was removed on purpose.
+   * The variables of the version that runs on the host, when another computer has deployed it. Secrets that were generated
+   * there must stay, or the data can't be decrypted. When this computer has deployed it, this is left out: what the setup lacks
+   * then was removed on purpose.
    */
   running?: Readonly<Record<string, string>>
 }

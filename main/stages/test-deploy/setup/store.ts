@@ -47,8 +47,8 @@ export const saveSetup = (
   })
 
 /**
- * Adds variables whose values the application has worked out. `valuesBefore` are the variables that it has looked at for that: if somebody
- * has changed one of them since, that change stays.
+ * Adds variables whose values the application has worked out. `valuesBefore` are the variables that it has looked at for that:
+ * if somebody has changed one of them since, that change stays.
  */
 export const addDerived = (
   projectId: string,

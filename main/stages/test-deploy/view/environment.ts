@@ -18,8 +18,8 @@ export function environmentOf(record: Stage08Memory): Environment {
   const { environment, setup } = record
   const newestParts = partsOfNewest(record)
 
-  // Visitors see what the live version has made. If that is the newest one, its log is more exact than what the service has recorded of the
-  // environment. Otherwise the record counts: the log then tells of a deployment that has failed.
+  // Visitors see what the live version has made. If that is the newest one, its log is more exact than what the service has
+  // recorded of the environment. Otherwise the record counts: the log then tells of a deployment that has failed.
   const isNewestLive = !live || live.id === newest?.id
   const pick = <T>(fromLog: T | null, recorded: T | null): T | null =>
     isNewestLive ? (fromLog ?? recorded) : (recorded ?? fromLog)

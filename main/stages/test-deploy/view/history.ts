@@ -53,6 +53,7 @@ export function phaseDeploysOf(record: Stage08Memory): PhaseDeploy[] {
     if (deployment.result === 'failed') return 'failed'
     return deployment.id === live?.id ? 'live' : 'replaced'
   }
+
   const deploys = new Map<number, PhaseDeploy>()
   for (const deployment of record.deployments) {
     const number = phaseOfDeployment(record, deployment)?.number

@@ -1,5 +1,5 @@
-// Words how the newest deployment has ended, what visitors of the address see now, and what keeps the stage from starting. A version is only
-// called live when it answers at the address.
+// Words how the newest deployment has ended, what visitors of the address see now, and what keeps the stage from starting. A
+// version is only called live when it answers at the address.
 
 import { blockingTools } from '../../../../common/who-can'
 import type { Deployment } from '../../../deploy/records'
@@ -52,8 +52,8 @@ export function outcomeOf(record: Stage08Memory): Outcome | null {
 }
 
 /**
- * Whether nobody works on the run any more because its member has left the workspace or lost the right to. Otherwise an interruption means
- * that the application was quit.
+ * Whether nobody works on the run any more because its member has left the workspace or lost the right to. Otherwise an
+ * interruption means that the application was quit.
  */
 function isLeft(record: Stage08Memory): boolean {
   const run = newestRun(record)
@@ -126,7 +126,10 @@ function meanwhile(record: Stage08Memory, deployment: Deployment, old: Deploymen
     : `Nothing was exposed: ${addressOf(record)} has no live deployment yet.`
 }
 
-/** How visitors of the live version were disturbed by a deployment that has failed, as the end of a sentence. Null: they weren't. */
+/**
+ * How visitors of the live version were disturbed by a deployment that has failed, as the end of a sentence. Null: they
+ * weren't.
+ */
 function whatVisitorsNoticed(record: Stage08Memory): string | null {
   const wasStopped = lastEvent(record, 'undone')?.undone.some(({ kind }) => kind === 'container')
   if (wasStopped) return 'didn’t answer while the new version had its place'

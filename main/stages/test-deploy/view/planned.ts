@@ -29,13 +29,21 @@ const hasCloudflare = ({ record }: PlannedFacts): boolean => record.stage.tools.
 const hostOf = ({ record, plan }: PlannedFacts): string =>
   plan?.host ?? (record.host ? hostLabel(record.host) : 'the test host')
 
+/** The type of the DNS record that leads to an IP address or to another name. */
+function recordTypeFor(target: string): 'A' | 'AAAA' | 'CNAME' {
+  const ipVersion = isIP(target)
+  if (ipVersion === 4) return 'A'
+  return ipVersion === 6 ? 'AAAA' : 'CNAME'
+}
+
 const ON_HOST: StepTexts = {
   build_image({ record, plan, version }) {
     const platform = plan?.platform ?? 'linux/amd64'
     const compose = plan?.compose ?? record.setup?.compose
     // The commit is only known once the newest one is fetched. Until then, the version is "—".
     const tag = version === '—' ? '' : `:${version}`
-    if (!compose) return `${plan?.image ?? `${imageName(record.project)}${tag}`} · ${platform}`
+    const image = plan?.image ?? `${imageName(record.project)}${tag}`
+    if (!compose) return `${image} · ${platform}`
     const images = plan?.compose?.images.length
     return ['docker compose build', compose.file, images && plural(images, 'image'), platform]
       .filter(Boolean)
@@ -46,7 +54,8 @@ const ON_HOST: StepTexts = {
     const host = hostOf(ahead)
     // The host builds the image itself, unless the setup has this computer do it.
     if (ahead.record.setup?.buildOn !== 'local') return `Built on ${host}: nothing to send`
-    return `docker save${images > 1 ? ` (${plural(images, 'image')})` : ''} | ssh ${host} docker load`
+    const count = images > 1 ? ` (${plural(images, 'image')})` : ''
+    return `docker save${count} | ssh ${host} docker load`
   },
   start_container(ahead) {
     const { record, plan } = ahead
@@ -61,14 +70,13 @@ const ON_HOST: StepTexts = {
     return pairs ? `${hostOf(ahead)} · ports ${pairs}${replaces}` : `${hostOf(ahead)} · port ${automaticPair}`
   },
   configure_proxy({ record, plan, hostname }) {
-    const to = plan?.forwardHost ?? record.setup?.forwardHost ?? record.host?.host ?? 'the test host'
-    return `${hostname} → ${to}${plan?.hostPort ? `:${plan.hostPort}` : ''}`
+    const target = plan?.forwardHost ?? record.setup?.forwardHost ?? record.host?.host ?? 'the test host'
+    return plan?.hostPort ? `${hostname} → ${target}:${plan.hostPort}` : `${hostname} → ${target}`
   },
   create_dns({ record, hostname }) {
     const target = record.setup?.dnsTarget ?? record.facts.proxyManager?.host ?? 'the proxy'
     if (!record.facts.cloudflare) return `${hostname} → ${target} (Cloudflare isn’t connected)`
-    const type = { 0: 'CNAME', 4: 'A', 6: 'AAAA' }[isIP(target)]
-    return `${type} ${firstLabel(hostname)} → ${target}${record.setup?.proxied ? ' · proxied' : ''}`
+    return `${recordTypeFor(target)} ${firstLabel(hostname)} → ${target}${record.setup?.proxied ? ' · proxied' : ''}`
   },
   smoke_test: smokeTestText,
 }

@@ -1,5 +1,5 @@
-// Warns of what the live version would lack in production, where its container runs alone, without a compose file. The warning comes this
-// early because the product can still be changed without anybody waiting for a release.
+// Warns of what the live version would lack in production, where its container runs alone, without a compose file. The warning
+// comes this early because the product can still be changed without anybody waiting for a release.
 
 import { astrayText, lacksOf, missingText } from '../../common/deploying/lacks'
 import type { Stage08Memory } from '../memory'

@@ -1,4 +1,5 @@
-// Lists the steps of the newest deployment for the screen. If nothing was deployed yet, they are those of the first deployment to come.
+// Lists the steps of the newest deployment for the screen. If nothing was deployed yet, they are those of the first deployment
+// to come.
 
 import type { DeployStep } from '../../../deploy/records'
 import { STEP_META } from '../../../deploy/steps/table'

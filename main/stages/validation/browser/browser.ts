@@ -1,5 +1,5 @@
-// The browser that walks the planned scenarios on the address that is validated. It knows steps and pages, and nothing of
-// runs or records.
+// The browser that walks the planned scenarios on the address that is validated. It has a signed-in user's session and a
+// visitor's, and switches between them. It knows nothing of runs or records.
 
 import type { Env } from '../../../core/platform'
 import { OS } from '../../../core/platform'
@@ -18,15 +18,15 @@ import { BrowserPage, type LineLevel, SECRETS } from './page'
 import { switchTo } from './scripts'
 import { signIn } from './sign-in'
 import { failedPage, takeSteps } from './steps'
-import { strayed } from './strayed'
+import { whyStrayed } from './strayed'
 
-/** Neither gets better by trying again. */
+/** After these errors, trying again doesn't help. */
 export { BrowserMissing, BrowserRefused }
 
 interface BrowserOptions {
   /** The address that is validated. */
   base: string
-  /** Where customers are, while another address is validated. */
+  /** The address of production, if that isn't the one that is validated: the browser must not end up there. */
   production?: string | null
   env: Env
   signal: AbortSignal
@@ -34,26 +34,27 @@ interface BrowserOptions {
 }
 
 interface ChosenLocale {
+  /** Null: the language of this computer. */
   locale: string | null
   from: 'plan' | 'app' | null
 }
 
-/** `open` comes first, `dispose` last, also after an `open` that failed. */
+/** Call `open` first and `dispose` last, also when `open` has failed. */
 export class ValidationBrowser {
   private bin = ''
   private page: BrowserPage | null = null
   private locale: string | null = null
   private account: TestAccount | null = null
-  /** The language or the account is another than the server was started with. */
+  /** Language or account have changed since the server was started, so it has to start again. */
   private isOutdated = false
-  /** Since the server's start, somebody has signed in, or tried to. */
+  /** Somebody has signed in since the server was started, or has tried to. */
   private hasSession = false
-  /** Why the browser isn't whose it should be. */
+  /** Why the browser couldn't be switched to the user's or the visitor's session. Null: it could. */
   private wrongSession: string | null = null
 
   constructor(private readonly options: BrowserOptions) {}
 
-  /** Says which server drives it: "Playwright 1.61.0" */
+  /** Starts the browser, and answers the name of its server: "Playwright 1.61.0" */
   async open(): Promise<string> {
     const { env, line } = this.options
     const bin = await which('playwright-mcp', env)
@@ -64,7 +65,7 @@ export class ValidationBrowser {
     }
     this.bin = bin
     const onLine = (text: string) => line(text, 'info')
-    const { server } = await this.started(openBrowser(bin, { ...this.settings(), onLine }))
+    const { server } = await this.useSession(openBrowser(bin, { ...this.settings(), onLine }))
     return server ? `${server.name} ${server.version}`.trim() : 'Playwright'
   }
 
@@ -75,46 +76,47 @@ export class ValidationBrowser {
     return { name: 'validation', env, signal, locale: this.locale, secrets }
   }
 
-  private async started(starting: Promise<BrowserSession>): Promise<BrowserSession> {
+  private async useSession(starting: Promise<BrowserSession>): Promise<BrowserSession> {
     const session = await starting.catch(error => {
-      throw this.options.signal.aborted ? new Error('Canceled.') : explained(error)
+      throw this.options.signal.aborted ? new Error('Canceled.') : explainError(error)
     })
     const { base, production = null, line } = this.options
-    this.page = new BrowserPage(session, this.account, line, address => strayed(address, base, production))
+    this.page = new BrowserPage(session, this.account, line, address => whyStrayed(address, base, production))
     this.isOutdated = false
     this.hasSession = false
     this.wrongSession = null
     return session
   }
 
-  /** Language and account are settled at the server's start: it starts again when it is next needed. */
+  /** The page to work with. The server only takes language and account when it starts, so it starts again if they have changed. */
   private async ready(): Promise<BrowserPage> {
     if (!this.page) throw new Error('The browser isn’t open.')
     if (this.isOutdated) {
       const { session } = this.page
       await session.close()
-      await this.started(startBrowser(this.bin, session.channel, this.settings()))
+      await this.useSession(startBrowser(this.bin, session.channel, this.settings()))
     }
     return this.page
   }
 
-  /** Without a planned language, the one that the product itself serves. */
+  /** Chooses the browser's language: the plan's, or else the one in which the product answers. */
   async useLocale(planned: string | null): Promise<ChosenLocale> {
     const { base, signal } = this.options
     const locale = planned ?? (await appLocale(base, signal))
     if (locale !== this.locale) this.isOutdated = true
     this.locale = locale
-    return { locale, from: planned ? 'plan' : locale ? 'app' : null }
+    if (planned) return { locale, from: 'plan' }
+    return { locale, from: locale ? 'app' : null }
   }
 
-  /** For `signIn`. */
+  /** Sets the account with which `signIn` signs in. */
   async useAccount(account: TestAccount | null): Promise<void> {
     const { username, password } = this.account ?? {}
     if (account?.username !== username || account?.password !== password) this.isOutdated = true
     this.account = account
   }
 
-  /** Why nobody is signed in; null when somebody is. */
+  /** Signs in with the account. Answers why that has failed, or null. */
   async signIn(entry: SignInEntry): Promise<string | null> {
     if (!this.account) return 'No test account.'
     const { base, signal } = this.options
@@ -128,7 +130,10 @@ export class ValidationBrowser {
     }
   }
 
-  /** Who walks the next attempt, which fails when this does. Before anybody has signed in, all are visitors. */
+  /**
+   * Switches to the session with which the next attempt is walked. If that fails, so does the attempt. There is nothing to
+   * switch until somebody has signed in.
+   */
   async as(who: 'user' | 'visitor'): Promise<void> {
     if (!this.hasSession || this.isOutdated) return
     const page = await this.ready()
@@ -139,8 +144,8 @@ export class ValidationBrowser {
   }
 
   /**
-   * Walks the steps up to the first that fails, and takes a picture of where it ends; `name` is the picture's. Throws when
-   * it was canceled, and when the browser is gone: neither is the product's fault.
+   * Walks the steps up to the first that fails, and takes a screenshot of the last page; `name` is the file's. Throws when the
+   * run was canceled or the browser has ended: neither is the product's fault.
    */
   async attempt(name: string, steps: readonly ValidationStep[]): Promise<Attempt> {
     const { base, signal } = this.options
@@ -150,23 +155,24 @@ export class ValidationBrowser {
     let error = this.wrongSession ?? (await takeSteps(page, steps, base, signal))
     const durationMs = Math.round(performance.now() - started)
     const screenshot = await page.picture(name)
-    // The last click may lead somewhere only now.
+    // The last click may have taken until now to open another page.
     error ??= await failedPage(page, steps)
     if (signal.aborted) throw new Error('Canceled.')
     if (page.session.hasEnded) throw new Error('Playwright MCP stopped by itself.')
-    // The picture may show something private, and the repository gets it.
-    const shown = page.strayed ? null : screenshot
-    return { ok: error === null, error, durationMs, screenshot: shown, calls: page.calls }
+    // Screenshots go into the repository. On an address where the browser mustn't be, the page may show something private.
+    const safeScreenshot = page.strayed ? null : screenshot
+    return { ok: error === null, error, durationMs, screenshot: safeScreenshot, calls: page.calls }
   }
 
-  /** Never fails. */
+  /** Ends the browser. Never throws. */
   async dispose(): Promise<void> {
     await this.page?.session.close()
     this.page = null
   }
 }
 
-function explained(error: Error): Error {
+/** Adds to an error of the browser's server where the user can mend it. */
+function explainError(error: Error): Error {
   const { message } = error
   if (error instanceof BrowserMissing) return new BrowserMissing(`${message} See Integrations → Playwright.`)
   if (!(error instanceof BrowserRefused)) return error

@@ -1,4 +1,5 @@
-// What a start of the application leaves to the next one when it is killed in the middle of a validation.
+// A program for a test: it is killed in the middle of a validation, as the application may be. The test looks at what that
+// leaves behind.
 
 import { loadConfig, setConfig } from '../../../core/config'
 import { fakeShell } from '../../../core/for-tests/fake-shell'

@@ -1,4 +1,4 @@
-// Which language the validated product is asked for: its plan names one, or its own pages do.
+// Finds the language in which the product answers when a browser asks for none.
 
 import * as http from 'node:http'
 import * as https from 'node:https'
@@ -12,7 +12,7 @@ export function localeOf(value: unknown): string | null {
   return TAG.test(tag) ? tag : null
 }
 
-/** The language that a whole page names. */
+/** The language that a page names in its <html> tag. */
 export const htmlLang = (html: string): string | null =>
   localeOf(/<html\b[^>]*?\slang\s*=\s*["']?([a-z\d-]+)/i.exec(html)?.[1])
 
@@ -20,7 +20,7 @@ const MOST_REQUESTS = 4
 const TIMEOUT_MS = 10_000
 const LONGEST_BODY = 512 * 1024
 
-/** The language that a product serves to a browser that asks for none. */
+/** The language of the page at the address, after redirects. Null: it names none, or can't be read. */
 export async function appLocale(address: string, signal: AbortSignal): Promise<string | null> {
   try {
     const inTime = within(TIMEOUT_MS, signal)
@@ -31,18 +31,18 @@ export async function appLocale(address: string, signal: AbortSignal): Promise<s
       url = new URL(location, url)
     }
   } catch {
-    // The locale will be this machine's.
+    // Then the browser keeps the language of this computer.
   }
   return null
 }
 
 interface Answer {
-  /** Where the answer sends the browser. */
+  /** Where the answer redirects to. Null: it is the page itself. */
   location: string | null
   body: string
 }
 
-/** Fails for any address that isn't one of the web. */
+/** Reads a page up to the point at which its language is known. */
 function get(url: URL, signal: AbortSignal): Promise<Answer> {
   return new Promise((resolve, reject) => {
     const headers = { 'user-agent': 'Mozilla/5.0 (Plovin Arbenza)', accept: 'text/html' }
@@ -59,7 +59,7 @@ function get(url: URL, signal: AbortSignal): Promise<Answer> {
       answer.on('data', (part: Buffer) => {
         parts.push(part)
         size += part.length
-        // Some pages go on for as long as somebody looks at them.
+        // Some pages never end, so reading stops as soon as the language is known, or after LONGEST_BODY.
         if (size < LONGEST_BODY && !htmlLang(Buffer.concat(parts).toString())) return
         end()
         request.destroy()

@@ -1,4 +1,5 @@
-// The page that stands in the browser: what it says, and what is done with it. Every call is noted for the trace.
+// The page that is open in the browser: reads it, clicks on it, and tells whether it is the page that a scenario has asked for.
+// Every call of the browser's server is noted for the trace.
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -10,28 +11,31 @@ import {
   refFor,
 } from '../../../integrations'
 import type { BrowserCall, TestAccount } from '../records'
-import { type NamedStatus, pageIn, problemIn, resultIn, saying, snapshotIn, tabsIn } from './answers'
+import { type NamedStatus, pageIn, patternFor, problemIn, resultIn, snapshotIn, tabsIn } from './answers'
 import { BLANK, countOf, statusOf } from './scripts'
 
 export type LineLevel = 'cmd' | 'info' | 'ok' | 'error'
 
-/** By these names the server types the account's values, and hides them in its answers. */
+/** The account's values have these names in calls. The server puts in the values when it types, and hides them in its answers. */
 export const SECRETS = { username: 'PLOVIN_TEST_USERNAME', password: 'PLOVIN_TEST_PASSWORD' } as const
 
 const LONGEST_TEXT = 2000
 
-/** As long as a page waits for a yes or for a file, the browser does nothing else, for this scenario or the next. */
+/**
+ * The server's hint that a page waits for an answer, such as a dialog or a file. Until the page gets one, the browser does
+ * nothing else, also for the next scenarios.
+ */
 const ASKS = /: can be handled by (browser_handle_dialog|browser_file_upload)$/m
-/** People would close the page then. */
-const MOST_ASKED = 10
+/** A page may ask so often in a row. Then it isn't answered any more. */
+const MOST_QUESTIONS = 10
 
 /** "shop.example/login" */
-const placeOf = (address: string): string => {
+const hostAndPath = (address: string): string => {
   const { host, pathname } = URL.parse(address) ?? { host: '', pathname: '' }
   return host + pathname
 }
 
-/** How a password is written in an address, and within quotes. */
+/** How the password looks when it is a part of an address or stands within quotes. */
 function otherForms(password: string): string[] {
   const quoted = (text: string) => JSON.stringify(text).slice(1, -1)
   const inAddress = new URLSearchParams({ '': password }).toString().slice(1)
@@ -47,120 +51,137 @@ function otherForms(password: string): string[] {
 
 export class BrowserPage {
   calls: BrowserCall[] = []
-  /** Null before any page was opened. */
+  /** The page's address. Null until a page was opened. */
   address: string | null = null
-  private named: NamedStatus | null = null
+  /** The page's HTTP status, if it isn't a success. */
+  private errorStatus: NamedStatus | null = null
   private tabs = 1
-  /** How many there were when something was clicked, until what it has opened is shown. */
+  /** How many tabs there were before the last click. It is null again once the tab that the click has opened is shown. */
   private tabsBefore: number | null = null
-  /** The server hides the password only as it was typed. */
-  private readonly written: readonly string[]
-  /** Whose pages these are. */
+  /** Other forms of the password, which have to be hidden here: the server only hides it as it was typed. */
+  private readonly passwordForms: readonly string[]
+  /** The pages are walked with the signed-in user's session. */
   isUser = false
-  /** The pages on which the account was typed in, by host and path. */
+  /** Pages with a sign-in form, as "shop.example/login": the account was typed in there. */
   readonly forms = new Set<string>()
-  /** Where the scenario has asked to go, until it clicks something. */
-  private asked: string | null = null
+  /** The address that the scenario has opened last. Null after a click, which may lead anywhere. */
+  private requestedAddress: string | null = null
+  /** The status that the scenario expects of a page, once the page has answered with it. */
   private expected: { status: number; address: string } | null = null
 
   constructor(
     readonly session: BrowserSession,
     private readonly account: TestAccount | null,
     private readonly line: (text: string, level: LineLevel) => void,
-    private readonly strays: (address: string) => string | null,
+    /** Why pages at an address don't count. Null: they do. */
+    private readonly whyStrayed: (address: string) => string | null,
   ) {
-    this.written = account ? otherForms(account.password) : []
+    this.passwordForms = account ? otherForms(account.password) : []
   }
 
-  /** For the next attempt, which begins on an empty page: nothing that an earlier one has seen counts for it. */
+  /** Opens an empty page, and forgets what the attempt before has seen. */
   async clear(): Promise<void> {
-    await this.answered('browser_run_code_unsafe', { code: BLANK })
+    await this.askAndHandleDialogs('browser_run_code_unsafe', { code: BLANK })
     this.calls = []
     this.address = null
-    this.named = null
+    this.errorStatus = null
     this.expected = null
-    this.asked = null
+    this.requestedAddress = null
   }
 
-  /** For messages: its path. */
+  /** The page's path, for messages. */
   get where(): string {
     if (!this.address) return 'the page'
     return URL.canParse(this.address) ? new URL(this.address).pathname : this.address
   }
 
-  /** "404 Not Found"; null when the page is there, and when the scenario expects that it isn't. */
+  /** "404 Not Found". Null: the page answers as the scenario expects. */
   get failure(): string | null {
-    if (!this.named || this.named.status < 400) return null
-    const isExpected = this.expected?.status === this.named.status && this.expected.address === this.address
-    return isExpected ? null : this.named.text
+    if (!this.errorStatus || this.errorStatus.status < 400) return null
+    const isExpected =
+      this.expected?.status === this.errorStatus.status && this.expected.address === this.address
+    return isExpected ? null : this.errorStatus.text
   }
 
-  /** Where a click has led nowhere, the browser shows a page of its own. */
+  /** Whether the browser shows its own error page, because the address couldn't be opened. */
   get isDead(): boolean {
     return this.address?.startsWith('chrome-error:') ?? false
   }
 
-  /** Why what it shows doesn't count, wherever it comes from. */
+  /** Why the page doesn't count: it isn't of the version that is validated. Null: it counts. */
   get strayed(): string | null {
-    return this.address && this.strays(this.address)
+    return this.address && this.whyStrayed(this.address)
   }
 
-  /** Instead of the page that a user wanted, there is one on which the account was typed in. */
+  /** Whether a signed-in user was redirected to a page with a sign-in form. */
   get isSentToSignIn(): boolean {
-    if (!this.isUser || !this.asked || !this.address) return false
-    const place = placeOf(this.address)
-    return place !== placeOf(this.asked) && this.forms.has(place)
+    if (!this.isUser || !this.requestedAddress || !this.address) return false
+    const place = hostAndPath(this.address)
+    return place !== hostAndPath(this.requestedAddress) && this.forms.has(place)
   }
 
-  /** A script of ours; the log says what it is for. */
+  /** Runs a script in the page. The log shows its purpose in place of the script. */
   run = (code: string, purpose: string): Promise<BrowserAnswer> =>
     this.call('browser_run_code_unsafe', { code }, `(${purpose})`)
 
-  /** Whatever goes wrong is an answer too. */
+  /**
+   * Calls a tool of the browser's server. `logText` is shown in the log for the arguments. Never throws: errors are answers,
+   * too.
+   */
   async call(
     tool: string,
     args: Record<string, unknown> = {},
-    shown = JSON.stringify(args),
+    logText = JSON.stringify(args),
   ): Promise<BrowserAnswer> {
-    this.line(`${tool} ${shown}`, 'cmd')
-    return this.answered(tool, args)
+    this.line(`${tool} ${logText}`, 'cmd')
+    return this.askAndHandleDialogs(tool, args)
   }
 
-  private async answered(tool: string, args: Record<string, unknown>): Promise<BrowserAnswer> {
+  /** Calls a tool, and answers all dialogs that the page then shows. */
+  private async askAndHandleDialogs(tool: string, args: Record<string, unknown>): Promise<BrowserAnswer> {
     const answer = await this.ask(tool, args)
     let { text } = answer
-    for (let asked = 0; asked < MOST_ASKED; asked++) {
+    for (let handled = 0; handled < MOST_QUESTIONS; handled++) {
       const handler = ASKS.exec(text)?.[1]
-      if (!handler) return asked && answer.isError ? this.ask(tool, args) : answer
-      // Without a file, nothing is chosen.
+      // If a dialog was in the way, the call itself is still to be done.
+      if (!handler) return handled > 0 && answer.isError ? this.ask(tool, args) : answer
+      // A dialog is accepted. A file upload without arguments chooses no file.
       text = (await this.ask(handler, handler === 'browser_handle_dialog' ? { accept: true } : {})).text
     }
     return answer
   }
 
   private async ask(tool: string, args: Record<string, unknown>): Promise<BrowserAnswer> {
-    const at = new Date().toISOString()
+    const calledAt = new Date().toISOString()
     const started = performance.now()
     const answer = await this.session
       .call(tool, args)
       .catch((error: Error) => ({ text: error.message, isError: true, image: null }))
     const ms = Math.round(performance.now() - started)
-    for (const form of this.written) {
+    for (const form of this.passwordForms) {
       answer.text = answer.text.replaceAll(form, `<secret>${SECRETS.password}</secret>`)
     }
-    this.calls.push({ at, tool, args, ms, ok: !answer.isError, text: answer.text.slice(0, LONGEST_TEXT) })
+    this.calls.push({
+      at: calledAt,
+      tool,
+      args,
+      ms,
+      ok: !answer.isError,
+      text: answer.text.slice(0, LONGEST_TEXT),
+    })
+
     const page = pageIn(answer.text)
     if (page) {
       this.address = this.plain(page.address)
-      this.named = page.named
+      this.errorStatus = page.namedStatus
       this.tabs = tabsIn(answer.text)
     }
     return answer
   }
 
   /**
-   * The server hides the account's values wherever they stand, be it in the middle of a word or of an address. This is for
-   * comparing alone: what is shown or noted keeps them hidden.
+   * Puts the account's values back into a text. The server hides them everywhere, also in the middle of a word or an address
+   * that only happens to have the same letters. Use this only to compare: what is shown or noted keeps the values hidden.
    */
   plain(text: string): string {
     if (!this.account) return text
@@ -170,19 +191,21 @@ export class BrowserPage {
       .replaceAll(`<secret>${SECRETS.username}</secret>`, () => username)
   }
 
-  /** Null when a page was opened, whatever its status. */
+  /** Opens an address. Answers why that has failed, or null: a page with an error status was opened, too. */
   async open(address: string): Promise<string | null> {
-    this.asked = address
+    this.requestedAddress = address
     this.tabsBefore = null
     const { isError, text } = await this.call('browser_navigate', { url: address })
     if (isError) return problemIn(text)
-    // A download leaves the empty page where it is.
+    // When the address is a download, the browser stays on the empty page.
     if (!pageIn(text) || this.address === 'about:blank') this.address = address
     return null
   }
 
+  /** The page's elements, as a text. */
   private async look(): Promise<string> {
-    // A page behind another one isn't drawn, and can't be looked at.
+    // The last click may have opened a tab only after a while. The page behind it isn't drawn any more, so the new tab is
+    // looked at.
     if (this.tabsBefore !== null) {
       const open = await this.session.call('browser_tabs', { action: 'list' }).catch(() => null)
       if (open && !open.isError) this.tabs = tabsIn(open.text)
@@ -192,65 +215,65 @@ export class BrowserPage {
     return isError ? '' : this.plain(snapshotIn(text))
   }
 
-  /** Whether a name or a text says so. The page's title, its address and the roles of its elements don't count. */
+  /** Whether the text stands on the page, also as the name of an element. The page's title and address don't count. */
   async shows(text: string): Promise<boolean> {
-    const pattern = saying(text)
-    const says = new RegExp(pattern, 'iu')
+    const pattern = patternFor(text)
+    const regExp = new RegExp(pattern, 'iu')
     const isThere = async () =>
-      pageElements(await this.look()).some(({ name, text }) => [name, text].some(said => says.test(said)))
+      pageElements(await this.look()).some(element => regExp.test(element.name) || regExp.test(element.text))
     if (await isThere()) return true
     if (this.failure) return false
     const hasWaited = await this.waitFor(text)
     if (await isThere()) return true
     if (!hasWaited) return false
-    // The text may stand there in several pieces, or the browser has found its letters within other words.
+    // The browser has found the text. It may be spread over several elements, or have been found within other words.
     const { isError, text: answer } = await this.run(countOf(pattern), 'look for the whole text')
     return !isError && Number(resultIn(answer)) > 0
   }
 
-  /** Null when it was clicked. */
+  /** Clicks the link or button with that text. Answers why that has failed, or null. */
   async click(text: string): Promise<string | null> {
     const find = async () => refFor(await this.look(), text)
     const ref = (await find()) ?? ((await this.waitFor(text)) ? await find() : null)
     if (!ref) return 'nothing with that text'
     this.tabsBefore = this.tabs
-    this.asked = null
+    this.requestedAddress = null
     const answer = await this.call('browser_click', clickArgs(this.session.tools, text, ref))
     if (answer.isError) return problemIn(answer.text)
     await this.followNewTab()
     return null
   }
 
-  /** What opens in a tab of its own is what a person would look at next, also when it takes a moment. */
+  /** If the last click has opened a new tab, goes on there, as a person would. */
   private async followNewTab(): Promise<void> {
     if (this.tabsBefore === null || this.tabs <= this.tabsBefore) return
     this.tabsBefore = null
     await this.call('browser_tabs', { action: 'select', index: this.tabs - 1 })
   }
 
-  /** For people. */
+  /** A text for people: the username can be read, and the password can't. */
   withoutPassword = (text: string): string =>
     this.plain(text.replaceAll(`<secret>${SECRETS.password}</secret>`, 'password'))
 
-  /** For as long as the server waits for anything. */
+  /** Waits until the text appears. Answers false when it doesn't within the server's time limit. */
   private async waitFor(text: string): Promise<boolean> {
     if (!this.session.tools.some(({ name }) => name === 'browser_wait_for')) return false
     return !(await this.call('browser_wait_for', { text })).isError
   }
 
-  /** Null when the browser got this status for the page, else what it got. */
+  /** Compares the page's HTTP status. Answers null when it is the expected one, or else the real one. */
   async expect(status: number): Promise<string | null> {
-    const at = new Date().toISOString()
+    const calledAt = new Date().toISOString()
     const started = performance.now()
     const { origin, pathname } = new URL(this.address!)
     const url = origin + pathname
-    const answered = this.named ? `${this.named.status}` : await this.askStatus()
-    const ok = answered === `${status}`
+    const actual = this.errorStatus ? `${this.errorStatus.status}` : await this.askStatus()
+    const ok = actual === `${status}`
     if (ok) this.expected = { status, address: this.address! }
     const ms = Math.round(performance.now() - started)
-    this.calls.push({ at, tool: 'http_get', args: { url }, ms, ok, text: answered })
-    this.line(`GET ${url} → ${answered}`, ok ? 'ok' : 'error')
-    return ok ? null : answered
+    this.calls.push({ at: calledAt, tool: 'http_get', args: { url }, ms, ok, text: actual })
+    this.line(`GET ${url} → ${actual}`, ok ? 'ok' : 'error')
+    return ok ? null : actual
   }
 
   private async askStatus(): Promise<string> {
@@ -264,6 +287,7 @@ export class BrowserPage {
     }
   }
 
+  /** A screenshot as PNG. Null: no page was opened, or it has failed. */
   async picture(name: string): Promise<Uint8Array | null> {
     if (!this.address) return null
     const file = `${name}.png`

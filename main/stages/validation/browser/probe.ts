@@ -1,30 +1,32 @@
-// What the page asks for: a name, a password, a yes.
+// Finds out what a page asks for while somebody signs in: a name, a password, a consent.
 
 import { resultIn } from './answers'
 import type { BrowserPage } from './page'
 import { PROBE } from './scripts'
 
-/** What a look at the page finds. */
 export interface Probe {
   host: string
   path: string
-  /** A field for it is there. */
+  /** The page has a field for the username, the password or a verification code. */
   user: boolean
   password: boolean
   twoFactor: boolean
-  /** A form is being sent. */
+  /** A form is being sent: its fields are disabled. */
   busy: boolean
+  /** The page has a button such as "Allow". */
   consent: boolean
+  /** The text of an error or a notice on the page. */
   alert: string | null
 }
 
-export async function look(page: BrowserPage): Promise<Probe | null> {
+/** Null: the browser didn't answer. */
+export async function probePage(page: BrowserPage): Promise<Probe | null> {
   const { isError, text } = await page.run(PROBE, 'see what the page asks for')
   const result = isError ? null : resultIn(text)
   if (typeof result !== 'string') return null
   try {
     const { host, path, alert, ...asks }: Probe = JSON.parse(result)
-    // People are shown the alert, and some pages repeat there what was typed.
+    // The alert is shown to people, and some pages repeat in it what was typed.
     return {
       ...asks,
       host: page.plain(host),

@@ -1,4 +1,5 @@
-// What the browser's server runs in the page that is open: each is the text of a function that is given the page.
+// Scripts that the browser's server runs. Each is the source text of a function that gets Playwright's `page`, so it can use
+// nothing from this file but what is put into the text.
 
 const type = (name: string) => `[type="${name}" i]`
 const contains = (attribute: string) => ['email', 'user', 'login'].map(word => `[${attribute}*="${word}" i]`)
@@ -12,17 +13,17 @@ const USERNAME_INPUTS = `input:is(${[
 ].join(', ')})`
 const PASSWORD_INPUTS = `input${type('password')}`
 
-/** The first that somebody can type into. */
+/** Selects the first field that can be typed into. */
 export const USERNAME_FIELD = `${USERNAME_INPUTS}:visible:enabled >> nth=0`
 export const PASSWORD_FIELD = `${PASSWORD_INPUTS}:visible:enabled >> nth=0`
 
-/** A form that is being sent. */
+/** While a form is being sent, its fields are disabled. */
 const BUSY_FIELDS = `:is(${USERNAME_INPUTS}, ${PASSWORD_INPUTS}):visible:disabled`
 
 const TWO_FACTOR_FIELD =
   'input:is([autocomplete="one-time-code" i], [id*="two-factor" i], [id*="otp" i], [name*="otp" i], [name*="totp" i]):visible'
 
-/** Some pages tell screen readers of each new page in the same way. */
+/** Errors and notices. Elements that announce each new page to screen readers have the same role, and are left out. */
 const ALERT = '[role="alert"]:not([id*="announcer" i]):visible'
 
 const SUBMIT_NAMES =
@@ -32,7 +33,7 @@ const CONSENT_NAMES = 'permitir|allow|autorizar|authorize|aceitar|accept|aprovar
 const text = JSON.stringify
 const button = (names: string) => `getByRole('button', { name: /^\\s*(?:${names})\\s*$/i })`
 
-/** What the page asks for, as JSON. */
+/** Answers what the page asks for, as the JSON of a `Probe`. */
 export const PROBE = `async page => {
   const count = async selector => page.locator(selector).count().catch(() => 0)
   const [, host = '', path = ''] = /^\\w+:\\/\\/([^/?#]*)([^?#]*)/.exec(page.url()) ?? []
@@ -50,8 +51,8 @@ export const PROBE = `async page => {
 }`
 
 /**
- * Sends the form, and waits until the page has moved on or says why it doesn't. Often the next page has the same address,
- * or the same page shows another field.
+ * Sends the form, and waits until something has changed: another page, another field on the same page, or a message that tells
+ * why not.
  */
 export const SUBMIT = `async page => {
   const count = selector => page.locator(selector).count()
@@ -68,7 +69,7 @@ export const SUBMIT = `async page => {
   await page.waitForTimeout(300)
   for (const start = Date.now(); Date.now() < start + 30000; await page.waitForTimeout(100)) {
     if ((await standing().catch(() => '')) !== before) break
-    // One that was there before may be about something else.
+    // A message that was there before may be about something else.
     const alert = await told()
     if (alert && (alert !== known || Date.now() > start + 5000)) break
   }
@@ -77,6 +78,7 @@ export const SUBMIT = `async page => {
   return 'submitted'
 }`
 
+/** Clicks the button that allows the product to use the account. */
 export const CONSENT = `async page => {
   await page.${button(CONSENT_NAMES)}.first().click({ timeout: 15000 })
   await page.waitForLoadState('networkidle', { timeout: 15000 }).catch(() => {})
@@ -84,23 +86,27 @@ export const CONSENT = `async page => {
   return 'allowed'
 }`
 
+/** Waits until the page has finished loading. */
 export const SETTLE = `async page => {
   await page.waitForLoadState('networkidle', { timeout: 10000 }).catch(() => {})
   await page.waitForTimeout(1500)
   return 'waited'
 }`
 
-/** The status that the browser got for the address. Where it doesn't remember, it is asked for once more. */
+/** Answers the HTTP status of the page. If the browser doesn't remember it, the address is requested once more. */
 export const statusOf = (address: string): string => `async page => {
   const got = () => performance.getEntriesByType('navigation')[0]?.responseStatus
   return String((await page.evaluate(got)) || (await page.request.get(${text(address)})).status())
 }`
 
-/** How many elements say what the pattern means, be it in several pieces. */
+/** Answers how many elements have a text that matches the pattern, also when it is spread over elements within them. */
 export const countOf = (pattern: string): string =>
   `async page => page.getByText(new RegExp(${text(pattern)}, 'iu')).filter({ visible: true }).count()`
 
-/** An address that couldn't be opened takes the place of the next one, as long as the browser still makes its error page. */
+/**
+ * Defines `go`, which opens an address. After an address that couldn't be opened, the browser is still busy with its error
+ * page, which interrupts the next navigation: then `go` tries again.
+ */
 const GO = `const go = async (address, tries = 20) => {
     try {
       await page.goto(address)
@@ -111,17 +117,17 @@ const GO = `const go = async (address, tries = 20) => {
     }
   }`
 
-/** Leaves one tab, with nothing in it. */
+/** Closes all tabs but one, and empties that. */
 export const BLANK = `async page => {
   ${GO}
   for (const other of page.context().pages()) if (other !== page) await other.close()
   await go('about:blank')
 }`
 
-/** What the product keeps in its own pages. The tab has a storage of its own. */
+/** Reads the local storage and the tab's session storage, if the page belongs to the product. */
 const STORED = `own => (location.origin === own ? { site: { ...localStorage }, tab: { ...sessionStorage } } : null)`
 
-/** Keeps what makes this browser a signed-in one, inside the server. */
+/** Keeps the signed-in session (cookies and storage) in the memory of the browser's server, for `switchTo`. */
 export const keepSession = (origin: string): string => `async page => {
   const context = page.context()
   const state = await context.storageState({ indexedDB: true }).catch(() => context.storageState())
@@ -131,8 +137,8 @@ export const keepSession = (origin: string): string => `async page => {
 }`
 
 /**
- * Makes the browser the user's, or a stranger's. What the product has renewed since the sign-in stays renewed; what a
- * scenario has removed, by signing out, comes back.
+ * Switches between the signed-in user's session and a visitor's, which is empty. Cookies and storage that the product has
+ * renewed since the sign-in are kept as they are now. If a scenario has signed out, what it has removed comes back.
  */
 export const switchTo = (who: 'user' | 'visitor', origin: string): string => `async page => {
   ${GO}
@@ -164,7 +170,7 @@ export const switchTo = (who: 'user' | 'visitor', origin: string): string => `as
   if (isAsBefore) return 'as before'
 
   for (const other of context.pages()) if (other !== page) await other.close()
-  // While the storage changes, nothing of the product may run.
+  // Scripts of the product could change the storage again, so empty pages are served meanwhile.
   const nothing = route => route.fulfill({ contentType: 'text/html', body: '' })
   await page.route('**/*', nothing)
   await go(${text(origin)})

@@ -1,17 +1,17 @@
-// The steps of a scenario, as the browser takes them.
+// Takes the steps of a scenario in the browser, and words what has gone wrong.
 
 import type { ValidationStep } from '../records'
 import type { BrowserPage } from './page'
-import { look } from './probe'
+import { probePage } from './probe'
 
-interface Kind<Step> {
+interface StepKind<Step> {
   name(step: Step): string
-  /** What went wrong; null when it is as planned. */
+  /** Answers what went wrong, or null. */
   take(page: BrowserPage, step: Step, base: string): Promise<string | null>
 }
 
 const STEPS: {
-  [Action in ValidationStep['action']]: Kind<Extract<ValidationStep, { action: Action }>>
+  [Action in ValidationStep['action']]: StepKind<Extract<ValidationStep, { action: Action }>>
 } = {
   goto: {
     name: ({ path }) => `goto ${path}`,
@@ -38,23 +38,23 @@ const STEPS: {
     name: ({ text }) => `click “${text}”`,
     take: (page, { text }) => page.click(text),
   },
-  // Each attempt ends with one anyway.
+  // There is nothing to do, since each attempt ends with a screenshot anyway.
   screenshot: { name: () => 'screenshot', take: async () => null },
 }
 
-/** Null for what isn't on the product's own address: "/\other.example" leads to another. */
+/** The whole address of a path. Null: it leads away from the product, as "/\other.example" does. */
 function addressOf(path: string, base: string): string | null {
   if (!URL.canParse(path, base)) return null
   const { href, origin } = new URL(path, base)
   return origin === new URL(base).origin ? href : null
 }
 
-const kindOf = ({ action }: ValidationStep) => STEPS[action] as Kind<ValidationStep>
+const kindOf = ({ action }: ValidationStep) => STEPS[action] as StepKind<ValidationStep>
 
 /** "expect_text “Tickets”" */
 export const nameOfStep = (step: ValidationStep): string => kindOf(step).name(step)
 
-/** What went wrong, and where; null when it is as planned. */
+/** Takes one step. Answers what went wrong and where, or null. */
 export async function takeStep(
   page: BrowserPage,
   step: ValidationStep,
@@ -67,42 +67,45 @@ export async function takeStep(
   return problem && `${kind.name(step)}${place}: ${problem}`
 }
 
-/** "Step 3, expect_text “Tickets” on /shop: not on the page"; null when the scenario went as planned. */
+/** Takes all steps. Answers null, or what went wrong: "Step 3, expect_text “Tickets” on /shop: not on the page" */
 export async function takeSteps(
   page: BrowserPage,
   steps: readonly ValidationStep[],
   base: string,
   signal: AbortSignal,
 ): Promise<string | null> {
-  for (const [at, step] of steps.entries()) {
+  for (const [index, step] of steps.entries()) {
     if (signal.aborted) throw new Error('Canceled.')
     const error = await takeStep(page, step, base)
-    if (error) return `Step ${at + 1}, ${error}`
-    const next = steps.slice(at + 1).find(({ action }) => action !== 'screenshot')
-    const failed = next?.action === 'expect_status' ? null : await failedPage(page, steps.slice(0, at + 1))
-    if (failed) return failed
+    if (error) return `Step ${index + 1}, ${error}`
+
+    // A page with an error status fails the scenario, unless the next step expects that status.
+    const next = steps.slice(index + 1).find(({ action }) => action !== 'screenshot')
+    if (next?.action === 'expect_status') continue
+    const problem = await failedPage(page, steps.slice(0, index + 1))
+    if (problem) return problem
   }
   return null
 }
 
 /**
- * A page that isn't there fails the scenario, whatever it says, unless the scenario expects just that. Nor is the sign-in what a
- * user has asked for.
+ * Why the page that is open now fails the scenario, whatever text it shows: it has an error status, belongs to another address,
+ * or asks a signed-in user to sign in again. Null: it doesn't. `takenSteps` are the steps so far.
  */
 export async function failedPage(
   page: BrowserPage,
-  taken: readonly ValidationStep[],
+  takenSteps: readonly ValidationStep[],
 ): Promise<string | null> {
-  const step = taken.at(-1)
+  const step = takenSteps.at(-1)
   if (!step) return null
   const kind = kindOf(step)
-  const name = `Step ${taken.length}, ${kind.name(step)}`
+  const name = `Step ${takenSteps.length}, ${kind.name(step)}`
   if (page.failure) return `${name}: ${page.where} answered ${page.failure}`
   if (page.isDead) return `${name}: the page didn’t load`
   if (page.strayed) return `${name}: ${page.strayed}`
   if (!page.isSentToSignIn) return null
-  // Other products show both at the same address.
-  const found = await look(page)
+  // Some products show the sign-in form and other pages at the same address, so the form itself must be there.
+  const found = await probePage(page)
   return found?.user || found?.password
     ? `${name}: it asks the user to sign in again, on ${page.where}`
     : null

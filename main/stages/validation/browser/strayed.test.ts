@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { strayed } from './strayed'
+import { whyStrayed } from './strayed'
 
 const TEST = 'https://test.shop.example'
 const LIVE = 'https://shop.example'
@@ -23,4 +23,4 @@ test.each<[address: string, base: string, reason: string | null]>([
   ['http://192.168.1.5:8080/login', 'http://192.168.1.4', null],
   ['https://shop.example/prices', LIVE, null],
   ['about:blank', TEST, null],
-])('%s, from %s', (address, base, reason) => expect(strayed(address, base, LIVE)).toEqual(reason))
+])('%s, from %s', (address, base, reason) => expect(whyStrayed(address, base, LIVE)).toEqual(reason))

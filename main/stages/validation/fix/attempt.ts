@@ -1,5 +1,5 @@
-// One attempt to fix what the last validation has found: an agent changes the code, the change goes to the base branch and from there
-// to the test environment, and the validation runs again.
+// Makes one attempt to fix what the last validation has found. An agent changes the code, the change goes to the base branch
+// and is deployed to the test environment, and the validation runs again.
 
 import { AGENT_PRODUCT } from '../../../agents'
 import { messageOf } from '../../../core/result'
@@ -18,35 +18,36 @@ import type { ValidationFixNote } from '../records'
 import { drive as validate } from '../run/drive'
 import { store } from '../store'
 import type { Results } from '../verdict/waivers'
-import { forgetUsers, leftBehind, noteUsers } from './cut-off'
+import { forgetUsersFiles, leftByKilledFix, noteUsersFiles } from './cut-off'
 import { deployFix } from './deploy'
 import { FIX_PROTOCOL, fixPrompt } from './prompt'
-import { fixes, guidanceOf } from './state'
+import { autoFixes, guidanceOf } from './state'
 
+/** The screen gets several notes in a row at once, after so many milliseconds. */
 const SHOWN_MS = 100
 
-export function note(record: Stage09Memory, told: Omit<ValidationFixNote, 'at'>): void {
-  fixes.note(record.project.id, told)
+export function noteFix(record: Stage09Memory, told: Omit<ValidationFixNote, 'at'>): void {
+  autoFixes.note(record.project.id, told)
   store.emit(record, SHOWN_MS)
 }
 
 const MOST_FILES = 8
 const LONGEST = { question: 2000, lastWords: 600 }
 
-/** On the commit. */
-export const following = {
+/** What follows on the commit. Tests replace these two. */
+export const nextSteps = {
   deploy: deployFix,
   validate: (record: Stage09Memory, replan: boolean): unknown =>
     validate(record, { begunBy: 'autopilot', replan }),
 }
 
-/** False: nothing follows, and a note tells why. */
-export async function attempt(record: Stage09Memory, drive: Drive, open: Results): Promise<boolean> {
+/** `open` are the failures to fix. Answers whether the validation has run again. If not, a note tells why. */
+export async function tryToFix(record: Stage09Memory, drive: Drive, open: Results): Promise<boolean> {
   try {
     await bringCheckout(store, record, drive)
   } catch (error) {
     drive.signal.throwIfAborted()
-    tell(record, 'Couldn’t open the checkout', messageOf(error))
+    noteFailure(record, 'Couldn’t open the checkout', messageOf(error))
     return false
   }
   drive.say(`${AGENT_PRODUCT[record.agent]} is fixing the app…`)
@@ -54,46 +55,51 @@ export async function attempt(record: Stage09Memory, drive: Drive, open: Results
   if (!change) return false
   if ('wrong' in change) {
     const title = 'A scenario expects what nobody asked for'
-    note(record, { source: 'agent', title, detail: change.wrong, outcome: 'applied' })
-    await validateAgain(record, drive, true)
+    noteFix(record, { source: 'agent', title, detail: change.wrong, outcome: 'applied' })
+    await validateAgain(record, drive, { replan: true })
     return true
   }
 
-  const landed = await land(record, drive, change.sha)
+  const landed = await landOnBase(record, drive, change.sha)
   if (!landed) return false
 
   drive.say('Deploying the fix to the test environment…')
   const checkout = record.checkout as Checkout
-  const problem = await following.deploy({ projectId: record.project.id, checkout, sha: landed }, drive)
+  const problem = await nextSteps.deploy({ projectId: record.project.id, checkout, sha: landed }, drive)
   drive.signal.throwIfAborted()
   if (problem) {
-    note(record, { source: 'plovin', ...problem })
+    noteFix(record, { source: 'plovin', ...problem })
     return false
   }
   await readTarget(record)
   const title = `${AGENT_PRODUCT[record.agent]} committed ${landed.slice(0, 7)}`
   const detail = 'Deployed to test; re-running the validation.'
-  note(record, { source: 'agent', title, detail, outcome: 'applied' })
-  await validateAgain(record, drive, false)
+  noteFix(record, { source: 'agent', title, detail, outcome: 'applied' })
+  await validateAgain(record, drive, { replan: false })
   return true
 }
 
-const LOOK_MS = 1000
+const CHECK_MS = 1000
 
-async function validateAgain(record: Stage09Memory, { say, signal }: Drive, replan: boolean): Promise<void> {
+/** Runs the validation, and waits for its end. */
+async function validateAgain(
+  record: Stage09Memory,
+  { say, signal }: Drive,
+  { replan }: { replan: boolean },
+): Promise<void> {
   say('Re-running the validation…')
-  // Somebody may have been quicker.
-  if (!isBusy(record)) following.validate(record, replan)
-  while (!(await isIdle(record, LOOK_MS))) signal.throwIfAborted()
+  // The user may have started it already.
+  if (!isBusy(record)) nextSteps.validate(record, replan)
+  while (!(await isIdle(record, CHECK_MS))) signal.throwIfAborted()
   signal.throwIfAborted()
 }
 
 // ── The code ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
-/** The commit on the stage's branch, or why it isn't the code that is wrong. */
+/** What the agent has done: a commit on the stage's branch, or the finding that a scenario is wrong and not the code. */
 type Change = { sha: string } | { wrong: string }
 
-/** Null: nothing was changed, and a note tells why. */
+/** Has the agent change the code, and commits that. Null: there is nothing to deploy, and a note tells why. */
 async function changeCode(
   record: Stage09Memory,
   drive: Drive,
@@ -101,58 +107,66 @@ async function changeCode(
   open: Results,
 ): Promise<Change | null> {
   const { id } = record.project
+  // Changes of the user that aren't committed stay as they are. What a killed fix has left is the agent's to go on with.
   const changed = await tree.changedFiles()
-  const left = leftBehind(id, tree, changed)
-  const before = changed.filter(path => !left.includes(path))
-  noteUsers(id, before)
+  const leftByLastFix = leftByKilledFix(id, tree, changed)
+  const usersFiles = changed.filter(path => !leftByLastFix.includes(path))
+  noteUsersFiles(id, usersFiles)
   try {
-    // What has failed was built from there.
+    // The version that has failed was built from the base branch.
     await tree.catchUp()
     await tree.followBase()
     const head = await tree.head()
     const since = Date.now()
-    const result = await takeTurn(record, drive, tree, { open, left })
+    const result = await takeTurn(record, drive, tree, { open, left: leftByLastFix })
     if (head) await joinCommits(record, drive, tree, head)
     if (isStopped(drive)) return null
-    if (isDone(result)) {
-      const [shared] = writtenSince(tree, before, since)
-      if (shared) return tellShared(record, shared)
-      const earlier = await notLive(record, drive)
+
+    if (hasNothingToChange(result)) {
+      const [shared] = writtenSince(tree, usersFiles, since)
+      if (shared) return noteSharedFile(record, shared)
+      const earlier = await fixNotLive(record, drive)
       if (earlier) return { sha: earlier }
     }
     const wrong = wrongScenario(result, open)
     if (wrong) return { wrong }
-    if (!isMended(record, result)) return null
+    if (!noteUnlessMended(record, result)) return null
+
     await drive.check()
     drive.say('Committing the fix…')
     const sha = await commitMended(
       drive,
       tree,
       targetOf(record),
-      wordingOf(record, result, open),
+      commitWording(record, result, open),
       result.changed,
     )
     if (!sha) {
-      tell(record, 'Couldn’t commit the fix', 'See the branch note.')
+      noteFailure(record, 'Couldn’t commit the fix', 'See the branch note.')
       return null
     }
     record.commit = { sha, branch: tree.branch }
     return { sha }
   } finally {
-    await setAside(record, drive, tree, before).catch(() => {})
-    forgetUsers(id)
+    await setAside(record, drive, tree, usersFiles).catch(() => {})
+    forgetUsersFiles(id)
   }
 }
 
-const FIXED = 'Fixes the failed automated validation.'
+/** Stands in the message of each fix's commit, by which `fixNotLive` finds them. */
+const FIX_MARK = 'Fixes the failed automated validation.'
 
-/** The agent finds nothing left to change, and wants nothing of the user. */
-function isDone({ outcome, changed, text }: FixResult): boolean {
+/** Whether the agent has changed nothing, and needs nothing from the user: perhaps an earlier fix was never deployed. */
+function hasNothingToChange({ outcome, changed, text }: FixResult): boolean {
   const { question, blocked } = parseOutcome(text, LONGEST.question)
   return outcome === 'blocked' && !changed.length && !question && !blocked
 }
 
-/** "scenario S-02: a price in dollars", when the agent has nothing else to mend. What a release has passed is for the user to give up. */
+/**
+ * "scenario S-02: a price in dollars", when the agent says that a scenario expects something wrong, and has nothing else to
+ * fix. That doesn't count for scenarios of earlier releases: only the user can give up what has worked. Null: no scenario is
+ * wrong.
+ */
 function wrongScenario({ changed, text }: FixResult, { scenarios }: Results): string | null {
   const { blocked } = parseOutcome(text, LONGEST.question)
   const key = /^scenario (S-\d+)\b/i.exec(blocked ?? '')?.[1]?.toUpperCase()
@@ -161,41 +175,60 @@ function wrongScenario({ changed, text }: FixResult, { scenarios }: Results): st
     : null
 }
 
-/** What the user hasn't committed isn't committed for them. */
-function tellShared(record: Stage09Memory, file: string): null {
+/**
+ * The agent has changed a file in which the user has changes, too. Committing it would commit those as well, so the user is
+ * asked.
+ */
+function noteSharedFile(record: Stage09Memory, file: string): null {
   const title = `${AGENT_PRODUCT[record.agent]} changed what you are changing too`
   const detail = `${file} has changes of yours. Commit them or put them aside, then fix it again.`
-  note(record, { source: 'plovin', title, detail, outcome: 'asked' })
+  noteFix(record, { source: 'plovin', title, detail, outcome: 'asked' })
   return null
 }
 
-/** A fix that never got to the test environment: its deployment failed, or the application ended before. */
-const notLive = (record: Stage09Memory, { env }: Drive): Promise<string | null> =>
+/** The newest commit of a fix that isn't on the test environment, because its deployment failed or the application ended before. */
+const fixNotLive = (record: Stage09Memory, { env }: Drive): Promise<string | null> =>
   lockedGit(
     record.checkout as Checkout,
     async handle => {
       const live = record.target.version && (await plumbing.sha(handle, record.target.version))
       const fixesIn = async (...range: string[]) => {
-        const which = ['--no-merges', '--fixed-strings', `--grep=${FIXED}`]
-        const log = await plumbing.gitOrThrow(handle, ['log', '--format=%H %at %s', ...which, ...range, '--'])
+        const filter = ['--no-merges', '--fixed-strings', `--grep=${FIX_MARK}`]
+        const log = await plumbing.gitOrThrow(handle, [
+          'log',
+          '--format=%H %at %s',
+          ...filter,
+          ...range,
+          '--',
+        ])
         return log.split('\n').filter(Boolean)
       }
-      // A fix's copy on the base branch is another commit, of the same moment and with the same words.
-      const wordsOf = (line: string) => line.slice(line.indexOf(' '))
-      const known = new Set(live ? (await fixesIn(live)).map(wordsOf) : [])
-      const waiting = (await fixesIn('HEAD')).find(line => !known.has(wordsOf(line)))
+      // On the base branch, a fix is another commit with the same time and subject. So the fixes are compared by those, without
+      // the id.
+      const withoutId = (line: string) => line.slice(line.indexOf(' '))
+      const liveFixes = new Set(live ? (await fixesIn(live)).map(withoutId) : [])
+      const waiting = (await fixesIn('HEAD')).find(line => !liveFixes.has(withoutId(line)))
       return waiting?.split(' ', 1)[0] ?? null
     },
     { env, by: targetOf(record), inFolder: true },
   )
 
-/** What is left changed must not come along with what is committed here later. */
-async function setAside(record: Stage09Memory, { run }: Drive, tree: Tree, before: string[]): Promise<void> {
-  const left = (await tree.changedFiles()).filter(path => !before.includes(path))
-  const stash = await tree.stash('validation fix (not committed)', left)
+/**
+ * Puts what the agent has changed and nobody has committed into a git stash. Otherwise the next commit here would take it
+ * along.
+ */
+async function setAside(
+  record: Stage09Memory,
+  { run }: Drive,
+  tree: Tree,
+  usersFiles: string[],
+): Promise<void> {
+  const agentsFiles = (await tree.changedFiles()).filter(path => !usersFiles.includes(path))
+  const stash = await tree.stash('validation fix (not committed)', agentsFiles)
   if (stash) store.log(record, run, [line.tool(`What the agent left changed is in git stash: ${stash}`)])
 }
 
+/** `left` are files that a killed fix has changed: the agent goes on with them. */
 async function takeTurn(
   record: Stage09Memory,
   drive: Drive,
@@ -241,7 +274,10 @@ async function takeTurn(
   return result
 }
 
-/** Agents aren't to commit by themselves. Those that have done so get one commit all the same: only one is copied to the base branch. */
+/**
+ * Agents are told not to commit. If one has done so, its commits are undone here, and their changes stay in the folder: then
+ * all changes become a single commit, which is what gets copied to the base branch.
+ */
 const joinCommits = (record: Stage09Memory, { env }: Drive, tree: Tree, head: string): Promise<void> =>
   lockedGit(
     record.checkout as Checkout,
@@ -253,18 +289,19 @@ const joinCommits = (record: Stage09Memory, { env }: Drive, tree: Tree, head: st
     { env, by: targetOf(record), inFolder: true },
   )
 
-function isMended(record: Stage09Memory, result: FixResult): boolean {
+/** Whether the agent has a fix to commit. If not, a note tells the user what it needs, or what went wrong. */
+function noteUnlessMended(record: Stage09Memory, result: FixResult): boolean {
   const { outcome, text } = result
   const product = AGENT_PRODUCT[record.agent]
   const { question, blocked } = parseOutcome(text, LONGEST.question)
-  const wanted = question ?? blocked
+  const request = question ?? blocked
   const reply = replyText(text)
-  if (wanted) {
+  if (request) {
     const message = reply ? { message: reply } : {}
-    note(record, {
+    noteFix(record, {
       source: 'agent',
       title: `${product} needs you`,
-      detail: wanted,
+      detail: request,
       outcome: 'asked',
       ...message,
     })
@@ -273,11 +310,11 @@ function isMended(record: Stage09Memory, result: FixResult): boolean {
   if (outcome === 'commit') return true
   if (outcome === 'failed' || (outcome === 'blocked' && !result.isIdle)) {
     const title = `${product} didn’t finish the fix`
-    note(record, { source: 'agent', title, detail: result.reason, outcome: 'failed' })
+    noteFix(record, { source: 'agent', title, detail: result.reason, outcome: 'failed' })
     return false
   }
   const detail = lastWords(reply) || 'Nothing to deploy. Stopped so it doesn’t loop.'
-  note(record, {
+  noteFix(record, {
     source: 'agent',
     title: `${product} finished without changing any file`,
     detail,
@@ -286,39 +323,43 @@ function isMended(record: Stage09Memory, result: FixResult): boolean {
   return false
 }
 
-/** "…and so the test passes." */
+/** The end of a long reply, as "…and so the test passes." */
 function lastWords(reply: string): string {
   if (reply.length <= LONGEST.lastWords) return reply
   const end = reply.slice(1 - LONGEST.lastWords)
   return `…${end.slice(end.indexOf(' ') + 1)}`
 }
 
-function wordingOf({ stage }: Stage09Memory, result: FixResult, { scenarios }: Results) {
+function commitWording({ stage }: Stage09Memory, result: FixResult, { scenarios }: Results) {
   const title = scenarios[0]?.name ?? 'validation failures'
   const subject = result.outcome === 'commit' ? result.subject : null
   const files = result.changed.slice(0, MOST_FILES).join(', ')
   return {
     subject: fixSubject(subject, { title }, stage.number),
-    body: `${FIXED}\n${files}`,
+    body: `${FIX_MARK}\n${files}`,
   }
 }
 
-/** Gives the commit of the base branch that has it. */
-async function land(record: Stage09Memory, { env, run, say }: Drive, sha: string): Promise<string | null> {
+/** Brings the fix to the base branch. Answers its commit there, or null when that has failed. */
+async function landOnBase(
+  record: Stage09Memory,
+  { env, run, say }: Drive,
+  sha: string,
+): Promise<string | null> {
   say('Landing the fix on the project branch…')
   record.gitError = null
   try {
     const onWaiting = (detail: string) =>
-      note(record, { source: 'plovin', title: 'The fix is in a pull request', detail, outcome: 'applied' })
+      noteFix(record, { source: 'plovin', title: 'The fix is in a pull request', detail, outcome: 'applied' })
     const landed = await landCommitOnBase(targetOf(record), sha, { env, run, onWaiting })
     tellMended(store, record)
     return landed
   } catch (error) {
     record.gitError = messageOf(error)
-    tell(record, 'Couldn’t put the fix on the project branch', record.gitError)
+    noteFailure(record, 'Couldn’t put the fix on the project branch', record.gitError)
     return null
   }
 }
 
-const tell = (record: Stage09Memory, title: string, detail: string): void =>
-  note(record, { source: 'plovin', title, detail, outcome: 'failed' })
+const noteFailure = (record: Stage09Memory, title: string, detail: string): void =>
+  noteFix(record, { source: 'plovin', title, detail, outcome: 'failed' })

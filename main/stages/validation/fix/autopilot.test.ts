@@ -31,11 +31,11 @@ import { stage09 } from '../operations'
 import { setWaiver } from '../record/waivers-file'
 import { store } from '../store'
 import { scenarioProblem } from '../verdict/waivers'
-import { following } from './attempt'
+import { nextSteps } from './attempt'
 import { startFixing } from './autopilot'
-import { noteUsers } from './cut-off'
+import { noteUsersFiles } from './cut-off'
 import type { NotDeployed } from './deploy'
-import { fixes } from './state'
+import { autoFixes } from './state'
 
 /** Why its scenario fails. */
 type Outcome = string | null
@@ -66,11 +66,11 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
   const deployed: string[] = []
   const ends: ('passes' | string | NotDeployed)[] = []
   // In place of a host and a browser.
-  vi.spyOn(following, 'deploy').mockImplementation(async ({ sha }) => {
+  vi.spyOn(nextSteps, 'deploy').mockImplementation(async ({ sha }) => {
     deployed.push(sha)
     return typeof ends[0] === 'object' ? (ends.shift() as NotDeployed) : null
   })
-  vi.spyOn(following, 'validate').mockImplementation((_, replan) => {
+  vi.spyOn(nextSteps, 'validate').mockImplementation((_, replan) => {
     if (replan) deployed.push('a new plan')
     const end = ends.shift() as string
     validateAgain(record, end === 'passes' ? null : end)
@@ -89,7 +89,7 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
     /** What was noted, once nothing goes on. */
     async notes() {
       await vi.waitFor(() => expect(isFixing(record)).toBe(false))
-      return fixes.of(t.id).trail.map(({ source, title, outcome }) => `${outcome} ${source}: ${title}`)
+      return autoFixes.of(t.id).trail.map(({ source, title, outcome }) => `${outcome} ${source}: ${title}`)
     },
   }
 }
@@ -173,7 +173,7 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
   expect(files.slice(-2)).toEqual(['buy.js', 'refund.js'])
   // The tests haven't seen it.
   await expect.poll(async () => must(await getProject(t.id)).stages[6]).toMatchObject({ stale: true })
-  expect(fixes.of(t.id)).toMatchObject({ attempts: 0, signatures: [] })
+  expect(autoFixes.of(t.id)).toMatchObject({ attempts: 0, signatures: [] })
   expect(await stage09.fix(t.id)).toMatchObject({
     error: { message: 'There’s nothing failing to fix: run the validation first.' },
   })
@@ -210,7 +210,7 @@ test('it ends where the next attempt would be the same, and where only the user 
   expect((await t.notes()).slice(1)).toEqual(['asked plovin: The test deployment didn’t take the fix'])
 
   // The first attempts count, until somebody validates or asks anew.
-  fixes.reset(t.id)
+  autoFixes.reset(t.id)
   t.planTurn(FIXER, changes('2'))
   t.planTurn(FIXER, changes('3'))
   t.next('Step 3: it answered 501', 'Step 3: it answered 502')
@@ -222,7 +222,7 @@ test('it ends where the next attempt would be the same, and where only the user 
   ])
 
   // What the deployment lacked is there by now, and the fix still waits for it.
-  fixes.reset(t.id)
+  autoFixes.reset(t.id)
   t.planTurn(FIXER, changes('4'))
   t.next({ title: 'The test deployment didn’t take the fix', detail, outcome: 'asked' })
   startFixing(t.record)
@@ -290,8 +290,8 @@ test('the user’s own files are in no fix, and what an application that was kil
   t.planTurn(FIXER, [{ write: 'notes.txt', content: 'Mine\nsell()\n' }, { say: 'COMMIT: fix: sell' }])
   startFixing(t.record)
   expect((await t.notes()).at(-1)).toBe('asked plovin: Claude Code changed what you are changing too')
-  fixes.reset(t.id)
-  noteUsers(t.id, ['notes.txt'])
+  autoFixes.reset(t.id)
+  noteUsersFiles(t.id, ['notes.txt'])
   for (const file of ['buy.js', 'todo.txt']) t.checkout.write(file, 'sell()\n')
   utimesSync(join(t.checkout.path, 'buy.js'), 0, 0)
   t.planTurn(FIXER, [{ say: 'COMMIT: fix: sell' }])

@@ -1,4 +1,5 @@
-// Fixes what a validation has found: a few attempts in a row, each with a validation of its own. Then it is the user's turn.
+// Fixes what a validation has found. There are a few attempts in a row, each followed by another validation. After them, it is
+// the user's turn.
 
 import type { Result } from '../../../core/result'
 import { isStageDone } from '../../../pipeline'
@@ -17,16 +18,16 @@ import type { Stage09View } from '../records'
 import type { RunOutcome } from '../run/later'
 import { store } from '../store'
 import { openItems, type Results, scenarioProblem } from '../verdict/waivers'
-import { attempt, note } from './attempt'
-import { fixes, forgetGuidance, isOn } from './state'
+import { noteFix, tryToFix } from './attempt'
+import { autoFixes, forgetGuidance, isAutoFixOn } from './state'
 
-/** Failures that come back this often are nobody's to fix here. */
+/** When the same failures have come this often, the agent's changes don't help, and the user has to look at them. */
 const MOST_ALIKE = 2
 
-/** What nobody has ignored. */
+/** The failures that the reviewer doesn't ignore. */
 const openOf = (record: Stage09Memory): Results => openItems(waiversOf(record.project.id), record)
 
-/** The last validation is over, and has left something to fix. */
+/** Whether the last validation is over and has found something to fix. */
 export function canFix(record: Stage09Memory): boolean {
   const { scenarios, requirements } = openOf(record)
   return phaseOf(record) === 'review' && scenarios.length + requirements.length > 0
@@ -34,7 +35,10 @@ export function canFix(record: Stage09Memory): boolean {
 
 const LONGEST_PROBLEM = 80
 
-/** The same for failures that have come back. One that only answers with another status isn't nearer to its end. */
+/**
+ * Equal when the same failures have come back. Numbers don't count: a page that answers 502 after a 500 isn't nearer to being
+ * fixed.
+ */
 function signatureOf({ scenarios, requirements }: Results): string {
   const problemOf = (scenario: Results['scenarios'][number]) =>
     scenarioProblem(scenario).replace(/\d+/g, '#').slice(0, LONGEST_PROBLEM)
@@ -42,26 +46,27 @@ function signatureOf({ scenarios, requirements }: Results): string {
   return `${failed.join(';')}|${requirements.map(({ id }) => id).join(',')}`
 }
 
-/** A series of attempts, whether or not fixing by itself is on. */
+/** Begins a series of attempts. The user can ask for that even if automatic fixes are off. */
 export const startFixing = (record: Stage09Memory): Result<Stage09View> =>
   start(
     store,
     record,
     { ...workNow('Reading what failed…'), scenario: null },
     {
-      run: job => fixAll(record, job),
+      run: job => fixUntilPassed(record, job),
       async failed({ message, stopped }) {
-        const told = { title: 'Fixing automatically failed', detail: message, outcome: 'failed' } as const
-        if (!stopped) note(record, { source: 'plovin', ...told })
+        if (stopped) return
+        const title = 'Fixing automatically failed'
+        noteFix(record, { source: 'plovin', title, detail: message, outcome: 'failed' })
       },
     },
     AUTOPILOT,
   )
 
-async function fixAll(record: Stage09Memory, job: Job): Promise<void> {
-  const state = fixes.of(record.project.id)
+async function fixUntilPassed(record: Stage09Memory, job: Job): Promise<void> {
+  const state = autoFixes.of(record.project.id)
   const giveUp = (title: string, detail: string) =>
-    note(record, { source: 'plovin', title, detail, outcome: 'gave_up' })
+    noteFix(record, { source: 'plovin', title, detail, outcome: 'gave_up' })
   await refuseReviewers()
   for (; canFix(record); job.signal.throwIfAborted()) {
     const open = openOf(record)
@@ -77,17 +82,17 @@ async function fixAll(record: Stage09Memory, job: Job): Promise<void> {
     state.attempts++
     state.signatures.push(signature)
     job.say('Reading what failed…')
-    if (!(await attempt(record, await driveOf(record, job), open))) return
+    if (!(await tryToFix(record, await driveOf(record, job), open))) return
   }
   if (state.attempts && phaseOf(record) === 'ready') {
     const title = `Passed after ${state.attempts} automatic ${state.attempts === 1 ? 'fix' : 'fixes'}`
-    note(record, { source: 'plovin', title, detail: '', outcome: 'applied' })
+    noteFix(record, { source: 'plovin', title, detail: '', outcome: 'applied' })
   }
-  fixes.reset(record.project.id)
+  autoFixes.reset(record.project.id)
   forgetGuidance(record.project.id)
 }
 
-/** The last validation's run is over, and what is done for it stands in its log all the same. */
+/** Claims the last validation's run, although it is over: the agent's work is written into its log. */
 async function driveOf(record: Stage09Memory, job: Job): Promise<Drive> {
   await mendRun(record, job)
   const run = newestRun(record) as Run
@@ -110,22 +115,23 @@ async function driveOf(record: Stage09Memory, job: Job): Promise<Drive> {
 
 /** A user who validates takes over from the autopilot. */
 export function validationBegins(record: Stage09Memory, by: 'user' | 'autopilot'): void {
-  if (by === 'user') fixes.reset(record.project.id)
+  if (by === 'user') autoFixes.reset(record.project.id)
 }
 
 export function validationEnded(record: Stage09Memory, outcome: RunOutcome): void {
-  if (outcome === 'validated') void fixByItself(record)
+  if (outcome === 'validated') void startFixingUnasked(record)
 }
 
-async function fixByItself(record: Stage09Memory): Promise<void> {
+/** Starts fixing if the user has switched that on, and nothing speaks against it. */
+async function startFixingUnasked(record: Stage09Memory): Promise<void> {
   const isWanted = () =>
-    isOn(record) && !isBusy(record) && !isFixing(record) && !elsewhereOf(record) && canFix(record)
+    isAutoFixOn(record) && !isBusy(record) && !isFixing(record) && !elsewhereOf(record) && canFix(record)
   if (isWanted() && (await may('canDeploy')) && isWanted()) startFixing(record)
 }
 
 // ── What the user says ───────────────────────────────────────────────────────────────────────────────────────────
 
-/** Ends what was begun to fix the product, and no validation that the user has started. */
+/** Stops the fixing, with the validation that it may have started. One that the user has started goes on. */
 export function stopFixing(record: Stage09Memory): void {
   const fixing = record.sideWork.get(AUTOPILOT)
   if (!fixing) return
@@ -134,14 +140,14 @@ export function stopFixing(record: Stage09Memory): void {
   if (record.begunBy === 'autopilot') record.controller?.abort(STOPPED)
 }
 
-export const setAutoFix = (projectId: string, on: unknown): Promise<Result<Stage09View>> =>
+export const setAutoFix = (projectId: string, enabled: unknown): Promise<Result<Stage09View>> =>
   store.use(projectId, record => {
-    fixes.choose(projectId, on === true)
-    if (on !== true) {
+    autoFixes.choose(projectId, enabled === true)
+    if (enabled !== true) {
       stopFixing(record)
     } else if (!isFixing(record)) {
-      fixes.reset(projectId)
-      void fixByItself(record)
+      autoFixes.reset(projectId)
+      void startFixingUnasked(record)
     }
     store.emit(record)
     return store.reply(record)

@@ -1,25 +1,30 @@
-// What an agent has left changed because the application was killed beside it: the next one goes on with that, and with nothing
-// that is the user's.
+// Tells the changes of an agent from the user's when the application was killed during a fix. Before an agent begins, the files
+// that the user has changed are noted. After a kill, all other changes are the agent's, and the next agent goes on with them.
 
 import { settingsFile } from '../../../core/settings-file'
 import type { Tree } from '../../../git'
 import { projectFile } from '../../common/project-file'
 import { writtenSince } from '../../common/written-since'
 
-const fileOf = (projectId: string) =>
+const usersFilesFile = (projectId: string) =>
   settingsFile<{ users: string[] }>(projectFile('stage09', projectId, 'fixing.json'))
 
-/** Before an agent begins. `users` are the files that were changed before. */
-export const noteUsers = (projectId: string, users: string[]): void => fileOf(projectId).write({ users })
+/** Call this before an agent begins. `users` are the files with changes of the user. */
+export const noteUsersFiles = (projectId: string, users: string[]): void =>
+  usersFilesFile(projectId).write({ users })
 
-/** Whatever became of its work, it is settled. */
-export const forgetUsers = (projectId: string): void => fileOf(projectId).remove()
+/** Call this when the agent's changes are committed or put aside. */
+export const forgetUsersFiles = (projectId: string): void => usersFilesFile(projectId).remove()
 
-/** Those of the changed files that a fix has left behind. */
-export function leftBehind(projectId: string, { path }: Pick<Tree, 'path'>, changed: string[]): string[] {
-  const { users } = fileOf(projectId).read()
+/** The changed files that a killed fix has left behind. Files written since this start of the application are the user's. */
+export function leftByKilledFix(
+  projectId: string,
+  { path }: Pick<Tree, 'path'>,
+  changed: string[],
+): string[] {
+  const { users } = usersFilesFile(projectId).read()
   if (!Array.isArray(users)) return []
   const startedAt = Date.now() - process.uptime() * 1000
-  const later = writtenSince({ path }, changed, startedAt)
-  return changed.filter(file => !users.includes(file) && !later.includes(file))
+  const writtenLater = writtenSince({ path }, changed, startedAt)
+  return changed.filter(file => !users.includes(file) && !writtenLater.includes(file))
 }

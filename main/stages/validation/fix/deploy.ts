@@ -1,4 +1,5 @@
-// Brings a fix to the test environment, and waits for the deployment that has it: another version may be deployed meanwhile.
+// Deploys a fix to the test environment, and waits until a deployment with it is live. Somebody else may deploy another version
+// meanwhile.
 
 import { setTimeout } from 'node:timers/promises'
 import type { Result } from '../../../core/result'
@@ -8,11 +9,11 @@ import type { Job } from '../../common/work'
 import { deployChanges } from '../../test-deploy'
 import type { Stage08View } from '../../test-deploy/records'
 
-/** The test deployment, as far as it is needed here. */
+/** The operations of the test deployment stage that are needed here. Tests replace them. */
 interface Deployer {
   begin(projectId: string): Promise<Result<unknown>>
   state(projectId: string): Promise<Result<Stage08View>>
-  /** Between two looks. */
+  /** How long to wait before looking again. */
   pauseMs: number
   longestMs: number
 }
@@ -27,7 +28,7 @@ const DEPLOYER: Deployer = {
 interface Fix {
   projectId: string
   checkout: Checkout
-  /** On the base branch. */
+  /** The fix's commit on the base branch. */
   sha: string
 }
 
@@ -40,17 +41,17 @@ export interface NotDeployed {
 const TOO_LATE = 'The test deployment didn’t finish in time.'
 const FAILED = 'The test deployment failed.'
 
-/** Somebody deploys, or an agent works on the deployment. */
-const IN_THE_WAY = ['busy', 'driven_elsewhere']
+/** Refusals that pass: somebody deploys, or an agent works on the deployment. */
+const BUSY_CODES = ['busy', 'driven_elsewhere']
 
-/** Null: the address answers with the fix. */
+/** Null: the fix is live. Otherwise a note for the user on why it isn't. */
 export async function deployFix(
   fix: Fix,
   { signal }: Pick<Job, 'signal'>,
   deployer: Deployer = DEPLOYER,
 ): Promise<NotDeployed | null> {
   const pause = () => setTimeout(deployer.pauseMs, undefined, { signal })
-  const refused = await begun(fix, deployer, pause)
+  const refused = await beginWhenFree(fix, deployer, pause)
   if (refused) {
     const outcome = refused.code === 'setup_required' ? 'asked' : 'failed'
     return { title: 'Couldn’t deploy the fix', detail: refused.message, outcome }
@@ -59,7 +60,8 @@ export async function deployFix(
   return problem && { title: 'The test deployment didn’t take the fix', ...problem }
 }
 
-async function begun(
+/** Begins the deployment, and waits as long as another one runs. Answers why it couldn't begin, or null. */
+async function beginWhenFree(
   { projectId }: Fix,
   { begin, longestMs }: Deployer,
   pause: () => Promise<void>,
@@ -67,17 +69,18 @@ async function begun(
   for (const until = Date.now() + longestMs; Date.now() < until; await pause()) {
     const answer = await begin(projectId)
     if (answer.ok) return null
-    if (!IN_THE_WAY.includes(answer.error.code)) return answer.error
+    if (!BUSY_CODES.includes(answer.error.code)) return answer.error
   }
   return { code: 'busy', message: TOO_LATE }
 }
 
-/** Why the fix isn't live; null when it is. */
+/** Waits until the deployment is over. Answers why the fix isn't live, or null when it is. */
 async function problemOf(
   fix: Fix,
   { state, longestMs }: Deployer,
   pause: () => Promise<void>,
 ): Promise<Omit<NotDeployed, 'title'> | null> {
+  /** The deployment was over at the last look, too. */
   let hasStopped = false
   for (const until = Date.now() + longestMs; Date.now() < until; await pause()) {
     const read = await state(fix.projectId)
@@ -86,12 +89,13 @@ async function problemOf(
       continue
     }
     const { deployment, outcome, error } = read.data
-    const isOurs = await holds(fix, deployment?.commit)
+    const isOurs = await hasFix(fix, deployment?.commit)
     if (isOurs && deployment?.result === 'succeeded') return null
-    const isOther = !isOurs && deployment?.result === 'succeeded' && !error
-    // The deployment may be mended there, and tried again.
+    const isOtherVersion = !isOurs && deployment?.result === 'succeeded' && !error
+    // After a failure, that stage may begin a fix of its own, and deploy again. So a failure only counts at the second look.
     if (hasStopped) {
-      const detail = isOther ? OTHER : (isOurs && outcome?.body) || error || FAILED
+      let detail = (isOurs && outcome?.body) || error || FAILED
+      if (isOtherVersion) detail = OTHER_VERSION
       return { detail, outcome: needsUser(read.data) ? 'asked' : 'failed' }
     }
     hasStopped = true
@@ -99,24 +103,24 @@ async function problemOf(
   return { detail: TOO_LATE, outcome: 'failed' }
 }
 
-/** No change of the code would help, or the user was asked for something already. */
+/** Whether only the user can help: no change of the code would, or that stage has asked the user for something. */
 function needsUser({ run, autoFix }: Stage08View): boolean {
   const last = autoFix.trail.at(-1)
-  // What was said of an earlier deployment says nothing of this one.
+  // A note from before this run is about an earlier deployment.
   const isAsked = last?.outcome === 'asked' && last.at > (run?.startedAt ?? '')
   return isAsked || run?.error?.code === 'deploy_blocked'
 }
 
-const OTHER = 'The test environment has a version without the fix.'
+const OTHER_VERSION = 'The test environment has a version without the fix.'
 
 const isGoingOn = ({ working, elsewhere, autoFix }: Stage08View): boolean =>
   Boolean(working || elsewhere || autoFix.active)
 
-/** What is built on the fix has it too. */
-async function holds({ checkout, sha }: Fix, commit: string | null | undefined): Promise<boolean> {
+/** Whether the deployed commit has the fix, also when other commits have followed. */
+async function hasFix({ checkout, sha }: Fix, commit: string | null | undefined): Promise<boolean> {
   if (!commit) return false
   return lockedGit(checkout, async handle => {
-    // A colleague may have deployed what isn't here yet.
+    // A colleague may have deployed a commit that isn't in this checkout yet.
     if (!(await plumbing.sha(handle, commit))) await plumbing.fetch(handle)
     return plumbing.isAncestor(handle, sha, commit)
   }).catch(() => false)

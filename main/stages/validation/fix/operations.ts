@@ -1,4 +1,4 @@
-// The user asks an agent to fix what the validation has found, or answers its question.
+// The user has an agent fix what the validation has found, or answers the agent's question.
 
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
@@ -8,10 +8,11 @@ import { isFixing } from '../memory'
 import { refusalOf } from '../record/phase'
 import type { Stage09View } from '../records'
 import { store } from '../store'
-import { note } from './attempt'
+import { noteFix } from './attempt'
 import { canFix, startFixing } from './autopilot'
-import { addGuidance, fixes, openQuestion } from './state'
+import { addGuidance, autoFixes, openQuestion } from './state'
 
+/** `answer` is the user's answer to the agent's question. Without one, the user has asked for a fix. */
 export async function fix(projectId: string, answer?: unknown): Promise<Result<Stage09View>> {
   const isAnswer = answer !== undefined && answer !== null
   const text = givenText(answer, LONGEST.feedback)
@@ -27,9 +28,9 @@ export async function fix(projectId: string, answer?: unknown): Promise<Result<S
         const question = openQuestion(record)
         if (!question) return no('The agent isn’t waiting for an answer.')
         addGuidance(projectId, { question: question.text, answer: text })
-        note(record, { source: 'user', title: 'You answered', detail: text, outcome: 'answered' })
+        noteFix(record, { source: 'user', title: 'You answered', detail: text, outcome: 'answered' })
       }
-      fixes.reset(projectId)
+      autoFixes.reset(projectId)
       return startFixing(record)
     },
     { reload: true },

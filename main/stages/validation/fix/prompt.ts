@@ -1,4 +1,4 @@
-// What the agent is told that fixes what a validation has found.
+// Writes the prompts for the agent that fixes what a validation has found.
 
 import { COMMON_RULES, NO_GIT_RULE } from '../../build'
 import { fence } from '../../common/text'
@@ -24,16 +24,16 @@ export const FIX_PROTOCOL = [
   BLOCKED: <one sentence: why it can’t be fixed here, and what the user has to change outside the app>`,
 ].join('\n')
 
-const MOST = { scenarios: 12, requirements: 12 }
+const MOST_SHOWN = { scenarios: 12, requirements: 12 }
 const LONGEST = { error: 400, steps: 1200, question: 2000, answer: 4000 }
 
 interface FixSubject {
   projectName: string
   target: string | null
   featuresDoc: string
-  /** The last validation's. */
+  /** The verifier's summary of the last validation. */
   summary: string | null
-  /** What nobody has ignored. */
+  /** The failures that the reviewer doesn't ignore. */
   open: Results
   guidance: readonly Guidance[]
 }
@@ -52,15 +52,15 @@ export function fixPrompt({ projectName, target, featuresDoc, summary, open, gui
       ? fence('failed', failedText(open))
       : 'No scenario failed; some requirements still aren’t verified — prove them without weakening the app.',
     ...(open.requirements.length ? [fence('unverified', unverifiedText(open))] : []),
-    ...(answers.length ? [fence('answers', answers.join('\n\n')), GO_ON] : []),
+    ...(answers.length ? [fence('answers', answers.join('\n\n')), FOLLOW_ANSWERS] : []),
   ].join('\n\n')
 }
 
-const GO_ON = 'Go on from the user’s answer: make the change it calls for.'
+const FOLLOW_ANSWERS = 'Go on from the user’s answer: make the change it calls for.'
 
 function failedText({ scenarios }: Results): string {
   return scenarios
-    .slice(0, MOST.scenarios)
+    .slice(0, MOST_SHOWN.scenarios)
     .map(({ key, feature, name, error, steps, screenshot }) =>
       [
         `${key} · ${feature} · ${name}`,
@@ -76,6 +76,6 @@ function failedText({ scenarios }: Results): string {
 
 const unverifiedText = ({ requirements }: Results): string =>
   requirements
-    .slice(0, MOST.requirements)
-    .map(({ id, text, note }) => `${id}: ${text}${note ? ` (${note})` : ''}`)
+    .slice(0, MOST_SHOWN.requirements)
+    .map(({ id, text, note }) => (note ? `${id}: ${text} (${note})` : `${id}: ${text}`))
     .join('\n')

@@ -1,4 +1,4 @@
-// The user's approval of a run's report, with what they ignore of it. The release to production may begin then.
+// Approves a run's report, together with the failures that the user ignores. After that, the release to production may begin.
 
 import { givenText } from '../../../../common/json'
 import { kindOf } from '../../../../common/stage-kinds'
@@ -41,10 +41,11 @@ export const approve = (projectId: string, note: string | null, mark: unknown): 
     { reload: true },
   )
 
-function approvalOf(record: Stage09Memory, given: unknown): Result<Approval> {
+/** What is sent with the approval: the user's note, and a list of what they ignore. */
+function approvalOf(record: Stage09Memory, typedNote: unknown): Result<Approval> {
   const { scenarios, requirements } = record
   const waivers = waiversOf(record.project.id)
-  const note = givenText(given, LONGEST.note)
+  const note = givenText(typedNote, LONGEST.note)
   const comment = [note, waiverSummary(waivers, { scenarios, requirements })].filter(Boolean).join('\n\n')
   const waived = requirements.flatMap(requirement => {
     const waiver = requirementWaiver(waivers, requirement, scenarios)
@@ -57,7 +58,7 @@ function approvalOf(record: Stage09Memory, given: unknown): Result<Approval> {
   })
 }
 
-/** A run that waits for a person: nothing is released by it. Never fails. */
+/** Makes a run for the release stage. It waits for a person, so nothing is released yet. */
 async function offerRelease({ project, stage }: Stage09Memory): Promise<void> {
   const release = project.stages.find(
     each => each.number > stage.number && kindOf(each) === 'deploy_production',

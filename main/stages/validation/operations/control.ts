@@ -1,4 +1,4 @@
-// What the user has the validation do: begin, and stop.
+// The user's operations on the validation: look at it, start it, cancel it.
 
 import type { ValidationOptions } from '../../../core/bridge/validation'
 import { closedRun } from '../../../pipeline'
@@ -21,7 +21,7 @@ export const state = (projectId: string, reload = false): Answer =>
     projectId,
     async record => {
       if (!isBusy(record) && !isFixing(record)) {
-        // The settings may be other ones by now.
+        // The user may have changed the test settings since.
         record.policy = testingPolicy(projectId, record.override)
         await beginQueued(record)
       }
@@ -30,16 +30,21 @@ export const state = (projectId: string, reload = false): Answer =>
     { reload },
   )
 
-/** The runs that were begun here without anybody asking. */
-const begun = new Set<string>()
+/** Ids of runs that have begun by themselves on this computer. Each does so only once. */
+const startedRunIds = new Set<string>()
 
-/** Somebody has approved the test deployment, perhaps elsewhere: whoever looks first, and may, has it validated. */
+/** When the test deployment is approved, a run waits. The first computer that looks at the stage begins it, if its user may. */
 async function beginQueued(record: Stage09Memory): Promise<void> {
   const run = newestRun(record)
-  const waits = () =>
-    run?.status === 'queued' && !record.plan && phaseOf(record) === 'not_started' && !begun.has(run.id)
-  if (!run || !waits() || !(await may('canDeploy')) || isBusy(record) || !waits()) return
-  begun.add(run.id)
+  const isWaiting = () =>
+    run?.status === 'queued' &&
+    !record.plan &&
+    phaseOf(record) === 'not_started' &&
+    !startedRunIds.has(run.id)
+  if (!run || !isWaiting() || !(await may('canDeploy'))) return
+  // The question took a moment, in which the run may have begun.
+  if (isBusy(record) || !isWaiting()) return
+  startedRunIds.add(run.id)
   drive(record, { isAsked: false })
 }
 
@@ -56,7 +61,7 @@ export async function start(projectId: string, options?: ValidationOptions | nul
   )
 }
 
-/** For whoever isn't looking at the stage. What nobody has asked for fails in silence. */
+/** Begins a validation for other parts of the application. A run that has only waited begins by itself, so it fails silently. */
 export const begin = (projectId: string): Answer =>
   store.use(
     projectId,

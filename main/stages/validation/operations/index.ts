@@ -10,7 +10,7 @@ import { begin, cancel, start, state } from './control'
 import { ignore, setTestAccount } from './review'
 import { downloadReport, reveal, screenshot } from './show'
 
-handInToRun({ begins: validationBegins, ended: validationEnded })
+handInToRun({ onBegin: validationBegins, onEnded: validationEnded })
 
 export const stage09 = {
   ...store.driver,

@@ -1,4 +1,4 @@
-// Why something can't be done with the stage now.
+// Tells why the user can't change something in the stage now.
 
 import { fail, type Result } from '../../../core/result'
 import { no, refusedNow } from '../../common/work'
@@ -8,7 +8,10 @@ import type { Stage09View } from '../records'
 
 export type Answer = Promise<Result<Stage09View>>
 
-/** First in whatever changes the stage, but for a new run. `busy` is what it says while a validation goes on here. */
+/**
+ * Called first by every operation that changes the stage, except for a new run. `busy` is the message while a validation runs
+ * here.
+ */
 export function refuse(
   record: Stage09Memory,
   busy = 'The validation is still running.',
@@ -20,12 +23,16 @@ export function refuse(
   return refusal ? no(refusal) : null
 }
 
-/** First in whatever a new run needs. An approval doesn't keep it back once something else is live than was approved. */
+/**
+ * Called first by every operation for a new run. An approved stage may run again when another version is live than was
+ * approved.
+ */
 export function refuseRun(
   record: Stage09Memory,
   busy = 'The validation is already running.',
 ): Result<never> | null {
-  const isOutdated = phaseOf(record) === 'approved' && mayRunAgain(record)
   const refused = refuse(record, busy)
-  return refused?.ok === false && refused.error.code === 'invalid_state' && isOutdated ? null : refused
+  const isForApproval = refused?.ok === false && refused.error.code === 'invalid_state'
+  const isOutdated = phaseOf(record) === 'approved' && mayRunAgain(record)
+  return isForApproval && isOutdated ? null : refused
 }

@@ -1,4 +1,4 @@
-// What the reviewer adds: which failures they ignore, and the account that the browser signs in with.
+// What the reviewer can set: which failures are ignored, and the account with which the browser signs in.
 
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
@@ -13,20 +13,20 @@ import { store } from '../store'
 import { requirementProblem, scenarioProblem } from '../verdict/waivers'
 import { type Answer, refuse, refuseRun } from './refuse'
 
-/** Null takes the waiver back. */
-export const ignore = (projectId: string, target: WaiverTarget, given: string | null): Answer =>
+/** Ignores a failure for the reason that the user has typed. Null takes that back. */
+export const ignore = (projectId: string, target: WaiverTarget, reason: string | null): Answer =>
   store.use(projectId, record => {
     const refused = refuse(record)
     if (refused) return refused
     const id = typeof target?.id === 'string' ? target.id : ''
-    const note = givenText(given, LONGEST.dismissal)
-    if (given !== null && !note) {
+    const note = givenText(reason, LONGEST.dismissal)
+    if (reason !== null && !note) {
       return fail('validation_failed', 'Say why it’s ignored: the approval keeps the note.')
     }
-    const found = failureOf(record, target?.kind, id, given !== null)
-    if (!found.ok) return found
+    const failure = failureOf(record, target?.kind, id, { mustFail: reason !== null })
+    if (!failure.ok) return failure
     try {
-      setWaiver(projectId, { kind: target.kind, id }, given === null ? null : { ...found.data, note })
+      setWaiver(projectId, { kind: target.kind, id }, reason === null ? null : { ...failure.data, note })
     } catch (error) {
       return fail('unavailable', messageOf(error))
     }
@@ -34,12 +34,15 @@ export const ignore = (projectId: string, target: WaiverTarget, given: string | 
     return store.reply(record)
   })
 
-/** What the waiver covers. It can be taken back whatever has become of the failure. */
+/**
+ * The failure that a waiver covers. `mustFail`: refuses what hasn't failed. That isn't asked for when a waiver is taken back,
+ * since the scenario may have passed by then.
+ */
 function failureOf(
   { scenarios, requirements }: Stage09Memory,
   kind: unknown,
   id: string,
-  mustFail: boolean,
+  { mustFail }: { mustFail: boolean },
 ): Result<Pick<Waiver, 'name' | 'problem'>> {
   if (kind === 'scenario') {
     const scenario = scenarios.find(({ key }) => key === id)
@@ -56,15 +59,15 @@ function failureOf(
     : ok({ name: requirement.text, problem: requirementProblem(requirement, scenarios) })
 }
 
-/** Null removes it. */
-export const setTestAccount = (projectId: string, given: TestAccount | null): Answer =>
+/** Saves the test account. Null removes the one that is there. */
+export const setTestAccount = (projectId: string, typed: TestAccount | null): Answer =>
   store.use(projectId, async record => {
     const refused = refuseRun(record, 'The validation is running: save the test account when it ends.')
     if (refused) return refused
-    const account = given === null ? ok(null) : parseAccount(given)
+    const account = typed === null ? ok(null) : parseAccount(typed)
     if (!account.ok) return account
-    const written = await writeAccount(projectId, account.data)
-    if (!written.ok) return fail('unavailable', written.error.message)
+    const saved = await writeAccount(projectId, account.data)
+    if (!saved.ok) return fail('unavailable', saved.error.message)
     record.accountUser = account.data?.username ?? null
     record.accountError = null
     store.emit(record)

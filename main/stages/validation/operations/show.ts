@@ -1,4 +1,4 @@
-// What is read beside the stage's view: pictures, the report as a file, folders.
+// Shows results that aren't a part of the stage's view: screenshots, the report as a file, and folders in the file manager.
 
 import { realpathSync } from 'node:fs'
 import { writeFile } from 'node:fs/promises'
@@ -11,7 +11,7 @@ import { REPORT, REPORT_PATH, resultsOfRun, SHOTS_DIR, TRACES_DIR } from '../rec
 import { bringResults, readResult } from '../record/results'
 import { store } from '../store'
 
-/** As an address for the screen; null: there is none. */
+/** The screenshot as a data URL. Null: there is none. */
 export const screenshot = (projectId: string, key: string): Promise<Result<string | null>> =>
   store.use(projectId, async record => {
     const path = record.scenarios.find(each => each.key === key)?.screenshot
@@ -35,14 +35,18 @@ export const downloadReport = (projectId: string): Promise<Result<string | null>
     return ok(path)
   })
 
+/** What can be shown in the file manager, with its path in the repository. */
 const OUTPUTS: Record<string, string> = {
   report: REPORT_PATH,
   screenshots: SHOTS_DIR,
   traces: TRACES_DIR,
 }
 
-/** A link in a repository may lead to a program, and what opens a folder would start that. */
-function ownPlace(folder: string, path: string): string | null {
+/**
+ * The whole path, if it is really there and no link. A link in a repository may lead to a program, and opening it would start
+ * that.
+ */
+function placeWithin(folder: string, path: string): string | null {
   try {
     const place = join(realpathSync(folder), path)
     return realpathSync(place) === place ? place : null
@@ -51,18 +55,18 @@ function ownPlace(folder: string, path: string): string | null {
   }
 }
 
-/** In the system's file manager. */
-export const reveal = (projectId: string, what: string): Promise<Result<null>> =>
+/** Shows an output in the system's file manager. */
+export const reveal = (projectId: string, output: string): Promise<Result<null>> =>
   store.use(projectId, async record => {
     const { checkout, project } = record
     const run = newestRun(record)
     if (!checkout) return fail('not_found', `The project isn’t checked out on ${OS.thisDevice}.`)
-    if (!Object.hasOwn(OUTPUTS, what)) return fail('validation_failed', 'Unknown output.')
-    const path = OUTPUTS[what]!
-    // The checkout may show another stage's branch now.
+    if (!Object.hasOwn(OUTPUTS, output)) return fail('validation_failed', 'Unknown output.')
+    const path = OUTPUTS[output]!
+    // When the checkout is on another stage's branch, the results are still in the application's own folder.
     const places = [checkout.path, ...(run ? [resultsOfRun(project.id, run.id)] : [])]
-    const place = places.flatMap(folder => ownPlace(folder, path) ?? []).at(0)
+    const place = places.flatMap(folder => placeWithin(folder, path) ?? []).at(0)
     if (!place) return fail('not_found', `There’s no ${path} on ${OS.thisDevice} yet.`)
-    await (what === 'report' ? shell().system.reveal(place) : shell().system.openFolder(place))
+    await (output === 'report' ? shell().system.reveal(place) : shell().system.openFolder(place))
     return ok(null)
   })

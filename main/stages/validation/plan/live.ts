@@ -1,63 +1,70 @@
-// What is live must go on working: the scenarios that earlier releases have passed are walked again with each new one.
+// Adds the scenarios of earlier releases to a plan: what is live must go on working, so they are walked again with each new
+// release.
 
 import { pad2 } from '../../../../common/texts'
 import type { PlannedScenario, ValidationPlan } from '../records'
 import { canWalk } from './reuse'
 
-/** What the approved validation of a release has walked. */
+/** The approved validation of an earlier release. */
 export interface Released {
   iteration: number
   plan: ValidationPlan
-  /** Keys of the scenarios. */
+  /** Keys of the scenarios that passed. */
   passed: ReadonlySet<string>
 }
 
-/** Without those of earlier releases. */
+/** The plan without the scenarios of earlier releases. */
 export const ownPlan = (plan: ValidationPlan): ValidationPlan => ({
   ...plan,
   scenarios: plan.scenarios.filter(({ since }) => !since),
 })
 
 /**
- * `releases`: the newest first, and the first of them that knows a scenario decides. Whoever has released a product in which it
- * fails has given it up.
+ * Adds the scenarios that earlier releases have passed. `releases` begins with the newest. When several have the same scenario,
+ * the newest decides: if it has failed there and was released all the same, it was given up. `lost` names those that can't be
+ * walked any more.
  */
 export function withLive(
-  own: ValidationPlan,
+  ownPart: ValidationPlan,
   releases: readonly Released[],
 ): { plan: ValidationPlan; lost: string[] } {
-  const signIn = own.signIn ?? releases.find(({ plan }) => plan.signIn)?.plan.signIn
-  const known = new Set(own.scenarios.map(scenario => identityOf(scenario, walkerOf(scenario, signIn))))
+  const signIn = ownPart.signIn ?? releases.find(({ plan }) => plan.signIn)?.plan.signIn
+  const knownIdentities = new Set(
+    ownPart.scenarios.map(scenario => identityOf(scenario, walkerOf(scenario, signIn))),
+  )
   const live: PlannedScenario[] = []
   const lost: string[] = []
   for (const { iteration, plan, passed } of releases) {
     for (const scenario of plan.scenarios) {
       const as = walkerOf(scenario, plan.signIn)
       const identity = identityOf(scenario, as)
-      if (known.has(identity)) continue
-      known.add(identity)
+      if (knownIdentities.has(identity)) continue
+      knownIdentities.add(identity)
       if (!passed.has(scenario.key)) continue
       if (canWalk(scenario)) live.push({ ...scenario, as, since: scenario.since ?? iteration })
       else lost.push(scenario.name)
     }
   }
-  const locale = own.locale ?? localeOf(releases)
-  const last = Math.max(0, ...own.scenarios.map(({ key }) => Number(key.slice(2))))
+  const locale = ownPart.locale ?? localeOf(releases)
+
+  // Their keys go on behind the plan's own: after "S-07" comes "S-08".
+  const lastNumber = Math.max(0, ...ownPart.scenarios.map(({ key }) => Number(key.slice(2))))
   const scenarios = [
-    ...own.scenarios,
-    ...live.map((scenario, at) => ({ ...scenario, key: `S-${pad2(last + 1 + at)}` })),
+    ...ownPart.scenarios,
+    ...live.map((scenario, index) => ({ ...scenario, key: `S-${pad2(lastNumber + 1 + index)}` })),
   ]
-  return { plan: { ...own, ...(locale && { locale }), ...(signIn && { signIn }), scenarios }, lost }
+  return { plan: { ...ownPart, ...(locale && { locale }), ...(signIn && { signIn }), scenarios }, lost }
 }
 
-/** All scenarios are walked in one language. */
+/** The language of the newest release's plan. A new plan has to use it too, since all scenarios are walked in one language. */
 export const localeOf = (releases: readonly Released[]): string | undefined =>
   releases.find(({ plan }) => plan.locale)?.plan.locale
 
 type Walker = NonNullable<PlannedScenario['as']>
 
-/** Where nobody can sign in, all are visitors, whatever the plan says. */
+/** Who walks the scenario. If the product has no sign-in, that is a visitor, whatever the plan says. */
 const walkerOf = ({ as }: PlannedScenario, signIn: ValidationPlan['signIn']): Walker =>
   signIn && as === 'user' ? 'user' : 'visitor'
 
-const identityOf = ({ steps }: PlannedScenario, as: Walker): string => JSON.stringify([as, steps])
+/** Two scenarios are the same when the same walker takes the same steps. */
+const identityOf = ({ steps }: PlannedScenario, walker: Walker): string => JSON.stringify([walker, steps])

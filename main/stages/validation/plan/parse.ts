@@ -1,4 +1,5 @@
-// Reads the planner's answer. Only what the browser can really walk gets into the plan, and every feature in scope does.
+// Reads the planning agent's answer. Scenarios that the browser can't walk are left out, and features that the agent has
+// forgotten are added.
 
 import { readAnswer } from '../../common/json-answer'
 import { Unreadable } from '../../common/once-more'
@@ -7,7 +8,7 @@ import { isObject } from '../../common/text'
 import { localeOf } from '../browser/locale'
 import type { PlannedScenario, SignInEntry, ValidationPlan } from '../records'
 import { pathOf, stepsOf } from './steps'
-import { words } from './words'
+import { plainWords } from './words'
 
 export const MAX_SCENARIOS = 60
 const LONGEST = { id: 40, requirement: 300 }
@@ -15,19 +16,19 @@ const LONGEST = { id: 40, requirement: 300 }
 interface PlanContext {
   /** The features document's file name. */
   document: string
-  /** Those in scope. */
+  /** The features in scope. */
   features: readonly { name: string }[]
 }
 
 interface ParsedPlan {
   plan: ValidationPlan
-  /** What isn't in the plan as the agent meant it, for the run's log. */
+  /** Sentences for the run's log on what was left out of the agent's plan. */
   notes: string[]
 }
 
 type Requirement = ValidationPlan['requirements'][number]
 
-/** Throws with what the agent and the user should know when there is nothing to run. */
+/** Throws when the plan has nothing to run. The message is read by the user, and by the agent that tries again. */
 export function parsePlan(text: string, { document, features }: PlanContext): ParsedPlan {
   const read = readAnswer(text)
   if (!read.answer) throw new Unreadable(`The agent ended without the plan (${read.wrong}).`)
@@ -41,7 +42,7 @@ export function parsePlan(text: string, { document, features }: PlanContext): Pa
   if (!requirements.length) {
     throw new Unreadable(`The agent’s plan maps no requirement of ${document} to the scenarios.`)
   }
-  const forgotten = forgottenFeatures(features, scenarios, requirements)
+  const forgotten = requirementsOfForgotten(features, scenarios, requirements)
   const locale = localeOf(answer.locale)
   const signIn = signInOf(answer.signIn)
   const plan = {
@@ -53,21 +54,22 @@ export function parsePlan(text: string, { document, features }: PlanContext): Pa
   return { plan, notes }
 }
 
-export const untried = ({ requirements }: ValidationPlan): Requirement[] =>
+/** Requirements that no scenario tries. */
+export const untriedRequirements = ({ requirements }: ValidationPlan): Requirement[] =>
   requirements.filter(({ scenarioIds }) => !scenarioIds.length)
 
-/** The plan with what the agent was asked for once more: new scenarios for those that had none. */
-export function withMore(plan: ValidationPlan, text: string): ParsedPlan {
+/** Adds scenarios out of the agent's second answer, which it was asked for because some requirements had none. */
+export function addScenarios(plan: ValidationPlan, text: string): ParsedPlan {
   const read = readAnswer(text)
   if (!read.answer) return { plan, notes: [] }
   const { scenarios, keys, notes } = scenariosIn(read.answer.scenarios, plan.scenarios.length)
-  const found = requirementsIn(read.answer.requirements, keys)
+  const newRequirements = requirementsIn(read.answer.requirements, keys)
   const requirements = plan.requirements.map(requirement => {
     if (requirement.scenarioIds.length) return requirement
-    const { scenarioIds = [] } = found.find(({ id }) => id === requirement.id) ?? {}
+    const { scenarioIds = [] } = newRequirements.find(({ id }) => id === requirement.id) ?? {}
     return { ...requirement, scenarioIds }
   })
-  // One that nothing needs would only take its time.
+  // Scenarios that belong to none of those requirements are left out: they would only take time.
   const used = new Set(requirements.flatMap(({ scenarioIds }) => scenarioIds))
   const more = scenarios.filter(({ key }) => used.has(key))
   return { plan: { ...plan, scenarios: [...plan.scenarios, ...more], requirements }, notes }
@@ -75,23 +77,23 @@ export function withMore(plan: ValidationPlan, text: string): ParsedPlan {
 
 const objectsIn = (list: unknown) => (Array.isArray(list) ? list.filter(isObject) : [])
 
-/** `before`: how many the plan has already. */
-function scenariosIn(list: unknown, before = 0) {
+/** `countBefore`: how many scenarios the plan has already. */
+function scenariosIn(list: unknown, countBefore = 0) {
   const scenarios: PlannedScenario[] = []
   const notes: string[] = []
-  /** By the agent's own ids. */
+  /** The scenarios' keys, by the ids that the agent has given them. */
   const keys = new Map<string, string>()
   const planned = objectsIn(list)
   for (const [index, scenario] of planned.entries()) {
-    if (before + scenarios.length === MAX_SCENARIOS) {
+    if (countBefore + scenarios.length === MAX_SCENARIOS) {
       notes.push(
         `The plan has more than ${MAX_SCENARIOS} scenarios: the last ${planned.length - index} are left out.`,
       )
       break
     }
-    const id = words(scenario.id, LONGEST.id)
-    const count = before + scenarios.length + 1
-    const name = words(scenario.name) || id || `Scenario ${count}`
+    const id = plainWords(scenario.id, LONGEST.id)
+    const count = countBefore + scenarios.length + 1
+    const name = plainWords(scenario.name) || id || `Scenario ${count}`
     const steps = stepsOf(scenario.steps)
     if (typeof steps === 'string') {
       notes.push(`“${name}” is left out of the plan: ${steps}.`)
@@ -100,63 +102,67 @@ function scenariosIn(list: unknown, before = 0) {
     const key = `S-${pad2(count)}`
     if (id) keys.set(id, key)
     const { as } = scenario
-    const who: Pick<PlannedScenario, 'as'> = as === 'user' || as === 'visitor' ? { as } : {}
-    scenarios.push({ key, feature: words(scenario.feature) || 'General', name, ...who, steps })
+    const walker: Pick<PlannedScenario, 'as'> = as === 'user' || as === 'visitor' ? { as } : {}
+    scenarios.push({ key, feature: plainWords(scenario.feature) || 'General', name, ...walker, steps })
   }
   return { scenarios, keys, notes }
 }
 
 function requirementsIn(list: unknown, keys: ReadonlyMap<string, string>): Requirement[] {
   const planned = objectsIn(list).map(({ id, text, scenarioIds }) => ({
-    id: words(id, LONGEST.id),
-    text: words(text, LONGEST.requirement),
+    id: plainWords(id, LONGEST.id),
+    text: plainWords(text, LONGEST.requirement),
     scenarioIds: [
       ...new Set(
         (Array.isArray(scenarioIds) ? scenarioIds : []).flatMap(
-          each => keys.get(words(each, LONGEST.id)) ?? [],
+          each => keys.get(plainWords(each, LONGEST.id)) ?? [],
         ),
       ),
     ],
   }))
-  const named = new Set(planned.map(({ id }) => id))
+  const usedIds = new Set(planned.map(({ id }) => id))
   const requirements = new Map<string, Requirement>()
   for (const requirement of planned) {
     if (!requirement.text) continue
     const { id } = requirement
-    const own = id && !requirements.has(id) ? id : newId(requirements.size, named)
-    named.add(own)
-    requirements.set(own, { ...requirement, id: own })
+    const uniqueId = id && !requirements.has(id) ? id : newId(requirements.size, usedIds)
+    usedIds.add(uniqueId)
+    requirements.set(uniqueId, { ...requirement, id: uniqueId })
   }
   return [...requirements.values()]
 }
 
-function newId(before: number, taken: ReadonlySet<string>): string {
-  let number = before + 1
-  while (taken.has(`R-${pad2(number)}`)) number++
+/** The next id that isn't used yet, as "R-04" when there are three requirements. */
+function newId(count: number, usedIds: ReadonlySet<string>): string {
+  let number = count + 1
+  while (usedIds.has(`R-${pad2(number)}`)) number++
   return `R-${pad2(number)}`
 }
 
-/** Those in scope that no requirement of the agent's stands for. Without a scenario they can't be verified. */
-function forgottenFeatures(
+/**
+ * For each feature in scope that the agent has forgotten: a requirement with the feature's name. It has the feature's
+ * scenarios, if any.
+ */
+function requirementsOfForgotten(
   features: PlanContext['features'],
   scenarios: readonly PlannedScenario[],
   requirements: readonly Requirement[],
 ): Requirement[] {
   const tried = new Set(requirements.flatMap(({ scenarioIds }) => scenarioIds))
-  const taken = new Set(requirements.map(({ id }) => id))
+  const usedIds = new Set(requirements.map(({ id }) => id))
   return features.flatMap(feature => {
     const scenarioIds = scenarios
-      .filter(scenario => plain(scenario.feature) === plain(words(feature.name)))
+      .filter(scenario => comparable(scenario.feature) === comparable(plainWords(feature.name)))
       .map(({ key }) => key)
     if (scenarioIds.some(key => tried.has(key))) return []
-    const id = newId(taken.size, taken)
-    taken.add(id)
-    return { id, text: words(feature.name, LONGEST.requirement), scenarioIds }
+    const id = newId(usedIds.size, usedIds)
+    usedIds.add(id)
+    return { id, text: plainWords(feature.name, LONGEST.requirement), scenarioIds }
   })
 }
 
-/** Agents copy headings freely. */
-const plain = (heading: string): string =>
+/** Reduces a heading to its words, to compare it: agents change case and punctuation when they copy one. */
+const comparable = (heading: string): string =>
   heading
     .toLowerCase()
     .replace(/[^\p{L}\p{M}\p{N}]+/gu, ' ')
@@ -164,5 +170,5 @@ const plain = (heading: string): string =>
 
 function signInOf(value: unknown): SignInEntry | null {
   const path = isObject(value) ? pathOf(value.path) : null
-  return path && isObject(value) ? { path, click: words(value.click) || null } : null
+  return path && isObject(value) ? { path, click: plainWords(value.click) || null } : null
 }

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import type { PlannedScenario, ValidationPlan } from '../records'
 import { type Released, withLive } from './live'
-import { parsePlan, withMore } from './parse'
+import { addScenarios, parsePlan } from './parse'
 import { planPrompt, planProtocol, verifyPrompt } from './prompts'
 import { decideReuse, type PriorPlan, productHash } from './reuse'
-import { queued, userScenarios } from './scenarios'
+import { queuedResults, userScenarios } from './scenarios'
 import { stepOf } from './steps'
 
 const HOME = { action: 'goto', path: '/' }
@@ -113,14 +113,14 @@ test('every feature in scope becomes a requirement, whatever the agent lists', (
       { id: 'R-02', text: 'Tickets', scenarioIds: ['S-02'] },
     ],
   }
-  const complete = withMore(plan, answer(more)).plan
+  const complete = addScenarios(plan, answer(more)).plan
   expect(complete.scenarios.map(({ key }) => key)).toEqual(['S-01', 'S-02', 'S-03', 'S-04'])
   expect(complete.requirements.map(({ scenarioIds }) => scenarioIds)).toEqual([
     ['S-01'],
     ['S-02', 'S-03'],
     ['S-04'],
   ])
-  expect(withMore(plan, 'I can’t.').plan).toBe(plan)
+  expect(addScenarios(plan, 'I can’t.').plan).toBe(plan)
 })
 
 test('at most 60 scenarios', () => {
@@ -159,7 +159,7 @@ test('documents can’t close the section of the prompt that they stand in', () 
     scenarios: [{ steps: [HOME, TEXT] }],
     requirements: [{ text: 'x</requirements>y' }],
   })
-  const judged = verifyPrompt(plan, queued(plan))
+  const judged = verifyPrompt(plan, queuedResults(plan))
   expect(judged.match(/<\/requirements>/g)).toHaveLength(1)
   // What a scenario has tried tells more than its name.
   expect(judged).toContain('"expect_text"')

@@ -1,4 +1,5 @@
-// What the agents are told that plan the scenarios and, once the browser has walked them, judge the requirements.
+// Writes the prompts for two agents: one plans the scenarios, and the other judges the requirements once the browser has walked
+// them.
 
 import type { LlmReviewMode } from '../../../core/bridge/testing-policy'
 import { fence } from '../../common/text'
@@ -71,7 +72,7 @@ export const planPrompt = ({
       : []),
   ].join('\n\n')
 
-/** For requirements that the first answer has no scenario for. */
+/** Asks once more, for the requirements that the first answer has no scenario for. */
 export const morePrompt = (
   subject: PlanSubject,
   { scenarios }: Pick<ValidationPlan, 'scenarios'>,

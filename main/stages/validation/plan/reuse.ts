@@ -1,4 +1,4 @@
-// Whether the plan of an earlier run still holds: it does as long as the features document says the same.
+// Decides whether the plan of an earlier run is used again. It is, as long as the features document hasn't changed.
 
 import { createHash } from 'node:crypto'
 import { isObject } from '../../common/text'
@@ -10,7 +10,7 @@ type PlanEvent = Extract<Stage09Event, { type: 'plan' }>
 export interface PriorPlan {
   /** The number of the run that has logged it. */
   run: number
-  /** Earlier versions didn't say what they had read. */
+  /** Earlier versions of the application didn't log the document's hash. */
   event: Omit<PlanEvent, 'productHash'> & Partial<Pick<PlanEvent, 'productHash'>>
 }
 
@@ -20,49 +20,52 @@ interface FeaturesText {
   hash: string
 }
 
-interface Reuse {
+interface ReuseDecision {
   reuse: boolean
-  /** For the run's log. */
+  /** A line for the run's log that tells why. */
   line: string | null
 }
 
-/** Line ends and what stands around the text don't count. */
+/** A digest of the features document. Line ends and spaces around the text don't change it. */
 export const productHash = (text: string): string =>
   createHash('sha256').update(text.replaceAll('\r\n', '\n').trim()).digest('hex')
 
 const VERSION = / v\d+$/
 
-export function decideReuse(prior: PriorPlan | null, now: FeaturesText, replan: boolean): Reuse {
+export function decideReuse(prior: PriorPlan | null, current: FeaturesText, replan: boolean): ReuseDecision {
   if (!prior) return { reuse: false, line: null }
   const { run, event } = prior
   const { plan, product, productHash: hash, reusedFrom: madeIn = run } = event
-  const document = now.label.replace(VERSION, '')
-  const again = (line: string) => ({ reuse: false, line })
-  if (replan) return again(`Re-plan asked: a new plan from ${now.label} (run #${madeIn}’s isn’t reused).`)
+  const document = current.label.replace(VERSION, '')
+  const replanBecause = (line: string) => ({ reuse: false, line })
+  if (replan) {
+    return replanBecause(`Re-plan asked: a new plan from ${current.label} (run #${madeIn}’s isn’t reused).`)
+  }
   if (!hash && !VERSION.test(product)) {
-    return again(
+    return replanBecause(
       `Run #${run}’s plan doesn’t record which ${document} it read: planning again (from now on, runs compare it).`,
     )
   }
-  if (hash ? hash !== now.hash : product !== now.label) {
-    const labels = product && product !== now.label ? ` (${product} → ${now.label})` : ''
-    return again(`${document} changed since run #${run}${labels}: planning again.`)
+  const hasChanged = hash ? hash !== current.hash : product !== current.label
+  if (hasChanged) {
+    const labels = product && product !== current.label ? ` (${product} → ${current.label})` : ''
+    return replanBecause(`${document} changed since run #${run}${labels}: planning again.`)
   }
   if (!isUsable(plan)) {
-    return again(`Run #${madeIn}’s plan has steps this version doesn’t run: planning again.`)
+    return replanBecause(`Run #${madeIn}’s plan has steps this version doesn’t run: planning again.`)
   }
   const counts = `${plan.scenarios.length} scenarios, ${plan.requirements.length} requirements`
-  const line = `${now.label} didn’t change since run #${run}: reusing the plan from run #${madeIn} (${counts}). Re-plan makes a new one.`
+  const line = `${current.label} didn’t change since run #${run}: reusing the plan from run #${madeIn} (${counts}). Re-plan makes a new one.`
   return { reuse: true, line }
 }
 
 const KEY = /^S-\d+$/
 
-/** A text that was hidden there is on no page. */
+/** Whether secrets were hidden in something that was logged: then it isn't what it was, and a browser can't use it. */
 const HIDDEN = /\[redacted [^\]\n]+\]/
 export const isHidden = (logged: unknown): boolean => HIDDEN.test(JSON.stringify(logged))
 
-/** The scenario comes out of a log that other versions write too, and everybody who works on the project. */
+/** Whether the browser can walk a scenario out of a log. It may have any form: other versions and other people write logs, too. */
 export const canWalk = (scenario: unknown): boolean =>
   isObject(scenario) &&
   [scenario.key, scenario.name, scenario.feature].every(text => typeof text === 'string') &&

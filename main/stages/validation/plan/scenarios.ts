@@ -1,13 +1,13 @@
-// The planned scenarios, as the run and the screen count them.
+// Two views of a plan's scenarios: those that need a signed-in user, and the results before anything has run.
 
 import type { ScenarioResult, ValidationPlan } from '../records'
 
-/** Keys of those that need somebody who is signed in. Where nobody can sign in, there are none. */
+/** Keys of the scenarios that need a signed-in user. If the product has no sign-in, there are none. */
 export const userScenarios = ({ signIn, scenarios }: ValidationPlan): string[] =>
   signIn ? scenarios.filter(({ as }) => as === 'user').map(({ key }) => key) : []
 
-/** Before anything has run. */
-export const queued = ({ scenarios }: ValidationPlan): ScenarioResult[] =>
+/** The results as they are before the first scenario is walked. */
+export const queuedResults = ({ scenarios }: ValidationPlan): ScenarioResult[] =>
   scenarios.map(({ key, feature, name, steps, since }) => ({
     key,
     feature,

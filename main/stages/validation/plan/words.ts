@@ -1,9 +1,9 @@
-// Texts from an agent's answer, as the screen, the log and the report can show them.
+// Makes texts out of an agent's answer fit for the screen, the log and the report.
 
 import { oneLine, visible } from '../../common/text'
 
 const LONGEST = 200
 
-/** One line. Empty for what is no text. */
-export const words = (value: unknown, longest = LONGEST): string =>
+/** The text in one line, without invisible characters. Empty when the value is no text. */
+export const plainWords = (value: unknown, longest = LONGEST): string =>
   typeof value === 'string' ? oneLine(visible(value), longest) : ''

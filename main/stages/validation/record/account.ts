@@ -1,4 +1,5 @@
-// The account with which the validation signs in to the product. It is sealed on this computer, and only the browser gets it.
+// Keeps the test account with which the validation signs in to the product. It lies encrypted on this computer, and only the
+// browser gets it.
 
 import { fail, ok, type Result } from '../../../core/result'
 import { readSealedFile, removeSealedFile, writeSealedFile } from '../../../core/sealed-file'
@@ -13,7 +14,7 @@ const fileOf = (projectId: string) => projectFile('stage09', projectId, 'account
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
-/** As the user has typed it. */
+/** Checks what the user has typed. */
 export function parseAccount(value: unknown): Result<TestAccount> {
   const typed = isObject(value) ? value : {}
   const username = textOf(typed.username).trim()
@@ -33,7 +34,7 @@ function refusalOf({ username, password }: TestAccount): string | null {
     : null
 }
 
-/** Null: there is none, or it can't be opened. */
+/** Null: there is none, or it can't be decrypted. */
 export async function readAccount(projectId: string): Promise<TestAccount | null> {
   const stored = await readSealedFile(fileOf(projectId))
   if (!isObject(stored)) return null
@@ -42,7 +43,7 @@ export async function readAccount(projectId: string): Promise<TestAccount | null
   return username && password ? { username, password } : null
 }
 
-/** Null removes it. */
+/** Saves the account. Null removes the one that is there. */
 export async function writeAccount(projectId: string, account: TestAccount | null): Promise<Result<null>> {
   if (account) return writeSealedFile(fileOf(projectId), account)
   try {

@@ -1,12 +1,12 @@
-// What the newest run's log tells becomes the record. The driver only writes events: what it does is seen at once by the same way
-// that it is read again after a restart.
+// Turns the events of the newest run's log into the record. The validation itself only writes events: they change the record at
+// once, in the same way as when the log is read again after a restart.
 
 import { AGENT_PRODUCT } from '../../../agents'
 import type { AgentEngine } from '../../../core/bridge/agent-labels'
 import { eventOf, type LogLine } from '../../common/log'
 import { newestRun } from '../../common/record'
 import type { Stage09Memory } from '../memory'
-import { queued } from '../plan/scenarios'
+import { queuedResults } from '../plan/scenarios'
 import type { LoggedEvent } from '../records'
 import { hostOf } from './target'
 
@@ -17,7 +17,7 @@ type Handlers = {
 const HANDLERS: Handlers = {
   target(record, { url, version, deploymentId }) {
     record.tested = { url, host: hostOf(url), version, deploymentId: deploymentId ?? null }
-    // Where it was is better than nowhere.
+    // When the test environment can't be asked, its address of that time is better than none.
     if (!record.target.url) record.target = record.tested
   },
   policy(record, { override }) {
@@ -26,14 +26,14 @@ const HANDLERS: Handlers = {
   commit(record, { sha, branch }) {
     record.commit = { sha, branch }
   },
-  answer: spend,
-  plan(record, { plan, product, reusedFrom, locale, ...asked }) {
+  answer: noteAgent,
+  plan(record, { plan, product, reusedFrom, locale, ...agentFields }) {
     record.plan = plan
     record.product = product
     record.planFrom = reusedFrom ?? null
     record.locale = locale ?? plan.locale ?? null
-    record.scenarios = queued(plan)
-    spend(record, asked)
+    record.scenarios = queuedResults(plan)
+    noteAgent(record, agentFields)
   },
   sign_in(record, { ok, error }) {
     record.accountError = ok ? null : error
@@ -42,14 +42,15 @@ const HANDLERS: Handlers = {
     const row = record.scenarios.find(({ key }) => key === result.key)
     if (row) Object.assign(row, result)
   },
-  verify(record, { summary, requirements, ...asked }) {
+  verify(record, { summary, requirements, ...agentFields }) {
     record.summary = summary
     record.requirements = requirements
-    spend(record, asked)
+    noteAgent(record, agentFields)
   },
 }
 
-function spend(
+/** Notes which agent has worked last, and adds its costs. */
+function noteAgent(
   record: Stage09Memory,
   { agent, model, costUsd }: { agent: string | null; model: string | null; costUsd?: number },
 ): void {
@@ -58,8 +59,8 @@ function spend(
   record.costUsd += costUsd || 0
 }
 
-/** Nothing is known of the newest run yet. */
-export const ofNoRun = () => ({
+/** The fields that belong to the newest run, as long as nothing is known of it. */
+export const emptyRunFields = () => ({
   tested: null,
   plan: null,
   scenarios: [],

@@ -1,4 +1,4 @@
-// Where the stage stands, and what keeps its results from being approved.
+// Decides where the stage stands, and why its results can't be approved.
 
 import { stageCalled } from '../../../../common/stage-kinds'
 import { isStageDone } from '../../../pipeline'
@@ -10,7 +10,7 @@ import { gateReasons as openReasons } from '../verdict/gate'
 import { isAnother } from './target'
 import { waiversOf } from './waivers-file'
 
-/** Another version is on the test environment than the one that was validated. */
+/** Both versions, if another one is on the test environment by now than the one that was validated. */
 export const outdatedBy = ({
   tested,
   target,
@@ -19,19 +19,21 @@ export const outdatedBy = ({
     ? { validated: tested.version, live: target.version }
     : null
 
+/** Sentences on why the results can't be approved. Empty: they can. */
 export function gateReasons(record: Stage09Memory): string[] {
   const run = newestRun(record)
   const { scenarios, requirements } = record
-  const isOver = run && run.status !== 'canceled' && run.status !== 'failed'
-  // What shows nothing isn't approved either.
-  if (!isOver || (!isOpen(run) && !requirements.length)) return ['Run the validation first.']
+  if (!run || run.status === 'canceled' || run.status === 'failed') return ['Run the validation first.']
   if (isOpen(run)) return ['The validation is still running.']
+  // Without a requirement, the run shows nothing that could be approved.
+  if (!requirements.length) return ['Run the validation first.']
+
   const outdated = outdatedBy(record)
-  const old = outdated
+  const outdatedReason = outdated
     ? `${outdated.live} is on the test environment now, and ${outdated.validated} was validated: run the validation again.`
     : 'What was validated has changed since: run the validation again.'
   return [
-    ...(outdated || record.stage.stale ? [old] : []),
+    ...(outdated || record.stage.stale ? [outdatedReason] : []),
     ...openReasons({ waivers: waiversOf(record.project.id), scenarios, requirements }),
   ]
 }
@@ -41,9 +43,11 @@ export function phaseOf(record: Stage09Memory): Stage09Phase {
   if (isStageDone(record.stage)) return 'approved'
   if (record.upstream && !isStageDone(record.upstream)) return 'locked'
   if (record.working || elsewhereOf(record)) return 'running'
-  // New code was approved since: what was found in the code before says nothing about it.
+
+  // New code was approved after the run, so its results say nothing any more.
   const isStartedOver = run?.status === 'done' && record.stage.status === 'not_started'
-  if (!run || isStartedOver || run.status === 'canceled' || (run.status === 'queued' && !record.plan)) {
+  const hasNotBegun = run?.status === 'queued' && !record.plan
+  if (!run || isStartedOver || hasNotBegun || run.status === 'canceled') {
     return record.target.url ? 'not_started' : 'no_target'
   }
   if (interruptionOf(record.runs) || isOpen(run)) return 'interrupted'
@@ -51,11 +55,11 @@ export function phaseOf(record: Stage09Memory): Stage09Phase {
   return gateReasons(record).length ? 'review' : 'ready'
 }
 
-/** An approval stands, unless what it was given for is another by now. */
+/** Whether an approved stage may run again: something else is live by now than what was approved. */
 export const mayRunAgain = (record: Stage09Memory): boolean =>
   Boolean(record.stage.stale || record.stage.carried || outdatedBy(record))
 
-/** Why nothing of the stage can be changed now, whoever asks. */
+/** Why nobody can change anything in the stage now. Null: somebody may. */
 export function refusalOf(record: Stage09Memory): string | null {
   const phase = phaseOf(record)
   if (phase === 'approved') return 'The stage is approved.'

@@ -8,9 +8,9 @@ import type { Run, Stage } from '../../../session/records'
 import { planOf } from '../for-tests'
 import type { Stage09Memory } from '../memory'
 import type { Stage09Event, ValidationTarget } from '../records'
-import { fold, ofNoRun } from './fold'
+import { emptyRunFields, fold } from './fold'
 import { gateReasons, mayRunAgain, phaseOf } from './phase'
-import { layOver } from './served'
+import { applyServed } from './served'
 import { NO_TARGET } from './target'
 
 const userData = mkdtempSync(join(tmpdir(), 'validation-'))
@@ -32,7 +32,7 @@ function memory({ run = 'needs_review', error, ...more }: Given = {}): Stage09Me
     { id: 'run_1', number: 1, status: run, drive: null, error: error && { code: error, message: 'Why' } },
   ]
   return {
-    ...ofNoRun(),
+    ...emptyRunFields(),
     runs: runs ?? [],
     stage: stage(9, 'needs_review'),
     upstream: stage(8, 'done'),
@@ -116,7 +116,7 @@ test('the log alone tells of a run, and the service’s records count more', () 
   })
 
   const seen = { feature: 'Shop', passedOnRetry: false, durationMs: null, error: null }
-  layOver(record, {
+  applyServed(record, {
     scenarios: [
       { id: 'scn_1', key: 'S-01', name: 'Tickets', status: 'passed', ...seen },
       { id: 'scn_7', key: 'S-07', name: 'Older', status: 'failed', ...seen },

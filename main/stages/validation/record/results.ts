@@ -1,5 +1,5 @@
-// Pictures and traces of a run, as they wait on this computer: the screen reads them here, and the run's end brings them into the
-// repository.
+// Keeps the screenshots and traces of a run in a folder on this computer. The screen reads them there, and when the run ends
+// they are committed to the repository.
 
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -11,20 +11,20 @@ import { isOpen } from '../../common/runs'
 import type { Stage09Memory } from '../memory'
 import { DIR, REPORT_PATH, resultsOf, resultsOfRun } from './paths'
 
-type Place = Pick<Stage09Memory, 'project'>
+type ProjectOf = Pick<Stage09Memory, 'project'>
 
-/** What earlier runs have left here is in the repository, or of no use any more. */
-export async function beginResults({ project }: Place, runId: string): Promise<void> {
-  const own = basename(resultsOfRun(project.id, runId))
-  const others = await readdir(resultsOf(project.id)).catch(() => [])
-  for (const name of others) {
-    if (name !== own) await rm(join(resultsOf(project.id), name), { recursive: true, force: true })
+/** Deletes the results of all other runs: those that matter are in the repository. */
+export async function beginResults({ project }: ProjectOf, runId: string): Promise<void> {
+  const ownName = basename(resultsOfRun(project.id, runId))
+  const folderNames = await readdir(resultsOf(project.id)).catch(() => [])
+  for (const name of folderNames) {
+    if (name !== ownName) await rm(join(resultsOf(project.id), name), { recursive: true, force: true })
   }
 }
 
-/** `path` is the one in the repository. */
+/** `path` is the file's path in the repository. */
 export async function writeResult(
-  { project }: Place,
+  { project }: ProjectOf,
   runId: string,
   path: string,
   content: string | Uint8Array,
@@ -34,35 +34,35 @@ export async function writeResult(
   await writeFile(place, content, { mode: 0o600 })
 }
 
-/** Null: it isn't here. */
-export const readResult = ({ project }: Place, runId: string, path: string): Promise<Uint8Array | null> =>
+/** Null: the file isn't on this computer. */
+export const readResult = ({ project }: ProjectOf, runId: string, path: string): Promise<Uint8Array | null> =>
   readFile(join(resultsOfRun(project.id, runId), path)).catch(() => null)
 
-/** By run: its results were looked for in the repository. */
-const brought = new Map<string, Promise<void>>()
+/** By the run's id: resolves when its results were looked for in the repository. */
+const bringings = new Map<string, Promise<void>>()
 
-/** Brings the results of a run on another computer, as that one has committed them. Never fails. */
+/** Copies the results of another computer's run out of the repository. Never throws. */
 export async function bringResults(record: Stage09Memory, run: Run): Promise<void> {
   if (!record.checkout || isOpen(run)) return
-  const bringing = brought.get(run.id) ?? bring(record, run)
-  brought.set(run.id, bringing)
+  const bringing = bringings.get(run.id) ?? bringFromRepository(record, run)
+  bringings.set(run.id, bringing)
   await bringing
 }
 
-async function bring(record: Stage09Memory, run: Run): Promise<void> {
+async function bringFromRepository(record: Stage09Memory, run: Run): Promise<void> {
   await beginResults(record, run.id)
   const folder = resultsOfRun(record.project.id, run.id)
   await copyStageFiles(targetOf(record), DIR, folder).catch(() => {})
-  // The branch may have those of another run.
+  // The branch may have the results of another run. They only belong to this one if its report is the same.
   const report = await readFile(join(folder, REPORT_PATH), 'utf8').catch(() => null)
   if (report === null || record.reportText === null || !isCopy(record.reportText, report)) {
     await rm(folder, { recursive: true, force: true })
   }
 }
 
-/** For the commit. */
+/** The files to commit. Those that aren't there are left out. */
 export async function resultFiles(
-  record: Place,
+  record: ProjectOf,
   runId: string,
   paths: readonly string[],
 ): Promise<StageFile[]> {

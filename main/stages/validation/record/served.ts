@@ -1,15 +1,15 @@
-// What the pipeline service knows of the newest run's scenarios and requirements. It counts more than the run's log.
+// Reads the newest run's results from the pipeline service. Where they differ from the run's log, the service is right.
 
 import { call, path } from '../../../session'
 import type { RequirementCheck as CheckRecord, ScenarioRecord } from '../../common/records'
-import type { Served, Stage09Memory } from '../memory'
+import type { ServedResults, Stage09Memory } from '../memory'
 import type { RequirementCheck, ScenarioResult } from '../records'
 import { shotPath } from './paths'
 
-export const NOTHING_SERVED: Served = { scenarios: [], requirements: [] }
+export const NOTHING_SERVED: ServedResults = { scenarios: [], requirements: [] }
 
-/** Without them, the log has to do. */
-export async function readServed(runId: string): Promise<Served> {
+/** What can't be read is left empty: then the log alone counts. */
+export async function readServed(runId: string): Promise<ServedResults> {
   const [scenarios, requirements] = await Promise.all([
     call<ScenarioRecord[]>('GET', path`/runs/${runId}/scenarios`),
     call<CheckRecord[]>('GET', path`/runs/${runId}/requirement-checks`),
@@ -20,10 +20,10 @@ export async function readServed(runId: string): Promise<Served> {
   }
 }
 
-/** Over what the log has told. */
-export function layOver(
+/** Puts the service's results over those that the log has told. */
+export function applyServed(
   record: Pick<Stage09Memory, 'scenarios' | 'requirements'>,
-  { scenarios, requirements }: Served,
+  { scenarios, requirements }: ServedResults,
 ): void {
   for (const scenario of scenarios) {
     const row = record.scenarios.find(({ key }) => key === scenario.key)
@@ -31,13 +31,11 @@ export function layOver(
     if (!row) {
       record.scenarios.push(withoutPlan(scenario))
     } else {
-      Object.assign(row, {
-        id,
-        status,
-        passedOnRetry,
-        ...(durationMs !== null && { durationMs }),
-        ...(error !== null && { error }),
-      })
+      row.id = id
+      row.status = status
+      row.passedOnRetry = passedOnRetry
+      if (durationMs !== null) row.durationMs = durationMs
+      if (error !== null) row.error = error
     }
   }
   if (requirements.length) {
@@ -45,6 +43,7 @@ export function layOver(
   }
 }
 
+/** The result of a scenario that isn't in the log's plan, so its steps aren't known. */
 const withoutPlan = (scenario: ScenarioRecord): ScenarioResult => ({
   ...scenario,
   steps: [],

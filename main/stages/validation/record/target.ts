@@ -1,4 +1,4 @@
-// Which version answers at the test address: validation looks at that one, and at no other.
+// Finds out which version answers at the test address, since that is the one that is validated.
 
 import type { Deployment, DeployStepKey } from '../../../deploy/records'
 import { getEnvironment, listDeployments } from '../../../deploy/service'
@@ -10,7 +10,7 @@ export const NO_TARGET: ValidationTarget = { url: null, host: null, version: nul
 
 export const hostOf = (url: string | null): string | null => (url && URL.parse(url)?.host) || null
 
-/** Never fails: what can't be asked stays as it was. */
+/** Reads the live version into the record. Never throws: when the service can't be asked, the record stays as it is. */
 export async function readTarget(record: Stage09Memory): Promise<void> {
   const { id } = record.project
   const [environment, deployments] = await Promise.all([
@@ -18,6 +18,7 @@ export async function readTarget(record: Stage09Memory): Promise<void> {
     listDeployments(id, 'test'),
   ])
   if (!environment.ok || !deployments.ok) return
+
   const live = liveOf(deployments.data)
   const { url, liveVersion } = environment.data
   const version = (live && versionOf(live)) ?? shortened(liveVersion)
@@ -25,42 +26,50 @@ export async function readTarget(record: Stage09Memory): Promise<void> {
     record.target = { url, host: hostOf(url), version, deploymentId: live?.id ?? null }
     return
   }
-  // The one who has deployed may not have told the service yet.
-  const shown = live && driverOf('deploy_test')?.peek(id)?.environment
+
+  // This computer may have deployed just now, and the service hasn't heard of it yet.
+  const shownEnvironment = live && driverOf('deploy_test')?.peek(id)?.environment
   record.target =
-    shown?.url && shown.live
+    shownEnvironment?.url && shownEnvironment.live
       ? {
-          url: shown.url,
-          host: shown.hostname ?? hostOf(shown.url),
-          version: shown.live.version,
+          url: shownEnvironment.url,
+          host: shownEnvironment.hostname ?? hostOf(shownEnvironment.url),
+          version: shownEnvironment.live.version,
           deploymentId: live?.id ?? null,
         }
       : { ...NO_TARGET, version }
 }
 
-/** As the service finds it. */
+/** The deployment that has passed last. The service finds the live version in the same way. */
 const liveOf = (deployments: readonly Deployment[]): Deployment | null =>
   deployments
     .filter(({ result }) => result === 'succeeded')
     .sort((one, other) => (other.finishedAt ?? '').localeCompare(one.finishedAt ?? ''))[0] ?? null
 
-/** "1a2b3c4" */
+/** The version as people read it: "1a2b3c4" */
 const versionOf = ({ imageTag, commit }: Deployment): string | null =>
   commit?.slice(0, 7) || shortened(imageTag)
 
 const shortened = (tag: string | null): string | null => tag?.slice(tag.lastIndexOf(':') + 1) ?? null
 
-/** Whether another version answers there by now. The same one may have been deployed again. */
+/** Whether another version is live than the one that was tested. When the same version was deployed again, it isn't another. */
 export const isAnother = (tested: ValidationTarget, live: ValidationTarget): boolean =>
   tested.version !== live.version && tested.deploymentId !== live.deploymentId
 
-/** By these, nothing changes at the address yet. */
+/** Steps before a deployment changes what visitors see. */
 const BEFORE_THE_SWITCH: readonly DeployStepKey[] = [
-  ...(['build_image', 'push', 'vercel_project', 'vercel_deploy', 'github_actions_workflow'] as const),
+  'build_image',
+  'push',
+  'vercel_project',
+  'vercel_deploy',
+  'github_actions_workflow',
 ]
 
-/** Which other version has answered there since then, be it for a moment: one that fails is taken back. */
-export async function seenMeanwhile(
+/**
+ * Another version that has answered at the address since then, or null. One that was deployed and failed may have done so for a
+ * moment.
+ */
+export async function otherVersionSince(
   projectId: string,
   tested: ValidationTarget,
   since: string,
@@ -71,6 +80,6 @@ export async function seenMeanwhile(
       ({ key, startedAt, finishedAt }) =>
         !BEFORE_THE_SWITCH.includes(key) && startedAt && (finishedAt ?? startedAt) > since,
     )
-  const others = deployments.ok ? deployments.data.filter(hasSwitched) : []
-  return others.map(versionOf).find(version => version && version !== tested.version) ?? null
+  const switched = deployments.ok ? deployments.data.filter(hasSwitched) : []
+  return switched.map(versionOf).find(version => version && version !== tested.version) ?? null
 }

@@ -1,4 +1,4 @@
-// What the screen of the validation is shown.
+// Turns the record into what the screen of the validation shows.
 
 import { AGENT_NAME, AGENT_PRODUCT } from '../../../agents'
 import { ownFile } from '../../common/record'

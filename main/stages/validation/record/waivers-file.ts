@@ -1,4 +1,4 @@
-// The waivers of each project, in the application's own folder.
+// Keeps the waivers of a project (failures that the reviewer ignores) in a file on this computer.
 
 import type { WaiverTarget } from '../../../core/bridge/validation'
 import { settingsFile } from '../../../core/settings-file'
@@ -6,19 +6,23 @@ import { projectFile } from '../../common/project-file'
 import { isObject } from '../../common/text'
 import type { Waiver, Waivers } from '../records'
 
-const known = new Map<string, Waivers>()
+/** By the path of the file. */
+const waiversByFile = new Map<string, Waivers>()
 
 const fileOf = (projectId: string) => settingsFile<Waivers>(projectFile('stage09', projectId, 'waivers.json'))
 
-/** Entries that cover nothing now stay: the same failure may come back. */
+/** Waivers of failures that are gone are kept: the same failure may come back. */
 export function waiversOf(projectId: string): Waivers {
   const file = fileOf(projectId)
-  const waivers = known.get(file.path()) ?? waiversIn(file.read())
-  known.set(file.path(), waivers)
+  const waivers = waiversByFile.get(file.path()) ?? readWaivers(file.read())
+  waiversByFile.set(file.path(), waivers)
   return waivers
 }
 
-/** Null takes it back. Throws when it can't be written; it counts until the application ends all the same. */
+/**
+ * Sets a waiver, or removes it with null. Throws when the file can't be written. The change then counts until the application
+ * ends.
+ */
 export function setWaiver(
   projectId: string,
   { kind, id }: WaiverTarget,
@@ -30,12 +34,12 @@ export function setWaiver(
   const { [id]: _, ...others } = waivers[map]
   const entry = waiver && { [id]: { ...waiver, at: new Date().toISOString() } }
   const changed = { ...waivers, [map]: { ...others, ...entry } }
-  known.set(file.path(), changed)
+  waiversByFile.set(file.path(), changed)
   file.write(changed)
 }
 
-/** Anything may stand in a file. */
-const waiversIn = ({ scenarios, requirements }: Partial<Waivers>): Waivers => ({
+/** Leaves out everything without the right form: the file may be damaged. */
+const readWaivers = ({ scenarios, requirements }: Partial<Waivers>): Waivers => ({
   scenarios: entriesIn(scenarios),
   requirements: entriesIn(requirements),
 })

@@ -1,4 +1,4 @@
-// A turn of the planner or the verifier. Both only read, and answer with data.
+// Asks one of the two agents of a validation: the planner or the verifier. Both only read the code, and answer with JSON.
 
 import { AGENT_PRODUCT } from '../../../agents'
 import { Failed, newFailure } from '../../../core/result'
@@ -12,39 +12,39 @@ import { log, tell, workOn } from '../store'
 
 interface Role {
   purpose: 'validation-plan' | 'validation-verify'
-  /** "Claude is planning the scenarios" */
-  does: string
-  /** "Claude Code didn’t finish the plan" */
-  makes: string
+  /** What the agent does, behind its name: "Claude is planning the scenarios" */
+  activity: string
+  /** What it makes, for messages: "Claude Code didn’t finish the plan" */
+  result: string
 }
 
 export const PLANNER: Role = {
   purpose: 'validation-plan',
-  does: 'is planning the scenarios',
-  makes: 'plan',
+  activity: 'is planning the scenarios',
+  result: 'plan',
 }
 export const VERIFIER: Role = {
   purpose: 'validation-verify',
-  does: 'is checking the requirements',
-  makes: 'requirement check',
+  activity: 'is checking the requirements',
+  result: 'requirement check',
 }
 
 interface Question {
   prompt: string
   protocol: string
-  /** What else the answer depends on. */
+  /** What the answer depends on besides the prompt. If it is the same, an answer that was paid for before is used again. */
   about?: unknown
 }
 
 const LONGEST_ACTIVITY = 240
 const MINUTE_MS = 60_000
 
-/** Throws when the agent doesn't come to an end. */
+/** Throws when the agent doesn't finish. `again` is set when it is asked once more because its answer couldn't be read. */
 export async function ask(
   record: Stage09Memory,
   drive: Drive,
   tree: Tree,
-  { purpose, does, makes }: Role,
+  { purpose, activity: does, result: makes }: Role,
   question: Question,
   again: Again | null = null,
 ): Promise<Answer> {
@@ -71,11 +71,13 @@ export async function ask(
       workOn(record, activity.slice(0, LONGEST_ACTIVITY))
     },
   })
+
   const answer = await askAgent(record, drive, tree, askOf, again?.conversation)
   drive.signal.throwIfAborted()
   const { ok, engine, model, costUsd, error, code, way } = answer
   log(record, run, { type: 'answer', agent: engine, model, costUsd })
   if (ok) return answer
+
   const hint = code === 'timeout' ? ' — the testing time limit: raise it in Test settings, then re-run' : ''
   const message = `${AGENT_PRODUCT[engine]} didn’t finish the ${makes}: ${error || 'it stopped'}${hint}`
   throw new Failed(newFailure(code ?? 'error', message, way))

@@ -1,4 +1,4 @@
-// Starts the browser of a run. It may take a second try.
+// Starts the browser for a run. If that fails, it tries again.
 
 import { messageOf } from '../../../core/result'
 import { retry } from '../../../core/retry'
@@ -12,7 +12,7 @@ import { log, tell, workOn } from '../store'
 const TRIES = 3
 const WAIT_MS = 2000
 
-/** The caller disposes of the browser. */
+/** The caller has to call `dispose` on the browser. */
 export async function openBrowser(
   record: Stage09Memory,
   { run, env, signal }: Drive,
@@ -34,8 +34,8 @@ export async function openBrowser(
     }
   }
   const afterError = (error: unknown, attempt: number) => {
-    const which = isFinal(error) ? '' : `Playwright didn’t start (try ${attempt} of ${TRIES}): `
-    line(which + messageOf(error), 'error')
+    const prefix = isFinal(error) ? '' : `Playwright didn’t start (try ${attempt} of ${TRIES}): `
+    line(prefix + messageOf(error), 'error')
     return isFinal(error) || attempt === TRIES ? null : WAIT_MS * attempt
   }
   return retry(open, { afterError, signal }).catch(error => {
@@ -45,5 +45,6 @@ export async function openBrowser(
   })
 }
 
+/** Whether trying again can't help. */
 const isFinal = (error: unknown): boolean =>
   error instanceof BrowserMissing || error instanceof BrowserRefused

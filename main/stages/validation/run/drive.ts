@@ -1,4 +1,4 @@
-// A validation, from the live test address to a verdict on every requirement.
+// Starts a validation in the background, and ends its run properly when it fails or is stopped.
 
 import type { TestingOverrides } from '../../../core/bridge/testing-policy'
 import type { Result } from '../../../core/result'
@@ -10,33 +10,37 @@ import { CANCELED_BY_USER, closeFailedRun } from '../../common/runs'
 import { type Job, start } from '../../common/work'
 import { BrowserMissing } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
-import { ofNoRun } from '../record/fold'
+import { emptyRunFields } from '../record/fold'
 import { noAddress } from '../record/phase'
 import { readTarget } from '../record/target'
 import type { Stage09View } from '../records'
 import { log, store } from '../store'
-import { aroundRun, type RunOutcome } from './later'
+import { type RunOutcome, runHooks } from './later'
 import { validate } from './validate'
 
 interface RunOptions {
   begunBy?: 'user' | 'autopilot'
-  /** Nobody has asked for it: it fails in silence when somebody else is quicker, or allowed to. */
+  /**
+   * False when it begins by itself. Then it fails silently if it couldn't even claim the run, as when somebody else was
+   * quicker.
+   */
   isAsked?: boolean
-  /** For this run alone. */
+  /** Test settings for this run alone. */
   override?: TestingOverrides | null
-  /** A new plan, also where the features document is the same. */
+  /** Makes a new plan, even if the features document hasn't changed. */
   replan?: boolean
 }
 
-/** Goes on by itself: the answer shows it at work already. */
+/** Answers the view at once, which shows the validation at work. */
 export function drive(record: Stage09Memory, options: RunOptions = {}): Result<Stage09View> {
   const { begunBy = 'user', isAsked = true, replan = false } = options
-  const { begins, ended } = aroundRun()
+  const { onBegin: begins, onEnded: ended } = runHooks()
   let outcome: RunOutcome = 'stopped'
   let drive: Drive | null = null
   let isMissing = false
   record.begunBy = begunBy
   if (isAsked) begins(record, begunBy)
+
   const work = { ...workNow('Starting…'), scenario: null }
   return start(store, record, work, {
     async run(job) {
@@ -70,20 +74,22 @@ export function drive(record: Stage09Memory, options: RunOptions = {}): Result<S
   })
 }
 
-/** The one that waits, or a new one. Whatever is known of an earlier one makes room for it. */
+/** Claims the run that waits, or a new one, and empties the record's fields of the run before. */
 async function takeRun(record: Stage09Memory, job: Job, { override = null }: RunOptions): Promise<Drive> {
   await readTarget(record)
   if (!record.target.url) throw new Error(noAddress(record))
-  const known = newestRun(record)
+  const knownRun = newestRun(record)
   const hasPlan = record.plan !== null
   const drive = await claim(
     record,
     job,
-    newest => queuedToClaim(newest, known, hasPlan) !== null,
+    newest => queuedToClaim(newest, knownRun, hasPlan) !== null,
     override ? { testing: override } : {},
   )
-  // An approved stage that runs again isn't approved any more, and its branch is a new one.
+  // When an approved stage runs again, its approval is gone and it gets a new branch: both are read anew.
   if (isStageDone(record.stage)) await store.refresh(record)
-  Object.assign(record, ofNoRun(), { override, policy: testingPolicy(record.project.id, override) })
+  Object.assign(record, emptyRunFields())
+  record.override = override
+  record.policy = testingPolicy(record.project.id, override)
   return drive
 }

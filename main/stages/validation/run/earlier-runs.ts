@@ -1,4 +1,4 @@
-// What an earlier run has worked out, from its log.
+// Reads plans and results of earlier runs from their logs.
 
 import { resultIn } from '../../../../common/iterations'
 import { getRunLogsAfter, listIterations, listStageRuns } from '../../../session'
@@ -13,9 +13,9 @@ const MOST_RUNS = 10
 
 type Logged<T> = Extract<Stage09Event, { type: T }>
 
-/** Null: none has one, or they can't be asked. */
+/** The newest plan of an earlier run. Null: there is none, or the logs can't be read. */
 export async function priorPlan(runs: readonly Run[], current: Run): Promise<PriorPlan | null> {
-  for (const run of earlier(runs, current)) {
+  for (const run of runsBefore(runs, current)) {
     const event = await lastEvent(run, 'plan')
     if (event === undefined) return null
     if (!event) continue
@@ -24,19 +24,19 @@ export async function priorPlan(runs: readonly Run[], current: Run): Promise<Pri
   return null
 }
 
-const earlier = (runs: readonly Run[], current: Run): Run[] =>
+const runsBefore = (runs: readonly Run[], current: Run): Run[] =>
   runs
     .filter(({ id }) => id !== current.id)
     .sort((one, other) => other.number - one.number)
     .slice(0, MOST_RUNS)
 
-/** Undefined: the log can't be read. */
+/** The last event of that type in the run's log. Null: there is none. Undefined: the log can't be read. */
 async function lastEvent<T extends Stage09Event['type']>(
   run: Run,
-  wanted: T,
+  eventType: T,
 ): Promise<Logged<T> | null | undefined> {
   const events = await eventsOf(run)
-  return events && lastOf(events, wanted)
+  return events && lastOf(events, eventType)
 }
 
 async function eventsOf(run: Run): Promise<Stage09Event[] | undefined> {
@@ -53,7 +53,7 @@ const lastOf = <T extends Stage09Event['type']>(events: readonly Stage09Event[],
 
 const NOT_READ = 'What earlier releases have passed can’t be read, and it has to be tried again'
 
-/** The releases of earlier iterations, the newest first. Throws when they can't be read: nothing of them may be left out. */
+/** The validations of earlier releases, the newest first. Throws when one can't be read, since none may be left out. */
 export async function releasedBefore({ project, stage }: Stage09Memory): Promise<Released[]> {
   if (project.pipelineKind !== 'loop' || !(project.iteration > 1)) return []
   const [iterations, runs] = await Promise.all([
@@ -64,10 +64,11 @@ export async function releasedBefore({ project, stage }: Stage09Memory): Promise
     if (!read.ok) throw new Error(`${NOT_READ}: ${read.error.message}`)
   }
   if (!iterations.ok || !runs.ok) return []
+
   const released = iterations.data
     .filter(({ number, shippedAt }) => shippedAt && number < project.iteration)
     .sort((one, other) => other.number - one.number)
-  const walked = released.map(async ({ number: iteration }) => {
+  const validations = released.map(async ({ number: iteration }) => {
     const run = resultIn(runs.data, iteration)
     if (!run) return []
     const events = await eventsOf(run)
@@ -80,5 +81,5 @@ export async function releasedBefore({ project, stage }: Stage09Memory): Promise
     const passed = [...results].flatMap(([key, status]) => (status === 'failed' ? [] : [key]))
     return [{ iteration, plan, passed: new Set(passed) }]
   })
-  return (await Promise.all(walked)).flat()
+  return (await Promise.all(validations)).flat()
 }

@@ -1,4 +1,4 @@
-// The features document: what the product was to do, as it was approved.
+// Reads the features document, which has the requirements of the product.
 
 import { basename } from 'node:path'
 import { stageOfKind } from '../../../../common/stage-kinds'
@@ -17,7 +17,7 @@ export interface FeaturesText {
   source: string
 }
 
-/** Without an approved one, the repository's. A link that leads out of it is none. */
+/** The approved document, or else the one in the repository. Null: there is neither. */
 export async function readFeatures(record: Stage09Memory): Promise<FeaturesText | null> {
   const approved = await readFeaturesDocument(record.project)
   if (approved?.text.trim()) {

@@ -1,23 +1,26 @@
-// What follows on a validation. The folder that fixes the product hands it in; without it a validation stands alone.
+// What else happens around a validation: the automatic fixes after it. They build on this folder, so they hand in their
+// functions here instead of being imported.
 
 import type { Stage09Memory } from '../memory'
 
 /** How a validation came to its end on this computer. */
 export type RunOutcome =
-  /** Every requirement has its verdict. */
+  /** Every requirement has a verdict, good or bad. */
   | 'validated'
   | 'failed'
-  /** By the user, or because somebody else has the run now. */
+  /** The user has stopped it, or another computer has taken over the run. */
   | 'stopped'
 
-interface Around {
-  begins(record: Stage09Memory, by: 'user' | 'autopilot'): void
-  /** The record is free again. */
-  ended(record: Stage09Memory, outcome: RunOutcome): void
+interface RunHooks {
+  onBegin(record: Stage09Memory, by: 'user' | 'autopilot'): void
+  /** Called when the work is over, so that other work may begin. */
+  onEnded(record: Stage09Memory, outcome: RunOutcome): void
 }
 
-const around: Around = { begins: () => {}, ended: () => {} }
+let hooks: RunHooks = { onBegin: () => {}, onEnded: () => {} }
 
-export const handInToRun = (parts: Partial<Around>): void => void Object.assign(around, parts)
+export function handInToRun(parts: Partial<RunHooks>): void {
+  hooks = { ...hooks, ...parts }
+}
 
-export const aroundRun = (): Readonly<Around> => around
+export const runHooks = (): Readonly<RunHooks> => hooks

@@ -1,4 +1,4 @@
-// What a run has found goes to the pipeline service, into the repository, and into a report for the reviewer.
+// Hands on the results of a run: to the pipeline service, into the repository, and as a report for the reviewer.
 
 import { AGENT_PRODUCT } from '../../../agents'
 import { commitFiles, type StageFile } from '../../../git'
@@ -49,7 +49,10 @@ export async function reportRequirements(record: Stage09Memory, { run }: Drive):
   if (!stored.ok) throw new Error(`Couldn’t record the requirement checks: ${stored.error.message}`)
 }
 
-/** `former` are the plans before: what their scenarios have left in the repository goes. */
+/**
+ * Writes the report, and commits it with the screenshots and traces. `former` are earlier plans: files that their scenarios
+ * have left in the repository are deleted. `since` is when the run began, in milliseconds.
+ */
 export async function writeReport(
   record: Stage09Memory,
   { run, env }: Drive,
@@ -72,25 +75,27 @@ export async function writeReport(
     durationMs: Date.now() - since,
   })
   await writeResult(record, run.id, REPORT_PATH, content)
-  const written = await resultFiles(
+
+  const resultFilesOfRun = await resultFiles(
     record,
     run.id,
     scenarios.flatMap(({ screenshot, trace }) => [screenshot, trace].filter(path => path !== null)),
   )
   const keys = new Set([...former.flatMap(({ scenarios }) => scenarios), ...scenarios].map(({ key }) => key))
-  const gone = [...keys]
+  const removedPaths = [...keys]
     .flatMap(key => [shotPath(key), tracePath(key)])
-    .filter(path => !written.some(file => file.path === path))
+    .filter(path => !resultFilesOfRun.some(file => file.path === path))
   const files: StageFile[] = [
     { path: REPORT_PATH, content },
     { path: PLAN_PATH, content: planFile(record, plan) },
-    ...written,
-    ...gone.map(path => ({ path, content: null })),
+    ...resultFilesOfRun,
+    ...removedPaths.map(path => ({ path, content: null })),
   ]
   const subject = `test(stage-${pad2(stage.number)}): ${REPORT}, screenshots and traces (run #${run.number})`
-  // The stage's branch tells what is wrong with it. The results count all the same.
+  // A failed commit doesn't fail the run. What is wrong with the branch is shown with the stage.
   await commitFiles(targetOf(record), { subject, run }, files, { env }).catch(() => {})
-  // Last, so that whoever finds it needn't look for the others.
+
+  // The report is uploaded last: whoever finds it also finds the other files.
   record.report = await upload(record, record.report, {
     file: REPORT,
     content,

@@ -1,4 +1,4 @@
-// Walks the planned scenarios in the browser, one after the other, and keeps what it has seen.
+// Walks the planned scenarios in the browser, one after the other, and logs the results.
 
 import type { Drive } from '../../common/drive'
 import type { ValidationBrowser } from '../browser/browser'
@@ -9,9 +9,10 @@ import { writeResult } from '../record/results'
 import type { Attempt, PlannedScenario, Stage09Event, TestAccount, ValidationPlan } from '../records'
 import { log, tell, workOn } from '../store'
 
-type Seen = Omit<Extract<Stage09Event, { type: 'scenario' }>, 'type' | 'key'>
+type SeenResult = Omit<Extract<Stage09Event, { type: 'scenario' }>, 'type' | 'key'>
 
-const BLOCKED = {
+/** The result of a scenario that needs a signed-in user when nobody could sign in. */
+const NOT_WALKED = {
   status: 'failed',
   passedOnRetry: false,
   durationMs: 0,
@@ -20,7 +21,7 @@ const BLOCKED = {
 } as const
 const NO_ACCOUNT = 'Needs a signed-in user: add a test account in this stage, then re-run.'
 
-export async function walk(
+export async function walkScenarios(
   record: Stage09Memory,
   drive: Drive,
   browser: ValidationBrowser,
@@ -28,9 +29,12 @@ export async function walk(
   account: TestAccount | null,
 ): Promise<void> {
   const { run, signal } = drive
-  const users = userScenarios(plan)
-  /** Asked once for all. */
-  let signedIn: Promise<string | null> | null = null
+  const userKeys = userScenarios(plan)
+  /**
+   * Resolves with why nobody could sign in, or with null. The first scenario that needs a user begins it, and it counts for
+   * all.
+   */
+  let signingIn: Promise<string | null> | null = null
   for (const scenario of plan.scenarios) {
     const { key, name } = scenario
     signal.throwIfAborted()
@@ -39,20 +43,20 @@ export async function walk(
     const show = () => workOn(record, `${key} · ${name}`, key)
     show()
     let blocked: string | null = null
-    if (users.includes(key)) {
-      signedIn ??= signIn(record, drive, browser, plan, account)
-      blocked = await signedIn
+    if (userKeys.includes(key)) {
+      signingIn ??= signIn(record, drive, browser, plan, account)
+      blocked = await signingIn
       show()
     }
-    const seen = blocked
-      ? { ...BLOCKED, error: blocked }
-      : await tryTwice(record, drive, browser, scenario, users.includes(key))
-    log(record, run, { type: 'scenario', key, ...seen })
+    const result = blocked
+      ? { ...NOT_WALKED, error: blocked }
+      : await tryTwice(record, drive, browser, scenario, userKeys.includes(key))
+    log(record, run, { type: 'scenario', key, ...result })
     workOn(record, `${key} · ${name}`, key)
   }
 }
 
-/** Why nobody is signed in; null when the test account is. */
+/** Signs in with the test account. Answers why that has failed, or null. */
 async function signIn(
   record: Stage09Memory,
   { run, signal }: Drive,
@@ -78,14 +82,14 @@ async function signIn(
   return failure
 }
 
-/** The pages of a product that has just been deployed may be slow the first time. */
+/** Walks a scenario, and once more if it fails: the pages of a product that was just deployed may be slow the first time. */
 async function tryTwice(
   record: Stage09Memory,
   { run, signal }: Drive,
   browser: ValidationBrowser,
   scenario: PlannedScenario,
   asUser: boolean,
-): Promise<Seen> {
+): Promise<SeenResult> {
   const { key, feature, name, steps, since } = scenario
   const attempts: Attempt[] = []
   do {
@@ -97,14 +101,17 @@ async function tryTwice(
   const [first] = attempts as [Attempt]
   const last = attempts.at(-1)!
   const isFlaky = last.ok && attempts.length > 1
+  let status: SeenResult['status'] = last.ok ? 'passed' : 'failed'
+  if (isFlaky) status = 'flaky'
+
   const picture = last.screenshot ?? first.screenshot
   if (picture) await writeResult(record, run.id, shotPath(key), picture)
   if (attempts.length > 1) {
     const trace = {
       scenario: { key, feature, name, steps },
       target: record.tested?.url ?? null,
-      attempts: attempts.map(({ ok, error, durationMs, calls }, at) => ({
-        attempt: at + 1,
+      attempts: attempts.map(({ ok, error, durationMs, calls }, index) => ({
+        attempt: index + 1,
         ok,
         error,
         durationMs,
@@ -113,12 +120,13 @@ async function tryTwice(
     }
     await writeResult(record, run.id, tracePath(key), `${JSON.stringify(trace, null, 2)}\n`)
   }
+
   const error = isFlaky ? first.error : last.error
   return {
-    status: isFlaky ? 'flaky' : last.ok ? 'passed' : 'failed',
+    status,
     passedOnRetry: isFlaky,
     durationMs: attempts.reduce((sum, { durationMs }) => sum + durationMs, 0),
-    // Somebody has released it, so it isn't a matter of the plan.
+    // The scenario passed in an earlier release. So the product has changed, and the plan isn't to blame.
     error: error && since ? `Worked in iteration ${since}. ${error}` : error,
     screenshot: picture ? shotPath(key) : null,
     trace: attempts.length > 1 ? tracePath(key) : null,

@@ -1,4 +1,4 @@
-// One run, step by step: the plan, the walk through the product, the verdict, the report.
+// Carries out one validation: it makes a plan, walks the scenarios in the browser, judges the requirements, and writes the report.
 
 import { plural } from '../../../../common/amounts'
 import { stageCalled } from '../../../../common/stage-kinds'
@@ -14,17 +14,17 @@ import { bringCheckout, inCheckout } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import type { ValidationBrowser } from '../browser/browser'
 import type { Stage09Memory } from '../memory'
-import { localeOf, ownPlan, withLive } from '../plan/live'
-import { parsePlan, untried, withMore } from '../plan/parse'
+import { localeOf, ownPlan, type Released, withLive } from '../plan/live'
+import { addScenarios, parsePlan, untriedRequirements } from '../plan/parse'
 import { morePrompt, planPrompt, planProtocol, verifyPrompt, verifyProtocol } from '../plan/prompts'
-import { decideReuse, productHash } from '../plan/reuse'
+import { decideReuse, type PriorPlan, productHash } from '../plan/reuse'
 import { userScenarios } from '../plan/scenarios'
 import { readAccount } from '../record/account'
 import { SCREENS_PATH } from '../record/paths'
 import { noAddress } from '../record/phase'
 import { beginResults } from '../record/results'
-import { isAnother, readTarget, seenMeanwhile } from '../record/target'
-import type { Stage09Event, ValidationPlan } from '../records'
+import { isAnother, otherVersionSince, readTarget } from '../record/target'
+import type { Stage09Event, TestAccount, ValidationPlan } from '../records'
 import { log, store, tell, workOn } from '../store'
 import { verify } from '../verdict/verify'
 import { ask, PLANNER, VERIFIER } from './ask'
@@ -32,11 +32,11 @@ import { openBrowser } from './browser'
 import { priorPlan, releasedBefore } from './earlier-runs'
 import { type FeaturesText, readFeatures } from './features'
 import { reportRequirements, reportScenarios, writeReport } from './report'
-import { walk } from './scenarios'
+import { walkScenarios } from './scenarios'
 
 type Planned = Omit<Extract<Stage09Event, { type: 'plan' }>, 'type' | 'locale'>
 
-/** The run is claimed, and the record empty. */
+/** Validates the live version. Before, the run has to be claimed, and the record emptied. `replan`: the user wants a new plan. */
 export async function validate(record: Stage09Memory, drive: Drive, replan: boolean): Promise<void> {
   const { run, signal } = drive
   const since = Date.now()
@@ -62,69 +62,24 @@ export async function validate(record: Stage09Memory, drive: Drive, replan: bool
   const browser = await openBrowser(record, drive, url)
   let plan: ValidationPlan
   try {
-    const planned = await inCheckout(store, record, drive, async tree => {
-      await readNewest(record, drive, tree)
-      const sha = await tree.head()
-      if (sha) log(record, run, { type: 'commit', sha, branch: tree.branch })
-      workOn(record, `Comparing ${features.label} with the last plan…`)
-      const hash = productHash(features.text)
-      const { reuse, line } = decideReuse(prior, { label: features.label, hash }, replan)
-      if (line) tell(record, run, line)
-      if (!reuse || !prior) {
-        return {
-          ...(await makePlan(record, drive, tree, features, { url, locale: localeOf(released), replan })),
-          productHash: hash,
-        }
-      }
-      const { plan, agent, model, reusedFrom = prior.run } = prior.event
-      return {
-        plan,
-        agent,
-        model,
-        product: features.label,
-        productHash: hash,
-        reusedFrom,
-      }
-    })
-    const whole = withLive(ownPlan(planned.plan), released)
-    plan = whole.plan
-    for (const line of linesOf(whole)) tell(record, run, line)
-    const locale = await useLocale(record, drive, browser, plan)
-    log(record, run, { type: 'plan', ...planned, plan, locale })
-    store.emit(record)
-    const users = userScenarios(plan).length
-    const account = users ? await readAccount(record.project.id) : null
-    record.accountUser = account?.username ?? record.accountUser
-    if (account) await browser.useAccount(account)
-    else if (users) tell(record, run, accountNeeded(users), 'error')
-    await walk(record, drive, browser, plan, account)
+    plan = await planScenarios(record, drive, browser, { features, prior, released, url, replan })
+    const account = await useTestAccount(record, drive, browser, plan)
+    await walkScenarios(record, drive, browser, plan, account)
   } finally {
     await browser.dispose()
   }
-  await mustBeSame(record, run)
+  await requireSameVersion(record, run)
   await drive.check()
   await reportScenarios(record, drive)
 
-  await inCheckout(store, record, drive, async tree => {
-    const mode = record.policy.llmReview
-    const {
-      engine: agent,
-      model,
-      text,
-    } = await ask(record, drive, tree, VERIFIER, {
-      prompt: verifyPrompt(plan, record.scenarios),
-      protocol: verifyProtocol(mode),
-      about: [record.target.version, record.target.deploymentId],
-    })
-    log(record, run, { type: 'verify', ...verify(text, plan, record.scenarios, mode), agent, model })
-  })
+  await judgeRequirements(record, drive, plan)
   await reportRequirements(record, drive)
   await drive.check()
   await writeReport(record, drive, plan, {
     since,
     former: [prior?.event.plan ?? [], ...released.map(({ plan }) => plan)].flat(),
   })
-  await mustBeSame(record, run)
+  await requireSameVersion(record, run)
   signal.throwIfAborted()
   await completeRun(store, record, run, {
     costUsd: record.costUsd,
@@ -132,7 +87,85 @@ export async function validate(record: Stage09Memory, drive: Drive, replan: bool
   })
 }
 
-function linesOf({ plan, lost }: ReturnType<typeof withLive>): string[] {
+interface PlanInput {
+  features: FeaturesText
+  /** The last plan of an earlier run. */
+  prior: PriorPlan | null
+  /** Earlier releases, whose scenarios are walked again. */
+  released: readonly Released[]
+  /** The address that is validated. */
+  url: string
+  replan: boolean
+}
+
+/** Uses the last plan again, or has an agent make a new one. Then adds the scenarios of earlier releases. */
+async function planScenarios(
+  record: Stage09Memory,
+  drive: Drive,
+  browser: ValidationBrowser,
+  { features, prior, released, url, replan }: PlanInput,
+): Promise<ValidationPlan> {
+  const { run } = drive
+  const planFields = await inCheckout(store, record, drive, async tree => {
+    await updateCheckout(record, drive, tree)
+    const sha = await tree.head()
+    if (sha) log(record, run, { type: 'commit', sha, branch: tree.branch })
+
+    workOn(record, `Comparing ${features.label} with the last plan…`)
+    const hash = productHash(features.text)
+    const { reuse, line } = decideReuse(prior, { label: features.label, hash }, replan)
+    if (line) tell(record, run, line)
+    if (!reuse || !prior) {
+      const newPlan = await makePlan(record, drive, tree, features, {
+        url,
+        locale: localeOf(released),
+        replan,
+      })
+      return { ...newPlan, productHash: hash }
+    }
+    const { plan, agent, model, reusedFrom = prior.run } = prior.event
+    return { plan, agent, model, product: features.label, productHash: hash, reusedFrom }
+  })
+
+  const complete = withLive(ownPlan(planFields.plan), released)
+  const { plan } = complete
+  for (const line of linesOnEarlierReleases(complete)) tell(record, run, line)
+  const locale = await useLocale(record, drive, browser, plan)
+  log(record, run, { type: 'plan', ...planFields, plan, locale })
+  store.emit(record)
+  return plan
+}
+
+/** Gives the test account to the browser, if the plan needs one. Null: none is needed, or there is none. */
+async function useTestAccount(
+  record: Stage09Memory,
+  { run }: Drive,
+  browser: ValidationBrowser,
+  plan: ValidationPlan,
+): Promise<TestAccount | null> {
+  const userCount = userScenarios(plan).length
+  const account = userCount ? await readAccount(record.project.id) : null
+  record.accountUser = account?.username ?? record.accountUser
+  if (account) await browser.useAccount(account)
+  else if (userCount) tell(record, run, accountNeeded(userCount), 'error')
+  return account
+}
+
+/** An agent compares the scenarios' results with the requirements. */
+const judgeRequirements = (record: Stage09Memory, drive: Drive, plan: ValidationPlan): Promise<void> =>
+  inCheckout(store, record, drive, async tree => {
+    const mode = record.policy.llmReview
+    const answer = await ask(record, drive, tree, VERIFIER, {
+      prompt: verifyPrompt(plan, record.scenarios),
+      protocol: verifyProtocol(mode),
+      about: [record.target.version, record.target.deploymentId],
+    })
+    const verdict = verify(answer.text, plan, record.scenarios, mode)
+    log(record, drive.run, { type: 'verify', ...verdict, agent: answer.engine, model: answer.model })
+  })
+
+/** Lines for the run's log on the scenarios of earlier releases. */
+function linesOnEarlierReleases({ plan, lost }: ReturnType<typeof withLive>): string[] {
   const live = plan.scenarios.filter(({ since }) => since)
   return [
     ...(live.length
@@ -144,18 +177,22 @@ function linesOf({ plan, lost }: ReturnType<typeof withLive>): string[] {
   ]
 }
 
-/** What the address shows was built from the base branch, which has moved on since the stage's first run. */
-async function readNewest(record: Stage09Memory, { run, signal }: Drive, tree: Tree): Promise<void> {
+/**
+ * Brings the newest code of the base branch into the checkout: the live version was built from that, and the plan is made from
+ * the code.
+ */
+async function updateCheckout(record: Stage09Memory, { run, signal }: Drive, tree: Tree): Promise<void> {
   try {
     await tree.catchUp()
     await tree.followBase()
   } catch (error) {
     signal.throwIfAborted()
-    // The browser sees what is live all the same.
+    // The validation goes on, since the browser sees the live version anyway.
     tell(record, run, `The plan may know an older version of the code: ${messageOf(error)}`, 'error')
   }
 }
 
+/** An agent plans the scenarios. If it forgets some requirements, it is asked once more for those. */
 async function makePlan(
   record: Stage09Memory,
   drive: Drive,
@@ -172,35 +209,41 @@ async function makePlan(
     product: text,
     productSource: source,
   }
-  // Whoever asks for a new plan has seen the one of a run that was cut off.
-  const how = { protocol: planProtocol(name), about: replan && drive.run.id }
+  // An answer that an interrupted run has paid for is used again. A user who wants a new plan has seen that one, so the run's
+  // id makes this question a new one.
+  const common = { protocol: planProtocol(name), about: replan && drive.run.id }
   const context = { document: name, features: parseProductFeatures(text) }
   const first = await orOnceMore(
-    again => ask(record, drive, tree, PLANNER, { prompt: planPrompt(subject), ...how }, again),
+    again => ask(record, drive, tree, PLANNER, { prompt: planPrompt(subject), ...common }, again),
     async ({ text, engine: agent, model }) => ({ ...parsePlan(text, context), agent, model }),
   )
+
   const { agent, model } = first
   let { plan, notes } = first
-  const open = untried(plan)
-  if (open.length) {
-    tell(record, drive.run, `No scenario tries ${open.map(({ id }) => id).join(', ')}: asking once more.`)
-    const prompt = morePrompt(subject, plan, open)
-    // The first plan holds without it.
-    const more = await ask(record, drive, tree, PLANNER, { prompt, ...how }).catch(error => {
+  const untried = untriedRequirements(plan)
+  if (untried.length) {
+    tell(record, drive.run, `No scenario tries ${untried.map(({ id }) => id).join(', ')}: asking once more.`)
+    const prompt = morePrompt(subject, plan, untried)
+    // If this fails, the first plan is good enough.
+    const more = await ask(record, drive, tree, PLANNER, { prompt, ...common }).catch(error => {
       drive.signal.throwIfAborted()
       tell(record, drive.run, messageOf(error), 'error')
     })
     if (more) {
-      const complete = withMore(plan, more.text)
+      const complete = addScenarios(plan, more.text)
       plan = complete.plan
       notes = [...notes, ...complete.notes]
     }
   }
-  const left = untried(plan).map(({ text }) => `No scenario tries “${text}”: it’s yours to try.`)
-  for (const note of [...notes, ...left]) tell(record, drive.run, note)
+
+  const untriedNotes = untriedRequirements(plan).map(
+    ({ text }) => `No scenario tries “${text}”: it’s yours to try.`,
+  )
+  for (const note of [...notes, ...untriedNotes]) tell(record, drive.run, note)
   return { plan, product: label, agent, model }
 }
 
+/** Sets the browser's language, and tells in the log which one that is. Null: it stays this computer's. */
 async function useLocale(
   record: Stage09Memory,
   { run }: Drive,
@@ -218,19 +261,22 @@ async function useLocale(
   return locale
 }
 
-const accountNeeded = (count: number) =>
-  `${count === 1 ? '1 scenario needs' : `${count} scenarios need`} a signed-in user and there’s no test account: add one in this stage, then re-run.`
+function accountNeeded(count: number): string {
+  const scenarios = count === 1 ? '1 scenario needs' : `${count} scenarios need`
+  return `${scenarios} a signed-in user and there’s no test account: add one in this stage, then re-run.`
+}
 
-/** Half of the pages may have been another version's. */
-async function mustBeSame(record: Stage09Memory, { startedAt }: Run): Promise<void> {
+/** Throws when another version was live in between: then some of the pages may have been that version's. */
+async function requireSameVersion(record: Stage09Memory, { startedAt }: Run): Promise<void> {
   await readTarget(record)
   const { tested, target } = record
   if (!tested) return
-  const other = isAnother(tested, target)
-    ? (target.version ?? 'Another version')
-    : startedAt && (await seenMeanwhile(record.project.id, tested, startedAt))
-  if (!other) return
+
+  let otherVersion: string | null = null
+  if (isAnother(tested, target)) otherVersion = target.version ?? 'Another version'
+  else if (startedAt) otherVersion = await otherVersionSince(record.project.id, tested, startedAt)
+  if (!otherVersion) return
   throw new Error(
-    `${other} was deployed to test while ${tested.version ?? 'the one before'} was validated: run the validation again.`,
+    `${otherVersion} was deployed to test while ${tested.version ?? 'the one before'} was validated: run the validation again.`,
   )
 }

@@ -1,4 +1,4 @@
-// What of a run's results keeps them from being approved.
+// Words why a run's results can't be approved yet.
 
 import { plural } from '../../../../common/amounts'
 import type { Waivers } from '../records'
@@ -6,7 +6,7 @@ import { openItems, type Results } from './waivers'
 
 const MOST_IDS = 5
 
-/** Empty: all of it holds, or is ignored. */
+/** Empty: everything has passed, or the reviewer ignores what has failed. */
 export function gateReasons({ waivers, ...results }: Results & { waivers: Waivers }): string[] {
   const { scenarios, requirements } = openItems(waivers, results)
   const ids = requirements.map(({ id }) => id)
@@ -19,7 +19,7 @@ export function gateReasons({ waivers, ...results }: Results & { waivers: Waiver
   ]
 }
 
-function unverifiedReason(ids: readonly string[], all: number): string {
-  const which = ids.length <= MOST_IDS ? ` (${ids.join(', ')})` : ''
-  return `${ids.length} of ${plural(all, 'requirement')} ${ids.length === 1 ? 'isn’t' : 'aren’t'} verified${which}.`
+function unverifiedReason(ids: readonly string[], total: number): string {
+  const list = ids.length <= MOST_IDS ? ` (${ids.join(', ')})` : ''
+  return `${ids.length} of ${plural(total, 'requirement')} ${ids.length === 1 ? 'isn’t' : 'aren’t'} verified${list}.`
 }

@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest'
 import { parsePlan } from '../plan/parse'
-import { queued } from '../plan/scenarios'
+import { queuedResults } from '../plan/scenarios'
 import type { ScenarioResult, Waivers } from '../records'
 import { gateReasons } from './gate'
 import { verify } from './verify'
@@ -61,7 +61,7 @@ test('nothing else verifies a requirement, and nothing else opens the gate', () 
     } catch {
       continue
     }
-    const scenarios = queued(plan).map((scenario): ScenarioResult => {
+    const scenarios = queuedResults(plan).map((scenario): ScenarioResult => {
       const status = one(['passed', 'passed', 'passed', 'flaky', 'failed'] as const)
       return {
         ...scenario,

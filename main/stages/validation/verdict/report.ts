@@ -1,4 +1,5 @@
-// The validation's report: what was checked against the test environment, and what came of it, for whoever approves it.
+// Writes the validation's report in Markdown, for whoever approves the stage: what was checked on the test environment, and the
+// results.
 
 import { plural } from '../../../../common/amounts'
 import type { Stage } from '../../../session/records'
@@ -13,23 +14,23 @@ export interface ReportInput extends Verdict {
   /** The run's number. */
   run: number
   target: string | null
-  /** What was live there. */
+  /** The version that was live there. */
   version: string | null
-  /** The product that has judged the requirements: "Claude Code" */
+  /** The agent that has judged the requirements: "Claude Code" */
   agent: string
   model: string | null
   scenarios: readonly ScenarioResult[]
   durationMs: number
 }
 
-/** The report's links begin in the stage's folder, where it lies. */
+/** Links in the report are relative to the stage's folder in the repository, where the report lies. */
 export function renderReport(input: ReportInput): string {
   const { projectName, stage, run, agent, model, summary, scenarios, requirements } = input
-  const by = `${agent}${model ? ` (${literal(model)})` : ''}`
+  const verifier = model ? `${agent} (${literal(model)})` : agent
   const lines = [
     `# ${REPORT} — ${heading(projectName)}`,
     '',
-    `> Stage ${pad2(stage.number)} · ${literal(stage.name)} · run #${run}. Scenarios run by Plovin with Playwright against the test environment; requirements checked by ${by}.`,
+    `> Stage ${pad2(stage.number)} · ${literal(stage.name)} · run #${run}. Scenarios run by Plovin with Playwright against the test environment; requirements checked by ${verifier}.`,
     '',
     '## Result',
     '',
@@ -66,7 +67,7 @@ const STATUS: Record<ScenarioResult['status'], string> = {
   running: 'not run',
 }
 
-/** Signs at its end would count as the heading's. */
+/** Markdown takes "#" at the end of a heading for a part of its syntax, so it is escaped there. */
 const heading = (text: string) => literal(text).replace(/#+$/, signs => signs.replaceAll('#', '\\#'))
 
 /** "3.4 s", "42 s" */
@@ -76,13 +77,16 @@ const duration = (ms: number | null): string =>
 const inFolder = (path: string) => path.replace(`${DIR}/`, '')
 
 function resultLines({ target, version, scenarios, requirements, durationMs }: ReportInput): string[] {
-  const having = (status: ScenarioResult['status']) => scenarios.filter(each => each.status === status).length
+  const count = (status: ScenarioResult['status']) => scenarios.filter(each => each.status === status).length
   const counts = [
     `${scenarios.length}`,
-    ...(['passed', 'flaky', 'failed'] as const).map(status => `${having(status)} ${status}`),
+    `${count('passed')} passed`,
+    `${count('flaky')} flaky`,
+    `${count('failed')} failed`,
   ]
+  const versionNote = version ? ` (version ${literal(version)})` : ''
   return [
-    `- **Target:** ${target ? literal(target) : '—'}${version ? ` (version ${literal(version)})` : ''}`,
+    `- **Target:** ${target ? literal(target) : '—'}${versionNote}`,
     `- **Scenarios:** ${counts.join(' · ')}`,
     `- **Requirements verified:** ${requirements.filter(({ verified }) => verified).length}/${requirements.length}`,
     `- **Duration:** ${duration(durationMs)}`,
@@ -106,13 +110,11 @@ const scenarioRow = ({ key, name, status, durationMs, screenshot }: ScenarioResu
 ]
 
 function featureLines(feature: string, scenarios: readonly ScenarioResult[]): string[] {
-  const failures = scenarios.flatMap(({ key, status, error, trace }) =>
-    error && status !== 'passed'
-      ? [
-          `- **${key}** ${status === 'flaky' ? 'failed first' : 'failed'}: ${literal(error)}${trace ? ` (trace: ${inFolder(trace)})` : ''}`,
-        ]
-      : [],
-  )
+  const failures = scenarios.flatMap(({ key, status, error, trace }) => {
+    if (!error || status === 'passed') return []
+    const traceNote = trace ? ` (trace: ${inFolder(trace)})` : ''
+    return `- **${key}** ${status === 'flaky' ? 'failed first' : 'failed'}: ${literal(error)}${traceNote}`
+  })
   return [
     `### ${literal(feature)} · ${plural(scenarios.length, 'scenario')}`,
     '',

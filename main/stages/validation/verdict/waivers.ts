@@ -1,24 +1,30 @@
-// What the reviewer has chosen to ignore, and which of it still counts: a waiver covers the failure that it was given for, and
-// no other one.
+// Decides which failures the reviewer ignores. A waiver covers the failure that it was given for. If the same scenario fails
+// for another reason later, the waiver doesn't count.
 
 import type { RequirementCheck, ScenarioResult, Waiver, WaiverInForce, Waivers } from '../records'
 
-/** What came of a run. */
+/** The results of a run, or a part of them. */
 export interface Results {
   scenarios: readonly ScenarioResult[]
   requirements: readonly RequirementCheck[]
 }
 
-/** The pipeline service keeps no more of a reason than its beginning. */
+/** The pipeline service only keeps the beginning of an error. */
 const LONGEST_PROBLEM = 400
 
-/** The same for a failure that has come back. A page that is missing is another one than a page that breaks. */
+/**
+ * The scenario's error with "#" for numbers, so that it is equal when the same failure comes back. HTTP statuses stay: 404
+ * isn't 500.
+ */
 export const scenarioProblem = ({ error }: Pick<ScenarioResult, 'error'>): string =>
   (error ?? '')
     .replace(/(answered \d{3})|\d+/g, (_, status?: string) => status ?? '#')
     .slice(0, LONGEST_PROBLEM)
 
-/** What failed of that which would prove it. How an agent words its doubts is another matter each time. */
+/**
+ * The problems of the failed scenarios that should prove the requirement. The agent's note isn't a part of it, since it is
+ * worded differently each time.
+ */
 export const requirementProblem = (
   { evidence }: Pick<RequirementCheck, 'evidence'>,
   scenarios: readonly ScenarioResult[],
@@ -31,17 +37,18 @@ export const requirementProblem = (
 const entryOf = (entries: Record<string, Waiver>, id: string): Waiver | null =>
   Object.hasOwn(entries, id) ? entries[id]! : null
 
-function inForce(entry: Waiver | null, name: string, problem: string): WaiverInForce | null {
+/** The waiver, if it was given for this very problem. */
+function waiverIfCovered(entry: Waiver | null, name: string, problem: string): WaiverInForce | null {
   const covers = entry?.name === name && entry.problem === problem
   return covers ? { note: entry.note, at: entry.at, derived: false } : null
 }
 
 export const scenarioWaiver = (waivers: Waivers, scenario: ScenarioResult): WaiverInForce | null =>
   scenario.status === 'failed'
-    ? inForce(entryOf(waivers.scenarios, scenario.key), scenario.name, scenarioProblem(scenario))
+    ? waiverIfCovered(entryOf(waivers.scenarios, scenario.key), scenario.name, scenarioProblem(scenario))
     : null
 
-/** The requirement's own waiver, or that of all scenarios which would prove it. */
+/** The requirement's own waiver. Without one, the requirement is also ignored when all scenarios that would prove it are. */
 export function requirementWaiver(
   waivers: Waivers,
   requirement: RequirementCheck,
@@ -49,12 +56,16 @@ export function requirementWaiver(
 ): WaiverInForce | null {
   const { id, text, verified, evidence } = requirement
   if (verified) return null
-  const own = inForce(entryOf(waivers.requirements, id), text, requirementProblem(requirement, scenarios))
-  if (own) return own
-  const named = scenarios.filter(({ key }) => evidence.includes(key))
-  const ignored = named.flatMap(scenario => scenarioWaiver(waivers, scenario) ?? [])
-  if (!named.length || ignored.length < named.length) return null
-  const keys = named.map(({ key }) => key).join(', ')
+  const ownWaiver = waiverIfCovered(
+    entryOf(waivers.requirements, id),
+    text,
+    requirementProblem(requirement, scenarios),
+  )
+  if (ownWaiver) return ownWaiver
+  const evidenceScenarios = scenarios.filter(({ key }) => evidence.includes(key))
+  const ignored = evidenceScenarios.flatMap(scenario => scenarioWaiver(waivers, scenario) ?? [])
+  if (!evidenceScenarios.length || ignored.length < evidenceScenarios.length) return null
+  const keys = evidenceScenarios.map(({ key }) => key).join(', ')
   return {
     note: `Every scenario that would prove it was ignored (${keys}).`,
     at: ignored
@@ -65,13 +76,13 @@ export function requirementWaiver(
   }
 }
 
-/** What has failed or isn't verified, and nobody has ignored. */
+/** Scenarios that have failed and requirements that aren't verified, without those that the reviewer ignores. */
 export const openItems = (waivers: Waivers, { scenarios, requirements }: Results): Results => ({
   scenarios: scenarios.filter(each => each.status === 'failed' && !scenarioWaiver(waivers, each)),
   requirements: requirements.filter(each => !each.verified && !requirementWaiver(waivers, each, scenarios)),
 })
 
-/** For the approval's comment. Empty: nobody has ignored anything. */
+/** A text for the approval's comment on what the reviewer ignores. Empty: nothing. */
 export function waiverSummary(waivers: Waivers, { scenarios, requirements }: Results): string {
   const failed = scenarios.flatMap(scenario => {
     const waiver = scenarioWaiver(waivers, scenario)
@@ -81,14 +92,16 @@ export function waiverSummary(waivers: Waivers, { scenarios, requirements }: Res
     const waiver = requirementWaiver(waivers, requirement, scenarios)
     return waiver ? [{ ...requirement, waiver }] : []
   })
-  const own = waived
+  const ownLines = waived
     .filter(({ waiver }) => !waiver.derived)
     .map(({ id, text, waiver }) => `- ${id} ${text}: ${waiver.note}`)
   const derived = waived.filter(({ waiver }) => waiver.derived).map(({ id }) => id)
-  if (!failed.length && !own.length) return ''
+  if (!failed.length && !ownLines.length) return ''
   return [
     ...(failed.length ? [[`Failed scenarios ignored in the review (${failed.length}):`, ...failed]] : []),
-    ...(own.length ? [[`Unverified requirements ignored in the review (${own.length}):`, ...own]] : []),
+    ...(ownLines.length
+      ? [[`Unverified requirements ignored in the review (${ownLines.length}):`, ...ownLines]]
+      : []),
     ...(derived.length
       ? [[`Also not verified, as their scenarios were ignored: ${derived.join(', ')}.`]]
       : []),

@@ -1,4 +1,5 @@
-// Reads on the test host what may explain a failed step. The application runs these fixed commands itself, since the agent may run none.
+// Reads on the test host what may explain a failed step. The application runs these fixed commands itself, since the agent may
+// run none.
 
 import type { SshHost } from '../../../../../common/connections'
 import { hostLabel } from '../../../../connectors/ssh/host'
