@@ -1,4 +1,5 @@
-// The code behind each service under Integrations. Those that users bring along have a folder here.
+// The connector of each service under Integrations: the code that reaches it. Services that users run or sign up for themselves
+// have a folder here.
 
 import type { ServiceId } from '../../common/tools'
 import {
@@ -74,7 +75,7 @@ const CONNECTORS: Record<ServiceId, Connector> = {
   slack: slackConnector,
 }
 
-/** Once, at start-up. */
+/** To be called once, at start-up. */
 export function registerConnectors(): void {
   for (const [toolId, connector] of Object.entries(CONNECTORS)) registerConnector(toolId, connector)
   handIn({ ...slackOperations, providerPlan, ollamaTarget: turnTarget, opencodeRunsOn })

@@ -1,51 +1,56 @@
-// Machines may take long to answer. Whoever looks at them gets what is known after a moment, and looks again for the
-// rest.
+// Checks of the machines that a panel shows. They may take long to answer, so the panel gets after a moment what is known by
+// then, and asks again for the others.
 
+/** How long a panel waits for an answer. */
 const GLANCE_MS = 700
 
-/** As long as the one who looks may need to come back for the rest. */
+/** When the last check has ended within this time, the panel has only come back to see the others' results. */
 const JUST_NOW_MS = 1000
 
 export type Machine<Check> = readonly [id: string, check: () => Promise<Check>]
 
+/** `Check` is the result of a check. */
 export class Checks<Check> {
-  readonly #known = new Map<string, Check>()
+  readonly #lastChecks = new Map<string, Check>()
   readonly #running = new Map<string, Promise<Check>>()
   #endedAt = Number.NEGATIVE_INFINITY
 
-  last = (id: string): Check | undefined => this.#known.get(id)
+  last = (id: string): Check | undefined => this.#lastChecks.get(id)
   isRunning = (id: string): boolean => this.#running.has(id)
 
-  /** From a check that has been made elsewhere: one that still runs is of no more interest. */
+  /** Takes the result of a check that was made elsewhere. One that still runs doesn't count any more. */
   set(id: string, check: Check): void {
     this.#running.delete(id)
-    this.#known.set(id, check)
+    this.#lastChecks.set(id, check)
     this.#endedAt = performance.now()
   }
 
   forget(id: string): void {
     this.#running.delete(id)
-    this.#known.delete(id)
+    this.#lastChecks.delete(id)
   }
 
-  /** All at once. Joins a check that runs already. */
-  renew = async (machines: readonly Machine<Check>[]): Promise<void> =>
-    void (await Promise.all(machines.map(([id, check]) => this.#renew(id, check))))
+  /** Checks all machines at the same time, and waits for them. A check that runs already is waited for, and not made twice. */
+  async renew(machines: readonly Machine<Check>[]): Promise<void> {
+    await Promise.all(machines.map(([id, check]) => this.#renew(id, check)))
+  }
 
   /**
-   * Waits for a moment at most, and not at all at first where all have been checked before: how they stood then is shown
-   * meanwhile. While one is still awaited, the others aren't asked again and again.
+   * Begins to check the machines, and waits for a moment at most. When all have been checked before, it doesn't wait at all:
+   * their last results are shown meanwhile. While a check still runs, the other machines aren't checked again.
    */
   async look(machines: readonly Machine<Check>[]): Promise<void> {
-    const isFirst = this.#running.size === 0
-    const goesOn = !isFirst || performance.now() - this.#endedAt < JUST_NOW_MS
-    const asked = machines.filter(([id]) => !goesOn || this.#running.has(id) || !this.#known.has(id))
-    const glanceMs = isFirst && machines.every(([id]) => this.#known.has(id)) ? 0 : GLANCE_MS
+    const isIdle = this.#running.size === 0
+    const isSameRound = !isIdle || performance.now() - this.#endedAt < JUST_NOW_MS
+    const toCheck = machines.filter(
+      ([id]) => !isSameRound || this.#running.has(id) || !this.#lastChecks.has(id),
+    )
+    const glanceMs = isIdle && machines.every(([id]) => this.#lastChecks.has(id)) ? 0 : GLANCE_MS
     let timer: ReturnType<typeof setTimeout> | undefined
     const moment = new Promise(resolve => {
       timer = setTimeout(resolve, glanceMs)
     })
-    await Promise.race([this.renew(asked), moment]).finally(() => clearTimeout(timer))
+    await Promise.race([this.renew(toCheck), moment]).finally(() => clearTimeout(timer))
   }
 
   async #renew(id: string, work: () => Promise<Check>): Promise<void> {
@@ -53,6 +58,7 @@ export class Checks<Check> {
     this.#running.set(id, running)
     try {
       const check = await running
+      // `set` or `forget` may have been called meanwhile.
       if (this.#running.get(id) === running) this.set(id, check)
     } finally {
       if (this.#running.get(id) === running) this.#running.delete(id)

@@ -1,16 +1,18 @@
+// Sealed settings of a tool, for connectors: what can't be read or written comes as an error with a sentence.
+
 import { openSealed, writeSealed } from '../../integrations'
 import { ServiceError } from './web'
 
 /**
- * For whoever is going to change what is kept of a tool: while the key store is locked, nothing seems to be there, and
- * would be replaced by the change alone. Throws a sentence then.
+ * To be called before a tool's settings are changed. Throws while the key store is locked: then there seem to be no settings, and
+ * the change would replace all that was saved.
  */
 export async function ensureReadable(toolId: string, kind: string): Promise<void> {
-  const kept = await openSealed(toolId, kind)
-  if (!kept.ok) throw new ServiceError(kept.error.message)
+  const opened = await openSealed(toolId, kind)
+  if (!opened.ok) throw new ServiceError(opened.error.message)
 }
 
-/** Throws a sentence when it can't be kept. */
+/** Saves the settings. Throws when that isn't possible. */
 export async function keep(toolId: string, kind: string, value: unknown): Promise<void> {
   const saved = await writeSealed(toolId, kind, value)
   if (!saved.ok) throw new ServiceError(saved.error.message)

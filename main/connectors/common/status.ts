@@ -1,21 +1,27 @@
+// What connectors answer, in the form that the panels and the tests of a connection expect.
+
 import type { ConnectorStatus } from '../../../common/connections'
 import { firstLine, shortened } from '../../core/process'
 import { fail, ok } from '../../core/result'
 import type { Connector, ConnectorTest } from '../../integrations'
 
-/** Whatever answers in place of a service may have one endless line to say. */
+/** In characters: something else than the service may answer, with one endless line. */
 const LONGEST_MESSAGE = 2000
 
+/** A sentence for the user. */
 export function messageOf(error: unknown): string {
-  // A field was missing, or of another kind than this service has ever had there.
+  // The service's answer lacked a field, or had something else in it than this service has ever had there.
   if (error instanceof TypeError) return 'It answered with something that Plovin doesn’t understand.'
   return shortened((error instanceof Error && error.message) || 'Unexpected error.', LONGEST_MESSAGE)
 }
 
-/** The first thing that a program says of its failure. */
-export const sayingOf = (output: string): string => shortened(firstLine(output), LONGEST_MESSAGE)
+/** The first line of a program's output, which says why it has failed. */
+export const firstWords = (output: string): string => shortened(firstLine(output), LONGEST_MESSAGE)
 
-/** What a test of a connector answers that has nothing to add to its status. */
+/**
+ * The result of a test that does no more than read the status. `passed` is the message when all is well, and `notSetUp` the one
+ * for a tool that the user hasn't set up.
+ */
 export function testOf(
   { latencyMs = 0, ...status }: ConnectorStatus,
   passed: string,
@@ -25,7 +31,9 @@ export function testOf(
   return { ok, latencyMs, message: ok ? passed : (status.error ?? notSetUp), status }
 }
 
-/** A connector's `configure`, by work that throws a sentence where it can't use what a page has sent. */
+/**
+ * Makes a connector's `configure` of work that saves what a panel has sent, and throws an error with a sentence when it can't.
+ */
 export const configuring =
   (work: (input: unknown, signal: AbortSignal) => Promise<ConnectorStatus>): Connector['configure'] =>
   async (input, signal) => {

@@ -9,9 +9,9 @@ import { within } from '../../core/time-limit'
 
 const TIMEOUT_MS = 12_000
 
-/** The message is a whole sentence for the user. */
+/** Something went wrong with a service. The message is a whole sentence for the user. */
 export class ServiceError extends Failed {
-  /** Nobody answered. */
+  /** There was no answer at all. */
   readonly unreachable: boolean
 
   constructor(
@@ -26,7 +26,7 @@ export class ServiceError extends Failed {
 export interface WebRequest extends Omit<RequestInit, 'signal'> {
   timeoutMs?: number
   signal?: AbortSignal
-  /** "Ollama": without it the host is named. */
+  /** What messages call the service, as "Ollama". Without it, they name the host. */
   name?: string
 }
 
@@ -39,52 +39,53 @@ export interface WebAnswer<T> {
   json: T | null
 }
 
-/** Redirects are not followed: they could carry a login to another server. */
+/** Makes a request, and reads the whole answer. Redirects are not followed: they could carry a login to another server. */
 export async function exchange<T>(
   url: string,
   { name, timeoutMs = TIMEOUT_MS, signal, ...request }: WebRequest = {},
 ): Promise<WebAnswer<T>> {
-  const who = name ?? new URL(url).host
-  const end = within(timeoutMs, signal)
+  const serviceName = name ?? new URL(url).host
+  const requestSignal = within(timeoutMs, signal)
   try {
-    const response = await fetch(url, { redirect: 'manual', ...request, signal: end })
+    const response = await fetch(url, { redirect: 'manual', ...request, signal: requestSignal })
     const { status, statusText, headers } = response
     const text = await textOf(response)
-    if (text === null) throw new ServiceError(`${who} answered with far more than it was asked for.`)
+    if (text === null) throw new ServiceError(`${serviceName} answered with far more than it was asked for.`)
     return { status, statusText, headers, text, json: (jsonIn(text) ?? null) as T | null }
   } catch (error) {
     if (signal?.aborted) throw new ServiceError('Canceled.')
     if (error instanceof ServiceError) throw error
-    const reason = certificateProblem(error) ?? codeOf(error)
-    const message = end.aborted
-      ? `${who} didn’t answer within ${timeoutMs / 1000} s.`
-      : `Couldn’t reach ${who}${reason ? ` (${reason})` : ''}.`
+    const code = certificateProblem(error) ?? codeOf(error)
+    const reason = code ? ` (${code})` : ''
+    const message = requestSignal.aborted
+      ? `${serviceName} didn’t answer within ${timeoutMs / 1000} s.`
+      : `Couldn’t reach ${serviceName}${reason}.`
     throw new ServiceError(message, { unreachable: true, cause: error })
   }
 }
 
 const LONGEST_WORD = 200
 
-/** Characters that aren't seen themselves, and turn around or break what stands beside them. */
+/** Characters that can't be seen, but turn around or break the text beside them. */
 const UNSEEN = /[\p{Cc}\u200e\u200f\u202a-\u202e\u2066-\u2069]+/gu
 
-/** What should be a word or a number, and is shown as it is; null for anything else. */
+/** A name, a version or a number out of a service's answer, safe to be shown. Null: the value is something else. */
 export function wordOf(value: unknown): string | null {
   if (typeof value === 'number') return String(value)
   return typeof value === 'string' ? shortened(value.replace(UNSEEN, ' ').trim(), LONGEST_WORD) || null : null
 }
 
-/** No service has that much to say, and an answer without end would fill the memory. */
-const MOST = 32 * 1024 * 1024
+/** No service's answer is as long as that, and one without end would fill the memory. */
+const MOST_BYTES = 32 * 1024 * 1024
 
-/** Null when it goes on and on. */
+/** The text of an answer. Null: it is too long. */
 export async function textOf({ body }: Pick<Response, 'body'>): Promise<string | null> {
   const decoder = new TextDecoder()
   let text = ''
   let size = 0
   for await (const part of (body ?? []) as AsyncIterable<Uint8Array>) {
     size += part.length
-    if (size > MOST) return null
+    if (size > MOST_BYTES) return null
     text += decoder.decode(part, { stream: true })
   }
   return text + decoder.decode()

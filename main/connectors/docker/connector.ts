@@ -17,7 +17,7 @@ import { configuring } from '../common/status'
 import { ServiceError } from '../common/web'
 import { sshAgentRunning } from '../ssh/client'
 import { findSshKeys } from '../ssh/login'
-import { inOneText } from '../ssh/problem'
+import { withCauses } from '../ssh/problem'
 import { dockerApp, openEngine } from './desktop'
 import { readEngine, runTestContainer, type TestContainer } from './engine'
 import { checkRemote, NOT_CHECKED, readRemote, remoteFrom, remoteView } from './remote'
@@ -27,7 +27,7 @@ export const dockerConnector: Connector = {
   status: () =>
     timed(async () => {
       const env = await getShellEnv()
-      const [engine] = await Promise.all([readEngine(env), checks.look(await hosts(env))])
+      const [engine] = await Promise.all([readEngine(env), checks.look(await savedHostCheck(env))])
       return statusOf(env, engine)
     }),
   test,
@@ -54,8 +54,8 @@ export const dockerConnector: Connector = {
       forget()
     } else {
       const host = await remoteFrom(remote, env)
-      const check = await lookAt(host, env, signal)
-      if (!check.reachable) throw new ServiceError(inOneText(check.error, check.causes))
+      const check = await checkHost(host, env, signal)
+      if (!check.reachable) throw new ServiceError(withCauses(check.error, check.causes))
       await keep('docker', 'remote', host)
       checks.set(HOST, check)
     }
@@ -68,9 +68,10 @@ export const dockerConnector: Connector = {
 
 const accessLabel = (lifecycle: boolean) => (lifecycle ? 'Read-only + start / stop / restart' : 'Read-only')
 
-/** How the host has answered, and what the maker's MCP server has said of it. */
+/** How the remote host has answered, and what the maker's MCP server has answered about it. */
 type HostCheck = RemoteCheck & ServerAnswer
 
+/** There is only one remote host, and its check is kept under this id. */
 const HOST = 'remote'
 const checks = new Checks<HostCheck>()
 
@@ -79,15 +80,15 @@ function forget(): void {
   clearSealed('docker', 'remote')
 }
 
-async function lookAt(host: RemoteHost, env: Env, signal?: AbortSignal): Promise<HostCheck> {
+async function checkHost(host: RemoteHost, env: Env, signal?: AbortSignal): Promise<HostCheck> {
   const check = await checkRemote(host, env, signal)
   return { ...check, ...(await askServerProgram(check.reachable ? host : null, env)) }
 }
 
-/** The one that is saved, if any. */
-async function hosts(env: Env): Promise<Machine<HostCheck>[]> {
+/** The check of the saved host; empty when there is none. */
+async function savedHostCheck(env: Env): Promise<Machine<HostCheck>[]> {
   const host = await readRemote()
-  return host ? [[HOST, () => lookAt(host, env)]] : []
+  return host ? [[HOST, () => checkHost(host, env)]] : []
 }
 
 async function statusOf(env: Env, engine: DockerEngine): Promise<ConnectorStatus> {
@@ -113,9 +114,9 @@ async function statusOf(env: Env, engine: DockerEngine): Promise<ConnectorStatus
 
 async function test(): Promise<ConnectorTest> {
   const env = await getShellEnv()
-  const [{ engine, container }] = await Promise.all([tryEngine(env), checks.renew(await hosts(env))])
+  const [{ engine, container }] = await Promise.all([tryEngine(env), checks.renew(await savedHostCheck(env))])
   const status = await statusOf(env, engine)
-  // Everybody has an engine of their own.
+  // Everybody has an engine of their own, so this result says nothing about others' computers.
   return { ...describe(status, container), onlyHere: true, latencyMs: container?.latencyMs ?? 0, status }
 }
 
@@ -126,16 +127,17 @@ async function tryEngine(env: Env) {
 
 function describe({ app, docker }: ConnectorStatus, container: TestContainer | null) {
   const { engine, remote } = docker!
-  const no = (message: string) => ({ ok: false, message })
+  const failure = (message: string) => ({ ok: false, message })
   if (!engine.cli) {
-    return no(
+    return failure(
       app?.installed
         ? 'Docker Desktop is installed but hasn’t added the docker CLI yet. Start it once.'
         : `Docker isn’t installed on ${OS.thisDevice}.`,
     )
   }
-  if (!container) return no(engine.error ?? 'Docker isn’t running.')
-  if (container.error) return no(container.error)
+  if (!container) return failure(engine.error ?? 'Docker isn’t running.')
+  if (container.error) return failure(container.error)
+
   const parts = [
     engine.product ?? 'Docker Engine',
     engine.version && `engine ${engine.version}`,

@@ -1,4 +1,4 @@
-// The desktop application that brings the engine along, where there is one.
+// Finds and starts the desktop application that brings Docker's engine along: Docker Desktop or OrbStack.
 
 import { existsSync } from 'node:fs'
 import { posix } from 'node:path'
@@ -14,12 +14,13 @@ const BUNDLE = 'com.docker.docker'
 const START_MS = 30_000
 const OPEN_MS = 15_000
 
-const installed = (path: string | null): string | null =>
+/** The path of an application, or null when it isn't there. */
+const ifInstalled = (path: string | null): string | null =>
   path && config().systemApps && existsSync(path) ? path : null
 
-/** Docker Desktop adds the docker command when it first starts. */
 export function dockerApp({ cli, running, version }: DockerEngine): ConnectorApp {
-  const path = cli?.path ?? installed(dockerDesktopPath(thisMachine()))
+  // Docker Desktop adds the docker command only when it first starts.
+  const path = cli?.path ?? ifInstalled(dockerDesktopPath(thisMachine()))
   return {
     name: 'Docker',
     installed: path !== null,
@@ -32,10 +33,10 @@ export function dockerApp({ cli, running, version }: DockerEngine): ConnectorApp
   }
 }
 
-/** Doesn't wait until the engine answers. */
+/** Starts the engine, but doesn't wait until it answers. */
 export async function openEngine(env: Env): Promise<Outcome> {
   const starting = { ok: true, message: 'Starting Docker…' }
-  const desktop = installed(dockerDesktopPath(thisMachine()))
+  const desktop = ifInstalled(dockerDesktopPath(thisMachine()))
   const docker = desktop && (await which('docker', env))
   if (docker) {
     const args = ['desktop', 'start', '--detach']
@@ -47,8 +48,11 @@ export async function openEngine(env: Env): Promise<Outcome> {
     const { code } = await launchApp({ bundleId: BUNDLE, path }, { timeoutMs: OPEN_MS })
     if (code === 0) return starting
   }
-  const orbStack = installed(orbStackPath(thisMachine()))
-  if (orbStack && (await launchApp({ path: orbStack }, { timeoutMs: OPEN_MS })).code === 0) return starting
+  const orbStack = ifInstalled(orbStackPath(thisMachine()))
+  if (orbStack) {
+    const { code } = await launchApp({ path: orbStack }, { timeoutMs: OPEN_MS })
+    if (code === 0) return starting
+  }
   return {
     ok: false,
     message: 'Couldn’t start Docker Desktop. Start your Docker engine, then check again.',

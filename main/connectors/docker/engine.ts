@@ -1,4 +1,5 @@
-// The Docker engine on this computer, as its own command sees it: the user's context counts.
+// Reads how the Docker engine on this computer is. The docker command is asked, so that the context counts which the user has
+// chosen for it.
 
 import type { DockerEngine } from '../../../common/connections'
 import { objectIn } from '../../../common/json'
@@ -6,14 +7,14 @@ import { config } from '../../core/config'
 import type { Env } from '../../core/platform'
 import { firstLine, run, stripAnsi, tildify, which } from '../../core/process'
 import { timed } from '../../core/time-limit'
-import { sayingOf } from '../common/status'
+import { firstWords } from '../common/status'
 import { wordOf } from '../common/web'
 
 const ANSWER_MS = 10_000
 const CONTAINER_MS = 120_000
 const TEST_IMAGE = 'hello-world'
 
-/** What `docker version` tells of an engine, here or on a host. */
+/** What `docker version` prints of an engine, here or on a host. */
 export interface EngineVersion {
   Version?: unknown
   Os?: unknown
@@ -21,9 +22,15 @@ export interface EngineVersion {
   Platform?: { Name?: unknown }
 }
 
+interface VersionAnswer {
+  Client: { Version?: string; Context?: string }
+  /** Null: the engine doesn't answer. */
+  Server: EngineVersion | null
+}
+
 export async function readEngine(env: Env): Promise<DockerEngine> {
   const docker = await which('docker', env)
-  const unknown: DockerEngine = {
+  const notInstalled: DockerEngine = {
     cli: null,
     context: null,
     running: false,
@@ -34,30 +41,30 @@ export async function readEngine(env: Env): Promise<DockerEngine> {
     compose: null,
     error: null,
   }
-  if (!docker) return unknown
+  if (!docker) return notInstalled
+
   const ask = (...args: string[]) => run(docker, args, { env, timeoutMs: ANSWER_MS, windowsHide: true })
   const answer = await ask('version', '--format', '{{json .}}')
-  // A command that fails prints something else than JSON.
-  const { Client, Server } =
-    objectIn<{ Client: { Version?: string; Context?: string }; Server: EngineVersion | null }>(
-      answer.stdout,
-    ) ?? {}
+  // A command that fails may print something else than JSON.
+  const { Client, Server } = objectIn<VersionAnswer>(answer.stdout) ?? {}
   const context = Client?.Context || null
-  const found = { ...unknown, cli: { path: tildify(docker), version: Client?.Version || null }, context }
+  const cli = { path: tildify(docker), version: Client?.Version || null }
+  const installed: DockerEngine = { ...notInstalled, cli, context }
   const version = wordOf(Server?.Version)
   if (answer.code !== 0 || !Server || !version) {
-    const said = answer.spawnError ?? answer.stderr
+    const output = answer.spawnError ?? answer.stderr
     const error = answer.timedOut
       ? `The Docker engine didn’t answer within ${ANSWER_MS / 1000} s.`
-      : explainEngine(said, context)
-    return { ...found, error, isOff: ENGINE_IS_OFF.test(said) }
+      : explainEngine(output, context)
+    return { ...installed, error, isOff: ENGINE_IS_OFF.test(output) }
   }
+
   const [buildx, compose] = await Promise.all([
     ask('buildx', 'version'),
     ask('compose', 'version', '--short'),
   ])
   return {
-    ...found,
+    ...installed,
     running: true,
     product: wordOf(Server.Platform?.Name),
     version,
@@ -67,25 +74,32 @@ export async function readEngine(env: Env): Promise<DockerEngine> {
   }
 }
 
+/** "linux/amd64" */
 export function platformOf({ Os, Arch }: EngineVersion): string | null {
   const system = wordOf(Os)
   const machine = wordOf(Arch)
   return system && machine && `${system}/${machine}`
 }
 
-/** What the engine's silence looks like, whoever asks. */
+/** What the docker command says when the engine doesn't run. */
 export const ENGINE_IS_OFF =
   /failed to connect to the docker api|cannot connect to the docker daemon|docker daemon (?:is not )?running/i
 
-/** The same from the host itself, where Docker may also be cut off in the middle of an answer: on its way down or up. */
+/**
+ * For a command that runs on a host itself: there, Docker may also be cut off in the middle of an answer while it starts or
+ * stops.
+ */
 export const HOST_ENGINE_IS_OFF = new RegExp(`${ENGINE_IS_OFF.source}|error during connect`, 'i')
 
+/** A sentence for what the docker command has printed when it has failed. */
 export function explainEngine(output: string, context: string | null): string {
-  if (ENGINE_IS_OFF.test(output)) return `Docker isn’t running${context ? ` (context ${context})` : ''}.`
+  if (ENGINE_IS_OFF.test(output)) {
+    return context ? `Docker isn’t running (context ${context}).` : 'Docker isn’t running.'
+  }
   if (output.includes('500 Internal Server Error')) {
     return 'Docker Desktop is open, but its engine isn’t answering (HTTP 500). Start it; if it stays stuck, restart Docker Desktop.'
   }
-  return sayingOf(stripAnsi(output)) || 'The Docker engine didn’t answer.'
+  return firstWords(stripAnsi(output)) || 'The Docker engine didn’t answer.'
 }
 
 export interface TestContainer {
@@ -94,7 +108,7 @@ export interface TestContainer {
   error: string | null
 }
 
-/** The proof that this engine can run something. */
+/** Runs a small container, to prove that this engine can run something. */
 export async function runTestContainer(env: Env): Promise<TestContainer> {
   const docker = (await which('docker', env)) ?? 'docker'
   const labels = ['plovin.check=docker', ...(config().testMode ? ['plovin.test=1'] : [])]

@@ -6,7 +6,7 @@ import type { Env } from '../../core/platform'
 import { lastLine, stripAnsi, tildify } from '../../core/process'
 import { readSealed } from '../../integrations'
 import { ensureReadable } from '../common/kept'
-import { sayingOf } from '../common/status'
+import { firstWords } from '../common/status'
 import { ServiceError, wordOf } from '../common/web'
 import { readTestHost } from '../ssh/host'
 import { hidePassphrase, loginFrom } from '../ssh/login'
@@ -28,7 +28,7 @@ export async function readRemote(): Promise<RemoteHost | null> {
   return hidePassphrase({ ...host, lifecycle: lifecycle === true })
 }
 
-/** Throws a sentence. */
+/** Checks what the panel has sent. Throws a `ServiceError` for whatever won't do. */
 export async function remoteFrom(typed: unknown, env: Env): Promise<RemoteHost> {
   if (!typed || typeof typed !== 'object') throw new ServiceError('Nothing to save.')
   await ensureReadable('docker', 'remote')
@@ -40,26 +40,30 @@ export async function remoteFrom(typed: unknown, env: Env): Promise<RemoteHost> 
 export async function checkRemote(host: RemoteHost, env: Env, signal?: AbortSignal): Promise<RemoteCheck> {
   const command = "docker version --format '{{json .Server}}'"
   const { result, problem } = await tryLogin(host, command, { env, signal, machine: 'host' })
-  const unknown = { reachable: false, version: null, platform: null }
-  if (problem) return { ...unknown, error: problem.message, causes: problem.causes }
+  const unreachable = { reachable: false, version: null, platform: null }
+  if (problem) return { ...unreachable, error: problem.message, causes: problem.causes }
+
   const { code, stdout, stderr } = result!
   const engine = objectIn<EngineVersion>(lastLine(stdout)) ?? {}
   const version = wordOf(engine.Version)
   if (code === 0 && version) {
     return { reachable: true, version, platform: platformOf(engine), error: null, causes: [] }
   }
-  return { ...unknown, error: explainRemote(code, stripAnsi(`${stderr}\n${stdout}`), host), causes: [] }
+  const error = explainRemote(code, stripAnsi(`${stderr}\n${stdout}`), host)
+  return { ...unreachable, error, causes: [] }
 }
 
-function explainRemote(code: number | null, said: string, { host, port, user }: SshHost): string {
-  if (code === 127 || /command not found/i.test(said)) return `Docker isn’t installed on ${host}.`
-  if (/permission denied/i.test(said)) {
+/** Why Docker didn't answer on a host that has let us in. A shell ends with 127 when there is no such command. */
+function explainRemote(code: number | null, output: string, { host, port, user }: SshHost): string {
+  if (code === 127 || /command not found/i.test(output)) return `Docker isn’t installed on ${host}.`
+  if (/permission denied/i.test(output)) {
     return `${user} can’t use Docker on ${host}: add it to the docker group.`
   }
-  if (ENGINE_IS_OFF.test(said)) return `Docker isn’t running on ${host}.`
-  return sayingOf(said) || `${host}:${port} didn’t answer.`
+  if (ENGINE_IS_OFF.test(output)) return `Docker isn’t running on ${host}.`
+  return firstWords(output) || `${host}:${port} didn’t answer.`
 }
 
+/** What the panel shows of the host: everything but the passphrase itself. */
 export const remoteView = (
   { keyPath, passphrase, ...host }: RemoteHost,
   check: RemoteCheck,

@@ -9,41 +9,44 @@ import { ServerError, serverOf, toolList, withMcpProgram } from '../../integrati
 const PROGRAM = 'dudiduvor-mcp-server'
 const EXCHANGE_MS = 45_000
 
-/** These would let it in elsewhere, or let it do more. */
-const ITS_OWN =
+/** Variables of the user's that this program would read, too: they could let it log in elsewhere, or let it do more. */
+const OWN_SETTING =
   /^(?:SSH_(?:PRIVATE_KEY(?:_DATA)?|PASSPHRASE|PASSWORD)|(?:ALLOWED|DENIED)_CONTAINERS|EXEC_ALLOWLIST|ALLOW_EXEC|USE_SUDO)$/
 
 export interface ServerAnswer extends Pick<ConnectorStatus, 'server' | 'tools'> {
-  /** Null where it isn't installed. */
+  /** Null: it isn't installed. */
   program: DockerServerProgram | null
 }
 
-/** `host`: one that answers. */
+/**
+ * Starts the program for a host that answers, and asks for its tools. With null, it only looks whether the program is installed.
+ */
 export async function askServerProgram(host: RemoteHost | null, env: Env): Promise<ServerAnswer> {
   const command = await which(PROGRAM, env)
   const path = command && tildify(command)
-  const none = { server: null, tools: [], program: path ? { path, error: null } : null }
-  if (!command || !path || !host) return none
+  const withoutAnswer = { server: null, tools: [], program: path ? { path, error: null } : null }
+  if (!command || !path || !host) return withoutAnswer
   try {
     return await withMcpProgram(
       { command, args: [], env: serverEnv(host, env) },
       async client => {
         const { tools } = await client.listTools(undefined, { timeout: EXCHANGE_MS })
-        return { ...none, server: serverOf(client), tools: toolList(tools) }
+        return { ...withoutAnswer, server: serverOf(client), tools: toolList(tools) }
       },
       { timeoutMs: EXCHANGE_MS },
     )
   } catch (error) {
-    const said = error instanceof ServerError ? firstLine(error.stderr).replace(/^\[[^\]]*\]\s*/, '') : ''
-    const why = said || (error as Error).message || 'it ended'
-    return { ...none, program: { path, error: `The MCP server didn’t answer: ${why}` } }
+    // The program writes its log there, with a time in brackets first.
+    const output = error instanceof ServerError ? firstLine(error.stderr).replace(/^\[[^\]]*\]\s*/, '') : ''
+    const why = output || (error as Error).message || 'it ended'
+    return { ...withoutAnswer, program: { path, error: `The MCP server didn’t answer: ${why}` } }
   }
 }
 
 function serverEnv(host: RemoteHost, env: Env): Env {
   const { auth, keyPath, passphrase } = host
   return {
-    ...Object.fromEntries(Object.entries(env).filter(([name]) => !ITS_OWN.test(name))),
+    ...Object.fromEntries(Object.entries(env).filter(([name]) => !OWN_SETTING.test(name))),
     SSH_HOST: host.host,
     SSH_PORT: String(host.port),
     SSH_USER: host.user,

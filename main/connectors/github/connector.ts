@@ -1,4 +1,4 @@
-// GitHub and GitHub Actions: two tools on the one connection that the repositories use too.
+// GitHub and GitHub Actions under Integrations. Both use the same connection, which is also the one of the repositories.
 
 import type { ConnectorStatus } from '../../../common/connections'
 import { config } from '../../core/config'
@@ -19,14 +19,14 @@ export const gitHubConnector = (toolId: GitHubTool): Connector => ({
   async test() {
     const { latencyMs, ...status } = await timed(() => statusOf(toolId))
     const ok = status.authorized
-    // Everybody signs in to GitHub on their own computer.
+    // Everybody signs in to GitHub on their own computer, so this result says nothing about others.
     return { ok, onlyHere: true, latencyMs, message: describeGitHub(toolId, status.github!), status }
   },
   configFor: ({ github: connection }) => (connection?.valid ? gitHubRows(toolId, connection) : {}),
   authorizeCommand: 'authorize github.com',
   authorize: (signal, prompt) => authorize(toolId, signal, prompt),
   async forget() {
-    // The workspace has let go of the one tool; the other lives on the same token.
+    // GitHub Actions has no connection of its own: without it, GitHub goes on with the token.
     if (toolId === 'github_actions' || !(await github.hasToken('github'))) return
     await github.disconnect()
     await gitHubMirror.mirrorDisconnected()
@@ -53,12 +53,13 @@ async function authorize(
   signal: AbortSignal,
   prompt: (url: string, code: string | null) => void,
 ) {
-  const refused = (message: string) => ({
+  const failure = (message: string) => ({
     ok: false,
     message: message || 'GitHub didn’t finish the authorization.',
   })
   const started = await github.startConnect()
-  if (!started.ok) return refused(started.error.message)
+  if (!started.ok) return failure(started.error.message)
+
   const { reused, verificationUri, userCode } = started.data
   if (!reused) {
     prompt(verificationUri, userCode)
@@ -66,8 +67,9 @@ async function authorize(
     if (signal.aborted) github.cancelConnect()
     const finished = await github.finishConnect()
     signal.removeEventListener('abort', github.cancelConnect)
-    if (!finished.ok) return refused(finished.error.message)
+    if (!finished.ok) return failure(finished.error.message)
   }
+
   const connection = await github.status()
   await mirrorTool(toolId, connection)
   if (toolId !== 'github') await gitHubMirror.catchUp()

@@ -52,13 +52,13 @@ const APP: LocalApp = {
 }
 const OPEN_MS = 15_000
 
-/** The plugin's ports are the same everywhere; tests bring their own. */
-export const obsidianConnector = (at: PluginAddresses = ADDRESSES): Connector => ({
-  status: () => timed(() => inspect(at)),
+/** The plugin has the same ports on every computer. Tests bring their own. */
+export const obsidianConnector = (addresses: PluginAddresses = ADDRESSES): Connector => ({
+  status: () => timed(() => inspect(addresses)),
   async test() {
-    const { latencyMs, ...status } = await timed(() => inspect(at))
+    const { latencyMs, ...status } = await timed(() => inspect(addresses))
     const problem = problemOf(status)
-    // Everybody has a vault of their own.
+    // Everybody has a vault of their own, so this result says nothing about others.
     return { ok: !problem, onlyHere: true, latencyMs, message: problem ?? describe(status), status }
   },
   configFor({ app, obsidian, serverUrl, tools }): Record<string, string> {
@@ -67,24 +67,24 @@ export const obsidianConnector = (at: PluginAddresses = ADDRESSES): Connector =>
     return {
       transport: 'http · Obsidian plugin',
       url: serverUrl,
-      app: named('Obsidian', app?.version),
-      server: named(PLUGIN, plugin.version),
+      app: withVersion('Obsidian', app?.version),
+      server: withVersion(PLUGIN, plugin.version),
       tools: String(tools.length),
       auth: `API key · ${OS.keychain}`,
       vaultAccess: exports.enabled ? `Read · export to ${exports.folder}/` : 'Read-only',
     }
   },
   configure: configuring(async (input, signal) => {
-    const settings = await settingsFrom(at, input, signal)
+    const settings = await settingsFrom(addresses, input, signal)
     signal.throwIfAborted()
     await keep(TOOL_ID, 'key', settings)
-    return inspect(at)
+    return inspect(addresses)
   }),
 
   forget: forgetSettings,
   async openApp() {
     const { running } = await lookAtApp(APP)
-    if (!running || (await findPlugin(at, null))) return openApp(APP)
+    if (!running || (await findPlugin(addresses, null))) return openApp(APP)
     const link = 'obsidian://show-plugin?id=obsidian-local-rest-api'
     const { code, stderr, stdout } = await openAppLink(link, { timeoutMs: OPEN_MS })
     if (code === 0) return { ok: true, message: `Showing ${PLUGIN} in Obsidian…` }
@@ -92,10 +92,13 @@ export const obsidianConnector = (at: PluginAddresses = ADDRESSES): Connector =>
   },
 })
 
-const named = (name: string, version: string | null | undefined) => [name, version].filter(Boolean).join(' ')
+/** "Obsidian 1.8.9", or the name alone when the version isn't known. */
+const withVersion = (name: string, version: string | null | undefined) =>
+  [name, version].filter(Boolean).join(' ')
 
+/** Checks what the panel has sent. A field that it leaves out stays as it was saved. */
 async function settingsFrom(
-  at: PluginAddresses,
+  addresses: PluginAddresses,
   input: unknown,
   signal: AbortSignal,
 ): Promise<ObsidianSettings> {
@@ -104,6 +107,7 @@ async function settingsFrom(
   await ensureReadable(TOOL_ID, 'key')
   const saved = await readSettings()
   const exports = typed.export === undefined ? (saved?.export ?? NO_EXPORT) : exportFrom(typed.export)
+
   const key = typeof typed.key === 'string' ? typed.key.trim() : ''
   if (!key) {
     if (!saved) throw new ServiceError('Paste the plugin’s API key.')
@@ -113,12 +117,15 @@ async function settingsFrom(
     const advice = `Copy it again from Settings → ${PLUGIN}.`
     throw new ServiceError(`That doesn’t look like the plugin’s API key. ${advice}`)
   }
-  return { ...(await pinKey(at, key, signal)), export: exports }
+  return { ...(await pinKey(addresses, key, signal)), export: exports }
 }
 
 // ── How the vault stands ─────────────────────────────────────────────────────────────────────────────────────────
 
-export async function inspect(at: PluginAddresses): Promise<ConnectorStatus & { obsidian: ObsidianAccess }> {
+/** Looks step by step at what agents need to read the vault, and ends where something is missing. */
+export async function inspect(
+  addresses: PluginAddresses,
+): Promise<ConnectorStatus & { obsidian: ObsidianAccess }> {
   const [app, settings] = await Promise.all([lookAtApp(APP), readSettings()])
   const access: ObsidianAccess = {
     vaults: app.running ? await openVaults() : [],
@@ -133,28 +140,31 @@ export async function inspect(at: PluginAddresses): Promise<ConnectorStatus & { 
       toolId: TOOL_ID,
       kind: 'plugin',
       transport: 'http',
-      serverUrl: mcpAddress(settings?.url ?? at.secure),
+      serverUrl: mcpAddress(settings?.url ?? addresses.secure),
       // An application that runs is installed, wherever it lies.
       app: { ...app, installed: app.installed || app.running, serverSwitch: null },
     }),
     obsidian: access,
   }
-  const found = app.running ? await findPlugin(at, settings) : null
-  if (!found) return status
-  const { changed, ...plugin } = found
-  const reached = { ...status, serverUrl: mcpAddress(plugin.url), obsidian: { ...access, plugin } }
-  if (!settings) return reached
-  if (!plugin.mcp) return { ...reached, error: updateNeeded(plugin.version) }
+
+  const foundPlugin = app.running ? await findPlugin(addresses, settings) : null
+  if (!foundPlugin) return status
+  const { changed, ...plugin } = foundPlugin
+  const withPlugin = { ...status, serverUrl: mcpAddress(plugin.url), obsidian: { ...access, plugin } }
+  if (!settings) return withPlugin
+  if (!plugin.mcp) return { ...withPlugin, error: updateNeeded(plugin.version) }
+
   const keyError = changed ? CERTIFICATE_CHANGED : await keyProblem(settings, plugin.url)
-  if (keyError) return { ...reached, obsidian: { ...reached.obsidian, keyError } }
+  if (keyError) return { ...withPlugin, obsidian: { ...withPlugin.obsidian, keyError } }
   try {
     const { entries, ...answer } = await roundTrip(settings)
-    return { ...reached, ...answer, authorized: true, obsidian: { ...reached.obsidian, entries } }
+    return { ...withPlugin, ...answer, authorized: true, obsidian: { ...withPlugin.obsidian, entries } }
   } catch (error) {
-    return { ...reached, error: messageOf(error) }
+    return { ...withPlugin, error: messageOf(error) }
   }
 }
 
+/** Why the plugin at that address doesn't take the saved key; null when it does. */
 async function keyProblem(settings: ObsidianSettings, url: string): Promise<string | null> {
   if (url !== settings.url) {
     return `The plugin now answers at ${url}, not ${settings.url}. Save the key again.`
@@ -169,6 +179,7 @@ async function keyProblem(settings: ObsidianSettings, url: string): Promise<stri
   }
 }
 
+/** The paths of the vaults that are open in Obsidian. Only its settings on macOS are known to tell. */
 async function openVaults(): Promise<string[]> {
   if (OS.family !== 'mac') return []
   const file = join(homedir(), 'Library/Application Support/obsidian/obsidian.json')
@@ -192,7 +203,7 @@ export function problemOf({ app, obsidian, error, authorized }: ConnectorStatus)
   return keyError ?? error ?? (authorized ? null : 'Obsidian’s MCP server didn’t answer.')
 }
 
-/** Null unless exactly one is open. */
+/** The name of the open vault. Null: several are open, or it isn't known. */
 export const vaultName = ({ vaults }: ObsidianAccess): string | null =>
   vaults.length === 1 ? (vaults[0]!.split('/').filter(Boolean).at(-1) ?? null) : null
 
@@ -200,8 +211,8 @@ function describe({ app, obsidian, tools }: ConnectorStatus): string {
   const { plugin, entries } = obsidian!
   const vault = vaultName(obsidian!)
   return [
-    named('Obsidian', app?.version),
-    named(PLUGIN, plugin?.version),
+    withVersion('Obsidian', app?.version),
+    withVersion(PLUGIN, plugin?.version),
     vault && `vault ${vault}`,
     counted(tools.length, 'tool'),
     entries !== null && `${counted(entries, 'item')} at the root`,

@@ -11,7 +11,9 @@ import { type ObsidianSettings, trustOf } from './settings'
 import { type Trust, withTrust } from './trust'
 
 export interface PluginAddresses {
+  /** With https. */
   secure: string
+  /** With http, which users may turn on in the plugin. */
   plain: string
 }
 
@@ -22,7 +24,9 @@ export const ADDRESSES: PluginAddresses = {
 
 export const PLUGIN = 'Local REST API with MCP'
 const PLUGIN_ID = 'obsidian-local-rest-api'
+/** Where the plugin serves the certificate of its own authority. */
 const CERTIFICATE = `/${PLUGIN_ID}.crt`
+/** The first major version that serves MCP. */
 const MCP_SINCE = 4
 const REQUEST_MS = 5000
 
@@ -33,6 +37,7 @@ export const CERTIFICATE_CHANGED =
 export const updateNeeded = (version: string | null): string =>
   `${[PLUGIN, version].filter(Boolean).join(' ')} doesn’t serve MCP yet. Update it in Obsidian (Settings → Community plugins → Check for updates).`
 
+/** What the plugin answers at "/". */
 interface Root {
   service?: string
   authenticated?: boolean
@@ -40,29 +45,33 @@ interface Root {
   manifest?: { id?: string; version?: string }
 }
 
-/** Null when none answers. */
+/**
+ * Finds the plugin that answers now. `changed`: it has another certificate than the one that the key was saved for. Null: there
+ * is no answer.
+ */
 export async function findPlugin(
-  at: PluginAddresses,
+  addresses: PluginAddresses,
   settings: ObsidianSettings | null,
 ): Promise<FoundPlugin | null> {
   const ask = (url: string, trust: Trust) => askRoot(url, trust).then(root => pluginIn(root, url))
-  const pinned = settings?.url === at.secure && settings.ca ? { ca: settings.ca } : null
+  const savedTrust = settings?.url === addresses.secure && settings.ca ? { ca: settings.ca } : null
   let changed = false
-  if (pinned) {
+  if (savedTrust) {
     try {
-      const found = await ask(at.secure, pinned)
-      if (found) return found
+      const plugin = await ask(addresses.secure, savedTrust)
+      if (plugin) return plugin
     } catch (error) {
       changed = isCertificateProblem(codeOf(error))
     }
   }
-  if (!pinned || changed) {
-    const found = await ask(at.secure, 'unverified').catch(() => null)
-    if (found) return { ...found, changed }
+  if (!savedTrust || changed) {
+    const plugin = await ask(addresses.secure, 'unverified').catch(() => null)
+    if (plugin) return { ...plugin, changed }
   }
-  return ask(at.plain, 'unverified').catch(() => null)
+  return ask(addresses.plain, 'unverified').catch(() => null)
 }
 
+/** Null: something else has answered. */
 function pluginIn(root: Root | null, url: string): FoundPlugin | null {
   const { service, manifest, versions } = root ?? {}
   if (service !== 'Obsidian Local REST API' && manifest?.id !== PLUGIN_ID) return null
@@ -71,20 +80,23 @@ function pluginIn(root: Root | null, url: string): FoundPlugin | null {
   return { url, version, mcp: !(major < MCP_SINCE), changed: false }
 }
 
-/** The key is good for the plugin that answers now, and from now on for no other. Throws a sentence. */
+/**
+ * Checks the key with the plugin that answers now, and ties it to that plugin's certificate: it will be sent to no other. Throws
+ * a `ServiceError` when the key can't be used.
+ */
 export async function pinKey(
-  at: PluginAddresses,
+  addresses: PluginAddresses,
   key: string,
   signal: AbortSignal,
 ): Promise<Pick<ObsidianSettings, 'url' | 'key' | 'ca'>> {
-  const plugin = await findPlugin(at, null)
+  const plugin = await findPlugin(addresses, null)
   if (!plugin) {
     const message = `Obsidian isn’t answering. Open the vault where ${PLUGIN} is enabled, then try again.`
     throw new ServiceError(message)
   }
   if (!plugin.mcp) throw new ServiceError(updateNeeded(plugin.version))
   const { url } = plugin
-  const ca = url === at.secure ? await authorityOf(url, signal) : null
+  const ca = url === addresses.secure ? await authorityOf(url, signal) : null
   const accepted = await acceptsKey({ url, key, ca }, signal).catch(error => {
     if (!isCertificateProblem(codeOf(error))) throw error
     throw new ServiceError(
@@ -95,6 +107,7 @@ export async function pinKey(
   return { url, key, ca }
 }
 
+/** The certificate of the plugin's own authority, as PEM. */
 async function authorityOf(url: string, signal: AbortSignal): Promise<string> {
   try {
     const { status, text } = await web(url, CERTIFICATE, 'unverified', { signal })

@@ -5,7 +5,7 @@ import type { ConnectorStatus } from '../../../common/connections'
 import { objectIn } from '../../../common/json'
 import { codeOf, isCertificateProblem } from '../../../common/node/trust'
 import { answerText, explainMcpError, limitedFetch, serverOf, toolList, withMcp } from '../../integrations'
-import { sayingOf } from '../common/status'
+import { firstWords } from '../common/status'
 import { ServiceError } from '../common/web'
 import { CERTIFICATE_CHANGED, KEY_REJECTED, updateNeeded } from './plugin'
 import { type ObsidianSettings, trustOf } from './settings'
@@ -15,7 +15,7 @@ const STEP_MS = 15_000
 
 export const mcpAddress = (url: string): string => `${url}/mcp/`
 
-/** Throws a sentence. */
+/** Connects to the server for as long as `use` works. Throws a `ServiceError` with a sentence for the user. */
 export async function withVault<T>(
   settings: ObsidianSettings,
   use: (call: CallTool, client: Client) => Promise<T>,
@@ -35,7 +35,7 @@ export async function withVault<T>(
   }
 }
 
-/** The tool's answer; `failed` is the first line of the one that it gives instead. */
+/** Calls a tool. `text` is its answer; `failed` is the first line of that when the tool has failed, and else null. */
 type CallTool = (
   name: string,
   args?: Record<string, unknown>,
@@ -46,7 +46,7 @@ const caller =
   async (name, args = {}) => {
     const answer = await client.callTool({ name, arguments: args }, undefined, { timeout: STEP_MS })
     const text = answerText(answer)
-    return { text, failed: answer.isError ? sayingOf(text) || 'no reason given' : null }
+    return { text, failed: answer.isError ? firstWords(text) || 'no reason given' : null }
   }
 
 function explain(error: unknown): string {

@@ -1,5 +1,5 @@
-// What is kept of the user's vault: the plugin's key, the authority whose word is taken for it, and where documents are
-// copied to.
+// What is saved of the user's vault: the plugin's key, the certificate that the plugin must have, and the folder that documents
+// are copied to.
 
 import type { ExportSettings } from '../../../common/connections'
 import { remember } from '../../core/process'
@@ -11,7 +11,7 @@ export interface ObsidianSettings {
   /** Where the plugin answered when the key was saved. */
   url: string
   key: string
-  /** PEM; null for the address without a certificate. */
+  /** The certificate of the plugin's own authority, as PEM. Null: the key was saved for the address with http. */
   ca: string | null
   export: ExportSettings
 }
@@ -21,7 +21,7 @@ export const NO_EXPORT: ExportSettings = { enabled: false, folder: 'Plovin' }
 
 const MAX_FOLDER = 200
 
-/** Null unless there is a key, and an address that it is for. */
+/** Null: the user hasn't set it up. */
 export async function readSettings(): Promise<ObsidianSettings | null> {
   const saved = ((await readSealed(TOOL_ID, 'key')) ?? {}) as Partial<ObsidianSettings>
   const { url, key, ca = null, export: exports = NO_EXPORT } = saved
@@ -32,19 +32,19 @@ export async function readSettings(): Promise<ObsidianSettings | null> {
 
 export const forgetSettings = (): void => clearSealed(TOOL_ID, 'key')
 
-/** For requests with the key: over https, it goes to nobody unchecked. */
+/** What a request with the key has to check. Over https, the key is never sent to a server whose certificate wasn't checked. */
 export function trustOf({ url, ca }: Pick<ObsidianSettings, 'url' | 'ca'>): Trust {
   if (ca) return { ca }
   if (url.startsWith('http:')) return 'unverified'
   throw new ServiceError('Save the key again: Plovin has no certificate to check Obsidian with.')
 }
 
-/** Signs that Obsidian, or one of the systems that it syncs to, allows in no name. */
+/** Characters that no name may have, in Obsidian or on one of the systems that it syncs to. */
 const FORBIDDEN = ['*', '"', '<', '>', ':', '|', '?', '#', '^', '[', ']']
 const IN_FORBIDDEN = `[${FORBIDDEN.map(sign => `\\${sign}`).join('')}]`
 const CONTROL = String.raw`[\u0000-\u001f\u007f]`
 
-/** Throws a sentence. */
+/** Checks what the panel has sent about copying documents to the vault. Throws a `ServiceError` for whatever won't do. */
 export function exportFrom(input: unknown): ExportSettings {
   if (!input || typeof input !== 'object') throw new ServiceError('Choose whether to export the documents.')
   const { enabled, folder: typed } = input as { enabled?: unknown; folder?: unknown }
@@ -69,7 +69,7 @@ export function exportFrom(input: unknown): ExportSettings {
 
 const MAX_PROJECT = 120
 
-/** The project's own folder below the one for all. */
+/** The name of a project's folder, below the one for all projects. */
 export function projectFolder(project: string): string {
   const name = project
     .replace(new RegExp(CONTROL, 'g'), '')

@@ -2,22 +2,28 @@
 
 import type { RequestInit } from 'undici'
 
-/** Nobody's word is taken, or only that of one authority (PEM). */
+/**
+ * "unverified": any certificate will do. `ca`: only one that this authority has signed, whose own certificate this is, as PEM.
+ */
 export type Trust = 'unverified' | { ca: string }
 
+/** Makes connections with that trust. */
 export async function agentFor(trust: Trust) {
   const { Agent } = await import('undici')
-  // Streams of an MCP server may be silent for hours.
-  const patient = { headersTimeout: 0, bodyTimeout: 0 }
-  return new Agent({ ...patient, connect: trust === 'unverified' ? { rejectUnauthorized: false } : trust })
+  return new Agent({
+    // Without time limits: streams of an MCP server may be silent for hours.
+    headersTimeout: 0,
+    bodyTimeout: 0,
+    connect: trust === 'unverified' ? { rejectUnauthorized: false } : trust,
+  })
 }
 
-/** The connections end with the work. */
+/** `use` gets a `fetch` with that trust. Its connections end with the work. */
 export async function withTrust<T>(trust: Trust, use: (ask: typeof fetch) => Promise<T>): Promise<T> {
   const { fetch } = await import('undici')
   const dispatcher = await agentFor(trust)
   try {
-    // The library's types and those of the global one name the same things.
+    // The library's fetch and the global one do the same, but TypeScript has types of their own for them.
     const ask = (url: string | URL, init?: object) =>
       fetch(url, { redirect: 'manual', ...(init as RequestInit), dispatcher })
     return await use(ask as unknown as typeof globalThis.fetch)

@@ -17,16 +17,16 @@ export interface Vault {
   trust: Trust
   /** The names of the MCP server's tools. */
   tools: readonly string[]
-  /** Null when several are open. */
+  /** Null: several vaults are open, or the name isn't known. */
   name: string | null
   export: ExportSettings
 }
 
-/** The failure's message is a reason without a full stop. */
-export async function reachVault(at: PluginAddresses = ADDRESSES): Promise<Result<Vault>> {
+/** The vault for an agent's turn. The message of a failure has no full stop, since it goes on in a sentence of the caller's. */
+export async function reachVault(addresses: PluginAddresses = ADDRESSES): Promise<Result<Vault>> {
   const settings = await readSettings()
   if (!settings) return fail('not_set_up', `no API key is saved on ${OS.thisDevice}`)
-  const status = await inspect(at)
+  const status = await inspect(addresses)
   const problem = problemOf(status)
   if (problem) return fail('not_available', problem.replace(/\.$/, ''))
   return ok({
@@ -39,7 +39,10 @@ export async function reachVault(at: PluginAddresses = ADDRESSES): Promise<Resul
   })
 }
 
-/** Null when the user doesn't want it. `written`: paths in the vault. */
+/**
+ * Copies documents to the project's folder in the vault. `written` has the paths there, also of those that were copied before an
+ * error. Null: the user doesn't want copies.
+ */
 export async function exportDocuments(
   project: string,
   documents: readonly { file: string; content: string }[],
@@ -49,10 +52,10 @@ export async function exportDocuments(
   const folder = `${settings.export.folder}/${projectFolder(project)}`
   const written: string[] = []
   try {
-    const error = await withVault(settings, async write => {
+    const error = await withVault(settings, async call => {
       for (const { file, content } of documents) {
         const path = `${folder}/${file}`
-        const { failed } = await write('vault_write', { path, content })
+        const { failed } = await call('vault_write', { path, content })
         if (failed) return `Couldn’t write ${path}: ${failed}`
         written.push(path)
       }

@@ -20,9 +20,12 @@ export const ollamaConnector: Connector = {
     const status = await timed(statusOf)
     const { saved, version, effective, reachable, local } = status.ollama!
     const passed = [`Ollama ${version ?? ''}`.trim(), effective, roleOf(status.ollama!)].join(' · ')
-    const asked = saved ? status : { ...status, authorized: false, error: 'Save the Ollama setup first.' }
-    const outcome = testOf(asked, passed, `Ollama can’t be used from ${OS.thisDevice}.`)
-    // Everybody has a setup of their own; only a server that they share is away for all.
+    // A server may answer at the usual address before the user has saved anything.
+    const testedStatus = saved
+      ? status
+      : { ...status, authorized: false, error: 'Save the Ollama setup first.' }
+    const outcome = testOf(testedStatus, passed, `Ollama can’t be used from ${OS.thisDevice}.`)
+    // Everybody has a setup of their own. Only a server that people share can be away for all of them.
     return { ...outcome, onlyHere: !saved || local || reachable }
   },
   configFor({ ollama }) {
@@ -100,18 +103,20 @@ async function readAccess(url: string): Promise<OllamaAccess> {
       models,
       effective,
       loadedContext: effective ? await loadedContext({ url, key }, effective).catch(() => null) : null,
-      error: effective ? null : lacking(models),
+      error: effective ? null : whatIsMissing(models),
     }
   } catch (error) {
     return { ...access, error: messageOf(error) }
   }
 }
 
-const lacking = (models: readonly OllamaModel[]) =>
+/** Why none of the models can be used. */
+const whatIsMissing = (models: readonly OllamaModel[]) =>
   models.length
     ? 'None of the models on this server calls tools, which coding agents need. Pull one that does, such as qwen3-coder or gpt-oss.'
     : 'The server has no models yet. Pull one that calls tools, such as qwen3-coder or gpt-oss.'
 
+/** What OpenCode uses Ollama for. */
 function roleOf({ primary, fallback }: Pick<OllamaAccess, 'primary' | 'fallback'>): string {
   if (primary === 'ollama') {
     return fallback ? 'OpenCode’s provider, Plovin Platform as fallback' : 'OpenCode’s provider'

@@ -1,4 +1,4 @@
-// Takes what the panel sends, and keeps it when the server can do it.
+// Saves the setup that the panel has sent, once the server has shown that it can do what is asked of it.
 
 import type { ModelProvider, OllamaModel } from '../../../common/connections'
 import { remember } from '../../core/process'
@@ -9,67 +9,68 @@ import { askVersion, listModels } from './server'
 import { addressInUse, keyFor, normalizeUrl, ollamaFile, readSettings, TOOL_ID } from './settings'
 import { effectiveModel, forgetModels } from './turns'
 
-/** What is missing stays as it is. */
+/** What the panel sends. A field that is undefined stays as it was saved. */
 interface OllamaInput {
   url?: string
   key?: string
   clearKey?: boolean
-  /** Null: automatic. */
+  /** Null: the application picks one. */
   model?: string | null
   primary?: ModelProvider
   fallback?: boolean
 }
 
-/** Throws a sentence, and then nothing has changed. */
-export async function saveSetup(input: unknown, signal: AbortSignal): Promise<void> {
-  const current = readSettings()
-  const asked = inputOf(input)
-  const url = asked.url ? normalizeUrl(asked.url) : addressInUse()
-  const moved = current !== null && current.url !== url
-  const key = asked.clearKey ? null : (asked.key ?? (await keyFor(url)))
-  const changed = !current || moved || asked.key !== undefined || asked.clearKey === true
+/** Throws a `ServiceError` when something won't do, and then nothing was saved. */
+export async function saveSetup(rawInput: unknown, signal: AbortSignal): Promise<void> {
+  const saved = readSettings()
+  const input = inputOf(rawInput)
+  const url = input.url ? normalizeUrl(input.url) : addressInUse()
+  const hasMoved = saved !== null && saved.url !== url
+  const key = input.clearKey ? null : (input.key ?? (await keyFor(url)))
+  const isOtherAccess = !saved || hasMoved || input.key !== undefined || input.clearKey === true
   const server = { url, key }
   const list = () => listModels(server, signal)
-  if (changed) await askVersion(server, signal)
-  let models = changed ? await list() : null
+  if (isOtherAccess) await askVersion(server, signal)
+  let models = isOtherAccess ? await list() : null
 
-  const kept = moved ? null : (current?.model ?? null)
-  const model = asked.model === undefined ? kept : asked.model
-  const before = current?.primary ?? 'plovin_platform'
-  const primary = asked.primary ?? before
-  const takesOver = primary === 'ollama' && (before !== 'ollama' || changed)
-  if (asked.model || takesOver) {
+  const savedModel = hasMoved ? null : (saved?.model ?? null)
+  const model = input.model === undefined ? savedModel : input.model
+  const savedPrimary = saved?.primary ?? 'plovin_platform'
+  const primary = input.primary ?? savedPrimary
+  const becomesProvider = primary === 'ollama' && (savedPrimary !== 'ollama' || isOtherAccess)
+  if (input.model || becomesProvider) {
     models ??= await list()
-    check(models, asked.model ?? null, takesOver, model)
+    if (input.model) checkModel(models, input.model)
+    if (becomesProvider && !effectiveModel(models, model)) {
+      throw new ServiceError('Pull a model that calls tools before making Ollama OpenCode’s provider.')
+    }
   }
   signal.throwIfAborted()
 
-  if (asked.key) await keep(TOOL_ID, 'key', { key: asked.key, url })
-  ollamaFile.change({ url, model, primary, fallback: asked.fallback ?? current?.fallback ?? false })
-  if (!asked.key && (asked.clearKey || moved)) clearSealed(TOOL_ID, 'key')
+  if (input.key) await keep(TOOL_ID, 'key', { key: input.key, url })
+  ollamaFile.change({ url, model, primary, fallback: input.fallback ?? saved?.fallback ?? false })
+  if (!input.key && (input.clearKey || hasMoved)) clearSealed(TOOL_ID, 'key')
   forgetModels()
 }
 
-function check(models: OllamaModel[], picked: string | null, takesOver: boolean, model: string | null): void {
-  const found = models.find(({ name }) => name === picked)
-  if (picked && !found) throw new ServiceError(`The server has no model “${picked}”.`)
-  if (found && !found.toolUse) {
+/** Throws when coding agents can't use the model that the user has picked. */
+function checkModel(models: readonly OllamaModel[], pickedName: string): void {
+  const picked = models.find(({ name }) => name === pickedName)
+  if (!picked) throw new ServiceError(`The server has no model “${pickedName}”.`)
+  if (!picked.toolUse) {
     const why = 'doesn’t call tools, which coding agents need. Pick another model.'
-    throw new ServiceError(`“${picked}” ${why}`)
-  }
-  if (takesOver && !effectiveModel(models, model)) {
-    throw new ServiceError('Pull a model that calls tools before making Ollama OpenCode’s provider.')
+    throw new ServiceError(`“${pickedName}” ${why}`)
   }
 }
 
 function inputOf(input: unknown): OllamaInput {
   const { url, key, clearKey, model, primary, fallback } = (input ?? {}) as Record<string, unknown>
   const text = (value: unknown) => (typeof value === 'string' && value.trim()) || undefined
-  const typed = clearKey === true ? undefined : text(key)
-  if (typed) remember('Ollama API key', typed)
+  const typedKey = clearKey === true ? undefined : text(key)
+  if (typedKey) remember('Ollama API key', typedKey)
   return {
     url: text(url),
-    key: typed,
+    key: typedKey,
     clearKey: clearKey === true,
     model: model === undefined ? undefined : (text(model) ?? null),
     primary: primary === 'ollama' || primary === 'plovin_platform' ? primary : undefined,

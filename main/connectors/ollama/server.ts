@@ -1,4 +1,4 @@
-// What an Ollama server says of itself and its models. Every failure is a sentence.
+// Asks an Ollama server for its version and its models. Every failure is a `ServiceError` with a sentence for the user.
 
 import type { OllamaModel } from '../../../common/connections'
 import { isLoopback } from '../../core/config'
@@ -15,6 +15,7 @@ export interface OllamaServer {
   key: string | null
 }
 
+/** A model in the server's list. */
 interface Tag {
   name?: string
   model?: string
@@ -25,12 +26,13 @@ interface Tag {
   details?: { family?: string; parameter_size?: string; quantization_level?: string }
 }
 
+/** What the server answers about a single model. */
 interface Details {
   capabilities?: unknown
   model_info?: Record<string, unknown>
 }
 
-/** Null when the server doesn't say. */
+/** Throws when the server doesn't answer. Null: its answer names no version. */
 export async function askVersion(server: OllamaServer, signal?: AbortSignal): Promise<string | null> {
   const answer = await call<{ version?: string }>(server, '/api/version', {
     timeoutMs: PING_TIMEOUT_MS,
@@ -45,13 +47,21 @@ export async function listModels(server: OllamaServer, signal?: AbortSignal): Pr
   const models = await Promise.all(
     (answer.models ?? []).filter(Boolean).map(tag => modelOf(server, tag, signal)),
   )
-  const age = ({ modifiedAt }: OllamaModel) => Date.parse(modifiedAt ?? '') || 0
+  const modifiedTime = ({ modifiedAt }: OllamaModel) => Date.parse(modifiedAt ?? '') || 0
   return models
     .filter(({ name }) => name)
-    .sort((a, b) => Number(b.toolUse) - Number(a.toolUse) || age(b) - age(a) || a.name.localeCompare(b.name))
+    .sort(
+      (one, other) =>
+        Number(other.toolUse) - Number(one.toolUse) ||
+        modifiedTime(other) - modifiedTime(one) ||
+        one.name.localeCompare(other.name),
+    )
 }
 
-/** With how many tokens the server has a model in memory now. Null when it hasn't, and of older servers, which don't say. */
+/**
+ * How many tokens of context a model has with which it is in the server's memory now. Null: it isn't in there, or the server is
+ * an older one, which doesn't tell.
+ */
 export async function loadedContext(server: OllamaServer, model: string): Promise<number | null> {
   const request = { timeoutMs: PING_TIMEOUT_MS }
   const running = await call<{ models?: (Tag & { context_length?: unknown })[] }>(server, '/api/ps', request)
@@ -82,8 +92,8 @@ async function modelOf(server: OllamaServer, tag: Tag, signal?: AbortSignal): Pr
 
 async function detailsOf(server: OllamaServer, model: string, { digest = '' }: Tag, signal?: AbortSignal) {
   const id = [server.url, model, digest].join('|')
-  const before = detailsCache.get(id)
-  if (before) return before
+  const cached = detailsCache.get(id)
+  if (cached) return cached
   const request = { body: { model }, timeoutMs: SHOW_TIMEOUT_MS, signal }
   const details = await call<Details>(server, '/api/show', request).catch(() => null)
   if (details) detailsCache.set(id, details)
@@ -92,15 +102,17 @@ async function detailsOf(server: OllamaServer, model: string, { digest = '' }: T
 
 const positive = (value: unknown): value is number => typeof value === 'number' && value > 0
 
+/** The longest context of a model, in tokens. It stands under the name of the model's architecture: "llama.context_length" */
 function contextOf(info: Record<string, unknown>): number | null {
-  const own = info[`${info['general.architecture']}.context_length`]
-  if (positive(own)) return own
+  const ofArchitecture = info[`${info['general.architecture']}.context_length`]
+  if (positive(ofArchitecture)) return ofArchitecture
   const lengths = Object.entries(info).filter(([name]) => name.endsWith('.context_length'))
   return lengths.map(([, value]) => value).find(positive) ?? null
 }
 
 type Request = Pick<WebRequest, 'signal'> & { body?: object; timeoutMs: number }
 
+/** Answers the server's JSON, and throws for everything else. */
 async function call<T>(server: OllamaServer, path: string, request: Request): Promise<T> {
   const { url, key } = server
   const { status, text, json } = await answerOf<T>(server, path, request)
@@ -112,7 +124,7 @@ async function call<T>(server: OllamaServer, path: string, request: Request): Pr
   if (status < 200 || status >= 300) {
     const { error } = (json ?? {}) as { error?: unknown }
     const reason = json === null ? firstNonEmpty(text) : error && String(error)
-    throw new ServiceError(`Ollama answered ${status}${reason ? `: ${reason}` : ''}.`)
+    throw new ServiceError(reason ? `Ollama answered ${status}: ${reason}.` : `Ollama answered ${status}.`)
   }
   if (typeof json !== 'object' || json === null || Array.isArray(json)) {
     throw new ServiceError(`What answers at ${url} isn’t Ollama (no JSON from ${path}).`)
@@ -120,6 +132,7 @@ async function call<T>(server: OllamaServer, path: string, request: Request): Pr
   return json
 }
 
+/** Makes the request. When there is no answer, the error says how to start the server. */
 async function answerOf<T>(server: OllamaServer, path: string, request: Request) {
   const { url, key } = server
   const { body, timeoutMs, signal } = request
@@ -138,9 +151,11 @@ async function answerOf<T>(server: OllamaServer, path: string, request: Request)
   } catch (error) {
     const { unreachable, cause } = error as ServiceError
     if (!unreachable) throw error
-    const isLate = (cause as Error).name === 'TimeoutError'
-    const late = `Ollama at ${url} didn’t answer within ${timeoutMs / 1000} s.`
-    throw new ServiceError(isLate ? late : notAnswering(url), { unreachable, cause })
+    const hasTimedOut = (cause as Error).name === 'TimeoutError'
+    const message = hasTimedOut
+      ? `Ollama at ${url} didn’t answer within ${timeoutMs / 1000} s.`
+      : notAnswering(url)
+    throw new ServiceError(message, { unreachable, cause })
   }
 }
 

@@ -1,4 +1,4 @@
-// Which Ollama server OpenCode may use, and when. The key to it is sealed, and goes to no other address.
+// Which Ollama server OpenCode may use, and when. The server's key is sealed, and is sent to no other address.
 
 import type { ModelProvider } from '../../../common/connections'
 import { config } from '../../core/config'
@@ -9,7 +9,7 @@ import { ServiceError } from '../common/web'
 
 interface OllamaSettings {
   url: string
-  /** Null: the newest one that calls tools. */
+  /** Null: the newest model that calls tools. */
   model: string | null
   /** What OpenCode runs on first. */
   primary: ModelProvider
@@ -35,6 +35,7 @@ export function readSettings(): OllamaSettings | null {
 
 export const addressInUse = (): string => readSettings()?.url ?? config().ollamaUrl
 
+/** Null: the server needs no key, or the saved one is for another address. */
 export async function keyFor(url: string): Promise<string | null> {
   const sealed = ((await readSealed(TOOL_ID, 'key')) ?? {}) as { key?: unknown; url?: unknown }
   if (typeof sealed.key !== 'string' || !sealed.key || sealed.url !== url) return null
@@ -47,12 +48,15 @@ export function forgetSettings(): void {
   clearSealed(TOOL_ID, 'key')
 }
 
-/** The base of the server's interface. Throws a sentence. */
+/**
+ * Checks an address that was typed, and answers it without the path of an interface. Throws a `ServiceError` for whatever won't
+ * do.
+ */
 export function normalizeUrl(typed: string): string {
   const text = typed.trim().replace(/\/+$/, '').replace(/\/v1$/, '')
-  const full = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`
-  if (!URL.canParse(full)) throw new ServiceError('That isn’t a valid address.')
-  const url = new URL(full)
+  const withScheme = /^[a-z][a-z\d+.-]*:\/\//i.test(text) ? text : `http://${text}`
+  if (!URL.canParse(withScheme)) throw new ServiceError('That isn’t a valid address.')
+  const url = new URL(withScheme)
   if (!/^https?:$/.test(url.protocol)) throw new ServiceError('Use an http:// or https:// address.')
   if (url.username || url.password) {
     throw new ServiceError('Leave credentials out of the address; paste an API key instead.')

@@ -9,9 +9,10 @@ import { messageOf } from '../common/status'
 import { askVersion, listModels, type OllamaServer } from './server'
 import { keyFor, readSettings } from './settings'
 
+/** How long a list of models is taken for a turn without asking for it again. */
 const MODELS_TTL_MS = 60_000
 
-/** `order`: the first is tried first. */
+/** The providers that a turn of OpenCode may run on. `order` has the one first that is tried first. */
 export function providerPlan(): { order: ModelProvider[]; primary: ModelProvider; fallback: boolean } {
   const { primary, fallback } = readSettings() ?? { primary: 'plovin_platform', fallback: false }
   const other = primary === 'ollama' ? 'plovin_platform' : 'ollama'
@@ -28,6 +29,7 @@ export interface OllamaTurnTarget {
   local: boolean
 }
 
+/** What a turn needs to run on Ollama. */
 export async function turnTarget(): Promise<Result<OllamaTurnTarget>> {
   const settings = readSettings()
   if (!settings) {
@@ -51,12 +53,13 @@ export async function turnTarget(): Promise<Result<OllamaTurnTarget>> {
   }
 }
 
-/** The chosen one, while it can drive an agent. */
+/** The model that turns use: the chosen one if it calls tools, else the first that does. Null: there is none. */
 export function effectiveModel(models: readonly OllamaModel[], chosen: string | null): OllamaModel | null {
-  const coding = models.filter(({ toolUse }) => toolUse)
-  return coding.find(({ name }) => name === chosen) ?? coding[0] ?? null
+  const usableModels = models.filter(({ toolUse }) => toolUse)
+  return usableModels.find(({ name }) => name === chosen) ?? usableModels[0] ?? null
 }
 
+/** What OpenCode would run on now. `platformModel` is the one of the Plovin Platform; null when that can't be used. */
 export async function opencodeRunsOn(platformModel: string | null): Promise<OpencodeModel> {
   const { order, primary } = providerPlan()
   for (const provider of order) {
@@ -72,17 +75,19 @@ export async function opencodeRunsOn(platformModel: string | null): Promise<Open
 
 // ── The last list of models ──────────────────────────────────────────────────────────────────────────────────────
 
-let last: { at: number; url: string; models: OllamaModel[] } | null = null
+let lastList: { readAt: number; url: string; models: OllamaModel[] } | null = null
 
 export const forgetModels = (): void => {
-  last = null
+  lastList = null
 }
 
 export async function readModels(server: OllamaServer): Promise<OllamaModel[]> {
   const models = await listModels(server)
-  last = { at: Date.now(), url: server.url, models }
+  lastList = { readAt: Date.now(), url: server.url, models }
   return models
 }
 
 const recentModels = async (server: OllamaServer) =>
-  last?.url === server.url && Date.now() - last.at < MODELS_TTL_MS ? last.models : readModels(server)
+  lastList?.url === server.url && Date.now() - lastList.readAt < MODELS_TTL_MS
+    ? lastList.models
+    : readModels(server)

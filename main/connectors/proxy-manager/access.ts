@@ -1,11 +1,11 @@
-// What the saved user may do at the user's Nginx Proxy Manager. Whether this works decides whether the tool does.
+// What a login may do in the user's Nginx Proxy Manager: deployments need it to change proxy hosts and certificates.
 
 import type { ProxyAccess } from '../../../common/connections'
 import { exchange, ServiceError, wordOf } from '../common/web'
 import { type ProxyUser, refusesLogin, seesOnlyOwn } from './client'
 import type { ProxyLogin } from './login'
 
-/** Throws a sentence. */
+/** Throws a `ServiceError` when the login doesn't work. */
 export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promise<ProxyAccess> {
   const { host } = new URL(login.url)
   const version = await versionAt(login.url, host, signal)
@@ -18,6 +18,7 @@ export async function checkLogin(login: ProxyLogin, signal?: AbortSignal): Promi
     throw new ServiceError(`Nginx Proxy Manager couldn’t read the user (HTTP ${status}).`)
   }
   if (user.is_disabled) throw new ServiceError(`${login.email} is disabled in Nginx Proxy Manager.`)
+
   const admin = user.roles?.includes('admin') ?? false
   const proxyHosts = wordOf(user.permissions?.proxy_hosts)
   const certificates = wordOf(user.permissions?.certificates)
@@ -39,7 +40,7 @@ async function versionAt(url: string, host: string, signal?: AbortSignal): Promi
   if (status >= 300 && status < 400) {
     throw new ServiceError(`${host} redirects (HTTP ${status}). Enter the address the admin is served at.`)
   }
-  // Nginx is there before the application behind it.
+  // After a start, nginx answers before the application behind it does.
   if (status >= 502 && status <= 504) {
     throw new ServiceError(
       `Nginx Proxy Manager on ${host} is still starting (HTTP ${status}): try again in a minute.`,

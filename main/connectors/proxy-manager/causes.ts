@@ -1,14 +1,15 @@
-// What is likely behind a failure of Nginx Proxy Manager, for whoever has to mend it.
+// Likely causes of a failure of Nginx Proxy Manager, for whoever has to mend it.
 
 import type { ProxyError } from './request'
 
+/** What to do about a user that sees only their own proxy hosts. */
 export const SEE_ALL = 'let it see all items in Nginx Proxy Manager (Users → Permissions → Item Visibility)'
 
 export function proxyCauses(error: ProxyError, base: string): string[] {
   const { network, status, refused, message, request = '' } = error
   const url = URL.canParse(base) ? new URL(base) : null
   const where = url?.hostname || 'its host'
-  // Nginx answers before the application behind it.
+  // There was an answer, but only nginx's: the application behind it starts more slowly.
   if (network && status) {
     return [
       `Nginx Proxy Manager on ${where} is still starting, which takes up to a minute after an update: retry then.`,
@@ -29,7 +30,7 @@ export function proxyCauses(error: ProxyError, base: string): string[] {
   if (status === 403) {
     return ['The saved user can’t manage proxy hosts: give it “Manage” on Proxy Hosts and SSL Certificates.']
   }
-  // Nothing is changed before nginx is content with what is there.
+  // Nginx Proxy Manager has nginx check the whole configuration before it changes anything.
   if (status === 500 && /^P(?:OST|UT) .*\/nginx\//.test(request)) {
     return [
       'Nginx’s configuration has a mistake in another place than this proxy host, and nothing new is loaded: “nginx -t” in the container of Nginx Proxy Manager says where.',
@@ -66,5 +67,5 @@ export function certificateCauses({ network, message }: ProxyError, hostname: st
   return /challenge/i.test(message) ? [unreached] : [unreached, limited]
 }
 
-/** Asking again only makes it last. */
+/** Whether Let's Encrypt has refused for too many requests. Asking again only makes that last longer. */
 export const isLimited = (message: string): boolean => /too many|rate.?limit/i.test(message)

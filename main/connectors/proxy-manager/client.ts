@@ -111,8 +111,8 @@ export async function findProxyHost(
 }
 
 /**
- * Leads the name to the target. An existing host keeps everything else that the user has set, but when it has no certificate, it gets the
- * given one.
+ * Leads the name to the target. An existing host keeps everything else that the user has set, but when it has no certificate, it
+ * gets the given one.
  */
 export async function upsertProxyHost(
   { base, token }: ProxySession,
@@ -157,7 +157,8 @@ export async function upsertProxyHost(
   const host = await req<ProxyHost>(base, path, {
     ...options,
     method: 'PUT',
-    // Nginx Proxy Manager has a request that only enables a host. But that would bring it back without its access list, open to everybody.
+    // Nginx Proxy Manager has a request that only enables a host. But that would bring it back without its access list, open to
+    // everybody.
     body: { ...target, ...newCertificate, enabled: true },
   })
   return { ...existing, ...host, enabled: true }
@@ -182,8 +183,8 @@ export const setCertificate = (
 ): Promise<ProxyHost> => change(session, id, certificateSettings(certificateId, options), signal)
 
 /**
- * To be called after each request for a certificate: the host comes back from it without its access list, open to everybody, until it is
- * written anew. `isRefused`: Let's Encrypt has refused the certificate, which is noted in the host's settings.
+ * To be called after each request for a certificate: the host comes back from it without its access list, open to everybody,
+ * until it is written anew. `isRefused`: Let's Encrypt has refused the certificate, which is noted in the host's settings.
  */
 export const restoreProxyHost = (
   session: ProxySession,
@@ -198,7 +199,10 @@ export const restoreProxyHost = (
 export const rewriteProxyHost = (session: ProxySession, id: number): Promise<ProxyHost> =>
   change(session, id, { enabled: true })
 
-/** Leads the host back to what it showed before. That is no version of ours as a rule, so the mark of one is taken out of its settings. */
+/**
+ * Leads the host back to what it showed before. That is no version of ours as a rule, so the mark of one is taken out of its
+ * settings.
+ */
 export const pointProxyHost = (
   session: ProxySession,
   { id, advanced_config }: Pick<ProxyHost, 'id' | 'advanced_config'>,

@@ -18,7 +18,7 @@ export const proxyManagerConnector: Connector = {
   async test() {
     const { status, unreachable, latencyMs } = await timed(inspect)
     const outcome = testOf({ ...status, latencyMs }, describe(status), NOT_SET_UP)
-    // A login that is refused here is this user's own.
+    // Everybody has a login of their own, so a refused one says nothing about others'. A server that is away is away for all.
     return { ...outcome, onlyHere: !unreachable }
   },
   configFor({ proxyManager, server, tools }): Record<string, string> {
@@ -74,12 +74,13 @@ async function statusOf(
     authorized: access !== null && !access.missing.length,
     server: answer?.server ?? null,
     tools: answer?.tools ?? [],
-    error: loginError ?? (access && lacking(access)),
+    error: loginError ?? (access && missingRights(access)),
     proxyManager: { url, email, access, loginError, program: answer?.program ?? null },
   })
 }
 
-const lacking = ({ user, missing }: ProxyAccess) =>
+/** Null: the user has all rights that are needed. */
+const missingRights = ({ user, missing }: ProxyAccess) =>
   missing.length
     ? `${user} can’t manage ${missing.join(' or ')}, which stage 08 needs. Give the user “Manage” for both in Nginx Proxy Manager.`
     : null
@@ -91,13 +92,18 @@ function describe({ proxyManager, server, tools }: ConnectorStatus): string {
   return [
     `Nginx Proxy Manager ${access.version}`,
     withoutScheme(url),
-    access.admin ? 'administrator' : access.seesOnlyOwn ? 'user, who sees only their own items' : 'user',
+    roleText(access),
     server && `${server.name} ${server.version}`,
     server && counted(tools.length, 'tool'),
     hosts !== undefined && counted(hosts, 'proxy host'),
   ]
     .filter(Boolean)
     .join(' · ')
+}
+
+function roleText({ admin, seesOnlyOwn }: ProxyAccess): string {
+  if (admin) return 'administrator'
+  return seesOnlyOwn ? 'user, who sees only their own items' : 'user'
 }
 
 const withoutScheme = (url: string) => url.replace(/^https?:\/\//, '')

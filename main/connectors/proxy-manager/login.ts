@@ -8,7 +8,7 @@ import { ensureReadable } from '../common/kept'
 import { ServiceError } from '../common/web'
 
 export interface ProxyLogin {
-  /** Without an end slash. */
+  /** Without a slash at the end. */
   url: string
   email: string
   password: string
@@ -17,7 +17,7 @@ export interface ProxyLogin {
 export const TOOL_ID = 'nginx_proxy_manager'
 const MAX_EMAIL = 254
 
-/** Null unless all of it is there. */
+/** Null: the user hasn't set it up. */
 export async function readProxyLogin(): Promise<ProxyLogin | null> {
   const { url, email, password } = ((await readSealed(TOOL_ID, 'login')) ?? {}) as Partial<ProxyLogin>
   if (!url || !email || !password) return null
@@ -27,7 +27,7 @@ export async function readProxyLogin(): Promise<ProxyLogin | null> {
 
 export const forgetProxyLogin = (): void => clearSealed(TOOL_ID, 'login')
 
-/** What a form sent. Without a password, the saved one goes on for the same user at the same address. */
+/** Checks what a panel has sent. Without a password, the saved one is taken, but only for the same user at the same address. */
 export async function loginFrom(input: unknown): Promise<ProxyLogin> {
   if (!input || typeof input !== 'object') {
     throw new ServiceError('Enter the address and login of your Nginx Proxy Manager.')
@@ -40,14 +40,14 @@ export async function loginFrom(input: unknown): Promise<ProxyLogin> {
   }
   await ensureReadable(TOOL_ID, 'login')
   const saved = await readProxyLogin()
-  const kept = saved?.url === url && saved.email === email ? saved.password : ''
-  const password = typeof typed.password === 'string' && typed.password ? typed.password : kept
+  const savedPassword = saved?.url === url && saved.email === email ? saved.password : ''
+  const password = typeof typed.password === 'string' && typed.password ? typed.password : savedPassword
   if (!password) throw new ServiceError('Enter the password.')
   remember('Nginx Proxy Manager password', password)
   return { url, email, password }
 }
 
-/** The address of the administration, below which the interface lies. */
+/** The address of the administration's pages. People also copy the one of the interface below it, which ends with "/api". */
 const normalizeUrl = (typed: unknown): string =>
   serverAddress(typed, {
     missing: 'Enter the address of your Nginx Proxy Manager.',

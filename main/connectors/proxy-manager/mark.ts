@@ -1,42 +1,54 @@
-// Lines in the settings of a proxy host, where whoever deploys next finds them, on any computer. One makes the proxy itself tell
-// where it leads by now. Nothing else does: what the product answers may come from the version before.
+// Lines that the application writes into the settings of a proxy host. Whoever deploys next finds them there, on any computer.
 
-/** Where to ask, and the header of the answer. */
+// ── The mark of a version ────────────────────────────────────────────────────────────────────────────────────────
+// With this line, the proxy itself answers at one path which version it leads to. The product's own answers don't show that: they
+// may still come from the version before.
+
+/** The path to ask for, and the header of the answer that has the mark. */
 export const MARK = { path: '/.well-known/plovin', header: 'x-plovin-version' } as const
 
-const LINE = /\n?location = \/\.well-known\/plovin \{.*/g
+const MARK_LINE = /\n?location = \/\.well-known\/plovin \{.*/g
 
-/** What the user has written there stays as it is. */
-export const unmarked = (settings: string | null | undefined): string => (settings ?? '').replace(LINE, '')
+/** The settings without the mark. What the user has written there stays as it is. */
+export const unmarked = (settings: string | null | undefined): string =>
+  (settings ?? '').replace(MARK_LINE, '')
 
-/** The host leads to a version that was deployed. */
+/** Whether the host leads to a version that this application has deployed. */
 export const isMarked = (settings: string | null | undefined): boolean =>
   unmarked(settings) !== (settings ?? '')
 
+/** The settings with this mark in place of an earlier one. */
 export function marked(settings: string | null | undefined, mark: string): string {
-  const own = unmarked(settings)
+  const userSettings = unmarked(settings)
   const headers = `add_header ${MARK.header} "${mark}" always; add_header cache-control no-store always;`
   const line = `location = ${MARK.path} { ${headers} return 204; } # By it, Plovin knows which version answers.`
-  return own ? `${own}\n${line}` : line
+  return userSettings ? `${userSettings}\n${line}` : line
 }
+
+// ── Refused certificates ─────────────────────────────────────────────────────────────────────────────────────────
 
 const REFUSED = /\n?# Plovin was refused a certificate at ([\dTZ:.-]+)\./g
 
-/** In ms; null without one. */
+/** When Let's Encrypt has last refused a certificate, in milliseconds. Null: never. */
 export function refusedAt(settings: string | null | undefined): number | null {
   const [, time] = [...(settings ?? '').matchAll(REFUSED)].at(-1) ?? []
   return time ? Date.parse(time) || null : null
 }
 
 export function withRefusal(settings: string | null | undefined): string {
-  const others = (settings ?? '').replace(REFUSED, '')
-  return `${others}\n# Plovin was refused a certificate at ${new Date().toISOString()}.`
+  const otherSettings = (settings ?? '').replace(REFUSED, '')
+  return `${otherSettings}\n# Plovin was refused a certificate at ${new Date().toISOString()}.`
 }
+
+// ── Requests for a certificate ───────────────────────────────────────────────────────────────────────────────────
 
 const ASKED =
   /\n?# Plovin has asked for a certificate at ([\dTZ:.-]+), and puts the access list back after it\./g
 
-/** In ms: since then, the address may be open to everybody. Null: nobody asks, or whoever has asked has put it in order. */
+/**
+ * When a certificate was asked for, in milliseconds: since then, the address may be open to everybody. Null: there is no such
+ * request, or whoever has made it has put the access list back.
+ */
 export function askedAt(settings: string | null | undefined): number | null {
   const [, time] = [...(settings ?? '').matchAll(ASKED)].at(-1) ?? []
   return time ? Date.parse(time) || null : null

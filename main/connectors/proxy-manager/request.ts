@@ -1,26 +1,27 @@
-// One request to Nginx Proxy Manager's interface, and how it fails: the log of a deployment shows both.
+// Makes the requests to Nginx Proxy Manager's interface. Errors name the request that has failed, for the log of a deployment.
 
 import { exchange, type WebAnswer, wordOf } from '../common/web'
 
 const TIMEOUT_MS = 15_000
 
 interface Failure {
-  /** Nobody answered, or only something on the way. */
   network?: boolean
   status?: number
   request?: string
-  /** Where in the network code it failed. */
   frame?: string
   refused?: boolean
 }
 
 export class ProxyError extends Error {
+  /** Nothing has answered, or only something on the way there, such as nginx. It may pass by itself. */
   readonly network: boolean
+  /** The HTTP status of the answer. */
   readonly status?: number
   /** "GET https://proxy.example.com/api/nginx/proxy-hosts" */
   readonly request?: string
+  /** Where in Node.js's network code it failed: "at TCPConnectWrap.afterConnect …" */
   readonly frame?: string
-  /** The saved login isn't taken. */
+  /** Nginx Proxy Manager doesn't take the saved login. */
   readonly refused: boolean
 
   constructor(message: string, { network = false, status, request, frame, refused = false }: Failure = {}) {
@@ -33,7 +34,7 @@ export class ProxyError extends Error {
   }
 }
 
-/** Gets each request before it is sent, as the error has it. */
+/** Is called with each request before it is sent: "GET https://proxy.example.com/api/nginx/proxy-hosts" */
 export type OnRequest = (request: string) => void
 
 interface Options {
@@ -45,7 +46,7 @@ interface Options {
   onRequest?: OnRequest
 }
 
-/** Undefined for an empty answer. */
+/** Answers undefined when the answer is empty. */
 export async function req<T>(base: string, path: string, options: Options = {}): Promise<T> {
   const { method = 'GET', token, body, signal, timeoutMs = TIMEOUT_MS, onRequest } = options
   const url = base + path
@@ -80,26 +81,37 @@ function read<T>({ status, statusText, text, json }: WebAnswer<T>, request: stri
   throw new ProxyError(message, { network: status >= 502, status, request })
 }
 
-/** Frames, and lines that say nothing of this failure. */
+/** Lines of a stack that say nothing of the failure. */
 const NOISE =
   /^\s*(?:at |Saving debug log|Ask for help|See the logfile|An unexpected error|Command failed|certbot )|^\s*$/
 
-/** What a program said that was run there: "Internal Error" is all that the answer itself says then. */
+/**
+ * When a program has failed that Nginx Proxy Manager runs, its message is only in the answer's stack: the answer's own message is
+ * "Internal Error".
+ */
 function messageInStack(debug: unknown): string {
   const { stack } = (debug ?? {}) as { stack?: unknown }
-  const lines = Array.isArray(stack) ? stack.map(String) : typeof stack === 'string' ? stack.split('\n') : []
-  const words = lines.map(line => line.replace(/^\w*Error: ?/, '')).filter(line => !NOISE.test(line))
+  const words = linesOf(stack)
+    .map(line => line.replace(/^\w*Error: ?/, ''))
+    .filter(line => !NOISE.test(line))
   return wordOf(words.join(' ')) ?? ''
 }
 
+/** Some versions send the stack as a list, others as one text. */
+function linesOf(stack: unknown): string[] {
+  if (Array.isArray(stack)) return stack.map(String)
+  return typeof stack === 'string' ? stack.split('\n') : []
+}
+
 function noAnswer(error: unknown, host: string, request: string, timeoutMs: number): ProxyError {
+  // `exchange` wraps the error of `fetch`, which wraps the one of the network.
   const { cause = error } = error as Error
-  const failed = cause as Error
-  if (failed.name === 'TimeoutError') {
+  const fetchError = cause as Error
+  if (fetchError.name === 'TimeoutError') {
     const message = `connect ETIMEDOUT ${host} (no answer in ${timeoutMs / 1000} s)`
     return new ProxyError(message, { network: true, request })
   }
-  const { message, stack } = (failed.cause ?? failed) as Error
+  const { message, stack } = (fetchError.cause ?? fetchError) as Error
   const frame = /^\s*(at .+)$/m.exec(stack ?? '')?.[1]
   return new ProxyError(message || `Couldn’t reach ${host}`, { network: true, request, frame })
 }

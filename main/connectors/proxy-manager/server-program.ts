@@ -13,7 +13,7 @@ const EXCHANGE_MS = 30_000
 
 type Answer = Pick<ConnectorStatus, 'server' | 'tools'> & { program: ProxyServerProgram }
 
-/** Null where it isn't installed. */
+/** Starts the program, and asks it how many hosts it sees. Null: it isn't installed. */
 export async function askServerProgram(login: ProxyLogin): Promise<Answer | null> {
   const env = await getShellEnv()
   const command = await which(PROGRAM, env)
@@ -29,7 +29,7 @@ export async function askServerProgram(login: ProxyLogin): Promise<Answer | null
         const report = await client.callTool({ name: 'npm_get_reports_hosts' }, undefined, limit)
         const text = answerText(report)
         if (report.isError) throw new ServiceError(refusal(text))
-        const program = { path, error: null, hosts: counts(text) }
+        const program = { path, error: null, hosts: hostCounts(text) }
         return { server: serverOf(client), tools: toolList(tools), program }
       },
       { timeoutMs: EXCHANGE_MS },
@@ -46,11 +46,12 @@ const refusal = (text: string) =>
 
 function explain(error: Error): string {
   if (error.cause instanceof ServiceError) return error.cause.message
-  const said = error instanceof ServerError ? firstLine(error.stderr).replace(/^\[[^\]]*\]\s*/, '') : ''
-  return `The MCP server didn’t answer: ${said || error.message || 'it ended'}`
+  // The program writes its log there, with a time in brackets first.
+  const output = error instanceof ServerError ? firstLine(error.stderr).replace(/^\[[^\]]*\]\s*/, '') : ''
+  return `The MCP server didn’t answer: ${output || error.message || 'it ended'}`
 }
 
-function counts(text: string): ProxyServerProgram['hosts'] {
+function hostCounts(text: string): ProxyServerProgram['hosts'] {
   const { proxy, redirection } = objectIn(text) ?? {}
   return Number.isInteger(proxy) && Number.isInteger(redirection)
     ? ({ proxy, redirection } as ProxyServerProgram['hosts'])

@@ -5,11 +5,11 @@ import { ServiceError, wordOf } from '../common/web'
 import { lackingScopes, POSTS_ANYWHERE } from './app'
 import { missingScopes, SlackError, slackCall } from './request'
 
-/** The largest that Slack takes: it counts the questions of a minute. */
+/** So many channels are asked for at once. It is the most that Slack allows, which also limits the requests of a minute. */
 const PAGE = 999
 const MOST_PAGES = 20
 
-/** Throws a sentence, also when the bot may not do what it is there for. */
+/** Throws a `ServiceError` when the token doesn't work, or lacks a permission that the bot needs. */
 export async function identify(token: string, signal?: AbortSignal): Promise<SlackAccess> {
   const { answer, scopes } = await slackCall<Record<string, unknown>>('auth.test', token, {}, signal)
   const [team, team_id, user, bot_id] = ['team', 'team_id', 'user', 'bot_id'].map(part =>
@@ -40,19 +40,20 @@ const channelOf = ({ id, name, is_private, is_member }: ListedChannel): SlackCha
   member: is_member === true,
 })
 
-/** Channels with the bot in them come first, then by name. */
+/** Channels that the bot is in come first. */
 export async function listChannels(token: string, signal?: AbortSignal): Promise<SlackChannel[]> {
-  const listed = await list('public_channel,private_channel').catch(error => {
+  const channels = await list('public_channel,private_channel').catch(error => {
+    // The app may have no permission to see private channels.
     if (error instanceof SlackError && error.code === 'missing_scope') return list('public_channel')
     throw error
   })
-  return listed
+  return channels
     .map(channelOf)
     .filter(({ id, name }) => id && name)
-    .sort((a, b) => Number(b.member) - Number(a.member) || a.name.localeCompare(b.name))
+    .sort((one, other) => Number(other.member) - Number(one.member) || one.name.localeCompare(other.name))
 
   async function list(types: string) {
-    const all: ListedChannel[] = []
+    const listed: ListedChannel[] = []
     let cursor: string | undefined
     for (let page = 0; page < MOST_PAGES; page++) {
       const { answer } = await slackCall<{
@@ -64,15 +65,15 @@ export async function listChannels(token: string, signal?: AbortSignal): Promise
         { types, exclude_archived: 'true', limit: String(PAGE), ...(cursor && { cursor }) },
         signal,
       )
-      all.push(...answer.channels.filter(Boolean))
+      listed.push(...answer.channels.filter(Boolean))
       cursor = answer.response_metadata?.next_cursor
       if (!cursor) break
     }
-    return all
+    return listed
   }
 }
 
-/** Throws a sentence when the bot can't post there. */
+/** Throws a `ServiceError` when the bot can't post to the channel. */
 export async function readChannel(
   token: string,
   id: string,

@@ -1,8 +1,9 @@
-// The Slack app that each workspace creates for itself: Slack's own MCP server only admits published ones.
+// The Slack app that each workspace creates for itself, with a bot. Slack's own MCP server can't be used, since it only admits
+// published apps.
 
 const REQUIRED_SCOPES = ['chat:write', 'channels:read']
 
-/** For public channels that the bot wasn't invited to. */
+/** The permission to post to public channels that the bot wasn't invited to. */
 export const POSTS_ANYWHERE = 'chat:write.public'
 
 const MANIFEST = {
@@ -16,10 +17,10 @@ const MANIFEST = {
   settings: { org_deploy_enabled: false, socket_mode_enabled: false, token_rotation_enabled: false },
 }
 
-const CREATION = new URL('https://api.slack.com/apps?new_app=1')
-CREATION.searchParams.set('manifest_json', JSON.stringify(MANIFEST))
+const CREATION_PAGE = new URL('https://api.slack.com/apps?new_app=1')
+CREATION_PAGE.searchParams.set('manifest_json', JSON.stringify(MANIFEST))
 
-export const slackApp = { manifest: JSON.stringify(MANIFEST, null, 2), createAppUrl: CREATION.href }
+export const slackApp = { manifest: JSON.stringify(MANIFEST, null, 2), createAppUrl: CREATION_PAGE.href }
 
 export const lackingScopes = (granted: readonly string[]): string[] =>
   REQUIRED_SCOPES.filter(scope => !granted.includes(scope))

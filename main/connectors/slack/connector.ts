@@ -25,7 +25,7 @@ export const slackConnector: Connector = {
   status: inspect,
   async test() {
     const status = await timed(inspect)
-    // Everybody brings a bot of their own.
+    // Everybody brings a bot of their own, so this result says nothing about others.
     return {
       ...testOf(status, describe(status), 'Paste the bot token of your Slack app first.'),
       onlyHere: true,
@@ -34,12 +34,12 @@ export const slackConnector: Connector = {
   configFor({ slack }): Record<string, string> {
     if (!slack?.access || !slack.channel) return {}
     const { access, channel, events } = slack
-    const wanted = EVENT_WORDS.filter(([event]) => events[event]).map(([, words]) => words)
+    const chosenEvents = EVENT_WORDS.filter(([event]) => events[event]).map(([, words]) => words)
     return {
       workspace: access.team.name,
       channel: `#${channel.name}`,
       bot: `@${access.bot.name}`,
-      events: wanted.join(', ') || 'release notes only',
+      events: chosenEvents.join(', ') || 'release notes only',
       auth: `Bot token · ${OS.keychain}`,
     }
   },
@@ -74,9 +74,9 @@ const EVENT_WORDS: [event: keyof SlackEvents, words: string][] = [
 /** A channel's id, or the link that Slack copies. */
 const CHANNEL = /^(?:https:\/\/[\w.-]+\/archives\/)?([A-Z\d]{6,20})(?:[/?#].*)?$/
 
-/** Only a message shows that the bot may post there. */
-async function pickChannel(given: unknown, token: string, access: SlackAccess, signal: AbortSignal) {
-  const [, id] = (typeof given === 'string' && CHANNEL.exec(given.trim())) || []
+/** Posts a first message to the channel: nothing else shows that the bot may do so. */
+async function pickChannel(typed: unknown, token: string, access: SlackAccess, signal: AbortSignal) {
+  const [, id] = (typeof typed === 'string' && CHANNEL.exec(typed.trim())) || []
   if (!id) throw new ServiceError('That isn’t a Slack channel.')
   const channel = await readChannel(token, id, access, signal)
   await postTo(token, id, welcomeTo(channel.name), signal)
@@ -99,7 +99,7 @@ async function statusOf(
   tokenError: string | null = null,
 ): Promise<ConnectorStatus> {
   const { channel, channelError } = await lookAtChannel(settings, access)
-  const unpicked = access && !channel ? 'Pick the channel Plovin posts to.' : null
+  const missingChannel = access && !channel ? 'Pick the channel Plovin posts to.' : null
   return blankStatus({
     toolId: 'slack',
     kind: 'bot',
@@ -107,7 +107,7 @@ async function statusOf(
     serverUrl: config().slackApiUrl,
     authorized: access !== null,
     server: access && { name: `Slack · ${access.team.name}`, version: `@${access.bot.name}` },
-    error: tokenError ?? channelError ?? unpicked,
+    error: tokenError ?? channelError ?? missingChannel,
     slack: {
       token: settings !== null,
       access,
@@ -120,6 +120,7 @@ async function statusOf(
   })
 }
 
+/** The saved channel as it is now. When the bot can't post to it, the answer says why. */
 async function lookAtChannel(settings: SlackSettings | null, access: SlackAccess | null) {
   const { token, channel = null } = settings ?? {}
   if (!token || !channel || !access) return { channel, channelError: null }
@@ -133,7 +134,7 @@ async function lookAtChannel(settings: SlackSettings | null, access: SlackAccess
 const describe = ({ slack }: ConnectorStatus) =>
   `Slack · ${slack?.access?.team.name} · #${slack?.channel?.name} · as @${slack?.access?.bot.name}`
 
-const answered = async <T>(work: () => Promise<T>): Promise<Result<T>> => {
+const asResult = async <T>(work: () => Promise<T>): Promise<Result<T>> => {
   try {
     return ok(await work())
   } catch (error) {
@@ -141,8 +142,8 @@ const answered = async <T>(work: () => Promise<T>): Promise<Result<T>> => {
   }
 }
 
-/** What only this service's panel asks for. */
+/** Operations that only Slack's panel has. */
 export const slackOperations: Pick<LaterAreas, 'slackChannels' | 'slackSendTest'> = {
-  slackChannels: signal => answered(async () => listChannels((await connected()).token, signal)),
-  slackSendTest: signal => answered(async () => ({ channel: `#${(await post(testMessage, signal)).name}` })),
+  slackChannels: signal => asResult(async () => listChannels((await connected()).token, signal)),
+  slackSendTest: signal => asResult(async () => ({ channel: `#${(await post(testMessage, signal)).name}` })),
 }

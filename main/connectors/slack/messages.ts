@@ -1,4 +1,5 @@
-// What the application tells a channel: a stage waits for approval, is completed or has failed, and a release with its notes.
+// The messages that the application posts to a channel: a stage waits for approval, is completed or has failed, or a release is
+// live.
 
 import { pad2 } from '../../../common/texts'
 import { blocks, clip, context, MAX_BLOCKS, SECTION_MAX, section } from './blocks'
@@ -7,12 +8,13 @@ import type { SlackMessage } from './post'
 
 const HEADER_MAX = 150
 const REASON_MAX = 600
+/** Release notes are cut into pieces of so many characters, one for each block. */
 const PIECE_MAX = SECTION_MAX - 100
-/** Beside them: the title, the address, that the notes go on, and who has written them. */
+/** Four blocks are for the title, the address, the hint that the notes go on, and who has written them. */
 const MOST_PIECES = MAX_BLOCKS - 4
 
 const stageLabel = (number: number, name: string | null | undefined): string =>
-  `Stage ${pad2(number)}${name ? ` · ${name}` : ''}`
+  name ? `Stage ${pad2(number)} · ${name}` : `Stage ${pad2(number)}`
 
 const inProject = (name: string | null): string => (name ? ` — ${escapeText(name)}` : '')
 const code = (text: string | null | undefined): string | null => (text ? `\`${escapeText(text)}\`` : null)
@@ -37,10 +39,9 @@ export function approvalMessage(stage: StageNeedsAttention): SlackMessage {
   const { projectName, repository, artifactName, runNumber } = stage
   const label = stageLabel(stage.stageNumber, stage.stageName)
   const artifact = code(artifactName)
+  const project = projectName ? `${projectName}: ` : ''
   return {
-    text: plainText(
-      `Review needed — ${projectName ? `${projectName}: ` : ''}${label} is waiting for approval.`,
-    ),
+    text: plainText(`Review needed — ${project}${label} is waiting for approval.`),
     blocks: blocks(
       section(
         `:eyes: *Review needed*${inProject(projectName)}`,
@@ -63,16 +64,16 @@ export function completionSlackMessage(stage: StageCompleted): SlackMessage {
   const label = stageLabel(stage.stageNumber, stage.stageName)
   const nextLabel = next && stageLabel(next.number, next.name)
   const allDone = 'Every stage of the pipeline is done.'
-  const closing = pipelineDone ? allDone : nextLabel && `Next up: ${nextLabel}.`
-  const goesOn = nextLabel && `Next up: *${escapeText(nextLabel)}*.`
+  const outlook = pipelineDone ? allDone : nextLabel && `Next up: ${nextLabel}.`
+  const formattedOutlook = nextLabel && `Next up: *${escapeText(nextLabel)}*.`
+  const project = projectName ? ` — ${projectName}` : ''
+  const completed = `${label} completed${project}.`
   return {
-    text: plainText(
-      `${label} completed${projectName ? ` — ${projectName}` : ''}.${closing ? ` ${closing}` : ''}`,
-    ),
+    text: plainText(outlook ? `${completed} ${outlook}` : completed),
     blocks: blocks(
       section(
         `:white_check_mark: *${escapeText(label)} completed*${inProject(projectName)}`,
-        pipelineDone ? `:tada: ${allDone}` : goesOn,
+        pipelineDone ? `:tada: ${allDone}` : formattedOutlook,
       ),
       context(code(repository)),
     ),
@@ -87,10 +88,10 @@ export function failureMessage(stage: StageFailed): SlackMessage {
   const { projectName, repository, runNumber } = stage
   const label = stageLabel(stage.stageNumber, stage.stageName)
   const reason = clip(stage.reason?.trim() ?? '', REASON_MAX)
+  const project = projectName ? ` — ${projectName}` : ''
+  const ending = reason ? `: ${reason}` : '.'
   return {
-    text: plainText(
-      `${label} failed${projectName ? ` — ${projectName}` : ''}${reason ? `: ${reason}` : '.'}`,
-    ),
+    text: plainText(`${label} failed${project}${ending}`),
     blocks: blocks(
       section(
         `:x: *${escapeText(label)} failed*${inProject(projectName)}`,
@@ -108,9 +109,9 @@ export interface ReleasedNotes {
   version: string
   /** The production address. */
   url: string | null
-  /** Markdown. */
+  /** In Markdown. */
   body: string
-  /** Who has written them. */
+  /** Says who has written the notes. */
   drafted: string | null
 }
 
@@ -126,7 +127,7 @@ export function releaseNotesMessage({
   const header = clip(`:rocket: ${title}`, HEADER_MAX)
   const link = url && `Production: <${escapeText(url)}|${escapeText(url.replace(/^https?:\/\//, ''))}>`
   return {
-    text: plainText(`${title}${url ? ` at ${url}` : ''}.`),
+    text: plainText(url ? `${title} at ${url}.` : `${title}.`),
     blocks: blocks(
       { type: 'header', text: { type: 'plain_text', text: header, emoji: true } },
       link ? section(link) : null,

@@ -1,14 +1,16 @@
-// Slack's own way of writing: what people and agents write in Markdown, and their names and reasons, as Slack shows them.
+// Turns Markdown and plain texts into "mrkdwn", which is what Slack's messages are written in.
 
-/** Slack turns these words into a call of everybody in the channel. The sign between them isn't seen. */
-const quiet = (text: string): string => text.replace(/@(?=(?:channel|here|everyone)(?![\w/-]))/gi, '@\u2060')
+/** Slack takes "@channel" for a call of everybody in the channel. A sign behind the "@", which can't be seen, prevents that. */
+const withoutMentions = (text: string): string =>
+  text.replace(/@(?=(?:channel|here|everyone)(?![\w/-]))/gi, '@\u2060')
 
 /** Escapes a text for the blocks of a Slack message. */
 export const escapeText = (text: string): string =>
-  quiet(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+  withoutMentions(text).replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
 
-/** For the line beside the blocks, where Slack also reads "<!channel>" and "<address|label>". */
-export const plainText = (text: string): string => quiet(text).replace(/<(?=[^\s<>][^<>]*>)/g, '&lt;')
+/** Escapes a text for notifications, where Slack would read "<!channel>" and "<address|label>". */
+export const plainText = (text: string): string =>
+  withoutMentions(text).replace(/<(?=[^\s<>][^<>]*>)/g, '&lt;')
 
 export function markdownToMrkdwn(markdown: string): string {
   let isFenced = false
@@ -19,7 +21,7 @@ export function markdownToMrkdwn(markdown: string): string {
         isFenced = !isFenced
         return line.trim()
       }
-      return isFenced ? line : ofLine(line)
+      return isFenced ? line : convertLine(line)
     })
   return lines
     .join('\n')
@@ -27,47 +29,54 @@ export function markdownToMrkdwn(markdown: string): string {
     .trim()
 }
 
-function ofLine(line: string): string {
+function convertLine(line: string): string {
   const heading = /^ {0,3}#{1,6}\s+(\S.*?)(?:\s+#+)?\s*$/.exec(line)?.[1]
-  if (heading) return `*${inline(heading).replaceAll('*', '')}*`
+  if (heading) return `*${convertInline(heading).replaceAll('*', '')}*`
   const quote = /^\s*&gt; ?(.*)$/.exec(line)?.[1]
-  if (quote !== undefined) return `>${inline(quote)}`
+  if (quote !== undefined) return `>${convertInline(quote)}`
   const [, indent = '', item] = /^(\s*)[-*+]\s+(.*)$/.exec(line) ?? []
-  if (item !== undefined) return `${indent}• ${inline(item)}`
-  return /^\s*([-*_])(?:\s*\1){2,}\s*$/.test(line) ? '' : inline(line)
+  if (item !== undefined) return `${indent}• ${convertInline(item)}`
+  return /^\s*([-*_])(?:\s*\1){2,}\s*$/.test(line) ? '' : convertInline(line)
 }
 
-/** Signs that no text has, in the place of what later rules would take for theirs. */
+/** Characters that no text has. They stand in for what is converted already, since the later rules would convert it again. */
 const STAR = '\ue000'
 const ADDRESS = '\ue001'
 
-/** Takes a line that is escaped already. What stands in backquotes stays as it is. */
-const inline = (line: string): string =>
+/** Takes text that is escaped already. Code in backquotes stays as it is. */
+const convertInline = (line: string): string =>
   line
     .split(/(`[^`]+`)/)
-    .map((part, at) => (at % 2 ? part : ofText(part)))
+    // Every second part is code.
+    .map((part, index) => (index % 2 ? part : convertText(part)))
     .join('')
 
-function ofText(text: string): string {
+function convertText(text: string): string {
   const addresses: string[] = []
-  // "!channel" in the place of an address would call everybody.
-  const link = (written: string, label: string, address: string) => {
-    if (!/^(?:https?:\/\/|mailto:)/i.test(address)) return written
-    const safe = address.replaceAll('|', '%7C')
-    return `<${ADDRESS}${addresses.push(safe) - 1}${ADDRESS}|${label || safe}>`
+  const link = (markdown: string, label: string, address: string) => {
+    // With "!channel" as its address, a link would call everybody.
+    if (!/^(?:https?:\/\/|mailto:)/i.test(address)) return markdown
+    const safeAddress = address.replaceAll('|', '%7C')
+    const index = addresses.length
+    addresses.push(safeAddress)
+    return `<${ADDRESS}${index}${ADDRESS}|${label || safeAddress}>`
   }
+
   return text
     .replace(/[\ue000\ue001]/g, '')
     .replace(/!\[([^\]]*)\]\(([^\s)]+)\)/g, link)
     .replace(/\[([^\]]+)\]\(([^\s)]+)\)/g, link)
-    .replace(/\*\*([^*]+)\*\*|__([^_]+)__/g, (_, stars, lines) => `${STAR}${stars ?? lines}${STAR}`)
+    .replace(
+      /\*\*([^*]+)\*\*|__([^_]+)__/g,
+      (_, inStars, inUnderscores) => `${STAR}${inStars ?? inUnderscores}${STAR}`,
+    )
     .replace(/(?<![*\w])\*(?!\s)([^*]+)\*(?!\w)/g, '_$1_')
     .replace(/~~(.+?)~~/g, '~$1~')
     .replaceAll(STAR, '*')
-    .replace(/\ue001(\d+)\ue001/g, (_, at) => addresses[at] ?? '')
+    .replace(/\ue001(\d+)\ue001/g, (_, index) => addresses[index] ?? '')
 }
 
-/** Pieces of at most `size` characters, cut between lines wherever one isn't too long itself. */
+/** Cuts a text into pieces of at most `size` characters, between two lines if possible. */
 export function chunk(text: string, size: number): string[] {
   const pieces: string[] = []
   let piece = ''
@@ -75,8 +84,9 @@ export function chunk(text: string, size: number): string[] {
     if (piece.trim()) pieces.push(piece)
     piece = ''
   }
-  for (const whole of text.split('\n')) {
-    let line = whole
+
+  for (const fullLine of text.split('\n')) {
+    let line = fullLine
     while (line.length > size) {
       close()
       piece = line.slice(0, size)

@@ -10,20 +10,20 @@ import { readSettings, type SlackSettings } from './settings'
 export { isLasting, waitFor }
 
 export interface SlackMessage {
-  /** For notifications, and wherever blocks aren't shown. */
+  /** What notifications show, and every place that can't show blocks. */
   text: string
   blocks?: object[]
 }
 
 export interface SlackTarget {
   channel: { id: string; name: string }
-  /** The workspace's name there. */
+  /** The name of the workspace in Slack. */
   team: string
   /** What the user wants to hear of. */
   events: SlackEvents
 }
 
-/** Null while Slack isn't set up. */
+/** Where messages go. Null: Slack isn't set up. */
 export async function target(): Promise<SlackTarget | null> {
   const settings = await readSettings()
   if (!settings?.channel) return null
@@ -31,7 +31,9 @@ export async function target(): Promise<SlackTarget | null> {
   return { channel: { id: channel.id, name: channel.name }, team: team.name, events }
 }
 
-/** Answers where it went. Throws a sentence; `isLasting` tells whether trying again can help. */
+/**
+ * Posts to the channel that the user has picked, and answers that. `isLasting` tells of an error whether trying again can help.
+ */
 export async function post(message: SlackMessage, signal?: AbortSignal): Promise<SlackChannel> {
   const { token, channel } = await connected()
   if (!channel) throw notSetUp()
@@ -39,6 +41,7 @@ export async function post(message: SlackMessage, signal?: AbortSignal): Promise
   return channel
 }
 
+/** Throws while Slack isn't set up. */
 export async function connected(): Promise<SlackSettings> {
   const settings = await readSettings()
   if (!settings) throw notSetUp()

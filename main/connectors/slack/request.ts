@@ -1,9 +1,10 @@
-// One call of Slack's Web API, and what its refusals mean for the user.
+// Calls Slack's Web API, and says what its refusals mean for the user.
 
 import { config } from '../../core/config'
 import type { WayOn } from '../../core/result'
 import { exchange, ServiceError, wordOf } from '../common/web'
 
+/** Slack's codes for a token that has worked before. */
 const TOKEN_ERRORS = [
   'token_revoked',
   'token_expired',
@@ -22,25 +23,25 @@ const RESTRICTED = /^restricted_action|^cannot_reply_to_message$/
 
 export class SlackError extends ServiceError {
   constructor(
-    /** Slack's own, or "not_set_up", "ratelimited", "bad_response". */
+    /** Slack's own code, or "not_set_up", "ratelimited", "bad_response". */
     readonly code: string,
     message: string,
     way?: WayOn,
-    /** Then Slack takes the same again. */
+    /** After so many milliseconds, Slack takes the same call again. Null: it didn't say. */
     readonly waitMs: number | null = null,
   ) {
     super(message, { way })
   }
 }
 
-/** Trying again won't help: somebody has to change something in Slack, or here. */
+/** Whether trying again won't help, since somebody has to change something in Slack, or here. */
 export const isLasting = (error: unknown): boolean =>
   error instanceof SlackError &&
   ([...BAD_TOKEN, ...TOKEN_ERRORS, 'missing_scope', 'not_set_up'].includes(error.code) ||
     Object.hasOwn(CHANNEL_ERRORS, error.code) ||
     RESTRICTED.test(error.code))
 
-/** Null: nobody knows when, or never. */
+/** How many milliseconds to wait before the next try. Null: Slack didn't say. */
 export const waitFor = (error: unknown): number | null => (error instanceof SlackError ? error.waitMs : null)
 
 interface Refusal {
@@ -50,7 +51,7 @@ interface Refusal {
   needed?: unknown
 }
 
-/** `scopes`: what the token may do. */
+/** Throws a `SlackError` unless Slack has done what was asked. `scopes` are the permissions of the token. */
 export async function slackCall<T>(
   method: string,
   token: string,
@@ -92,7 +93,8 @@ function explain(error: string, needed: string | null): string {
 }
 
 export function missingScopes(scopes: readonly string[]): string {
-  const several = scopes.length > 1
-  const which = scopes.length ? `the ${scopes.join(' and ')} scope${several ? 's' : ''}` : 'a scope'
-  return `The app is missing ${which}. Add ${several ? 'them' : 'it'} under OAuth & Permissions → Bot Token Scopes, reinstall the app and paste the new token.`
+  const isSeveral = scopes.length > 1
+  const noun = isSeveral ? 'scopes' : 'scope'
+  const names = scopes.length ? `the ${scopes.join(' and ')} ${noun}` : 'a scope'
+  return `The app is missing ${names}. Add ${isSeveral ? 'them' : 'it'} under OAuth & Permissions → Bot Token Scopes, reinstall the app and paste the new token.`
 }

@@ -14,6 +14,7 @@ export interface SlackSettings {
 
 export const ALL_EVENTS: SlackEvents = { approvals: true, completions: true, failures: true }
 
+/** Null: the user hasn't set it up. */
 export async function readSettings(): Promise<SlackSettings | null> {
   const saved = (await readSealed('slack', 'bot')) as SlackSettings | undefined
   if (!saved?.token) return null
@@ -23,17 +24,19 @@ export async function readSettings(): Promise<SlackSettings | null> {
 
 export const forgetSettings = (): void => clearSealed('slack', 'bot')
 
-export function changedEvents(events: SlackEvents, change: unknown): SlackEvents {
-  const wanted = (change ?? {}) as Record<string, unknown>
-  const rows = Object.entries(events).map(([event, on]) => {
-    const given = wanted[event]
-    return [event, typeof given === 'boolean' ? given : on]
+/** The events with those changes that make sense. */
+export function changedEvents(events: SlackEvents, changes: unknown): SlackEvents {
+  const changedValues = (changes ?? {}) as Record<string, unknown>
+  const rows = Object.entries(events).map(([event, isOn]) => {
+    const newValue = changedValues[event]
+    return [event, typeof newValue === 'boolean' ? newValue : isOn]
   })
   return Object.fromEntries(rows)
 }
 
 const BOT = 'Bot User OAuth Token (xoxb-…)'
 
+/** What people paste instead of a bot's token, and what they are told then. */
 const OTHER_TOKENS: [form: RegExp, message: string][] = [
   [
     /^https:\/\/hooks\.slack(?:-gov)?\.com\//i,
@@ -44,12 +47,12 @@ const OTHER_TOKENS: [form: RegExp, message: string][] = [
   [/^(?!xoxb-[A-Za-z\d-]{10,}$)/, 'That doesn’t look like a bot token (xoxb-…).'],
 ]
 
-/** What was pasted; without anything, the saved token goes on. */
+/** The token that was pasted, or the saved one when the field is blank. Throws a `ServiceError` for another kind of token. */
 export function tokenFrom(typed: unknown, saved?: string): string {
   const token = (typeof typed === 'string' && typed.trim()) || saved
   if (!token) throw new ServiceError('Paste the bot token of your Slack app.')
-  const other = OTHER_TOKENS.find(([form]) => form.test(token))
-  if (other) throw new ServiceError(other[1])
+  const [, message] = OTHER_TOKENS.find(([form]) => form.test(token)) ?? []
+  if (message) throw new ServiceError(message)
   remember('Slack bot token', token)
   return token
 }

@@ -1,4 +1,4 @@
-// Whose token it is, and what SonarQube it opens.
+// Finds out whose token the user has given us, and for which SonarQube.
 
 import type { SonarLogin } from '../../../common/connections'
 import { exchange, ServiceError, type WebAnswer, wordOf } from '../common/web'
@@ -12,10 +12,10 @@ export interface SonarAccount {
   tokenExpiry: string | null
 }
 
-/** The oldest that the MCP server works with. */
+/** The oldest major version that the MCP server works with. */
 const OLDEST_MAJOR = 25
 
-/** Community Builds count from the year's two digits, servers from the whole year. */
+/** Both are numbered by the year: Community Builds as 25.1, and servers as 2025.1. */
 const FIRST_SERVER_MAJOR = 2000
 
 const EDITION: Record<string, string> = {
@@ -24,12 +24,12 @@ const EDITION: Record<string, string> = {
   datacenter: 'Data Center Edition',
 }
 
-type Ask = <T>(path: string, withToken?: boolean) => Promise<WebAnswer<T>>
+type Ask = <T>(path: string, options?: { withToken: boolean }) => Promise<WebAnswer<T>>
 
-/** Throws a sentence. */
+/** Throws a `ServiceError` when the token can't be used. */
 export async function checkAccount(login: SonarLogin, signal?: AbortSignal): Promise<SonarAccount> {
   const { platform, url, token } = login
-  const ask: Ask = (path, withToken = true) =>
+  const ask: Ask = (path, { withToken } = { withToken: true }) =>
     exchange(url + path, {
       headers: { accept: 'application/json', ...(withToken && { authorization: `Bearer ${token}` }) },
       signal,
@@ -40,15 +40,13 @@ export async function checkAccount(login: SonarLogin, signal?: AbortSignal): Pro
       `SonarQube ${version.label} is too old for the SonarQube MCP Server (it needs Server 2025.1 or Community Build 25.1 and later).`,
     )
   }
+
   const { user, tokenExpiry } = await userOf(ask)
-  return platform === 'server'
-    ? { user, tokenExpiry, organization: null, instance: await instanceOf(version, ask) }
-    : {
-        user,
-        tokenExpiry,
-        organization: await organizationOf(login, user, ask),
-        instance: PLATFORM[platform],
-      }
+  if (platform === 'server') {
+    return { user, tokenExpiry, organization: null, instance: await instanceOf(version, ask) }
+  }
+  const organization = await organizationOf(login, user, ask)
+  return { user, tokenExpiry, organization, instance: PLATFORM[platform] }
 }
 
 interface Version {
@@ -58,15 +56,16 @@ interface Version {
 }
 
 async function versionAt(host: string, ask: Ask): Promise<Version> {
-  const { status, text } = await ask('/api/server/version', false)
+  const { status, text } = await ask('/api/server/version', { withToken: false })
   if (status >= 300 && status < 400) {
     throw new ServiceError(`${host} redirects (HTTP ${status}). Enter the address SonarQube is served at.`)
   }
-  const found = /^\s*((\d+)\.\d+)[\d.]*\s*$/.exec(text)
-  if (status !== 200 || !found) {
+  // "2025.1.0.102418"
+  const [, label, major] = /^\s*((\d+)\.\d+)[\d.]*\s*$/.exec(text) ?? []
+  if (status !== 200 || !label) {
     throw new ServiceError(`${host} doesn’t answer like a SonarQube server (HTTP ${status}).`)
   }
-  return { major: Number(found[2]), label: found[1]! }
+  return { major: Number(major), label }
 }
 
 async function userOf(ask: Ask) {
@@ -76,11 +75,14 @@ async function userOf(ask: Ask) {
   }
   const user = wordOf(json?.login)
   if (status !== 200 || !user) throw new ServiceError(`SonarQube couldn’t check the token (HTTP ${status}).`)
+
   const expiry = headers.get('sonarqube-authentication-token-expiration') ?? ''
+  // The time zone comes as "+0000", which JavaScript reads only as "+00:00".
   const expires = new Date(expiry.replace(/([+-]\d\d)(\d\d)$/, '$1:$2'))
   return { user, tokenExpiry: Number.isNaN(expires.getTime()) ? null : expires.toISOString() }
 }
 
+/** The organization that the user has typed, or the only one that the token reaches. */
 async function organizationOf({ platform, organization }: SonarLogin, user: string, ask: Ask) {
   const { status, json } = await ask<{ organizations?: { key?: unknown }[] }>(
     '/api/organizations/search?member=true&ps=100',
@@ -89,21 +91,22 @@ async function organizationOf({ platform, organization }: SonarLogin, user: stri
     throw new ServiceError(`SonarQube couldn’t list your organizations (HTTP ${status}).`)
   }
   const keys = (json.organizations ?? []).flatMap(({ key }) => wordOf(key) ?? [])
-  const all = keys.join(', ')
+  const keysText = keys.join(', ')
   if (organization) {
     if (keys.includes(organization)) return organization
-    const others = all && ` Organizations for this token: ${all}.`
-    throw new ServiceError(`${user} isn’t a member of “${organization}”.${others}`)
+    const choice = keysText && ` Organizations for this token: ${keysText}.`
+    throw new ServiceError(`${user} isn’t a member of “${organization}”.${choice}`)
   }
   if (keys.length > 1) {
     throw new ServiceError(
-      `This token reaches several organizations: ${all}. Enter the one the pipeline should use.`,
+      `This token reaches several organizations: ${keysText}. Enter the one the pipeline should use.`,
     )
   }
   if (!keys[0]) throw new ServiceError(`${user} doesn’t belong to any organization on ${PLATFORM[platform]}.`)
   return keys[0]
 }
 
+/** "SonarQube Server 2025.1 · Enterprise Edition" */
 async function instanceOf({ major, label }: Version, ask: Ask): Promise<string> {
   const { json } = await ask<{ edition?: string }>('/api/navigation/global')
   const edition = json?.edition && Object.hasOwn(EDITION, json.edition) && EDITION[json.edition]

@@ -21,8 +21,8 @@ export const sonarQubeConnector: Connector = {
   async test(): Promise<ConnectorTest> {
     const { status, unreachable, latencyMs } = await timed(inspect)
     return {
-      ...testOf({ ...status, latencyMs }, describe(status), lacking(status)),
-      // The token, Docker and its image are this user's own.
+      ...testOf({ ...status, latencyMs }, describe(status), whatIsMissing(status)),
+      // The token, Docker and its image are this user's own. Only a server that is away is away for everybody.
       onlyHere: !unreachable,
       tokenExpiry: status.sonar?.tokenExpiry ?? null,
     }
@@ -57,6 +57,7 @@ export const sonarQubeConnector: Connector = {
   openApp: async () => openEngine(await getShellEnv()),
 }
 
+/** The address of the MCP server that SonarQube runs itself. Null: it runs none, and one has to be started in Docker. */
 async function mcpUrlOf(login: SonarLogin, signal: AbortSignal): Promise<string | null> {
   if (login.platform !== 'server') return cloudAddresses(login.platform).mcpUrl
   return (await hostsMcp(login, signal)) ? `${login.url}/mcp` : null
@@ -64,7 +65,7 @@ async function mcpUrlOf(login: SonarLogin, signal: AbortSignal): Promise<string 
 
 async function inspect(): Promise<{ status: ConnectorStatus; unreachable: boolean }> {
   const sonar = await readConfig()
-  if (!sonar) return { status: blank(), unreachable: false }
+  if (!sonar) return { status: sonarStatus(), unreachable: false }
   try {
     return { status: await statusOf(sonar, { account: await checkAccount(sonar) }), unreachable: false }
   } catch (error) {
@@ -73,13 +74,13 @@ async function inspect(): Promise<{ status: ConnectorStatus; unreachable: boolea
   }
 }
 
-const blank = (more: Partial<Omit<ConnectorStatus, 'toolId'>> = {}) =>
+const sonarStatus = (fields: Partial<Omit<ConnectorStatus, 'toolId'>> = {}) =>
   blankStatus({
     toolId: 'sonarqube',
     kind: 'token',
     transport: 'http',
     sonar: null,
-    ...more,
+    ...fields,
   })
 
 async function statusOf(
@@ -89,10 +90,10 @@ async function statusOf(
   const env = await getShellEnv()
   const { platform, url, organization, via, mcpUrl } = sonar
   const docker = via === 'docker' ? await lookAtDocker(env) : null
-  const startable = !docker || (docker.app.running && docker.present)
-  const answer = account && startable ? await askMcpServer(sonar, env, signal) : NO_ANSWER
+  const canStart = !docker || (docker.app.running && docker.present)
+  const answer = account && canStart ? await askMcpServer(sonar, env, signal) : NO_ANSWER
   const { user = null, tokenExpiry = null, instance = null } = account ?? {}
-  return blank({
+  return sonarStatus({
     transport: docker ? 'stdio' : 'http',
     serverUrl: mcpUrl ?? `docker run ${IMAGE}`,
     authorized: answer.server !== null,
@@ -121,8 +122,8 @@ async function lookAtDocker(env: Env): Promise<{ app: ConnectorApp; present: boo
   return { app: dockerApp(engine), present: engine.running && (await hasImage(env)) }
 }
 
-/** What keeps the MCP server from answering, when nothing has failed. */
-function lacking({ sonar, app }: ConnectorStatus): string {
+/** What the user has to do before the MCP server can answer. */
+function whatIsMissing({ sonar, app }: ConnectorStatus): string {
   if (!sonar) return 'Add your SonarQube user token first.'
   if (app && !app.installed) {
     return `The SonarQube MCP server runs in Docker, and Docker isn’t installed on ${OS.thisDevice}.`

@@ -20,7 +20,7 @@ export async function hasImage(env: Env): Promise<boolean> {
   return code === 0
 }
 
-/** A copy that is there is damaged: Docker would keep it, so it goes first. */
+/** Downloads the image. A copy that is there already is removed first: it must be damaged, and Docker wouldn't replace it. */
 export async function downloadImage({ env, signal, emit }: ToolContext): Promise<Outcome> {
   const failed = (message: string) => ({ ok: false, message })
   const sonar = await readConfig()

@@ -1,4 +1,5 @@
-// SonarQube's own MCP server: at SonarQube's, or in a container on this machine.
+// Asks SonarQube's MCP server for its tools. Newer SonarQubes run one themselves; for others, it runs in a container on this
+// machine.
 
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import type { RequestOptions } from '@modelcontextprotocol/sdk/shared/protocol.js'
@@ -22,9 +23,10 @@ import { IMAGE } from './image'
 
 const HOSTED_MS = 30_000
 const DOCKER_MS = 60_000
+/** The tool that is called to see whether the server works. */
 const PROBE = 'search_my_sonarqube_projects'
 
-/** Newer servers with a licence have one of their own. */
+/** Whether this SonarQube runs an MCP server itself, as newer ones with a licence do. */
 export async function hostsMcp({ url, token }: SonarLogin, signal?: AbortSignal): Promise<boolean> {
   const params = {
     protocolVersion: '2025-06-18',
@@ -51,13 +53,13 @@ export async function hostsMcp({ url, token }: SonarLogin, signal?: AbortSignal)
 }
 
 export interface McpAnswer extends Pick<ConnectorStatus, 'server' | 'tools' | 'error'> {
-  /** How many the token's user sees. */
+  /** How many projects the token's user sees. */
   projects: number | null
-  /** The image's copy on this machine can't start. */
+  /** The copy of the image on this machine is damaged, and can't start. */
   damaged: boolean
 }
 
-/** Never throws. */
+/** Never throws: the answer has the error. */
 export async function askMcpServer(
   sonar: SonarQubeConfig,
   env: Env,
@@ -84,7 +86,7 @@ async function atSonarQube({ mcpUrl, token, organization }: SonarQubeConfig, opt
   }
   const transport = new StreamableHTTPClientTransport(new URL(mcpUrl!), {
     fetch: limitedFetch(),
-    // Another address must not get the token.
+    // Redirects aren't followed: another address must not get the token.
     requestInit: { headers, redirect: 'manual' },
   })
   return withMcp(transport, client => lookAround(client, options), connection(options))
@@ -104,7 +106,8 @@ async function inContainer({ url, token, organization }: SonarQubeConfig, env: E
     '-i',
     '--rm',
     ...hostForContainer(url),
-    // Without their values, which everybody on this machine could read there.
+    // Only the names of the variables: everybody on this machine could read their values in the command line. Docker takes them
+    // out of its environment.
     ...Object.keys(access).flatMap(name => ['-e', name]),
     IMAGE,
   ]
@@ -117,8 +120,8 @@ const connection = ({ signal, timeout }: RequestOptions) => ({ signal, timeoutMs
 
 async function lookAround(client: Client, options: RequestOptions) {
   const tools = await allTools(client, options)
-  const listed = tools.some(({ name }) => name === PROBE)
-  const projects = listed ? await countProjects(client, options) : null
+  const canCount = tools.some(({ name }) => name === PROBE)
+  const projects = canCount ? await countProjects(client, options) : null
   return { server: serverOf(client), tools, projects }
 }
 
@@ -141,15 +144,15 @@ function explain(error: Error & { code?: unknown }): Pick<McpAnswer, 'error' | '
   if (error.code === 401 || error.code === 403 || REFUSED.test(`${error.message}\n${stderr}`)) {
     return { error: 'The MCP server rejected the token. Paste a new user token.', damaged: false }
   }
-  const said = firstLine(stderr)
+  const output = firstLine(stderr)
   if (DAMAGED.test(stderr)) {
-    const why = said.replace(/^Error:\s*/, '')
+    const why = output.replace(/^Error:\s*/, '')
     return {
       error: `The copy of ${IMAGE} on ${OS.thisDevice} is damaged (${why}). Download it again.`,
       damaged: true,
     }
   }
   if (!(error instanceof ServerError)) return { error: explainMcpError(error), damaged: false }
-  const why = error.message || said || 'it ended'
+  const why = error.message || output || 'it ended'
   return { error: `The SonarQube MCP server didn’t answer: ${why}`, damaged: false }
 }

@@ -15,6 +15,7 @@ export const PLATFORM: Record<SonarPlatform, string> = {
   server: 'SonarQube Server',
 }
 
+/** Null: the user hasn't set it up. */
 export async function readConfig(): Promise<SonarQubeConfig | null> {
   const saved = (await readSealed('sonarqube', 'token')) as SonarQubeConfig | undefined
   if (!saved?.token) return null
@@ -26,7 +27,7 @@ export const forgetConfig = (): void => clearSealed('sonarqube', 'token')
 
 export type ScannerAccess = SonarLogin & { label: string }
 
-/** What a scan needs; null while SonarQube isn't connected here. */
+/** What a scan of the code needs. Null: SonarQube isn't set up on this computer. */
 export async function scannerAccess(): Promise<ScannerAccess | null> {
   const saved = await readConfig()
   if (!saved) return null
@@ -34,7 +35,7 @@ export async function scannerAccess(): Promise<ScannerAccess | null> {
   return { platform, label: PLATFORM[platform], url, organization, token }
 }
 
-/** For both regions of SonarQube Cloud. */
+/** SonarQube Cloud has two regions, each with addresses of its own. */
 export const cloudAddresses = (platform: Exclude<SonarPlatform, 'server'>) => {
   const { sonarCloudUrl, sonarCloudMcpUrl, sonarCloudUsUrl, sonarCloudUsMcpUrl } = config()
   return platform === 'cloud'
@@ -42,7 +43,7 @@ export const cloudAddresses = (platform: Exclude<SonarPlatform, 'server'>) => {
     : { url: sonarCloudUsUrl, mcpUrl: sonarCloudUsMcpUrl }
 }
 
-/** What a form sent. Without a token, the saved one goes on at the same address. */
+/** Checks what the panel has sent. Without a token, the saved one is taken, but only for the same address. */
 export async function loginFrom(input: unknown): Promise<SonarLogin> {
   const typed = (input ?? {}) as Record<string, unknown>
   const platform = typed.platform as SonarPlatform
@@ -67,6 +68,7 @@ export async function loginFrom(input: unknown): Promise<SonarLogin> {
   return { platform, url, organization, token }
 }
 
+/** The saved token, if it is for that address. */
 async function tokenAt(platform: SonarPlatform, url: string): Promise<string | null> {
   await ensureReadable('sonarqube', 'token')
   const saved = await readConfig()

@@ -1,4 +1,4 @@
-// The system's own ssh, so that the user's configuration and agent count.
+// Finds the system's own ssh. It is used, and no library, so that the user's configuration and agent count.
 
 import { posix, win32 } from 'node:path'
 import type { SshClient } from '../../../common/connections'
@@ -10,7 +10,7 @@ import { firstLine, isExecutable, run, tildify, which } from '../../core/process
 const AGENT_PIPE = '\\\\.\\pipe\\openssh-ssh-agent'
 const VERSION_MS = 5000
 
-/** Tried before and after the search path. */
+/** Where ssh may lie: `before` is tried before the search path, and `after` when ssh isn't in that. */
 function sshLocations(family: Family, env: Env): { before: string[]; after: string[] } {
   if (family === 'windows') {
     const system = env.SystemRoot || env.SYSTEMROOT || env.windir || 'C:\\Windows'
@@ -23,7 +23,7 @@ function sshLocations(family: Family, env: Env): { before: string[]; after: stri
   return { before: ['/usr/bin/ssh'], after: [...brew, posix.join('/usr/local/bin', 'ssh')] }
 }
 
-/** What messages name when there is none. */
+/** Where ssh should be. Messages name it when there is none. */
 export const expectedSsh = (env: Env): string =>
   config().sshCommand ?? sshLocations(OS.family, env).before[0] ?? 'ssh'
 
@@ -34,8 +34,8 @@ export async function findSsh(env: Env): Promise<string | null> {
   for (const path of before) {
     if (await isExecutable(path)) return path
   }
-  const found = await which('ssh', env)
-  if (found) return found
+  const inSearchPath = await which('ssh', env)
+  if (inSearchPath) return inSearchPath
   for (const path of after) {
     if (await isExecutable(path)) return path
   }
@@ -51,12 +51,12 @@ export async function readClient(env: Env): Promise<SshClient | null> {
     windowsHide: true,
   })
   if (spawnError) return null
-  const said = `${stderr}\n${stdout}`
-  const version = /OpenSSH_\S+?(?=[,\s]|$)/.exec(said)?.[0] ?? firstLine(said).split(',', 1)[0] ?? ''
+  const output = `${stderr}\n${stdout}`
+  const version = /OpenSSH_\S+?(?=[,\s]|$)/.exec(output)?.[0] ?? firstLine(output).split(',', 1)[0] ?? ''
   return { path: tildify(path), version }
 }
 
-/** Older clients of Windows take no passphrase from a program. */
+/** Whether this ssh lets a program answer for the passphrase. On Windows, clients before 8.4 don't. */
 export function takesPassphrase(version: string, family = OS.family): boolean {
   if (family !== 'windows') return true
   const [, major, minor] = /OpenSSH_(?:for_Windows_)?(\d+)\.(\d+)/.exec(version) ?? []

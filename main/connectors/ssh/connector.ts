@@ -1,4 +1,4 @@
-// The servers that the user logs in to: each is saved only once it has let the application in.
+// SSH under Integrations: the servers that the user logs in to. Each is saved only once it has let the application in.
 
 import type { ConnectorStatus, ServerCheck, SshClient, SshServer } from '../../../common/connections'
 import { config } from '../../core/config'
@@ -12,10 +12,11 @@ import { configuring } from '../common/status'
 import { ServiceError } from '../common/web'
 import { expectedSsh, readClient, sshAgentRunning } from './client'
 import { findSshKeys } from './login'
-import { inOneText } from './problem'
+import { withCauses } from './problem'
 import { readServers, savedServer, serverFrom, writeServers } from './servers'
 import { tryLogin } from './try-login'
 
+/** The command that each server is checked with. It prints the name of its system: "Linux 6.8.0 x86_64" */
 const CHECK = 'uname -srm'
 const LONGEST_SYSTEM = 100
 
@@ -35,7 +36,7 @@ export const sshConnector: Connector = {
     timed(async () => {
       const env = await getShellEnv()
       const client = await readClient(env)
-      if (client) await checks.look(await logins(env))
+      if (client) await checks.look(await loginChecks(env))
       return statusOf(env, client)
     }),
   test,
@@ -61,23 +62,25 @@ export const sshConnector: Connector = {
   },
 }
 
+/** Saves or removes a server, as the panel asks for. */
 async function change(input: unknown, env: Env, signal: AbortSignal): Promise<void> {
   const { save, remove } = (input ?? {}) as { save?: unknown; remove?: unknown }
   await ensureReadable('ssh', 'servers')
   const servers = await readServers()
   if (remove !== undefined) {
-    const gone = savedServer(remove, servers)
-    await writeServers(servers.filter(server => server !== gone))
-    checks.forget(gone.id)
+    const removedServer = savedServer(remove, servers)
+    await writeServers(servers.filter(server => server !== removedServer))
+    checks.forget(removedServer.id)
     return
   }
+
   const server = await serverFrom(save, servers, env)
   if (!(await readClient(env))) throw new ServiceError(missingClient(env))
   const check = await checkServer(server, env, signal)
-  if (!check.reachable) throw new ServiceError(inOneText(check.error, check.causes))
-  const known = servers.some(({ id }) => id === server.id)
+  if (!check.reachable) throw new ServiceError(withCauses(check.error, check.causes))
+  const isSaved = servers.some(({ id }) => id === server.id)
   await writeServers(
-    known ? servers.map(each => (each.id === server.id ? server : each)) : [...servers, server],
+    isSaved ? servers.map(one => (one.id === server.id ? server : one)) : [...servers, server],
   )
   checks.set(server.id, check)
 }
@@ -96,7 +99,7 @@ async function checkServer(server: SshServer, env: Env, signal?: AbortSignal): P
   }
 }
 
-const logins = async (env: Env): Promise<Machine<ServerCheck>[]> =>
+const loginChecks = async (env: Env): Promise<Machine<ServerCheck>[]> =>
   (await readServers()).map(server => [server.id, () => checkServer(server, env)])
 
 async function statusOf(env: Env, client: SshClient | null): Promise<ConnectorStatus> {
@@ -108,14 +111,15 @@ async function statusOf(env: Env, client: SshClient | null): Promise<ConnectorSt
     ...(checks.last(server.id) ?? NOT_CHECKED),
     checking: checks.isRunning(server.id),
   }))
-  const silent = servers.filter(({ reachable }) => reachable === false).map(({ name }) => name)
+  const silentNames = servers.filter(({ reachable }) => reachable === false).map(({ name }) => name)
+  const silence = silentNames.length ? `${silentNames.join(', ')} didn’t answer.` : null
   return blankStatus({
     toolId: 'ssh',
     kind: 'ssh',
     transport: 'stdio',
     serverUrl: client?.path ?? tildify(expectedSsh(env)),
-    authorized: client !== null && servers.length > 0 && !silent.length,
-    error: !client ? missingClient(env) : silent.length ? `${silent.join(', ')} didn’t answer.` : null,
+    authorized: client !== null && servers.length > 0 && !silence,
+    error: client ? silence : missingClient(env),
     ssh: { client, servers, sshKeys, sshAgent },
   })
 }
@@ -132,7 +136,7 @@ async function test() {
   const env = await getShellEnv()
   const { latencyMs, ...status } = await timed(async () => {
     const client = await readClient(env)
-    if (client) await checks.renew(await logins(env))
+    if (client) await checks.renew(await loginChecks(env))
     return statusOf(env, client)
   })
   // Every computer has a list of its own: what isn't reached from here says nothing about the others.
@@ -145,11 +149,12 @@ function describe({ error, ssh }: ConnectorStatus): { ok: boolean; message: stri
   if (!servers.length) {
     return { ok: false, message: 'Add a server first: Plovin checks each one by logging in with ssh.' }
   }
-  const silent = servers.filter(({ reachable }) => !reachable)
+
+  const silentServers = servers.filter(({ reachable }) => !reachable)
   const noun = servers.length === 1 ? 'server' : 'servers'
-  const head = `${client.version || 'ssh'} · ${servers.length - silent.length} of ${servers.length} ${noun} answered`
-  if (silent.length) {
-    const problems = silent.map(server => `${server.name}: ${server.error ?? 'no answer'}`)
+  const head = `${client.version || 'ssh'} · ${servers.length - silentServers.length} of ${servers.length} ${noun} answered`
+  if (silentServers.length) {
+    const problems = silentServers.map(server => `${server.name}: ${server.error ?? 'no answer'}`)
     return { ok: false, message: [head, ...problems].join(' · ') }
   }
   const times = servers.map(({ name, latencyMs }) => `${name} ${((latencyMs ?? 0) / 1000).toFixed(1)} s`)

@@ -1,4 +1,4 @@
-// What a form collects of an ssh login, checked before anything is done with it.
+// Checks the ssh login that a panel has sent, before anything is done with it.
 
 import { open, readdir } from 'node:fs/promises'
 import { homedir } from 'node:os'
@@ -10,44 +10,44 @@ import { ServiceError } from '../common/web'
 import { sshAgentRunning } from './client'
 import { expandHome } from './command'
 
+/** The fields of the panel, as they came. */
 type Typed = { readonly [part in keyof SshHost]?: unknown }
 
 interface LoginOptions {
   env: Env
-  /** The kept login, whose passphrase goes on while the rest stays the same. */
+  /** The login that was saved before. Its passphrase is taken when none was typed, and everything else is the same. */
   saved?: SshHost | null
+  /** The message when the host is blank. */
   missingHost?: string
 }
 
-/** Throws a sentence. */
+/** Throws a `ServiceError` for whatever won't do. */
 export async function loginFrom(typed: Typed, options: LoginOptions): Promise<SshHost> {
   const { env, saved, missingHost = 'Enter the server’s host name or IP.' } = options
   const host = hostFrom(typed.host, missingHost)
   const port = portFrom(typed.port)
   const user = textOf(typed.user)
   if (!/^[a-z_][\w.-]{0,31}$/i.test(user)) throw new ServiceError('Enter a valid SSH user name.')
+
   const login = { host, port, user }
   if (typed.auth !== 'key') {
     if (!(await sshAgentRunning(env))) throw new ServiceError(noAgent())
     return { ...login, auth: 'agent', keyPath: null, passphrase: null }
   }
   const keyPath = await keyFrom(typed.keyPath)
-  const same =
-    saved?.auth === 'key' &&
-    saved.host === host &&
-    saved.port === port &&
-    saved.user === user &&
-    saved.keyPath === keyPath
-  const given = typeof typed.passphrase === 'string' && typed.passphrase
-  return hidePassphrase({
-    ...login,
-    auth: 'key',
-    keyPath,
-    passphrase: given || (same ? saved.passphrase : null),
-  })
+  const newLogin = { ...login, auth: 'key', keyPath } as const
+  const typedPassphrase = typeof typed.passphrase === 'string' && typed.passphrase
+  const savedPassphrase = saved && isSameLogin(saved, newLogin) ? saved.passphrase : null
+  return hidePassphrase({ ...newLogin, passphrase: typedPassphrase || savedPassphrase })
 }
 
-/** From now on, nothing that is shown or logged has the passphrase in it. */
+/** Whether the two differ in their passphrase at most. */
+function isSameLogin(one: SshHost, other: Omit<SshHost, 'passphrase'>): boolean {
+  const parts = ['host', 'port', 'user', 'auth', 'keyPath'] as const
+  return parts.every(part => one[part] === other[part])
+}
+
+/** Sees to it that nothing that is shown or logged has the passphrase in it from now on. */
 export function hidePassphrase<Host extends SshHost>(host: Host): Host {
   if (host.passphrase) remember('SSH key passphrase', host.passphrase)
   return host
@@ -55,6 +55,7 @@ export function hidePassphrase<Host extends SshHost>(host: Host): Host {
 
 const textOf = (value: unknown): string => String(value ?? '').trim()
 
+/** One part of a host name, between two dots. */
 const LABEL = /^[a-z\d](?:[a-z\d-]{0,61}[a-z\d])?$/i
 
 function hostFrom(typed: unknown, missing: string): string {
@@ -79,6 +80,7 @@ const noAgent = () =>
     ? `No SSH agent is running on ${OS.thisDevice}: start the OpenSSH Authentication Agent service and add your key (ssh-add), or choose a key file.`
     : `No SSH agent is running on ${OS.thisDevice}. Choose a key file instead.`
 
+/** The path of a private key that ssh can read. */
 async function keyFrom(typed: unknown): Promise<string> {
   const path = expandHome(textOf(typed).replace(/^(["'])(.*)\1$/, '$2'))
   if (!path) throw new ServiceError('Enter the path of the private key.')
@@ -102,7 +104,7 @@ async function keyFrom(typed: unknown): Promise<string> {
 
 const isPrivateKey = (start: string) => /^-----BEGIN [A-Z\d ]*PRIVATE KEY-----/.test(start)
 
-/** Empty when it can't be read. */
+/** The first characters of a file; empty when it can't be read. */
 async function startOf(path: string): Promise<string> {
   const file = await open(path).catch(() => null)
   if (!file) return ''
@@ -125,5 +127,5 @@ export async function findSshKeys(): Promise<string[]> {
     .sort()
     .map(name => join(folder, name))
   const starts = await Promise.all(paths.map(startOf))
-  return paths.filter((_, at) => isPrivateKey(starts[at]!)).map(tildify)
+  return paths.filter((_, index) => isPrivateKey(starts[index]!)).map(tildify)
 }

@@ -1,6 +1,7 @@
-// Brings files, or an image of this computer's Docker, onto a host: packed, and as they come, so that any size fits.
+// Brings files, or an image of this computer's Docker, onto a host. They are packed and sent piece by piece, so that any size
+// fits.
 
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { pipeline } from 'node:stream/promises'
 import { constants, createGzip } from 'node:zlib'
@@ -10,10 +11,11 @@ import { redact, stripAnsi, trackChild } from '../../core/process'
 import { expectedSsh, findSsh } from './client'
 import { sshCommand } from './command'
 
-const KEPT = 4000
-/** How long the output of an ssh that has ended may stay open, which the programs that it was led through hold on to. */
+/** How many characters of the programs' messages are kept. */
+const LONGEST_OUTPUT = 4000
+/** How long the output of an ssh that has ended may stay open: the programs that it was led through may hold on to it. */
 const DRAIN_MS = 500
-/** In small pieces, gzip would spend its time on waiting for the next one. */
+/** With smaller pieces, gzip would spend its time on waiting for the next one. */
 const PIECES = { chunkSize: 2 ** 18, highWaterMark: 2 ** 20 }
 
 interface Piped {
@@ -22,7 +24,7 @@ interface Piped {
   bytes: number
   /** True when ssh itself failed, and neither of the programs. */
   sshFailed: boolean
-  /** The end of what both programs said. */
+  /** The end of what both programs have printed as messages. */
   stderr: string
   aborted: boolean
 }
@@ -33,7 +35,7 @@ interface PipeOptions {
   onLine?: (text: string) => void
 }
 
-/** `saveArgs` are those of `docker save`. Never throws. */
+/** Sends images. `saveArgs` are the arguments of `docker`, beginning with "save". Never throws. */
 export const pipeImage = (
   host: SshHost,
   docker: string,
@@ -42,74 +44,80 @@ export const pipeImage = (
   options?: PipeOptions,
 ): Promise<Piped> => pipeTo(host, { program: docker, args: saveArgs }, 'gunzip | docker load', env, options)
 
-/** What the program here prints is packed on its way; the command there reads it. Never throws. */
+/** Runs a program here, and a command on the host that reads what the program prints, packed with gzip. Never throws. */
 export async function pipeTo(
   host: SshHost,
-  from: { program: string; args: readonly string[] },
+  source: { program: string; args: readonly string[] },
   command: string,
   env: Env,
   { signal, onProgress, onLine }: PipeOptions = {},
 ): Promise<Piped> {
-  let said = ''
+  let output = ''
   let bytes = 0
-  const hear = (chunk: Buffer) => {
+  const readOutput = (chunk: Buffer) => {
     const text = redact(stripAnsi(chunk.toString()))
-    said = `${said}${text}`.slice(-KEPT)
+    output = `${output}${text}`.slice(-LONGEST_OUTPUT)
     for (const line of text.split('\n')) {
       if (line.trim()) onLine?.(line.trim())
     }
   }
+
   const call = sshCommand(host, env)
-  const program = (await findSsh(env)) ?? expectedSsh(env)
-  // Ctrl+C in a terminal is for the application, as with every other program.
+  const ssh = (await findSsh(env)) ?? expectedSsh(env)
+  // Detached, since Ctrl+C in a terminal is for the application alone, and would end these programs too.
   const options = { detached: OS.family !== 'windows', windowsHide: true }
-  const save = trackChild(
-    spawn(from.program, from.args, { ...options, env, stdio: ['ignore', 'pipe', 'pipe'] }),
-    from.program,
+  const sender = trackChild(
+    spawn(source.program, source.args, { ...options, env, stdio: ['ignore', 'pipe', 'pipe'] }),
+    source.program,
   )
-  const load = trackChild(spawn(program, [...call.args, command], { ...options, env: call.env }), program)
+  const receiver = trackChild(spawn(ssh, [...call.args, command], { ...options, env: call.env }), ssh)
   const stop = () => {
-    save.kill('SIGTERM')
-    load.kill('SIGTERM')
+    sender.kill('SIGTERM')
+    receiver.kill('SIGTERM')
   }
-  const end = async (child: typeof save | typeof load, other: typeof save | typeof load) => {
-    const code = await once(child, 'close').then(
+  /** Answers the exit code. When one of the two fails, the other is ended: it would wait for ever on a broken pipe. */
+  const untilEnd = async (child: ChildProcess, other: ChildProcess) => {
+    const exitCode = await once(child, 'close').then(
       ([code]) => code as number | null,
       (error: Error) => {
-        hear(Buffer.from(`${error.message}\n`))
+        readOutput(Buffer.from(`${error.message}\n`))
         return -1
       },
     )
-    // Neither may wait for the other on a broken pipe.
-    if (code !== 0) other.kill('SIGTERM')
-    return code
+    if (exitCode !== 0) other.kill('SIGTERM')
+    return exitCode
   }
-  save.stderr.on('data', hear)
-  load.stderr.on('data', hear)
-  load.stdout.on('data', hear)
-  load.once('exit', () =>
+  sender.stderr.on('data', readOutput)
+  receiver.stderr.on('data', readOutput)
+  receiver.stdout.on('data', readOutput)
+  receiver.once('exit', () =>
     setTimeout(() => {
-      load.stdout.destroy()
-      load.stderr.destroy()
+      receiver.stdout.destroy()
+      receiver.stderr.destroy()
     }, DRAIN_MS),
   )
   signal?.addEventListener('abort', stop, { once: true })
   if (signal?.aborted) stop()
+
   const gzip = createGzip({ level: constants.Z_BEST_SPEED, ...PIECES })
   gzip.on('data', (chunk: Buffer) => {
     bytes += chunk.length
     onProgress?.(bytes)
   })
-  const sent = pipeline(save.stdout, gzip, load.stdin).catch(() => {})
-  const [saved, loaded] = await Promise.all([end(save, load), end(load, save)])
-  await sent
+  // A broken pipe shows in the exit codes.
+  const piping = pipeline(sender.stdout, gzip, receiver.stdin).catch(() => {})
+  const [senderCode, receiverCode] = await Promise.all([
+    untilEnd(sender, receiver),
+    untilEnd(receiver, sender),
+  ])
+  await piping
   signal?.removeEventListener('abort', stop)
   const aborted = signal?.aborted === true
   return {
-    ok: saved === 0 && loaded === 0 && !aborted,
+    ok: senderCode === 0 && receiverCode === 0 && !aborted,
     bytes,
-    sshFailed: loaded === 255,
-    stderr: said,
+    sshFailed: receiverCode === 255,
+    stderr: output,
     aborted,
   }
 }

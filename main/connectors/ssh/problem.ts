@@ -1,4 +1,4 @@
-// Why a host can't be reached, and what it may come from.
+// Says why a machine can't be reached over ssh, and what the likely causes are.
 
 import type { SshHost } from '../../../common/connections'
 import { OS } from '../../core/platform'
@@ -14,34 +14,35 @@ import {
 import { expectedSsh } from './client'
 
 /** In characters. What ssh prints may begin with the server's banner, and that can be long. */
-const LONGEST_SAYING = 500
+const LONGEST_REASON = 500
 
-/** What is to be shown of a failure. */
+/** What the user gets to see of a failure. */
 export interface SshProblem {
   message: string
-  /** Likely ones, for the user. */
+  /** Likely causes, and what to do about them. */
   causes: string[]
 }
 
-/** Where there is no room for a list. */
-export const inOneText = (error: string | null, causes: readonly string[]): string =>
+/** The error and its causes as one text, where there is no room for a list. */
+export const withCauses = (error: string | null, causes: readonly string[]): string =>
   [error, causes.length && `Likely cause${causes.length > 1 ? 's' : ''}:`, ...causes]
     .filter(Boolean)
     .join(' ')
 
 type Words = Record<SshFailure, SshProblem>
 
-/** Why ssh itself has failed, or took too long. */
+/** For a result of ssh that has failed itself, or took too long. `words` are for the failures that can be told apart. */
 export function explainSsh(result: ChildRunResult, words: Words): SshProblem {
   const failure = sshFailure(result)
   if (failure) return words[failure]
-  const said = shortened(lastLine(stripAnsi(result.stderr)), LONGEST_SAYING)
-  // What the command itself has printed by then is no reason.
-  const otherwise = result.stdout ? 'The connection broke off.' : `ssh exited with code ${result.code}.`
-  return { message: said || otherwise, causes: [] }
+  const reason = shortened(lastLine(stripAnsi(result.stderr)), LONGEST_REASON)
+  if (reason) return { message: reason, causes: [] }
+  // When the command has printed something, the connection was there.
+  const message = result.stdout ? 'The connection broke off.' : `ssh exited with code ${result.code}.`
+  return { message, causes: [] }
 }
 
-/** What every machine's failures have in common; each kind of machine puts its own words over some. */
+/** The words that do for every machine. Callers put their own over some of them. */
 export function commonWords(
   result: ChildRunResult,
   { host, port, user }: Pick<SshHost, 'host' | 'port' | 'user'>,
@@ -85,7 +86,7 @@ export function commonWords(
   }
 }
 
-/** Why the test or production host can't be reached. */
+/** Why the host that products are deployed to can't be reached. */
 export function sshProblem(result: ChildRunResult, host: SshHost): SshProblem {
   const words = commonWords(result, host, 'host')
   const notLetIn = {

@@ -1,4 +1,4 @@
-// Commands on other machines: one ssh process for each.
+// Runs commands on other machines, each with an ssh process of its own.
 
 import type { SshHost } from '../../../common/connections'
 import type { Env } from '../../core/platform'
@@ -14,7 +14,7 @@ export type SshOptions = Pick<
   'timeoutMs' | 'signal' | 'input' | 'onStdin' | 'onLine' | 'onShown' | 'isPrivate'
 >
 
-/** Never throws: whatever happens comes back as a result. */
+/** Never throws: the result tells what has gone wrong. */
 export async function ssh(
   host: SshHost,
   command: string,
@@ -37,6 +37,6 @@ export async function ssh(
   }
 }
 
-/** True when ssh itself failed, and not the command on the other machine. */
+/** Whether ssh itself has failed, and not the command on the other machine. Ssh's own exit code for that is 255. */
 export const sshFailed = ({ code, spawnError }: Pick<ChildRunResult, 'code' | 'spawnError'>): boolean =>
   code === 255 || spawnError !== undefined

@@ -15,20 +15,23 @@ const MAX_NAME = 40
 export async function readServers(): Promise<SshServer[]> {
   const saved = (await readSealed('ssh', 'servers')) as { servers?: unknown } | undefined
   const servers = Array.isArray(saved?.servers) ? (saved.servers as Partial<SshServer>[]) : []
-  return servers.flatMap(({ id, name, host, port, user, auth, keyPath, passphrase }) =>
-    id && name && host && user
-      ? hidePassphrase({
-          id,
-          name,
-          host,
-          user,
-          port: port || 22,
-          auth: auth ?? 'agent',
-          keyPath: keyPath ?? null,
-          passphrase: passphrase ?? null,
-        })
-      : [],
-  )
+  return servers.flatMap(server => completed(server) ?? [])
+}
+
+/** Null: what was saved lacks a part that every server needs. */
+function completed(saved: Partial<SshServer>): SshServer | null {
+  const { id, name, host, port, user, auth, keyPath = null, passphrase = null } = saved
+  if (!id || !name || !host || !user) return null
+  return hidePassphrase({
+    id,
+    name,
+    host,
+    user,
+    port: port || 22,
+    auth: auth ?? 'agent',
+    keyPath,
+    passphrase,
+  })
 }
 
 export async function writeServers(servers: readonly SshServer[]): Promise<void> {
@@ -36,7 +39,7 @@ export async function writeServers(servers: readonly SshServer[]): Promise<void>
   else clearSealed('ssh', 'servers')
 }
 
-/** Throws a sentence. */
+/** Checks what the panel has sent. Throws a `ServiceError` for whatever won't do. */
 export async function serverFrom(
   typed: unknown,
   servers: readonly SshServer[],
@@ -48,11 +51,12 @@ export async function serverFrom(
   if (!saved && servers.length >= MAX_SERVERS) {
     throw new ServiceError(`Plovin keeps up to ${MAX_SERVERS} servers. Remove one first.`)
   }
-  const others = servers.filter(server => server !== saved)
-  const name = nameFrom(input.name, others)
+
+  const otherServers = servers.filter(server => server !== saved)
+  const name = nameFrom(input.name, otherServers)
   const login = await loginFrom(input, { env, saved })
-  const twin = others.find(other => hostLabel(other) === hostLabel(login))
-  if (twin) throw new ServiceError(`${twin.name} already logs in as ${hostLabel(login)}.`)
+  const duplicate = otherServers.find(other => hostLabel(other) === hostLabel(login))
+  if (duplicate) throw new ServiceError(`${duplicate.name} already logs in as ${hostLabel(login)}.`)
   return { id: saved?.id ?? randomUUID(), name, ...login }
 }
 
@@ -62,14 +66,14 @@ export function savedServer(id: unknown, servers: readonly SshServer[]): SshServ
   return server
 }
 
-function nameFrom(typed: unknown, others: readonly SshServer[]): string {
+function nameFrom(typed: unknown, otherServers: readonly SshServer[]): string {
   const name = String(typed ?? '')
     .trim()
     .replace(/\s+/g, ' ')
   if (!name) throw new ServiceError('Give the server a name (e.g. staging).')
   if (name.length > MAX_NAME) throw new ServiceError(`Keep the name under ${MAX_NAME} characters.`)
   if (/\p{Cc}/u.test(name)) throw new ServiceError('The name can’t have control characters.')
-  const same = others.find(other => other.name.toLowerCase() === name.toLowerCase())
-  if (same) throw new ServiceError(`There is already a server named ${same.name}.`)
+  const namesake = otherServers.find(other => other.name.toLowerCase() === name.toLowerCase())
+  if (namesake) throw new ServiceError(`There is already a server named ${namesake.name}.`)
   return name
 }

@@ -1,5 +1,5 @@
-// One connection for work that sends many commands to one machine: a login takes half a second each time, and whoever waits for a
-// way back waits for all of them. It is there only as long as the work is.
+// Keeps one ssh connection open for work that sends many commands to one machine. Otherwise each command would log in anew, which
+// takes half a second. The connection ends with the work.
 
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
@@ -11,54 +11,64 @@ import { trackChild } from '../../core/process'
 import { expectedSsh, findSsh } from './client'
 import { sshCommand } from './command'
 
-interface Shared {
+interface SharedConnection {
+  /** The path of the socket through which other ssh processes use the connection. */
   socket: string
   end(): void
-  /** How much work goes on with it, and how many commands: some are of other work on the same machine. */
+  /** How many pieces of work and commands use it. It ends with the last of them. */
   users: number
 }
 
-const shared = new Map<string, Shared>()
+const connections = new Map<string, SharedConnection>()
 
-/** Another login is another connection. */
+/** Each login has a connection of its own. */
 const keyOf = ({ host, port, user, auth, keyPath }: SshHost): string =>
   JSON.stringify([host, port, user, auth, keyPath])
 
-function use(connection: Shared): () => void {
+/** Counts one more user of the connection. Call the answer when that one no longer needs it. */
+function joinConnection(connection: SharedConnection): () => void {
   connection.users++
-  let isOver = false
+  let hasLeft = false
   return () => {
-    if (isOver) return
-    isOver = true
+    if (hasLeft) return
+    hasLeft = true
     connection.users--
     if (connection.users === 0) connection.end()
   }
 }
 
-/** For a command to that machine, which is over with `leave`. Without the connection, ssh logs in by itself. */
+/**
+ * The options for a command to that machine. Call `leave` at the command's end. When there is no open connection, there are no
+ * options, and ssh logs in by itself.
+ */
 export function throughShared(host: SshHost): { args: string[]; leave: () => void } {
-  const known = shared.get(keyOf(host))
-  if (!known) return { args: [], leave: () => {} }
-  return { args: ['-o', 'ControlMaster=no', '-o', `ControlPath=${known.socket}`], leave: use(known) }
+  const connection = connections.get(keyOf(host))
+  if (!connection) return { args: [], leave: () => {} }
+  const options = ['ControlMaster=no', `ControlPath=${connection.socket}`]
+  return { args: options.flatMap(option => ['-o', option]), leave: joinConnection(connection) }
 }
 
-/** Until the answer is called. Never throws: whatever keeps it from opening, commands tell by themselves. */
+/**
+ * Opens a connection for all commands to that machine, until the answer is called. Never throws: when the connection can't be
+ * opened, the commands fail by themselves, and say why.
+ */
 export async function keepConnected(host: SshHost, env: Env): Promise<() => void> {
-  // Windows’s own ssh can’t share one.
+  // Windows’s own ssh can’t share a connection.
   if (OS.family === 'windows') return () => {}
   const key = keyOf(host)
   const program = (await findSsh(env)) ?? expectedSsh(env)
-  return use(shared.get(key) ?? open(host, env, program, key))
+  return joinConnection(connections.get(key) ?? openConnection(host, env, program, key))
 }
 
-function open(host: SshHost, env: Env, program: string, key: string): Shared {
+function openConnection(host: SshHost, env: Env, program: string, key: string): SharedConnection {
   const folder = mkdtempSync(join(tmpdir(), 'plovin-'))
   const socket = join(folder, 's')
   const call = sshCommand(host, env)
   const options = [
     'ControlMaster=yes',
     `ControlPath=${socket}`,
-    // All wait for it when it was lost, with a sleep of the computer, say.
+    // A lost connection has to be noticed soon, since all commands wait for it. It gets lost when the computer sleeps, for
+    // instance.
     'ServerAliveInterval=5',
     'ServerAliveCountMax=6',
   ].flatMap(option => ['-o', option])
@@ -72,17 +82,18 @@ function open(host: SshHost, env: Env, program: string, key: string): Shared {
     }),
     program,
   )
-  const own: Shared = { socket, users: 0, end }
+
+  const connection: SharedConnection = { socket, users: 0, end }
   function end(): void {
-    if (shared.get(key) === own) shared.delete(key)
+    if (connections.get(key) === connection) connections.delete(key)
     child.stdin?.end()
     child.kill('SIGTERM')
     rmSync(folder, { recursive: true, force: true })
   }
-  // Without the shared connection, each command logs in by itself again.
+  // When it ends by itself, each command logs in by itself again.
   child.once('error', end)
   child.once('exit', end)
   child.stdin?.on('error', () => {})
-  shared.set(key, own)
-  return own
+  connections.set(key, connection)
+  return connection
 }

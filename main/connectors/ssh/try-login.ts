@@ -9,21 +9,21 @@ import { ssh, sshFailed } from './run'
 
 const TIMEOUT_MS = 30_000
 
-/** The answer is one line, after whatever the machine greets with. */
-const MOST = 1_000_000
+/** In characters. The answer is one line, after whatever the machine greets with: one that is longer than this never ends. */
+const LONGEST_ANSWER = 1_000_000
 const WINDOWS_CLIENT = 'https://github.com/PowerShell/Win32-OpenSSH'
 
 interface LoginTry {
   /** Null: ssh wasn't even started. */
   result: ChildRunResult | null
-  /** Why nobody was let in; null when the command ran there. */
+  /** Why the login has failed. Null: the command ran there, whatever its exit code. */
   problem: SshProblem | null
 }
 
 interface LoginTryOptions {
   env: Env
   signal?: AbortSignal
-  /** How the messages call it. */
+  /** What the messages call it. */
   machine: 'host' | 'server'
 }
 
@@ -36,23 +36,24 @@ export async function tryLogin(
     const version = (await readClient(env))?.version ?? ''
     if (!takesPassphrase(version)) return { result: null, problem: oldClient(version, machine) }
   }
-  const flood = new AbortController()
-  let heard = 0
+
+  const tooLong = new AbortController()
+  let length = 0
   const result = await ssh(host, command, env, {
-    signal: AbortSignal.any([flood.signal, ...(signal ? [signal] : [])]),
+    signal: AbortSignal.any([tooLong.signal, ...(signal ? [signal] : [])]),
     timeoutMs: TIMEOUT_MS,
     onLine(_, text) {
-      heard += text.length + 1
-      if (heard > MOST) flood.abort()
+      length += text.length + 1
+      if (length > LONGEST_ANSWER) tooLong.abort()
     },
   })
-  if (flood.signal.aborted) return { result, problem: endless(host, machine) }
+  if (tooLong.signal.aborted) return { result, problem: endlessAnswer(host, machine) }
   if (result.aborted) return { result, problem: { message: 'Canceled.', causes: [] } }
   const failed = sshFailed(result) || result.timedOut
   return { result, problem: failed ? loginProblem(result, host, machine) : null }
 }
 
-const endless = ({ host }: SshHost, machine: string): SshProblem => ({
+const endlessAnswer = ({ host }: SshHost, machine: string): SshProblem => ({
   message: `${host} doesn’t stop answering.`,
   causes: [`Something that never ends is started on the ${machine} for everybody who logs in.`],
 })
@@ -65,7 +66,7 @@ const oldClient = (version: string, machine: string): SshProblem => ({
   ],
 })
 
-/** Why a login fails that the user can edit. */
+/** Why a login has failed, with the advice to edit it: the user has just typed it, or can do so in the panel. */
 function loginProblem(
   result: ChildRunResult,
   login: SshHost,
@@ -74,7 +75,8 @@ function loginProblem(
   const { host, port, user, auth, passphrase } = login
   const words = commonWords(result, login, machine)
   const key = login.keyPath ?? 'the key'
-  const known = port === 22 ? host : `[${host}]:${port}`
+  /** What ssh calls the machine in its list of known hosts. */
+  const knownHost = port === 22 ? host : `[${host}]:${port}`
   return explainSsh(result, {
     ...words,
     open_key: {
@@ -104,7 +106,7 @@ function loginProblem(
     other_host_key: {
       ...words.other_host_key,
       causes: [
-        `The server was reinstalled or replaced: check with its admin, then remove the old key (ssh-keygen -R "${known}").`,
+        `The server was reinstalled or replaced: check with its admin, then remove the old key (ssh-keygen -R "${knownHost}").`,
         ...words.other_host_key.causes,
       ],
     },

@@ -15,7 +15,10 @@ export interface HttpCheckResult {
   ms: number
   /** One line; null when all is well. */
   error: string | null
-  /** Why there is no answer, as far as that is known: the name leads nowhere, its certificate isn't good, or a page leads to itself. */
+  /**
+   * Why there is no answer, as far as that is known: the name leads nowhere, its certificate isn't good, or a page leads to
+   * itself.
+   */
   trouble?: 'name' | 'certificate' | 'circle'
   /** Asking again later may help. */
   transient: boolean
@@ -83,8 +86,9 @@ export async function httpCheck(
 }
 
 /**
- * Whether the address sends visitors in a circle since Cloudflare reaches the server over HTTP: that redirects to HTTPS, Cloudflare hands the
- * redirect on, and the visitor's next request comes over HTTP again. The zone's settings, which would tell, can't always be read.
+ * Whether the address sends visitors in a circle since Cloudflare reaches the server over HTTP: that redirects to HTTPS,
+ * Cloudflare hands the redirect on, and the visitor's next request comes over HTTP again. The zone's settings, which would tell,
+ * can't always be read.
  */
 export const isCloudflareCircle = ({ trouble, headers }: HttpCheckResult): boolean =>
   trouble === 'circle' && headers['cf-ray'] !== undefined

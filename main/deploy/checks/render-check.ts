@@ -10,8 +10,8 @@ interface RenderedPage {
 }
 
 /**
- * Throws when the page doesn't open. Null: there is no browser that could open it. `homeUrl` is for a home page that needs more than its
- * plain address, such as a secret that lets the browser in.
+ * Throws when the page doesn't open. Null: there is no browser that could open it. `homeUrl` is for a home page that needs more
+ * than its plain address, such as a secret that lets the browser in.
  */
 export async function renderCheck(
   { env, signal, add, activity }: Pick<StepContext, 'env' | 'signal' | 'add' | 'activity'>,

@@ -1,5 +1,5 @@
-// Whether visitors get to the new version already. The proxy confirms a new target before it really leads there, and then its old processes
-// and its new ones answer in turn for a moment.
+// Whether visitors get to the new version already. The proxy confirms a new target before it really leads there, and then its old
+// processes and its new ones answer in turn for a moment.
 
 import { setTimeout as wait } from 'node:timers/promises'
 import { MARK, readProxyLogin } from '../../connectors'
@@ -49,8 +49,8 @@ export async function asksForPassword(address: Address, signal?: AbortSignal): P
 export const isRefused = (status: number | null): boolean => status === 401 || status === 403
 
 /**
- * The mark of the version that the proxy leads the address to. Null: it has none, so another target answers. Undefined: the proxy can't be
- * asked from here.
+ * The mark of the version that the proxy leads the address to. Null: it has none, so another target answers. Undefined: the proxy
+ * can't be asked from here.
  */
 export async function markAtProxy(
   address: Address,

@@ -99,8 +99,8 @@ async function askForMark({ plan, signal }: StepContext, base: string, asking: A
 }
 
 /**
- * Throws when the page doesn't answer as it should. Answers whether the proxy asks visitors for a password: then the page was asked for on
- * the host itself.
+ * Throws when the page doesn't answer as it should. Answers whether the proxy asks visitors for a password: then the page was
+ * asked for on the host itself.
  */
 async function visit(context: StepContext, base: string, path: string, asking: Asking): Promise<boolean> {
   const { plan, signal, add } = context

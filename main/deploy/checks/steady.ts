@@ -13,8 +13,8 @@ const PAUSE_S = 1
 const LONGER_S = 5
 
 /**
- * Answers what `look` answers, and throws when the version has crashed over it. A program may start again a single time, as to take over its
- * settings: then `look` runs once more. One that crashes over its pages does so again.
+ * Answers what `look` answers, and throws when the version has crashed over it. A program may start again a single time, as to
+ * take over its settings: then `look` runs once more. One that crashes over its pages does so again.
  */
 export async function whileItRuns<T>(
   context: StepContext,

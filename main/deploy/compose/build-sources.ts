@@ -17,8 +17,8 @@ interface BuildSources {
 }
 
 /**
- * Throws when something isn't in the repository. `model` has the values of the variables in it; `base` is the folder of the compose
- * file in the repository.
+ * Throws when something isn't in the repository. `model` has the values of the variables in it; `base` is the folder of the
+ * compose file in the repository.
  */
 export function buildSources(
   { services, secrets = {} }: ComposeModel,
@@ -73,8 +73,8 @@ const DOCKER_VARIABLE =
   /^(?:PATH|HOME|USER|LOGNAME|LANG|TMPDIR|TEMP|TMP|DISPLAY|SSH_AUTH_SOCK|AWS_PROFILE|AWS_REGION|CLOUDSDK_CONFIG|PASSWORD_STORE_DIR|GNUPGHOME|SYSTEMROOT|USERPROFILE|PATHEXT|COMSPEC|WINDIR|(?:DOCKER|BUILDX|BUILDKIT|XDG|DBUS|PROGRAM|APPDATA|LOCALAPPDATA)\w*|\w+_PROXY)$/i
 
 /**
- * The environment of a build on this computer. The repository decides which variables a build reads, so it gets none of the user's
- * but Docker's, and where it asks for ssh, not their keys.
+ * The environment of a build on this computer. The repository decides which variables a build reads, so it gets none of the
+ * user's but Docker's, and where it asks for ssh, not their keys.
  */
 export function buildEnv(env: Env, { services }: ComposeModel): Env {
   const usesSsh = Object.values(services).some(({ build }) => build?.ssh)

@@ -19,7 +19,9 @@ export function portOf(value: unknown): number | null | undefined {
 
 const SEPARATOR = /\s*(?:→|->|:)\s*/g
 
-/** A text like "3000→8080", or an object with both ports, by any name that people and agents give them. Null: the row is blank. */
+/**
+ * A text like "3000→8080", or an object with both ports, by any name that people and agents give them. Null: the row is blank.
+ */
 function parsePort(item: unknown): HostPort | null {
   let pair: unknown[]
   if (isObject(item)) {
@@ -74,9 +76,9 @@ export type Ports = Required<Pick<DeploySetup, 'containerPort' | 'ports'>>
 const FIRST_ROW = 'Ports: the first row is the port the app listens on inside the container'
 
 /**
- * Reads the rows of the dialog. The first is for the port that the application listens on. Its host port may be missing: then one is
- * chosen for it, and no other row can be published. `hostPortMissing` is the message for whoever has filled in more rows all the same.
- * Null: no row has anything in it.
+ * Reads the rows of the dialog. The first is for the port that the application listens on. Its host port may be missing: then one
+ * is chosen for it, and no other row can be published. `hostPortMissing` is the message for whoever has filled in more rows all
+ * the same. Null: no row has anything in it.
  */
 export function rowsOf(ports: unknown, hostPortMissing: string): Ports | null {
   const rows = portRows(ports).filter(row => !isBlank(row))

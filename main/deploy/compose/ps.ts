@@ -10,8 +10,8 @@ export interface ComposeRow {
 }
 
 /**
- * The output of `docker compose ps --format json`: older versions print one list, newer ones a line for each service. Empty also when
- * it can't be read.
+ * The output of `docker compose ps --format json`: older versions print one list, newer ones a line for each service. Empty also
+ * when it can't be read.
  */
 export function parsePs(text: string): ComposeRow[] {
   try {

@@ -55,8 +55,8 @@ export const envFilesOf = ({ env_file = [] }: ServiceDefinition): EnvFile[] =>
   })
 
 /**
- * Makes the files of variables that services name and the repository lacks, as empty ones: Compose does nothing while one is missing,
- * and most repositories leave theirs out. Answers their paths.
+ * Makes the files of variables that services name and the repository lacks, as empty ones: Compose does nothing while one is
+ * missing, and most repositories leave theirs out. Answers their paths.
  */
 export async function touchMissingEnvFiles(model: ComposeModel, repo: string): Promise<string[]> {
   const madeFiles: string[] = []

@@ -53,8 +53,9 @@ function answer(
 }
 
 /**
- * A lookup for an address that has led elsewhere before this deployment. Name servers remember that for some minutes, and what answers there
- * would pass for the new version: so the lookup answers where the new record leads. Null: the address can be looked up as any other.
+ * A lookup for an address that has led elsewhere before this deployment. Name servers remember that for some minutes, and what
+ * answers there would pass for the new version: so the lookup answers where the new record leads. Null: the address can be looked
+ * up as any other.
  */
 export async function movedLookup({
   plan,

@@ -23,8 +23,8 @@ export type EnsuredRecord =
       before: KeptRecord | null
     }
   /**
-   * "no_zone": the domain isn't in this account. "several": the name has several records, and nobody can tell which of them to change.
-   * "inactive": the domain's name servers aren't Cloudflare's.
+   * "no_zone": the domain isn't in this account. "several": the name has several records, and nobody can tell which of them to
+   * change. "inactive": the domain's name servers aren't Cloudflare's.
    */
   | { ok: false; reason: 'no_zone' | 'several' | 'inactive'; zone: string | null; records: DnsRecord[] }
 
@@ -63,8 +63,8 @@ function typeFor(target: string): DnsRecord['type'] {
 }
 
 /**
- * Makes the record, or changes the one that is there. Throws a `DnsError`. `onCall` gets a line for the log; nothing is changed until
- * `before` has noted down what was there.
+ * Makes the record, or changes the one that is there. Throws a `DnsError`. `onCall` gets a line for the log; nothing is changed
+ * until `before` has noted down what was there.
  */
 export async function ensureRecord(
   request: DnsRecordRequest,

@@ -12,8 +12,8 @@ const toolId = 'github_actions'
 const LONGEST_LIMIT_S = 3600
 
 /**
- * Throws GitHub's reason as the step's error. When GitHub only refuses since there were too many requests, it hasn't done anything, and the
- * same request is made again later. `causes` are shown with an error that GitHub has answered itself.
+ * Throws GitHub's reason as the step's error. When GitHub only refuses since there were too many requests, it hasn't done
+ * anything, and the same request is made again later. `causes` are shown with an error that GitHub has answered itself.
  */
 export async function requireAnswer<T>(
   context: StepContext,

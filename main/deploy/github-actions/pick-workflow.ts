@@ -8,7 +8,10 @@ export type Workflow = Pick<github.Workflow, 'id' | 'name' | 'path'>
 /** The name of the workflow's file: "deploy.yml" */
 export const fileOf = ({ path }: Pick<Workflow, 'path'>): string => path.slice(path.lastIndexOf('/') + 1)
 
-/** `configured` is the file or the name of the workflow that the setup has for the test environment. Null: there is none that could run. */
+/**
+ * `configured` is the file or the name of the workflow that the setup has for the test environment. Null: there is none that
+ * could run.
+ */
 export function pickWorkflow(
   workflows: readonly github.Workflow[],
   configured: string | null | undefined,

@@ -39,8 +39,8 @@ export async function runWorkflow(context: StepContext, request: Request, pace: 
 }
 
 /**
- * For a release: the run that this deployment has started itself, before a retry. Another run of the commit may have deployed it to the test
- * environment, or may be older than the version that is in production now. Null: a new run is needed.
+ * For a release: the run that this deployment has started itself, before a retry. Another run of the commit may have deployed it
+ * to the test environment, or may be older than the version that is in production now. Null: a new run is needed.
  */
 async function runOfDeployment(
   context: StepContext,
@@ -147,8 +147,8 @@ async function dispatch(context: StepContext, request: Request, pace: Pace): Pro
 }
 
 /**
- * Notes in the plan which run the deployment has. `runsBefore` is noted as long as it isn't known whether a run was started: to start one
- * again could deploy twice.
+ * Notes in the plan which run the deployment has. `runsBefore` is noted as long as it isn't known whether a run was started: to
+ * start one again could deploy twice.
  */
 async function noteRun(
   { plan, savePlan }: StepContext,
@@ -182,7 +182,9 @@ async function newRun(
   return undefined
 }
 
-/** The branch or tag to start the workflow on: GitHub takes no commit. A branch will do only as long as the commit is its latest. */
+/**
+ * The branch or tag to start the workflow on: GitHub takes no commit. A branch will do only as long as the commit is its latest.
+ */
 async function refFor(context: StepContext, { repository, sha }: Request, pace: Pace): Promise<string> {
   const { project, add } = context
   const { branch } = project.facts

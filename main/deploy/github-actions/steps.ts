@@ -91,8 +91,8 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
 }
 
 /**
- * The names of the run's jobs that were skipped. GitHub calls a run a success even when its only job was meant for another branch. Null: the
- * jobs can't be read.
+ * The names of the run's jobs that were skipped. GitHub calls a run a success even when its only job was meant for another
+ * branch. Null: the jobs can't be read.
  */
 async function skippedJobs(repository: string, sha: string, runId: number): Promise<string[] | null> {
   const report = await github.commitCheckRuns(repository, sha)

@@ -6,16 +6,17 @@ import { tail } from '../steps/text'
 import { type OnHostOptions, onHost } from './on-host'
 
 /**
- * A script that prints "present" when the command `look` succeeds, and "gone" when it fails. While Docker doesn't answer, it fails
- * itself: a command that fails then proves nothing.
+ * A script that prints "present" when the command `look` succeeds, and "gone" when it fails. While Docker doesn't answer, it
+ * fails itself: a command that fails then proves nothing.
  */
 export const presenceScript = (look: string): string =>
   `look() { ${look}; }
 if look || { docker version >/dev/null || exit 1; look; }; then echo present; else echo gone; fi`
 
 /**
- * Runs a command. When it fails, it is run once more as soon as Docker has shown that it answers: while Docker starts or stops, commands
- * fail with other words in each version. Throws while Docker doesn't answer. `subject` ends the sentence "Docker can't tell …".
+ * Runs a command. When it fails, it is run once more as soon as Docker has shown that it answers: while Docker starts or stops,
+ * commands fail with other words in each version. Throws while Docker doesn't answer. `subject` ends the sentence "Docker can't
+ * tell …".
  */
 export async function askDocker(
   context: Parameters<typeof onHost>[0],

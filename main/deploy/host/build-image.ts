@@ -59,8 +59,8 @@ export async function buildImage(context: StepContext): Promise<StepResult> {
 }
 
 /**
- * Builds on this computer, since the host can't. When there is no Docker here either, the user is told `why` the host couldn't: that is
- * what has to be mended.
+ * Builds on this computer, since the host can't. When there is no Docker here either, the user is told `why` the host couldn't:
+ * that is what has to be mended.
  */
 export async function buildHereInstead<T>(
   context: Pick<StepContext, 'add' | 'plan' | 'host'>,

@@ -30,7 +30,10 @@ interface HostBuild {
   legacy?: string
   /** Names of the images that the build makes. */
   images: readonly string[]
-  /** Paths for the shell on the host, of files that are removed with the build, however it ends: also when this application is killed. */
+  /**
+   * Paths for the shell on the host, of files that are removed with the build, however it ends: also when this application is
+   * killed.
+   */
   moreFiles?: string
 }
 
@@ -41,8 +44,8 @@ type HostBuilt =
   | { ok: false; fallback: boolean; error: string }
 
 /**
- * What the host says when it can't build. The output of a build's own steps doesn't count: each line of it begins with the step's number
- * ("#7"), or with a time where Docker repeats it.
+ * What the host says when it can't build. The output of a build's own steps doesn't count: each line of it begins with the step's
+ * number ("#7"), or with a time where Docker repeats it.
  */
 const HOST_PROBLEM = new RegExp(
   `^(?!#\\d|\\d+\\.\\d+ ).*(?:${[
@@ -72,8 +75,8 @@ export async function buildOnHost(context: StepContext, build: HostBuild): Promi
   const { host, env, signal, add, activity, plan } = context
   if (!host) throw noHost()
   const label = hostLabel(host)
-  // The folder is named after the deployment and not after the version, which a colleague may be building too. And each try has a folder
-  // of its own, since one that was stopped takes a moment to clear up there.
+  // The folder is named after the deployment and not after the version, which a colleague may be building too. And each try has a
+  // folder of its own, since one that was stopped takes a moment to clear up there.
   const folder = `.plovin/build/${plan.deploymentId}/${Date.now().toString(36)}`
   const problem = await send(context, host, build.folder, folder)
   if (problem) return { ok: false, fallback: true, error: problem }

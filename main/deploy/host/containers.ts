@@ -129,7 +129,9 @@ export const isOvertakenIn = (
     one => one.running && one.port !== null && ports.includes(one.port) && isNewer(one, deployment),
   )
 
-/** Removes a container, and its image and files when no other container of the version needs them. What can't be removed stays. */
+/**
+ * Removes a container, and its image and files when no other container of the version needs them. What can't be removed stays.
+ */
 export async function removeContainer(
   context: StepContext,
   { name, version }: Pick<HostContainer, 'name' | 'version'>,

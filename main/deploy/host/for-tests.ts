@@ -40,7 +40,9 @@ export function beforeDocker({ folder }: TestEngine, first: string): () => void 
   }
 }
 
-/** An image like that of a version that has passed the test environment. The program is all that is in it, so it takes no build. */
+/**
+ * An image like that of a version that has passed the test environment. The program is all that is in it, so it takes no build.
+ */
 export function passedImage(
   { env }: TestEngine,
   step: Pick<StepContext, 'plan' | 'project'>,

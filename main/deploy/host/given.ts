@@ -1,5 +1,5 @@
-// What a container is given besides its image. In production, a container is given what `runArguments` lists, and nothing else: whatever
-// else a version had while it was tested, because its compose file says so, it would lack there.
+// What a container is given besides its image. In production, a container is given what `runArguments` lists, and nothing else:
+// whatever else a version had while it was tested, because its compose file says so, it would lack there.
 
 import { isDeepStrictEqual } from 'node:util'
 import { z } from 'zod'
@@ -68,7 +68,9 @@ interface Config {
   Healthcheck?: { Test?: string[] }
 }
 
-/** How each setting is read, by the name that people see. Null: the container lacks it, so there is nothing to miss in production. */
+/**
+ * How each setting is read, by the name that people see. Null: the container lacks it, so there is nothing to miss in production.
+ */
 const SETTINGS: Record<string, (config: Config) => unknown> = {
   command: ({ Entrypoint, Cmd, WorkingDir = '' }) => [Entrypoint ?? [], Cmd ?? [], WorkingDir],
   user: ({ User = '' }) => User,
@@ -139,8 +141,8 @@ interface VariableCommands {
 
 const fileOf = (container: string) => `"$HOME"/.plovin/${shellQuoted(`${container}.env`)}`
 /**
- * Docker's file of variables has one line for each. Values with several lines can't be in it: a script exports them, and "docker run" takes
- * them out of its environment.
+ * Docker's file of variables has one line for each. Values with several lines can't be in it: a script exports them, and "docker
+ * run" takes them out of its environment.
  */
 const longFileOf = (container: string) => `"$HOME"/.plovin/${shellQuoted(`${container}.env.sh`)}`
 

@@ -1,5 +1,6 @@
-// Versions share what a product stores, and for a moment two of them run side by side. A database in the product's own image can't stand
-// that: a second one doesn't start, or ruins the files. Whether there is one isn't guessed from the image, but seen at what runs.
+// Versions share what a product stores, and for a moment two of them run side by side. A database in the product's own image
+// can't stand that: a second one doesn't start, or ruins the files. Whether there is one isn't guessed from the image, but seen
+// at what runs.
 
 import { shellQuoted } from '../../core/process'
 import { askDocker } from './ask-docker'
@@ -17,8 +18,8 @@ const SAMPLES = 4
 const SUBJECT = 'what works on the stored data'
 
 /**
- * A script that prints the container's processes, its mounts, and several times the host's locks, each part ending with a line "#". A lock
- * that a program only takes to write is gone in a moment, and so isn't in all samples.
+ * A script that prints the container's processes, its mounts, and several times the host's locks, each part ending with a line
+ * "#". A lock that a program only takes to write is gone in a moment, and so isn't in all samples.
  */
 const lookScript = (container: string): string => {
   const name = shellQuoted(container)
@@ -31,8 +32,8 @@ ${sample}`
 }
 
 /**
- * Answers what has the stored data for itself: "postgres", "a lock on it". Null: nothing, or nobody can tell. Throws while Docker doesn't
- * respond: a moment later it may start a second database.
+ * Answers what has the stored data for itself: "postgres", "a lock on it". Null: nothing, or nobody can tell. Throws while Docker
+ * doesn't respond: a moment later it may start a second database.
  */
 export async function holdsData(
   context: Parameters<typeof onHost>[0],

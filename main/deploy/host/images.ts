@@ -22,8 +22,8 @@ const ORIGIN = `${labelOf('org.opencontainers.image.revision')}|${labelOf('plovi
 const originOf = ({ sha, marks }: StepContext['plan']) => `${sha}|${marks?.build ?? ''}`
 
 /**
- * The size of all images together. Null: the host lacks one that was built of this commit with this setup. When the plan has no commit,
- * any image of the name counts: it is a way back to a version that another computer has deployed.
+ * The size of all images together. Null: the host lacks one that was built of this commit with this setup. When the plan has no
+ * commit, any image of the name counts: it is a way back to a version that another computer has deployed.
  */
 export async function sizeOnHost(context: StepContext, images: readonly string[]): Promise<number | null> {
   const { plan } = context
@@ -56,7 +56,10 @@ export async function sizeOnHost(context: StepContext, images: readonly string[]
   return size
 }
 
-/** The size of all images together, in this computer's Docker. Null: one is missing, or was built for another platform than the host's. */
+/**
+ * The size of all images together, in this computer's Docker. Null: one is missing, or was built for another platform than the
+ * host's.
+ */
 export async function sizeHere(
   { plan, env, signal }: StepContext,
   docker: string,

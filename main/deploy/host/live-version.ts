@@ -11,8 +11,8 @@ import { onHost } from './on-host'
 
 export interface Starting extends StepContext {
   /**
-   * The ports to which the proxy leads visitors, the one of the environment's address first. Undefined on the test environment: there,
-   * `liveVersion` has to do, which is only what the service has noted.
+   * The ports to which the proxy leads visitors, the one of the environment's address first. Undefined on the test environment:
+   * there, `liveVersion` has to do, which is only what the service has noted.
    */
   routed?: readonly number[]
 }
@@ -61,8 +61,8 @@ export async function routedPort({ plan, signal }: StepContext): Promise<number 
 }
 
 /**
- * The ports that all of the proxy's addresses lead to, the one of the environment's address first. Throws when nobody can tell: then no
- * version can be stopped for another.
+ * The ports that all of the proxy's addresses lead to, the one of the environment's address first. Throws when nobody can tell:
+ * then no version can be stopped for another.
  */
 export const routedPorts = (context: StepContext): Promise<number[]> =>
   onProxy(context, {}, async (session, _, patiently) => {
@@ -87,8 +87,8 @@ export async function othersPorts(
 }
 
 /**
- * The port for the next version. The project's two ports take turns. One that visitors may be on, or that somebody else has, is passed
- * over.
+ * The port for the next version. The project's two ports take turns. One that visitors may be on, or that somebody else has, is
+ * passed over.
  */
 export function nextPort(
   context: Starting,

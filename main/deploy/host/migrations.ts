@@ -1,5 +1,5 @@
-// Migrations go on when their release is canceled or cut off. Where the live version had to stop for them, since it has the stored data
-// for itself, no version may come to that data before they have ended: two databases at once could ruin it.
+// Migrations go on when their release is canceled or cut off. Where the live version had to stop for them, since it has the
+// stored data for itself, no version may come to that data before they have ended: two databases at once could ruin it.
 
 import { shellQuoted } from '../../core/process'
 import { StepError } from '../steps/errors'

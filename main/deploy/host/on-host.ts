@@ -17,8 +17,8 @@ export interface OnHostOptions extends Omit<SshOptions, 'signal'> {
 }
 
 /**
- * A context whose commands aren't cut off by a cancel. Some would go on at the host all the same, and what follows the cancel has to find
- * them done.
+ * A context whose commands aren't cut off by a cancel. Some would go on at the host all the same, and what follows the cancel has
+ * to find them done.
  */
 export const uncancelable = <Context extends Pick<StepContext, 'signal'>>(context: Context): Context => ({
   ...context,

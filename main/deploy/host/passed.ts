@@ -31,8 +31,8 @@ const versionIn = (passedImage: string): string =>
   passedImage.slice(passedImage.lastIndexOf(':') + 1, -PASSED.length)
 
 /**
- * The images to be removed: those that have passed more than 30 days ago, or before the newest versions. `since` is when each has passed
- * last, and `inUse` has the versions that still have a container.
+ * The images to be removed: those that have passed more than 30 days ago, or before the newest versions. `since` is when each has
+ * passed last, and `inUse` has the versions that still have a container.
  */
 export function outdated(
   passed: readonly { image: string; since: number }[],

@@ -7,13 +7,16 @@ import { stackLabels } from '../steps/names'
 import type { StepContext } from '../steps/records'
 import { onHost } from './on-host'
 
-/** The shared services that a deployment would restart, since they run with other variables than the setup's. Empty also where that can't be told. */
+/**
+ * The shared services that a deployment would restart, since they run with other variables than the setup's. Empty also where
+ * that can't be told.
+ */
 export async function restartsAhead(context: StepContext): Promise<string[]> {
   const filters = Object.entries(stackLabels(context)).map(
     ([name, value]) => `--filter ${shellQuoted(`label=${name}=${value}`)}`,
   )
-  // Compose is asked twice for the digests of the services. The files have the same names both times, so that only the variables' values
-  // make a difference.
+  // Compose is asked twice for the digests of the services. The files have the same names both times, so that only the variables'
+  // values make a difference.
   const script = `stack=$(docker network ls ${filters.join(' ')} --format '{{.Name}}' | head -n 1)
 [ -n "$stack" ] && cd "$HOME/.plovin/$stack/stack" && [ -e stack.json ] || exit 0
 umask 077
@@ -33,8 +36,8 @@ cp variables.env "$look" && services >"$look/before" && cat >"$look/variables.en
 }
 
 /**
- * A context that notes from Compose's output which running services are replaced, and says in the log what that means for the live
- * version.
+ * A context that notes from Compose's output which running services are replaced, and says in the log what that means for the
+ * live version.
  */
 export function watchingRestarts(context: StepContext, stack: string): StepContext {
   const { plan, liveVersion, add } = context

@@ -1,5 +1,5 @@
-// Before the live version stops for the next one: whether that one can be made at all. On a full disk neither of them would start any
-// more, and the address would lead to nothing until somebody makes room.
+// Before the live version stops for the next one: whether that one can be made at all. On a full disk neither of them would start
+// any more, and the address would lead to nothing until somebody makes room.
 
 import { shellQuoted } from '../../core/process'
 import { StepError } from '../steps/errors'

@@ -36,8 +36,8 @@ export async function runSingle(context: StepContext, hostPort: number, kept?: K
   if (host) add(`ssh ${hostLabel(host)} ${command}`, 'cmd')
   // The script goes through the input, since others on the host can read the command lines.
   const input = `${prepare}\n${command}\n`
-  // A cancel doesn't cut this off: a container that comes up after the live version has been put back would take its port, or work on
-  // unseen.
+  // A cancel doesn't cut this off: a container that comes up after the live version has been put back would take its port, or
+  // work on unseen.
   const { code, stdout, stderr } = await onHost(uncancelable(context), 'sh -s', {
     echo: false,
     input,

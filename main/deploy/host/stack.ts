@@ -12,8 +12,8 @@ import SCRIPT from './stack.sh?raw'
 const UP_MS = 15 * 60_000
 
 /**
- * A script that runs a command of stack.sh, which says what each of them takes. Shell commands may be put behind it: they run only when the
- * command had something to do.
+ * A script that runs a command of stack.sh, which says what each of them takes. Shell commands may be put behind it: they run
+ * only when the command had something to do.
  */
 const stackScript = (stack: string, ...command: string[]): string =>
   `set -- ${[stack, ...command].map(shellQuoted).join(' ')}\n${SCRIPT}`
@@ -31,8 +31,8 @@ export const stackCommand = (stack: string, compose = 'stack.json'): string => {
 const sinceOf = ({ deployment }: StepContext): string => deployment.createdAt.replace(/\D/g, '')
 
 /**
- * Starts the shared services as the version of the plan needs them. Services that this version no longer has go on, since the live one may
- * need them. But two services of different names never write the same data.
+ * Starts the shared services as the version of the plan needs them. Services that this version no longer has go on, since the
+ * live one may need them. But two services of different names never write the same data.
  */
 export async function changeStack(
   context: StepContext,
@@ -56,8 +56,8 @@ export async function changeStack(
 }
 
 /**
- * Once a version has passed, its shared services are what a failure of the next one goes back to. Answers the names of the containers that
- * were removed, since nobody needs them anymore.
+ * Once a version has passed, its shared services are what a failure of the next one goes back to. Answers the names of the
+ * containers that were removed, since nobody needs them anymore.
  */
 export async function keepStack(context: StepContext, { project: stack }: ComposePlan): Promise<string[]> {
   const input = stackScript(stack, 'keep', context.deployment.id)
@@ -66,8 +66,8 @@ export async function keepStack(context: StepContext, { project: stack }: Compos
 }
 
 /**
- * Starts the shared services as they were before the deployment. Answers their names, as "cache, database". Null: there were none, or
- * another deployment has changed them by now.
+ * Starts the shared services as they were before the deployment. Answers their names, as "cache, database". Null: there were
+ * none, or another deployment has changed them by now.
  */
 export async function restoreStack(context: StepContext, stack: string): Promise<string | null> {
   const { id } = context.deployment

@@ -95,8 +95,8 @@ export async function startNextToLive(
 }
 
 /**
- * Gives the version's container another name when its own is taken: two projects may deploy the same repository, and in production a
- * container that was released before stays as it is, for the way back.
+ * Gives the version's container another name when its own is taken: two projects may deploy the same repository, and in
+ * production a container that was released before stays as it is, for the way back.
  */
 async function chooseName(
   { plan, project, environment, deployment, savePlan }: StepContext,
@@ -112,7 +112,9 @@ async function chooseName(
   await savePlan()
 }
 
-/** Notes that the container has to be stopped when the release fails: it must not work on beside the live one, on the same data. */
+/**
+ * Notes that the container has to be stopped when the release fails: it must not work on beside the live one, on the same data.
+ */
 async function noteStart(context: StepContext): Promise<void> {
   const { container: name, changes } = context.plan
   if (!changes.some(change => change.kind === 'started' && change.name === name)) {
@@ -121,8 +123,8 @@ async function noteStart(context: StepContext): Promise<void> {
 }
 
 /**
- * Starts a new container, and answers its port. Another program may have taken the port: then another one is tried. When nothing on the host
- * explains who has it, there is only one more try (`mayRetry`).
+ * Starts a new container, and answers its port. Another program may have taken the port: then another one is tried. When nothing
+ * on the host explains who has it, there is only one more try (`mayRetry`).
  */
 async function startNew(
   context: StepContext,
@@ -163,8 +165,8 @@ async function startNew(
 }
 
 /**
- * Makes room for a new container when the version's existing one was started with another setup, build or port. Visitors stay on the old
- * one, under another name; else it is removed. Answers whether it had to go.
+ * Makes room for a new container when the version's existing one was started with another setup, build or port. Visitors stay on
+ * the old one, under another name; else it is removed. Answers whether it had to go.
  */
 async function replaceOutdated(
   context: Starting,
@@ -209,8 +211,8 @@ async function replaceOutdated(
 const replacedName = (name: string): string => `${name}-was-${Date.now().toString(36)}`
 
 /**
- * In production, sets an earlier container of the version aside when it doesn't have the live version's data. A new one takes its place, and
- * it stays, stopped, with whatever is in it. Answers whether that was so.
+ * In production, sets an earlier container of the version aside when it doesn't have the live version's data. A new one takes its
+ * place, and it stays, stopped, with whatever is in it. Answers whether that was so.
  */
 async function setAsideWithoutData(context: Starting, existing: HostContainer): Promise<boolean> {
   const { name, version } = existing
@@ -234,7 +236,9 @@ docker stop -t 10 ${shellQuoted(name)} >/dev/null && docker rename ${shellQuoted
   return true
 }
 
-/** Stops or removes what has the ports that the setup fixes: with such ports, a project has only one version running at a time. */
+/**
+ * Stops or removes what has the ports that the setup fixes: with such ports, a project has only one version running at a time.
+ */
 async function freePorts(
   context: StepContext,
   others: readonly HostContainer[],
@@ -258,7 +262,10 @@ async function freePorts(
   }
 }
 
-/** Stops the container that visitors are on, after it was noted that a failure has to start it again. `why` goes on in the log's sentence. */
+/**
+ * Stops the container that visitors are on, after it was noted that a failure has to start it again. `why` goes on in the log's
+ * sentence.
+ */
 async function stopLive(
   context: StepContext,
   live: HostContainer,
@@ -273,7 +280,8 @@ async function stopLive(
     await context.before({ kind: 'container', name })
   }
   const stop = `docker stop -t ${patienceS} ${shellQuoted(name)}`
-  // A cancel doesn't cut this off: Docker takes a container that is still stopping for running, and so nothing would start it again.
+  // A cancel doesn't cut this off: Docker takes a container that is still stopping for running, and so nothing would start it
+  // again.
   const { code, stderr } = await onHost(uncancelable(context), stop, { timeoutMs: (patienceS + 60) * 1000 })
   throwIfCanceled(context.signal)
   if (code !== 0) throw new StepError(`Couldn’t stop ${name}: ${tail(stderr, 1) || `exit ${code}`}`)
@@ -303,7 +311,9 @@ export async function freeData(given: StepContext): Promise<void> {
   await stopDataHolder(context, own)
 }
 
-/** Frees the port of a container that visitors aren't led to. On the test environment it is removed, in production only stopped. */
+/**
+ * Frees the port of a container that visitors aren't led to. On the test environment it is removed, in production only stopped.
+ */
 async function freePortOf(context: StepContext, other: HostContainer): Promise<void> {
   if (isNewer(other, context)) throw overtaken(context)
   const { name, version, port, running } = other
@@ -324,8 +334,8 @@ async function freePortOf(context: StepContext, other: HostContainer): Promise<v
 }
 
 /**
- * Starts the version's container again, which has stopped with its host or by hand. One that can't be started makes room for a new one.
- * Answers whether it was started.
+ * Starts the version's container again, which has stopped with its host or by hand. One that can't be started makes room for a
+ * new one. Answers whether it was started.
  */
 async function startAgain({ environment, ...context }: StepContext): Promise<boolean> {
   const name = shellQuoted(context.plan.container)

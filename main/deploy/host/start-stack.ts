@@ -37,8 +37,8 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   // The other services are shared by all versions: whoever deployed last has set them up.
   const ownContainers = containers.filter(({ isOwn }) => isOwn)
   if (ownContainers.some(one => one.running && isNewer(one, context))) throw overtaken(context)
-  // When the version's container is there already, it may only have to be started, or not even that. But the services that it needs can have
-  // stopped, or be another version's by now.
+  // When the version's container is there already, it may only have to be started, or not even that. But the services that it
+  // needs can have stopped, or be another version's by now.
   if (ownContainers.some(({ name }) => name === context.plan.container)) {
     await changeStack(context, compose, 'again.json')
   }
@@ -223,8 +223,8 @@ function sendFiles(
 }
 
 /**
- * The files that stack.sh reads, by their names: it describes them. Each service that reads files of the repository gets a label with their
- * digest, so that Compose restarts it when they have changed.
+ * The files that stack.sh reads, by their names: it describes them. Each service that reads files of the repository gets a label
+ * with their digest, so that Compose restarts it when they have changed.
  */
 function stackFiles(
   { stack, reads, waits }: HostCompose,
@@ -261,8 +261,8 @@ function stackFiles(
 }
 
 /**
- * The services without those that run once and end, such as migrations: those of an earlier version may not run again after those of a later
- * one.
+ * The services without those that run once and end, such as migrations: those of an earlier version may not run again after those
+ * of a later one.
  */
 function withoutOneTime(
   services: ComposeDocument['services'],
@@ -328,8 +328,8 @@ async function write(context: StepContext, files: Record<string, string>): Promi
 }
 
 /**
- * Makes the volumes of the new version's own service. Compose makes only those that belong to one Compose project, and each version is a
- * project of its own.
+ * Makes the volumes of the new version's own service. Compose makes only those that belong to one Compose project, and each
+ * version is a project of its own.
  */
 async function makeVolumes(
   context: StepContext,

@@ -67,9 +67,9 @@ interface StoredData {
 }
 
 /**
- * The volumes for a product that is a single container. Production has no compose file: it keeps the folders that the version's container on
- * the test environment keeps, and those that the version before has kept. So customers' data stays even when the product has given up its
- * compose file.
+ * The volumes for a product that is a single container. Production has no compose file: it keeps the folders that the version's
+ * container on the test environment keeps, and those that the version before has kept. So customers' data stays even when the
+ * product has given up its compose file.
  */
 export async function storedData(context: StepContext): Promise<StoredData> {
   const { project, environment, plan } = context
@@ -118,8 +118,8 @@ echo '#'
 all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)}) || exit 1
 [ -z "$all" ] || docker inspect --format ${shellQuoted(NEIGHBOUR)} $all`
   const { code, stdout, stderr } = await askDocker(context, script, SUBJECT)
-  // A host that can't tell must not be taken for one without data: the new version would start without its customers' data. A container
-  // that has gone in between is no such failure.
+  // A host that can't tell must not be taken for one without data: the new version would start without its customers' data. A
+  // container that has gone in between is no such failure.
   if (code !== 0 && !stderr.trim().split('\n').every(isGone)) {
     const why = tail(stderr, 1) || `exit ${code}`
     throw new StepError(`${plan.host} can’t tell ${SUBJECT}: ${why}`)
@@ -133,8 +133,8 @@ all=$(docker ps -aq --filter ${shellQuoted(`label=plovin.project=${project.id}`)
 }
 
 /**
- * Whether the container is the live version's. Migrations run before the plan knows that one, and must find the data that the new version
- * is going to have: then the version is compared.
+ * Whether the container is the live version's. Migrations run before the plan knows that one, and must find the data that the new
+ * version is going to have: then the version is compared.
  */
 const isPrevious = (
   { plan, liveVersion }: Pick<StepContext, 'plan' | 'liveVersion'>,
@@ -156,8 +156,8 @@ function pathsToKeep(
 }
 
 /**
- * Whether a container of an earlier version, which is to answer again, has the data that customers have left with the live one. Earlier
- * applications gave each container volumes of its own, or none.
+ * Whether a container of an earlier version, which is to answer again, has the data that customers have left with the live one.
+ * Earlier applications gave each container volumes of its own, or none.
  */
 export async function hasStoredData(context: StepContext, container: string): Promise<boolean> {
   const { volumes } = await storedData(context)

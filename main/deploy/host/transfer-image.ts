@@ -114,8 +114,8 @@ const noDocker = (host: string) =>
   })
 
 /**
- * How the user makes room on a host's disk. Stopped containers, and images that nothing runs, are ways back to earlier versions, and may have
- * data in them: no advice may cost them.
+ * How the user makes room on a host's disk. Stopped containers, and images that nothing runs, are ways back to earlier versions,
+ * and may have data in them: no advice may cost them.
  */
 export const MAKES_ROOM =
   'docker builder prune and docker image prune, both without -a, remove only what nothing needs any more'

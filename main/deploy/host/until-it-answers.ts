@@ -16,7 +16,9 @@ const LONGEST_WAIT_MS = 3000
 /** How long a container has to run when neither curl nor wget is on the host to ask it. */
 const UNASKED_MS = 10_000
 
-/** For Docker: prints "running|healthy|3|0", which is the state, the health, the number of health checks, and that of restarts. */
+/**
+ * For Docker: prints "running|healthy|3|0", which is the state, the health, the number of health checks, and that of restarts.
+ */
 const STATE =
   '{{.State.Status}}|{{if .State.Health}}{{.State.Health.Status}}|{{len .State.Health.Log}}{{else}}|{{end}}|{{.RestartCount}}'
 
@@ -24,13 +26,16 @@ const STATE =
 const FIRST_LOOK_MS = 35_000
 
 /**
- * Whether the container's own health check is no reason to wait any longer. `looks` is how many times it has run. Some are set to run only
- * after minutes: then it is enough that the product answers.
+ * Whether the container's own health check is no reason to wait any longer. `looks` is how many times it has run. Some are set to
+ * run only after minutes: then it is enough that the product answers.
  */
 export const isWell = (health: string, looks: number, waitedMs: number): boolean =>
   health !== 'starting' || (looks === 0 && waitedMs > FIRST_LOOK_MS)
 
-/** A script for the host that prints the status of a page: 0 without an answer, "none" when the host has no program that could ask. */
+/**
+ * A script for the host that prints the status of a page: 0 without an answer, "none" when the host has no program that could
+ * ask.
+ */
 export function probeScript(port: number, path = '/', hostname = `127.0.0.1:${port}`): string {
   const address = shellQuoted(`http://127.0.0.1:${port}${path}`)
   const header = shellQuoted(`Host: ${hostname}`)
@@ -123,7 +128,9 @@ const COMPLAINS = /\b(?:\w*error|\w*exception|cannot|can’t|can't|could not|den
 const TELLS_NOTHING = /^(?:\P{L}*|\W*\w+\W*[[{(]|at .*)$/u
 const LONGEST_WORDS = 200
 
-/** Why a program has ended, as its log says. The reason is seldom the last line: below it, most print where in the code they were. */
+/**
+ * Why a program has ended, as its log says. The reason is seldom the last line: below it, most print where in the code they were.
+ */
 export function lastWords(log: string): string {
   const lines = log.split('\n').flatMap(line => line.trim() || [])
   const tellingLines = lines.filter(line => !TELLS_NOTHING.test(line))
@@ -132,14 +139,14 @@ export function lastWords(log: string): string {
 }
 
 /**
- * Stops a container that has ended by itself, since Docker would start it over and over, and shows its last lines. Answers the error for the
- * user.
+ * Stops a container that has ended by itself, since Docker would start it over and over, and shows its last lines. Answers the
+ * error for the user.
  */
 async function stopAndExplain(context: StepContext): Promise<StepError> {
   const { plan, add } = context
   const name = shellQuoted(plan.container)
-  // The exit code comes out of Docker's events: the container itself has it only until it is started again. Docker leaves out what happened
-  // within the last second, unless it is asked for what is still to come.
+  // The exit code comes out of Docker's events: the container itself has it only until it is started again. Docker leaves out
+  // what happened within the last second, unless it is asked for what is still to come.
   const until = '"$(($(date +%s) + 1))"'
   const ends = `docker events --since 10m --until ${until} --filter container=${name} --filter event=die`
   const { stdout } = await onHost(

@@ -11,8 +11,8 @@ import { onHost } from './on-host'
 const STACK_WAIT_MS = 180_000
 
 /**
- * Waits until the services that the new version needs work as it asks for. `command` is the beginning of a Compose command for these
- * services, and `routed` the new version's own service.
+ * Waits until the services that the new version needs work as it asks for. `command` is the beginning of a Compose command for
+ * these services, and `routed` the new version's own service.
  */
 export async function waitForStack(
   context: StepContext,

@@ -12,8 +12,8 @@ const NO_DATA =
 const MOST_LOOKED_AT = 40
 
 /**
- * The files with data out of the list that `docker diff` prints, as "A /app/shop.db". The list also has each folder in which something has
- * changed.
+ * The files with data out of the list that `docker diff` prints, as "A /app/shop.db". The list also has each folder in which
+ * something has changed.
  */
 export function storedFiles(diff: string): string[] {
   const changed = diff
@@ -39,8 +39,8 @@ export async function writtenOutside(
   const files = storedFiles(stdout)
   if (!files.length) return []
 
-  // An empty folder that a program has made at its start is no data. `docker cp` answers an archive, whose head has the type at byte 156:
-  // "5" is a folder.
+  // An empty folder that a program has made at its start is no data. `docker cp` answers an archive, whose head has the type at
+  // byte 156: "5" is a folder.
   const type = `docker cp ${name}:"$path" - 2>/dev/null | dd bs=1 skip=156 count=1 2>/dev/null`
   const look = `while IFS= read -r path; do [ "$(${type})" = 5 ] || echo "$path"; done`
   const input = `${files.slice(0, MOST_LOOKED_AT).join('\n')}\n`
@@ -65,7 +65,9 @@ for volume in $all; do [ "$(docker ps -aq --filter volume="$volume" | wc -l)" -g
 
 const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/')) || '/'
 
-/** The folder of a file. Each order or day may have a folder of its own, so folders that differ in a number alone count as one. */
+/**
+ * The folder of a file. Each order or day may have a folder of its own, so folders that differ in a number alone count as one.
+ */
 const placeOf = (path: string): string =>
   folderOf(path)
     .replace(/[^/]*\d[^/]*/g, '#')

@@ -44,12 +44,14 @@ const TRIES = 2
 /** Seconds between the two. */
 const WAIT_S = 20
 const HOUR_MS = 3_600_000
-/** How long no certificate is asked for after Let's Encrypt has refused one: each request takes the address offline for seconds. */
+/**
+ * How long no certificate is asked for after Let's Encrypt has refused one: each request takes the address offline for seconds.
+ */
 const NOT_AGAIN_MS = { test: HOUR_MS, production: 7 * 24 * HOUR_MS }
 
 /**
- * Gives the address a certificate where it needs one. `point` writes the DNS record: while the certificate is asked for, the address must not
- * lead to Cloudflare's proxy, or Let's Encrypt couldn't visit it.
+ * Gives the address a certificate where it needs one. `point` writes the DNS record: while the certificate is asked for, the
+ * address must not lead to Cloudflare's proxy, or Let's Encrypt couldn't visit it.
  */
 export async function ensureTls(
   context: StepContext,
@@ -149,7 +151,10 @@ function withoutCertificate(
   return { proxied: false, note: 'HTTP only (no certificate)' }
 }
 
-/** Cloudflare's SSL mode, as far as the address itself shows it: the user may not have let the application read the zone's settings. */
+/**
+ * Cloudflare's SSL mode, as far as the address itself shows it: the user may not have let the application read the zone's
+ * settings.
+ */
 async function modeAtAddress(hostname: string, signal: AbortSignal): Promise<'flexible' | null> {
   const result = await httpCheck(`${siteOrigin(false, hostname)}/`, signal)
   return isCloudflareCircle(result) ? 'flexible' : null
@@ -166,7 +171,9 @@ const UNREACHED: Issued = {
   causes: ['Let’s Encrypt can only visit names that lead to a public address.'],
 }
 
-/** Asks for the certificate, and puts the proxy host in order after each try. `host` is the address's proxy host as it was before. */
+/**
+ * Asks for the certificate, and puts the proxy host in order after each try. `host` is the address's proxy host as it was before.
+ */
 async function issue(
   { plan, liveVersion, signal, add }: StepContext,
   session: ProxySession,
@@ -177,7 +184,8 @@ async function issue(
   const { hostname } = plan
   const isInUse = Boolean(plan.previous || liveVersion)
   const names = host?.domain_names ?? [hostname]
-  // With an access list, a cancel doesn't cut the request off: the proxy would go on with it, and leave the address open to everybody.
+  // With an access list, a cancel doesn't cut the request off: the proxy would go on with it, and leave the address open to
+  // everybody.
   const requestSignal = host?.access_list_id ? undefined : signal
 
   const findOrRequest = async () => {
@@ -223,8 +231,8 @@ async function issue(
 }
 
 /**
- * Brings visitors back to the product after a request for a certificate. `wasGuarded`: they were asked for a password before, and have to be
- * again.
+ * Brings visitors back to the product after a request for a certificate. `wasGuarded`: they were asked for a password before, and
+ * have to be again.
  */
 async function restoreHost(
   plan: DeployPlan,

@@ -1,5 +1,5 @@
-// Tidies a test environment up after a deployment that has passed. What stays is the new version, and the one before it, stopped, to go back
-// to.
+// Tidies a test environment up after a deployment that has passed. What stays is the new version, and the one before it, stopped,
+// to go back to.
 
 import {
   disableProxyHost,
@@ -73,8 +73,8 @@ function isStillLive(
 }
 
 /**
- * Disables the addresses that the environment had before its present one: they would go on showing whatever gets their port next, and no
- * other product could take them. An address that a person has pointed to the environment stays. Answers the disabled ones.
+ * Disables the addresses that the environment had before its present one: they would go on showing whatever gets their port next,
+ * and no other product could take them. An address that a person has pointed to the environment stays. Answers the disabled ones.
  */
 async function closeFormerAddresses(
   { plan, project, environment, host, signal }: StepContext,

@@ -113,8 +113,8 @@ async function mustBeFree(context: StepContext, existing: ProxyHost, hostPort: n
 }
 
 /**
- * Whether the user has given the proxy host a location "/" of its own, in the form or in nginx's language, that leads elsewhere. All pages
- * are below it, and so the proxy host's target would count for none.
+ * Whether the user has given the proxy host a location "/" of its own, in the form or in nginx's language, that leads elsewhere.
+ * All pages are below it, and so the proxy host's target would count for none.
  */
 function ignoresTarget(
   { locations, advanced_config }: ProxyHost,

@@ -69,7 +69,8 @@ async function withoutCloudflare(
 
   add(`Cloudflare isn’t connected; ${hostname} already resolves to ${addresses.join(', ')}.`, 'warn')
   const leadsToTarget = (await addressesOf(target)).some(address => addresses.includes(address))
-  // With Cloudflare's proxy, which somebody else has set up, the name has Cloudflare's addresses, and leads to the target all the same.
+  // With Cloudflare's proxy, which somebody else has set up, the name has Cloudflare's addresses, and leads to the target all the
+  // same.
   const isElsewhere = !leadsToTarget && !setup?.proxied
   plan.elsewhere = isElsewhere ? addresses[0] : undefined
   let note: string | null = null

@@ -1,5 +1,5 @@
-// Nginx Proxy Manager takes an address's access list away while it asks for a certificate, and whoever has asked puts it back. When the
-// application has ended before that, a line in the address's settings tells whoever looks at it next, on any computer.
+// Nginx Proxy Manager takes an address's access list away while it asks for a certificate, and whoever has asked puts it back.
+// When the application has ended before that, a line in the address's settings tells whoever looks at it next, on any computer.
 
 import { setTimeout as wait } from 'node:timers/promises'
 import {
@@ -17,7 +17,9 @@ import {
 import { retry } from '../../core/retry'
 import { asksForPassword, markAtProxy } from '../checks/served'
 
-/** How many seconds the proxy may go on with a request whose answer nobody waits for. When it ends, the list is gone once more. */
+/**
+ * How many seconds the proxy may go on with a request whose answer nobody waits for. When it ends, the list is gone once more.
+ */
 export const UNHEARD_S = 240
 /** Seconds between two looks at an address. */
 const LOOK_S = 5
@@ -30,7 +32,10 @@ const pause = (ms: number) => wait(ms, undefined, { ref: false })
 /** Addresses that this process looks after already. */
 const guardedNames = new Set<string>()
 
-/** Asks for a certificate in `work`, or puts an address in order after that. Meanwhile this process leaves the address alone otherwise. */
+/**
+ * Asks for a certificate in `work`, or puts an address in order after that. Meanwhile this process leaves the address alone
+ * otherwise.
+ */
 export async function whileAsking<T>(hostname: string, work: () => Promise<T>): Promise<T> {
   guardedNames.add(hostname)
   try {
@@ -41,8 +46,8 @@ export async function whileAsking<T>(hostname: string, work: () => Promise<T>): 
 }
 
 /**
- * Puts an address's access list back after a request for a certificate that somebody else has made, until that request can't go on any more.
- * Ends at once when there was none.
+ * Puts an address's access list back after a request for a certificate that somebody else has made, until that request can't go
+ * on any more. Ends at once when there was none.
  */
 export async function guardAddress(session: ProxySession, host: ProxyHost, secondMs = 1000): Promise<void> {
   const { id, domain_names, certificate_id, enabled } = host

@@ -1,4 +1,5 @@
-// How the steps use Nginx Proxy Manager: signed in, with several tries while it restarts, and with its failures as those of the step.
+// How the steps use Nginx Proxy Manager: signed in, with several tries while it restarts, and with its failures as those of the
+// step.
 
 import {
   ProxyError,

@@ -10,8 +10,8 @@ type Project = StepContext['project']
 const LONGEST_SLUG = 30
 
 /**
- * A short name for the project in the names of its containers: "My Shop" is "my-shop". What runs on a host is found by it, so it must
- * never be made in another way, although a letter with an accent separates words here.
+ * A short name for the project in the names of its containers: "My Shop" is "my-shop". What runs on a host is found by it, so it
+ * must never be made in another way, although a letter with an accent separates words here.
  */
 export const slugOf = ({ name, facts }: Project): string =>
   repoFolderName(facts.repository ?? name)

@@ -45,8 +45,8 @@ interface ActionsPlan {
   workflow: string
   workflowId: number | null
   /**
-   * Ids of the runs that the commit had before another one was started. GitHub doesn't say which run a start has made: it is the one that
-   * isn't among them. Undefined once that has been found.
+   * Ids of the runs that the commit had before another one was started. GitHub doesn't say which run a start has made: it is the
+   * one that isn't among them. Undefined once that has been found.
    */
   runsBefore?: number[]
   runId: number | null
@@ -58,7 +58,10 @@ interface ActionsPlan {
 /** A digest for each part of the setup. When a part has changed, a retry does its step again. */
 export type SetupMarks = Record<'build' | 'container' | 'proxy' | 'dns' | 'smoke', string>
 
-/** What a deployment has decided and done so far. It is written to the run's log whenever a step has added to it, so that a retry knows. */
+/**
+ * What a deployment has decided and done so far. It is written to the run's log whenever a step has added to it, so that a retry
+ * knows.
+ */
 export interface DeployPlan {
   deploymentId: string
   route: DeployRoute

@@ -1,11 +1,13 @@
-// A digest of what nobody may know, for places that others read: the team's log, a label on the host. It takes a moment to make, so
-// that not even a weak password is found out by trying one after the other.
+// A digest of what nobody may know, for places that others read: the team's log, a label on the host. It takes a moment to make,
+// so that not even a weak password is found out by trying one after the other.
 
 import { createHash, scryptSync } from 'node:crypto'
 
 const MOST_CACHED = 100
 
-/** The digests by a quick digest of the same value, which never leaves this process: most values are asked for again and again. */
+/**
+ * The digests by a quick digest of the same value, which never leaves this process: most values are asked for again and again.
+ */
 const cache = new Map<string, string>()
 
 /** Answers 32 characters. */

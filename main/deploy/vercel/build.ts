@@ -72,8 +72,8 @@ export async function plannedDeployment(context: StepContext, pace: Pace): Promi
 }
 
 /**
- * For questions whose answer only saves work: null when Vercel refuses one. Throws without a connection or a permission, since nothing could
- * be built either.
+ * For questions whose answer only saves work: null when Vercel refuses one. Throws without a connection or a permission, since
+ * nothing could be built either.
  */
 const askVercel = <T>(
   context: StepContext,

@@ -73,7 +73,10 @@ export interface Vercel {
   call(tool: string, args: Args, timeoutMs?: number): Promise<unknown>
 }
 
-/** Connects to Vercel for as long as `use` works. Errors of `use` are thrown as they are, and those of the connection as a `VercelError`. */
+/**
+ * Connects to Vercel for as long as `use` works. Errors of `use` are thrown as they are, and those of the connection as a
+ * `VercelError`.
+ */
 export async function withVercel<T>(
   teamId: string | null,
   use: (vercel: Vercel) => Promise<T>,

@@ -76,8 +76,8 @@ export interface SentFile {
 }
 
 /**
- * Sends each content once, however many files have it. `sent` has the contents that Vercel knows already, by the id that git has for them,
- * and gets the others: so a second try goes on where the first one has ended.
+ * Sends each content once, however many files have it. `sent` has the contents that Vercel knows already, by the id that git has
+ * for them, and gets the others: so a second try goes on where the first one has ended.
  */
 export async function uploadFiles(
   vercel: Vercel,

@@ -43,8 +43,8 @@ const lacksCertificate = (error: unknown): error is VercelError =>
   (error.code === 'cert_missing' || /cert_missing|missing an? SSL certificate/i.test(error.message))
 
 /**
- * Leads the address to the deployment, and asks for a certificate if there is none. Answers null when that is done, or why there is no
- * certificate yet: it may be there in a moment.
+ * Leads the address to the deployment, and asks for a certificate if there is none. Answers null when that is done, or why there
+ * is no certificate yet: it may be there in a moment.
  */
 export async function assignWithCertificate(
   vercel: Vercel,

@@ -2,7 +2,9 @@
 
 import { fieldsOf, objectIn } from '../../../common/json'
 
-/** Vercel's preset by the package that a product uses. The first one in this list counts: most frameworks use others further down. */
+/**
+ * Vercel's preset by the package that a product uses. The first one in this list counts: most frameworks use others further down.
+ */
 const PRESETS: [name: string, preset: string][] = [
   ['next', 'nextjs'],
   ['nuxt', 'nuxtjs'],

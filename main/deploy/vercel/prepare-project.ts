@@ -115,7 +115,9 @@ async function checkTools(vercel: Vercel): Promise<void> {
   throw new StepError(lacking, causes, { toolId: 'vercel', code: 'vercel_tools' })
 }
 
-/** `chosen` is the id or the slug of the team in the setup, and `setupPlace` where the user picks it. Null: the personal account. */
+/**
+ * `chosen` is the id or the slug of the team in the setup, and `setupPlace` where the user picks it. Null: the personal account.
+ */
 function teamFor(teams: readonly Team[], chosen: string | null | undefined, setupPlace: string): Team | null {
   if (chosen) {
     const team = teams.find(({ id, slug }) => id === chosen || slug === chosen)

@@ -92,8 +92,8 @@ const EnvAnswer = z.object({
 })
 
 /**
- * Sees to it that Vercel doesn't lead the production name to a new build by itself, before that was tested. Answers whether this setting of the
- * project had to be changed.
+ * Sees to it that Vercel doesn't lead the production name to a new build by itself, before that was tested. Answers whether this
+ * setting of the project had to be changed.
  */
 export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Promise<boolean> {
   const project = await getProject(vercel, projectId)
@@ -115,8 +115,8 @@ export async function keepNameOffBuilds(vercel: Vercel, projectId: string): Prom
 }
 
 /**
- * The secret that lets the smoke test past the protection of a project's deployments. The protection itself stays on. Null: Vercel gives no such
- * secret.
+ * The secret that lets the smoke test past the protection of a project's deployments. The protection itself stays on. Null:
+ * Vercel gives no such secret.
  */
 export async function ensureBypass(vercel: Vercel, projectId: string): Promise<string | null> {
   const existing = bypassIn(await getProject(vercel, projectId))

@@ -40,7 +40,8 @@ export async function findPass(context: StepContext, pace: Pace = {}): Promise<P
     headers,
     pageUrl(address) {
       const url = new URL(address)
-      // A page also loads scripts and images, without these parameters. So Vercel is asked to set a cookie, which lets them through.
+      // A page also loads scripts and images, without these parameters. So Vercel is asked to set a cookie, which lets them
+      // through.
       for (const [name, value] of Object.entries({ ...headers, 'x-vercel-set-bypass-cookie': 'true' })) {
         url.searchParams.set(name, value)
       }

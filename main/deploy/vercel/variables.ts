@@ -3,8 +3,8 @@
 import type { DeploySetup } from '../../../common/deploy-setup'
 
 /**
- * Leaves out variables that lead to places which exist only on a Docker host. But only those that the application has worked out itself
- * (`derived`): what the user has typed is theirs to decide. `services` are the names in the compose file.
+ * Leaves out variables that lead to places which exist only on a Docker host. But only those that the application has worked out
+ * itself (`derived`): what the user has typed is theirs to decide. `services` are the names in the compose file.
  */
 export function variablesFor(
   { env, derived = [] }: Pick<DeploySetup, 'env' | 'derived'>,

@@ -9,8 +9,8 @@ export interface ProxyTarget {
 }
 
 /**
- * `before` is what was there before the deployment, and `now` what the deployment has made of it. When something else is there by the time
- * that it is put back, somebody else has changed it, and it stays.
+ * `before` is what was there before the deployment, and `now` what the deployment has made of it. When something else is there by
+ * the time that it is put back, somebody else has changed it, and it stays.
  */
 export type Change =
   /** The version that answered was stopped, since the next one needs its port. */

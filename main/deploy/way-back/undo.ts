@@ -91,8 +91,8 @@ const UNSEEN_MS = 1500
 const ADDRESSES: readonly Kind[] = ['proxy', 'alias', 'dns']
 
 /**
- * To be called for a deployment that has passed: its own changes stay. The list may also have changes of an earlier one that has failed: at
- * another address, where visitors still are, or with a version that still runs. Those are put back.
+ * To be called for a deployment that has passed: its own changes stay. The list may also have changes of an earlier one that has
+ * failed: at another address, where visitors still are, or with a version that still runs. Those are put back.
  */
 export async function keepChanges(context: StepContext): Promise<void> {
   const { plan, savePlan } = context
@@ -156,8 +156,8 @@ async function untilProxyLeft({ certificate_id }: ProxyHost, hostname: string): 
 }
 
 /**
- * Whether the port is one of the project's. The list of changes may have been read in a log, into which others write too: it must not move
- * another product's address. True also when the host can't be asked.
+ * Whether the port is one of the project's. The list of changes may have been read in a log, into which others write too: it must
+ * not move another product's address. True also when the host can't be asked.
  */
 async function isOwnPort(context: StepContext, port: number): Promise<boolean> {
   const ownContainers = await listContainers(context).catch(() => null)
@@ -200,7 +200,8 @@ async function undoContainer(context: StepContext, [{ name }]: Changes<'containe
 
 async function undoStart(context: StepContext, [{ name }]: Changes<'started'>) {
   const { changes, tookOver } = context.plan
-  // A failed first release gives the address back to the site that had it before. Until that has worked, visitors see the new version.
+  // A failed first release gives the address back to the site that had it before. Until that has worked, visitors see the new
+  // version.
   const isGivenBack = (change: Change) => tookOver?.some(taken => isDeepStrictEqual(taken, change))
   if (changes.some(change => change.kind === 'proxy' || isGivenBack(change))) {
     throw new Error('Visitors are still led to it.')
