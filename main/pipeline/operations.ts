@@ -4,7 +4,7 @@ import { parseGitUrl } from '../../common/repositories'
 import { kindOf } from '../../common/stage-kinds'
 import { fail, type Result } from '../core/result'
 import {
-  addressChanged,
+  forgetAddress,
   forgetCheckout,
   forgetNewRepository,
   GITHUB_HOST,
@@ -45,7 +45,7 @@ export async function moveProject(id: string, given: string): Promise<Result<Pro
   if (moved.data.facts.repositoryUrl !== url) {
     return fail('move_unsupported', 'The Pipeline API can’t change a repository’s address yet. Update it.')
   }
-  addressChanged(text(id))
+  forgetAddress(text(id))
   return moved
 }
 

@@ -96,7 +96,7 @@ export async function runDeployWorkflow(context: StepContext, pace: Pace = {}): 
  */
 async function skippedJobs(repository: string, sha: string, runId: number): Promise<string[] | null> {
   const report = await github.commitCheckRuns(repository, sha)
-  if (!report.ok || report.data.unseen) return null
+  if (!report.ok || report.data.unseenReason) return null
   return report.data.runs.flatMap(({ name, conclusion, url }) =>
     conclusion === 'skipped' && url?.includes(`/runs/${runId}/`) ? name : [],
   )

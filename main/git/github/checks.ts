@@ -1,4 +1,5 @@
-// What GitHub and the services connected to it say about a commit: checks, and the older commit statuses.
+// Reads the results of checks for a commit, from GitHub Actions and other services. Some report "check runs", older
+// ones "commit statuses".
 
 import { z } from 'zod'
 import { mayPass } from '../../core/may-pass'
@@ -6,7 +7,7 @@ import { path } from '../../session'
 import { listOf, maybeText, text } from './fields'
 import { operation } from './github-error'
 import { repoPath } from './repo-path'
-import { type GitHubAnswer, lastPage, must, refusal, request } from './request'
+import { type GitHubAnswer, lastPage, refusal, request, requestOrThrow } from './request'
 
 export interface CheckRun {
   id: number
@@ -16,7 +17,7 @@ export interface CheckRun {
   startedAt: string | null
   completedAt: string | null
   url: string | null
-  /** "github-actions" for the jobs of a workflow, whose id is the check's. */
+  /** The app that has reported it. For "github-actions", `id` is also the id of the workflow's job. */
   app: string | null
   output: { title: string | null; summary: string | null; text: string | null }
 }
@@ -32,8 +33,8 @@ export interface CommitStatus {
 export interface CheckRunsReport {
   runs: CheckRun[]
   statuses: CommitStatus[]
-  /** Why this account may not see the check runs: there may be some, and they may have failed. */
-  unseen?: string
+  /** Why this account can't read the check runs. There may be some, and they may have failed. */
+  unseenReason?: string
 }
 
 const MOST_PAGES = 10
@@ -79,7 +80,10 @@ const Status = z
     ({ target_url: url, updated_at: updatedAt, ...status }): CommitStatus => ({ ...status, url, updatedAt }),
   )
 
-/** An account may see only one of the two kinds: then nothing is known of the other. */
+/**
+ * Check runs and statuses of a commit. An account may be allowed to read only one of the two: then the other list is
+ * empty.
+ */
 export const commitCheckRuns = operation(
   async (repository: string, sha: string): Promise<CheckRunsReport> => {
     const { repo, owner } = repoPath(repository)
@@ -87,29 +91,36 @@ export const commitCheckRuns = operation(
     const paths = [`${commit}/check-runs?per_page=100&filter=latest`, `${commit}/status?per_page=100`]
     const answers = await Promise.all(paths.map(path => request('GET', path)))
     const refusals = answers.filter(({ ok }) => !ok).map(answer => refusal(answer, owner))
-    // Without an answer that will come later, a commit that fails would look like one without checks.
-    const passing = refusals.find(refused => mayPass(refused))
-    if (passing) throw passing
+
+    // A failure that passes, as a rate limit, is thrown: else a commit whose checks fail would look like one without checks.
+    const temporary = refusals.find(refused => mayPass(refused))
+    if (temporary) throw temporary
     if (refusals.length === answers.length) throw refusals[0]
+
     const [checks, statuses] = await Promise.all(
-      LISTS.map((field, at) => allIn(field, paths[at] ?? '', answers[at])),
+      LIST_FIELDS.map((field, index) => allEntries(field, paths[index] ?? '', answers[index])),
     )
-    const unseen = answers[0]?.ok === false ? refusals[0]?.message : undefined
+    const unseenReason = answers[0]?.ok === false ? refusals[0]?.message : undefined
     return {
       runs: listOf(Check, checks),
       statuses: listOf(Status, statuses),
-      ...(unseen && { unseen }),
+      ...(unseenReason && { unseenReason }),
     }
   },
 )
 
-const LISTS = ['check_runs', 'statuses']
+/** Fields of the two answers that have the list. */
+const LIST_FIELDS = ['check_runs', 'statuses']
 
-/** The one that has failed may be on the last page. */
-async function allIn(field: string, path: string, first: GitHubAnswer | undefined): Promise<unknown[]> {
+/**
+ * The entries of all pages, since a failed check may be on the last one. `first` is the first page, which is read
+ * already.
+ */
+async function allEntries(field: string, path: string, first: GitHubAnswer | undefined): Promise<unknown[]> {
   if (!first?.ok) return []
-  const others = Array.from({ length: Math.min(lastPage(first.headers), MOST_PAGES) - 1 }, (_, at) =>
-    must('GET', `${path}&page=${at + 2}`),
+  const pages = Math.min(lastPage(first.headers), MOST_PAGES)
+  const others = Array.from({ length: pages - 1 }, (_, index) =>
+    requestOrThrow('GET', `${path}&page=${index + 2}`),
   )
   return [first, ...(await Promise.all(others))].flatMap(({ body }) => {
     const list = (body as Record<string, unknown> | null)?.[field]

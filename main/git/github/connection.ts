@@ -1,4 +1,4 @@
-// The user's connection to GitHub: how it stands, making it and giving it up.
+// Connects the user's GitHub account, tells whether the connection works, and disconnects it.
 
 import { z } from 'zod'
 import type { GitHubStatus } from '../../../common/connections'
@@ -6,10 +6,13 @@ import { shell } from '../../core/shell'
 import { type DeviceAuthorization, pollForToken, requestDeviceCode } from './device-flow'
 import { GitHubError, operation } from './github-error'
 import { manageUrl, REMOTE } from './providers'
-import { explain, type GitHubAnswer, gh, lastPage } from './request'
-import { clear, type GitHubToken, readToken, setToken } from './token-store'
+import { explainRefusal, type GitHubAnswer, lastPage, requestWithToken } from './request'
+import { clearToken, type GitHubToken, readToken, setToken } from './token-store'
 
-/** What the user types where. Empty when the stored token still works. */
+/**
+ * The code that the user types on GitHub, and the page for it. Both are empty when the stored token still works
+ * (`reused`).
+ */
 export interface StartedConnection {
   reused?: true
   userCode: string
@@ -19,16 +22,17 @@ export interface StartedConnection {
 
 const EVERY_REPOSITORY = 'affiliation=owner,collaborator,organization_member'
 
-const maybe = z.string().nullable().catch(null)
-const Account = z.object({ login: maybe, name: maybe })
+const maybeText = z.string().nullable().catch(null)
+const Account = z.object({ login: maybeText, name: maybeText })
 const Organizations = z.array(z.object({ login: z.string() })).catch([])
 
-let pending: { device: DeviceAuthorization; stop: AbortController } | null = null
+/** The sign-in that waits for the user. */
+let pendingConnection: { device: DeviceAuthorization; stop: AbortController } | null = null
 
-export const status = async (): Promise<GitHubStatus> => (await look(await readToken('github'))).status
+export const status = async (): Promise<GitHubStatus> => (await checkToken(await readToken('github'))).status
 
-/** `refused`: GitHub has answered, and doesn't take the token. */
-async function look(token: GitHubToken | null): Promise<{ status: GitHubStatus; refused: boolean }> {
+/** What the token is good for. `refused`: GitHub has answered that it is invalid. */
+async function checkToken(token: GitHubToken | null): Promise<{ status: GitHubStatus; refused: boolean }> {
   const unknown: GitHubStatus = {
     connected: token !== null,
     valid: false,
@@ -42,10 +46,10 @@ async function look(token: GitHubToken | null): Promise<{ status: GitHubStatus; 
     manageUrl: manageUrl(),
   }
   if (!token) return { status: unknown, refused: false }
-  const get = (path: string) => gh(token.accessToken, 'GET', path)
+  const get = (path: string) => requestWithToken(token.accessToken, 'GET', path)
   try {
     const user = await get('/user')
-    if (!user.ok) return { status: { ...unknown, error: explain(user) }, refused: user.status === 401 }
+    if (!user.ok) return { status: { ...unknown, error: explainRefusal(user) }, refused: user.status === 401 }
     const [organizations, repositories] = await Promise.all([
       get('/user/orgs?per_page=100'),
       get(`/user/repos?per_page=1&${EVERY_REPOSITORY}`),
@@ -69,6 +73,7 @@ async function look(token: GitHubToken | null): Promise<{ status: GitHubStatus; 
   }
 }
 
+/** What the token allows, as GitHub lists it in each answer. */
 const scopesIn = ({ headers }: Pick<GitHubAnswer, 'headers'>): string[] =>
   (headers.get('x-oauth-scopes') ?? '')
     .split(',')
@@ -78,27 +83,30 @@ const scopesIn = ({ headers }: Pick<GitHubAnswer, 'headers'>): string[] =>
 const NO_WORKFLOWS =
   'Connect GitHub again: this connection is older than the permission for workflow files, and GitHub refuses branches that have one.'
 
-/** GitHub names no scopes for a GitHub App, whose permissions are its own. */
+/**
+ * Whether the token may not write workflow files. Tokens of GitHub Apps have no scopes: their permissions are set
+ * elsewhere.
+ */
 const lacksWorkflows = (scopes: readonly string[]): boolean =>
   scopes.length > 0 && !scopes.includes('workflow')
 
-/** With one repository on each page, there are as many as pages. */
+/** The number of repositories. They were asked for with one on each page, so it is that of the pages. */
 const countOf = ({ headers, body }: { headers: Headers; body: unknown }) => {
   if (headers.has('link')) return lastPage(headers)
   if (Array.isArray(body)) return body.length
   return 0
 }
 
-/** Opens GitHub's page in the browser, unless the stored token still works for everything. */
+/** Begins to connect: opens GitHub's page in the browser, unless the stored token still works for everything. */
 export const startConnect = operation(async (): Promise<StartedConnection> => {
   const token = await readToken('github')
-  const user = token && (await gh(token.accessToken, 'GET', '/user'))
+  const user = token && (await requestWithToken(token.accessToken, 'GET', '/user'))
   if (user?.ok && !lacksWorkflows(scopesIn(user))) {
     return { reused: true, userCode: '', verificationUri: '', expiresInSec: 0 }
   }
-  const { clientId, scope } = settings()
+  const { clientId, scope } = appSettings()
   const device = await requestDeviceCode(clientId, scope)
-  pending = { device, stop: new AbortController() }
+  pendingConnection = { device, stop: new AbortController() }
   const { userCode, verificationUri, expiresInSec } = device
   shell()
     .system.openAddress(verificationUri)
@@ -106,31 +114,34 @@ export const startConnect = operation(async (): Promise<StartedConnection> => {
   return { userCode, verificationUri, expiresInSec }
 })
 
-/** Waits for the user. */
+/** Waits until the user has typed the code on GitHub, then stores the token. */
 export const finishConnect = operation(async (): Promise<GitHubStatus> => {
-  const mine = pending
-  if (!mine) throw new GitHubError('not_pending', 'No GitHub authorization in progress. Start it again.')
+  const connection = pendingConnection
+  if (!connection) {
+    throw new GitHubError('not_pending', 'No GitHub authorization in progress. Start it again.')
+  }
   try {
-    const issued = await pollForToken(settings().clientId, mine.device, mine.stop.signal)
+    const issued = await pollForToken(appSettings().clientId, connection.device, connection.stop.signal)
     const saved = await setToken('github', issued)
     if (!saved.ok) throw new GitHubError(saved.error.code, saved.error.message)
-    const { status, refused } = await look(await readToken('github'))
-    if (refused) await clear('github')
+    const { status, refused } = await checkToken(await readToken('github'))
+    if (refused) await clearToken('github')
     if (!status.valid) {
       throw new GitHubError('not_accepted', status.error ?? 'GitHub didn’t accept the new token.')
     }
     return status
   } finally {
-    if (pending === mine) pending = null
+    if (pendingConnection === connection) pendingConnection = null
   }
 })
 
-export const cancelConnect = (): void => pending?.stop.abort()
+export const cancelConnect = (): void => pendingConnection?.stop.abort()
 
-/** What the user has allowed on GitHub stays there until they revoke it. */
-export const disconnect = (): Promise<void> => clear('github')
+/** Deletes the token here. On GitHub, the application stays allowed until the user revokes that. */
+export const disconnect = (): Promise<void> => clearToken('github')
 
-function settings(): { clientId: string; scope: string } {
+/** The user's OAuth app, which signing in needs. */
+function appSettings(): { clientId: string; scope: string } {
   const { clientId = null, scope = '' } = REMOTE.github ?? {}
   if (clientId) return { clientId, scope }
   throw new GitHubError(

@@ -7,7 +7,8 @@ import { within } from '../../core/time-limit'
 import { GITHUB_HOST } from '../checkout-types'
 import { GitHubError, unreachable } from './github-error'
 
-const SLOWER_MS = 5000
+/** Added to the pause between two questions whenever GitHub asks to slow down. */
+const SLOW_DOWN_MS = 5000
 const REFRESH_TIMEOUT_MS = 15_000
 
 /** A sign-in that waits for the user. */
@@ -33,6 +34,7 @@ export class RefreshRejected extends Error {}
 
 const UNKNOWN_APP = 'GitHub doesn’t know this client ID. Compare it with the one on your OAuth app’s page.'
 
+/** The fields of GitHub's answer. Failures are in `error`. */
 type Answer = Record<string, unknown>
 
 const text = z.string().min(1).optional().catch(undefined)
@@ -69,20 +71,20 @@ export async function requestDeviceCode(clientId: string, scope: string): Promis
   }
 }
 
-/** How long GitHub may give no answer at all while the user types the code. */
+/** How long GitHub may be out of reach, while the user types the code, before that counts as a failure. */
 const SILENCE_MS = 60_000
 
-/** Waits until the user has decided on GitHub. */
+/** Asks GitHub again and again until the user has typed the code there, and gives the token. */
 export async function pollForToken(
   clientId: string,
   device: DeviceAuthorization,
   signal: AbortSignal,
 ): Promise<IssuedToken> {
-  const until = Date.now() + device.expiresInSec * 1000
-  let pause = Math.max(device.intervalSec, 1) * 1000
-  let heard = Date.now()
-  while (Date.now() < until) {
-    await wait(pause, undefined, { signal }).catch(() => {
+  const expiresAt = Date.now() + device.expiresInSec * 1000
+  let pauseMs = Math.max(device.intervalSec, 1) * 1000
+  let lastAnswerAt = Date.now()
+  while (Date.now() < expiresAt) {
+    await wait(pauseMs, undefined, { signal }).catch(() => {
       throw new GitHubError('canceled', 'Autorização cancelada.')
     })
     const answer = await postForm('/oauth/access_token', {
@@ -90,15 +92,15 @@ export async function pollForToken(
       device_code: device.deviceCode,
       grant_type: 'urn:ietf:params:oauth:grant-type:device_code',
     }).catch(error => {
-      if (Date.now() - heard > SILENCE_MS) throw error
+      if (Date.now() - lastAnswerAt > SILENCE_MS) throw error
       return null
     })
     if (!answer) continue
-    heard = Date.now()
+    lastAnswerAt = Date.now()
     const token = tokenOf(answer)
     if (token) return token
     if (answer.error === 'slow_down') {
-      pause += SLOWER_MS
+      pauseMs += SLOW_DOWN_MS
     } else if (answer.error === 'expired_token') {
       throw new GitHubError('expired', 'O código expirou. Tente conectar novamente.')
     } else if (answer.error === 'access_denied') {
@@ -119,7 +121,7 @@ export async function refreshAccessToken(clientId: string, refreshToken: string)
   throw answer.error === 'bad_refresh_token' ? new RefreshRejected(refused.message) : refused
 }
 
-/** Whatever the status: GitHub says in the answer itself how it went. */
+/** Sends a form. GitHub's answer is given whatever its status, since it says itself what went wrong. */
 async function postForm(path: string, form: Record<string, string>, signal?: AbortSignal): Promise<Answer> {
   let response: Response
   try {
@@ -134,23 +136,23 @@ async function postForm(path: string, form: Record<string, string>, signal?: Abo
   }
   const answer: unknown = await response.json().catch(() => null)
   if (answer && typeof answer === 'object') return answer as Answer
-  // A page of GitHub's, or of a network in between.
+  // No JSON: a page with an error, or one of a network in between.
   throw response.ok ? unreachable() : new GitHubError('unavailable', `GitHub answered ${response.status}.`)
 }
 
 function tokenOf(answer: Answer): IssuedToken | null {
   const token = Token.safeParse(answer).data
-  return token
-    ? {
-        accessToken: token.access_token,
-        tokenType: token.token_type,
-        scope: token.scope,
-        refreshToken: token.refresh_token,
-        expiresInSec: token.expires_in,
-        refreshTokenExpiresInSec: token.refresh_token_expires_in,
-      }
-    : null
+  if (!token) return null
+  return {
+    accessToken: token.access_token,
+    tokenType: token.token_type,
+    scope: token.scope,
+    refreshToken: token.refresh_token,
+    expiresInSec: token.expires_in,
+    refreshTokenExpiresInSec: token.refresh_token_expires_in,
+  }
 }
 
+/** GitHub's own reason, else the sentence `otherwise`. */
 const refusal = ({ error_description: description, error }: Answer, otherwise: string) =>
   new GitHubError('github_refused', String(description || error || otherwise))

@@ -1,4 +1,4 @@
-// How failures travel inside this folder, and how they leave it.
+// Failures of GitHub: thrown as a `GitHubError` within this folder, and given to callers outside as a `Result`.
 
 import { Failed, newFailure, ok, type Result } from '../../core/result'
 
@@ -9,7 +9,7 @@ export class GitHubError extends Failed {
     /** What callers decide by: `not_connected`, `network_error`, `unavailable`, `rate_limited`, `not_found` … */
     readonly code: string,
     message: string,
-    /** How long a limit lasts. */
+    /** How long to wait, when GitHub's rate limit is reached. */
     waitMs?: number,
   ) {
     const failure = newFailure(code, message, AT_PROVIDERS.includes(code) ? { open: 'repositories' } : null)
@@ -23,7 +23,7 @@ const AT_PROVIDERS = ['not_connected', 'config_missing']
 export const unreachable = () =>
   new GitHubError('network_error', 'Couldn’t reach GitHub. Check the connection.')
 
-/** What this operation can't do is its answer, with a sentence for the user. */
+/** Makes a function answer a `Result`: a `GitHubError` that it throws becomes the failure, with a sentence for the user. */
 export const operation =
   <Args extends unknown[], T>(run: (...args: Args) => Promise<T>) =>
   async (...args: Args): Promise<Result<T>> => {

@@ -1,5 +1,5 @@
-// The OAuth app that users sign in to GitHub through. It is their own: named when the application starts, or typed in the
-// window and kept on this computer.
+// Knows the OAuth app through which the user signs in to GitHub. Users register their own, and give its client ID in the
+// environment or in the settings.
 
 import { config } from '../../core/config'
 import { fail, ok, type Result } from '../../core/result'
@@ -8,9 +8,9 @@ import { GITHUB_HOST } from '../checkout-types'
 
 export interface GitHubApp {
   clientId: string | null
-  /** The app was named at the start, which holds over what is typed. */
+  /** The environment names the app, so it can't be changed in the settings. */
   fixed: boolean
-  /** Where a new one is made. */
+  /** GitHub's page for registering a new app. */
   registerUrl: string
 }
 
@@ -28,7 +28,7 @@ export const githubApp = (): GitHubApp => ({
   registerUrl: `https://${GITHUB_HOST}/settings/applications/new`,
 })
 
-/** Counts from the next sign-in on. */
+/** Saves the client ID, which is used from the next sign-in on. */
 export function setGithubClientId(typed: string): Result<GitHubApp> {
   const clientId = typed.trim()
   if (!CLIENT_ID.test(clientId)) {

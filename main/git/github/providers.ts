@@ -1,4 +1,4 @@
-// The code hosts that repositories can come from, and what signing in to the supported one needs.
+// Lists the code hosts that repositories can come from, and what signing in to the supported one needs.
 
 import { GITHUB_HOST } from '../checkout-types'
 import { githubClientId } from './oauth-app'
@@ -12,7 +12,7 @@ export const PROVIDERS = [
 ] as const
 
 export interface RemoteProvider {
-  /** The id of the user's OAuth app; null: none is known. */
+  /** The id of the user's OAuth app. Null: they haven't given one yet. */
   readonly clientId: string | null
   readonly scope: string
 }
@@ -22,8 +22,8 @@ export const REMOTE: { readonly [Id in ProviderId]?: RemoteProvider } = {
     get clientId() {
       return githubClientId()
     },
-    // The settings list the organizations, GitHub takes workflow files only with a scope of their own, and with offline
-    // access tokens expire and can be renewed.
+    // "read:org" is for the list of organizations in the settings, "workflow" for pushing workflow files, and
+    // "offline_access" for tokens that expire and can be renewed.
     scope: 'repo workflow read:user read:org offline_access',
   },
 }

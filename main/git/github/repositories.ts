@@ -1,4 +1,4 @@
-// The user's repositories on GitHub: finding them, making new ones, and reading a file without a clone.
+// Lists and creates repositories on GitHub, and reads their files without a clone.
 
 import { z } from 'zod'
 import { ok, type Result } from '../../core/result'
@@ -7,10 +7,12 @@ import { listOf, maybeText, readAs, text } from './fields'
 import { operation } from './github-error'
 import { allPages } from './pages'
 import { repoPath } from './repo-path'
-import { explain, must, refusal, request } from './request'
+import { explainRefusal, refusal, request, requestOrThrow } from './request'
 import { hasToken } from './token-store'
 
+/** What GitHub takes as a repository's name. */
 const NAME = /^[\w.-]{1,100}$/
+/** In characters. */
 const LONGEST_DESCRIPTION = 350
 
 export interface GitHubRepository {
@@ -42,7 +44,7 @@ export interface NewRepository {
 
 export interface NameCheck {
   available: boolean
-  /** Why not, in a sentence. */
+  /** Why it isn't available, as a sentence. Null: it is. */
   reason: string | null
 }
 
@@ -94,39 +96,44 @@ const File = z.object({ type: z.literal('file'), encoding: z.literal('base64'), 
 
 /** Whether a new repository can have this name. */
 export async function checkName(owner: string, name: string): Promise<Result<NameCheck>> {
-  const taken = (reason: string) => ok({ available: false, reason })
-  if (!(await hasToken('github'))) return taken('Connect GitHub in Settings → Repository providers first.')
-  if (!isName(name)) return taken('Use letters, numbers, “.”, “-” or “_” (up to 100 characters).')
-  return lookUp(owner, name)
+  const unavailable = (reason: string) => ok({ available: false, reason })
+  if (!(await hasToken('github'))) {
+    return unavailable('Connect GitHub in Settings → Repository providers first.')
+  }
+  if (!isName(name)) return unavailable('Use letters, numbers, “.”, “-” or “_” (up to 100 characters).')
+  return lookUpName(owner, name)
 }
 
-const lookUp = operation(async (owner: string, name: string): Promise<NameCheck> => {
+const lookUpName = operation(async (owner: string, name: string): Promise<NameCheck> => {
   const answer = await request('GET', path`/repos/${owner}/${name}`)
   if (answer.status === 404) return { available: true, reason: null }
   if (answer.status >= 500) throw refusal(answer)
   const exists = `A repository with this name already exists in ${owner}. Choose another name or import it instead.`
-  return { available: false, reason: answer.ok ? exists : explain(answer, owner) }
+  return { available: false, reason: answer.ok ? exists : explainRefusal(answer, owner) }
 })
 
 const isName = (name: string) => NAME.test(name) && !['.', '..'].includes(name)
 
-/** With a first commit, so that there is a branch to clone and to go on from. */
+/** Creates a repository with a first commit, so that it has a branch that can be cloned. */
 export const createRepository = operation(
-  async ({ owner, name, private: hidden, description }: NewRepository): Promise<CreatedRepository> => {
-    const { login } = readAs(Account, (await must('GET', '/user')).body)
+  async ({ owner, name, private: isPrivate, description }: NewRepository): Promise<CreatedRepository> => {
+    const { login } = readAs(Account, (await requestOrThrow('GET', '/user')).body)
     const isOwn = login.toLowerCase() === owner.toLowerCase()
     const body = {
       name,
-      private: hidden,
+      private: isPrivate,
       description: description?.slice(0, LONGEST_DESCRIPTION) || undefined,
       auto_init: true,
     }
-    const created = await must('POST', isOwn ? '/user/repos' : path`/orgs/${owner}/repos`, { body, owner })
+    const created = await requestOrThrow('POST', isOwn ? '/user/repos' : path`/orgs/${owner}/repos`, {
+      body,
+      owner,
+    })
     return readAs(Created, created.body)
   },
 )
 
-/** Null when there is none, or none that this account can see. */
+/** Null: there is no such repository, or this account can't see it. */
 export const findRepository = operation(
   async (owner: string, name: string): Promise<CreatedRepository | null> => {
     const answer = await request('GET', path`/repos/${owner}/${name}`)
@@ -136,13 +143,17 @@ export const findRepository = operation(
   },
 )
 
-/** The last ones pushed to come first. */
+/** All repositories that the account can see. The one that was pushed to last comes first. */
 export const listRepositories = operation(async (): Promise<GitHubRepository[]> => {
   const all = '/user/repos?affiliation=owner,collaborator,organization_member&sort=pushed'
   const repositories = listOf(Listed, await allPages(all, { maxPages: 50 }))
-  // A push between two pages moves an entry to the next one.
-  const seen = new Set<string>()
-  return repositories.filter(({ id }) => !seen.has(id) && seen.add(id))
+  // An entry can come twice: a push while the pages are read moves others to the next page.
+  const seenIds = new Set<string>()
+  return repositories.filter(({ id }) => {
+    if (seenIds.has(id)) return false
+    seenIds.add(id)
+    return true
+  })
 })
 
 export const listBranches = operation(async (repository: string): Promise<string[]> => {
@@ -152,18 +163,16 @@ export const listBranches = operation(async (repository: string): Promise<string
   return listOf(Branch, branches).map(({ name }) => name)
 })
 
-/** Null when there is no such file. */
+/** The text of a file, on the branch or commit `ref`, else on the default branch. Null: there is no such file. */
 export const readRepositoryFile = operation(
   async (repository: string, file: string, ref?: string): Promise<string | null> => {
     const { repo, owner } = repoPath(repository)
-    const place = file
+    const filePath = file
       .split('/')
       .map(part => path`/${part}`)
       .join('')
-    const answer = await request(
-      'GET',
-      `${repo}/contents${place}${ref ? `?ref=${encodeURIComponent(ref)}` : ''}`,
-    )
+    const query = ref ? `?ref=${encodeURIComponent(ref)}` : ''
+    const answer = await request('GET', `${repo}/contents${filePath}${query}`)
     if (answer.status === 404) return null
     if (!answer.ok) throw refusal(answer, owner)
     const { data } = File.safeParse(answer.body)

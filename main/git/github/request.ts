@@ -1,34 +1,34 @@
-// The one road to GitHub's REST interface: with the user's token, which is renewed once when GitHub refuses it, and with
-// GitHub's reasons put into sentences for the user.
+// Sends all requests to GitHub's REST interface. They carry the user's token, which is renewed once when GitHub refuses it.
+// GitHub's reasons for refusals become sentences for the user.
 
 import { config } from '../../core/config'
 import { GitHubError, unreachable } from './github-error'
 import { manageUrl } from './providers'
-import { getToken, renew } from './token-store'
+import { getToken, renewToken } from './token-store'
 
 export interface GitHubAnswer {
   status: number
   ok: boolean
   headers: Headers
   text: string
-  /** Null when the text is no JSON. */
+  /** The text as JSON. Null: it is none. */
   body: unknown
 }
 
 interface GitHubRequest {
   body?: unknown
-  /** The answer's form; JSON when not given. */
+  /** The content type of the answer, if it isn't JSON. */
   accept?: string
-  /** GitHub is asked for JSON, and sends on to a text. */
+  /** The answer is a text, though JSON is asked for: GitHub redirects to it, as to a log. */
   isText?: boolean
-  /** Who a refusal is about: the user or organization that the repository belongs to. */
+  /** The user or organization that the repository belongs to, for the sentence about a refusal. */
   owner?: string
 }
 
 const JSON_TYPE = 'application/vnd.github+json'
 
-/** Any answer is one, also a refusal. */
-export async function gh(
+/** Sends a request with this token, and gives the answer, also when it is a refusal. Throws when GitHub can't be reached. */
+export async function requestWithToken(
   token: string,
   method: string,
   path: string,
@@ -49,41 +49,49 @@ export async function gh(
     return { response, text: await response.text() }
   }
   const exchange = async () => {
-    let { response, text } = await send(token)
-    const renewed = response.status === 401 ? await renew('github', token) : null
-    if (renewed && renewed.accessToken !== token) ({ response, text } = await send(renewed.accessToken))
+    let sent = await send(token)
+    const renewed = sent.response.status === 401 ? await renewToken('github', token) : null
+    if (renewed && renewed.accessToken !== token) sent = await send(renewed.accessToken)
+
+    const { response, text } = sent
     const { status, ok, headers } = response
     return { status, ok, headers, text, body: parse(text) }
   }
   const answer = await exchange().catch(() => {
     throw unreachable()
   })
-  // Read as GitHub's, it would say that something is merged, or that no check has failed.
-  const isForeign = isText ? /^\s*</.test(answer.text) : answer.body === null && answer.text.trim()
+
+  // A page of a network in between mustn't pass for an answer of GitHub: it would mean, say, that no check has failed.
+  const isForeign = isText ? /^\s*</.test(answer.text) : answer.body === null && answer.text.trim() !== ''
   if (answer.ok && isForeign) {
     throw new GitHubError('unavailable', 'Something on the way to GitHub has answered in its place.')
   }
   return answer
 }
 
-/** Like `gh`, with the stored token. */
+/** Sends a request with the stored token, and gives the answer, also when it is a refusal. */
 export async function request(method: string, path: string, options?: GitHubRequest): Promise<GitHubAnswer> {
   const token = await getToken('github')
   if (!token) {
     throw new GitHubError('not_connected', 'Connect GitHub in Settings → Repository providers first.')
   }
-  return gh(token, method, path, options)
+  return requestWithToken(token, method, path, options)
 }
 
-/** For an answer that has to be a success. */
-export async function must(method: string, path: string, options?: GitHubRequest): Promise<GitHubAnswer> {
+/** Sends a request that has to succeed: a refusal is thrown. */
+export async function requestOrThrow(
+  method: string,
+  path: string,
+  options?: GitHubRequest,
+): Promise<GitHubAnswer> {
   const answer = await request(method, path, options)
   if (!answer.ok) throw refusal(answer, options?.owner)
   return answer
 }
 
+/** The error for an answer that is a refusal. */
 export const refusal = (answer: GitHubAnswer, owner?: string): GitHubError =>
-  new GitHubError(codeOf(answer), explain(answer, owner), waitOf(answer))
+  new GitHubError(codeOf(answer), explainRefusal(answer, owner), waitOf(answer))
 
 function codeOf({ status, headers }: GitHubAnswer): string {
   if (status === 401) return 'unauthorized'
@@ -93,19 +101,23 @@ function codeOf({ status, headers }: GitHubAnswer): string {
   return status >= 500 ? 'unavailable' : 'github_refused'
 }
 
+/** Waited at least when a rate limit is reached and GitHub doesn't say for how long. */
 const SHORTEST_WAIT_MS = 60_000
 
-/** Asking again before that makes a limit last longer. */
+/** How long to wait before the next request. Asking earlier makes a rate limit last longer. Undefined: there is no limit. */
 function waitOf(answer: GitHubAnswer): number | undefined {
   if (codeOf(answer) !== 'rate_limited') return undefined
   const seconds = Number(answer.headers.get('retry-after'))
   if (seconds > 0) return seconds * 1000
-  const until = Number(answer.headers.get('x-ratelimit-reset')) * 1000
-  return Math.max(until - Date.now(), SHORTEST_WAIT_MS)
+  const resetAt = Number(answer.headers.get('x-ratelimit-reset')) * 1000
+  return Math.max(resetAt - Date.now(), SHORTEST_WAIT_MS)
 }
 
-/** GitHub's own reason, unless a better one is known. */
-export function explain({ status, body }: Pick<GitHubAnswer, 'status' | 'body'>, owner?: string): string {
+/** The reason for a refusal, as a sentence. Usually it is GitHub's own. */
+export function explainRefusal(
+  { status, body }: Pick<GitHubAnswer, 'status' | 'body'>,
+  owner?: string,
+): string {
   if (status === 401) return 'GitHub rejected the stored token (revoked or expired). Connect GitHub again.'
   const { errors, message } = (body ?? {}) as { errors?: { message?: unknown }[]; message?: unknown }
   const reason = String(errors?.[0]?.message || message || `GitHub answered ${status}.`)
@@ -114,7 +126,7 @@ export function explain({ status, body }: Pick<GitHubAnswer, 'status' | 'body'>,
   return `${who} restricts third-party apps. An owner must approve Plovin at ${manageUrl()}.`
 }
 
-/** How many pages a list has. */
+/** How many pages a list has, from the headers of its first page. */
 export function lastPage(headers: Headers): number {
   const address = /<([^>]+)>;[^,]*\brel="last"/.exec(headers.get('link') ?? '')?.[1]
   const page = address && URL.canParse(address) ? Number(new URL(address).searchParams.get('page')) : 1

@@ -19,7 +19,7 @@ import {
   listRepositories,
   readRepositoryFile,
 } from './repositories'
-import { explain } from './request'
+import { explainRefusal } from './request'
 import {
   dispatchWorkflow,
   ensureTag,
@@ -207,7 +207,7 @@ test('follows the checks of a commit, and never takes a missing answer for “no
 
   const CHECKS = `GET /repos/acme/shop/commits/${sha}/check-runs`
   github.plan(CHECKS, { status: 403, body: { message: 'Resource not accessible' } })
-  expect(await read()).toMatchObject({ data: { runs: [], statuses: [], unseen: expect.any(String) } })
+  expect(await read()).toMatchObject({ data: { runs: [], statuses: [], unseenReason: expect.any(String) } })
   github.plan(CHECKS, { status: 502 })
   expect(await read()).toMatchObject(refused('GitHub answered 502.'))
 
@@ -268,5 +268,5 @@ test.each([
     'The acme organization restricts third-party apps. An owner must approve Plovin at https://github.com/settings/',
   ],
 ])('explains a refusal with status %i and %j', (status, body, message) => {
-  expect(explain({ status, body }, 'acme')).toContain(message)
+  expect(explainRefusal({ status, body }, 'acme')).toContain(message)
 })

@@ -1,5 +1,5 @@
-// The tokens of the code hosts: sealed on disk, renewed before they expire, and known to nobody else. Whoever signs in to this
-// application on the same computer has their own.
+// Keeps the tokens of code hosts, sealed on disk, and renews them before they expire. Each account of this application
+// has its own on the same computer.
 
 import { closeSync, openSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
@@ -21,76 +21,82 @@ const StoredToken = z.object({
   accessToken: z.string().min(1),
   tokenType: text,
   scope: text,
-  /** When the user connected; renewals keep it. */
+  /** When the user connected. A renewal doesn't change it. */
   obtainedAt: z.string().catch(() => new Date().toISOString()),
   refreshToken: text,
   expiresAt: text,
   refreshExpiresAt: text,
-  /** Whose account of this application it belongs to. Older ones don't say. */
+  /** The account of this application that it belongs to. Tokens of earlier versions name none. */
   owner: text,
 })
 
 export type GitHubToken = z.infer<typeof StoredToken>
 
-/** By file, like those below. */
+/** Renewals that are under way, by the token's file. */
 const renewals = new Map<string, Promise<GitHubToken | null>>()
 
-async function placeOf(provider: ProviderId) {
+/** The token of the account that is signed in to this application, and the file for it. */
+async function ownPlace(provider: ProviderId) {
   const { whose, kept: token, account } = await ownSignIn(whose => readFrom(fileOf(provider, whose)))
   return { file: fileOf(provider, whose), token, account }
 }
 
 const fileOf = (provider: ProviderId, whose: string) => `mcp-${provider}-token${whose}.bin`
 
-/** Renewed first when it is about to expire. */
+/** The stored token, renewed first when it is about to expire. */
 export async function readToken(provider: ProviderId): Promise<GitHubToken | null> {
-  const token = await read(provider)
-  return token && expiring(token) ? renew(provider, token.accessToken) : token
+  const token = await readStoredToken(provider)
+  return token && isExpiring(token) ? renewToken(provider, token.accessToken) : token
 }
 
 export const getToken = async (provider: ProviderId): Promise<string | null> =>
   (await readToken(provider))?.accessToken ?? null
 
-export const hasToken = async (provider: ProviderId): Promise<boolean> => (await read(provider)) !== null
+export const hasToken = async (provider: ProviderId): Promise<boolean> =>
+  (await readStoredToken(provider)) !== null
 
 export async function setToken(provider: ProviderId, issued: IssuedToken): Promise<Result<null>> {
-  const { file, account } = await placeOf(provider)
+  const { file, account } = await ownPlace(provider)
   return keepSignIn(file, { ...recordOf(issued), owner: account ?? undefined })
 }
 
-export async function clear(provider: ProviderId): Promise<void> {
-  const { file } = await placeOf(provider)
+export async function clearToken(provider: ProviderId): Promise<void> {
+  const { file } = await ownPlace(provider)
   removeSealedFile(file)
 }
 
-/** Answers the token in effect afterwards. `stale` is the access token that no longer works, or soon won't. */
-export async function renew(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
-  const { file } = await placeOf(provider)
+/** Renews the token `stale`, which no longer works or soon won't. Gives the one that is valid afterwards. */
+export async function renewToken(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
+  const { file } = await ownPlace(provider)
   const running = renewals.get(file)
   if (running) return running
   const lock = join(shell().app.path('userData'), `${file}.lock`)
-  const renewal = withLock(lock, () => renewNow(provider, stale)).finally(() => renewals.delete(file))
+  const renewal = withLock(lock, () => renewLocked(provider, stale)).finally(() => renewals.delete(file))
   renewals.set(file, renewal)
   return renewal
 }
 
-async function renewNow(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
-  const { file, token } = await placeOf(provider)
+/** Renews the token while no other process does. */
+async function renewLocked(provider: ProviderId, stale: string): Promise<GitHubToken | null> {
+  const { file, token } = await ownPlace(provider)
   const clientId = REMOTE[provider]?.clientId
   if (!token?.refreshToken || !clientId) return token
   // Another process has renewed it meanwhile.
-  if (token.accessToken !== stale && !expiring(token)) return token
-  const renewed = await refresh(clientId, token, token.refreshToken)
+  if (token.accessToken !== stale && !isExpiring(token)) return token
+  const renewed = await refreshed(clientId, token, token.refreshToken)
   // Meanwhile the user may have disconnected, or connected another account.
-  const current = await read(provider)
+  const current = await readStoredToken(provider)
   if (renewed === token || current?.accessToken !== token.accessToken) return current
-  // Also when it can't be saved, with a full disk for one: the host no longer takes the one in the file.
+  // Given also when it can't be saved, as on a full disk: the host no longer accepts the old one.
   await keepSignIn(file, renewed)
   return renewed
 }
 
-/** The same record when there is nothing to store. */
-async function refresh(clientId: string, token: GitHubToken, refreshToken: string): Promise<GitHubToken> {
+/**
+ * Asks the code host for a new token. Gives the same object when that has failed and may work later. When the host
+ * refuses the refresh token, the record loses it, so that nobody tries again.
+ */
+async function refreshed(clientId: string, token: GitHubToken, refreshToken: string): Promise<GitHubToken> {
   try {
     const { obtainedAt, owner } = token
     return { ...recordOf(await refreshAccessToken(clientId, refreshToken)), obtainedAt, owner }
@@ -100,46 +106,49 @@ async function refresh(clientId: string, token: GitHubToken, refreshToken: strin
   }
 }
 
-const expiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
+const isExpiring = ({ refreshToken, expiresAt }: GitHubToken): boolean =>
   Boolean(refreshToken && expiresAt && Date.parse(expiresAt) - Date.now() < RENEW_BEFORE_MS)
 
-const read = async (provider: ProviderId): Promise<GitHubToken | null> => (await placeOf(provider)).token
+const readStoredToken = async (provider: ProviderId): Promise<GitHubToken | null> =>
+  (await ownPlace(provider)).token
 
 async function readFrom(file: string): Promise<GitHubToken | null> {
   const token = StoredToken.safeParse(await readSealedFile(file)).data
   return token ? hideInOutput(token) : null
 }
 
+/** The form in which a token is stored. */
 function recordOf(issued: IssuedToken): GitHubToken {
-  const after = (seconds?: number) => seconds && new Date(Date.now() + seconds * 1000).toISOString()
+  const timeIn = (seconds?: number) => seconds && new Date(Date.now() + seconds * 1000).toISOString()
   return hideInOutput({
     accessToken: issued.accessToken,
     tokenType: issued.tokenType,
     scope: issued.scope,
     obtainedAt: new Date().toISOString(),
     refreshToken: issued.refreshToken,
-    expiresAt: after(issued.expiresInSec) || undefined,
-    refreshExpiresAt: after(issued.refreshTokenExpiresInSec) || undefined,
+    expiresAt: timeIn(issued.expiresInSec) || undefined,
+    refreshExpiresAt: timeIn(issued.refreshTokenExpiresInSec) || undefined,
   })
 }
 
-/** No output shows it from now on. */
+/** Has the token masked in all logs and messages from now on. */
 function hideInOutput(token: GitHubToken): GitHubToken {
   remember('GitHub token', token.accessToken)
   if (token.refreshToken) remember('GitHub refresh token', token.refreshToken)
   return token
 }
 
-// Keeps processes that share the user-data folder from doing the same thing at the same moment.
+// A lock file keeps several processes with the same user-data folder from renewing a token at the same time: the second
+// would fail.
 
-const STALE_MS = 30_000
+const STALE_LOCK_MS = 30_000
 const POLL_MS = 200
 
 async function withLock<T>(file: string, work: () => Promise<T>): Promise<T> {
-  let locked = take(file)
+  let locked = tryLock(file)
   while (locked === 'taken') {
     await wait(POLL_MS)
-    locked = take(file)
+    locked = tryLock(file)
   }
   try {
     return await work()
@@ -148,8 +157,8 @@ async function withLock<T>(file: string, work: () => Promise<T>): Promise<T> {
   }
 }
 
-/** "impossible" in a folder that can't be written to: the work is then done all the same. */
-function take(file: string): 'mine' | 'taken' | 'impossible' {
+/** Tries to make the lock file. "impossible": the folder can't be written to, and the work is done without a lock. */
+function tryLock(file: string): 'mine' | 'taken' | 'impossible' {
   try {
     closeSync(openSync(file, 'wx'))
     return 'mine'
@@ -157,7 +166,7 @@ function take(file: string): 'mine' | 'taken' | 'impossible' {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') return 'impossible'
   }
   // The process that made a lock this old has crashed.
-  const since = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
-  if (Date.now() - since > STALE_MS) rmSync(file, { force: true })
+  const lockedAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+  if (Date.now() - lockedAt > STALE_LOCK_MS) rmSync(file, { force: true })
   return 'taken'
 }

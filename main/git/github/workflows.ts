@@ -1,4 +1,4 @@
-// GitHub Actions: the workflows of a repository, running them, and what came of it.
+// Lists and starts the workflows of a repository on GitHub Actions, and reads how their runs went.
 
 import { z } from 'zod'
 import { mayPass } from '../../core/may-pass'
@@ -6,7 +6,7 @@ import { path } from '../../session'
 import { count, listOf, maybeText, readAs, text } from './fields'
 import { operation } from './github-error'
 import { repoPath } from './repo-path'
-import { explain, must, refusal, request } from './request'
+import { explainRefusal, refusal, request, requestOrThrow } from './request'
 
 export interface Workflow {
   id: number
@@ -24,7 +24,7 @@ export interface WorkflowRunInfo {
   startedAt: string | null
   updatedAt: string | null
   htmlUrl: string | null
-  /** The workflow's file. */
+  /** The path of the workflow's file. */
   path: string | null
   workflowId: number | null
   event: string | null
@@ -77,21 +77,24 @@ const runsIn = (body: unknown) => listOf(Run, (body as { workflow_runs?: unknown
 
 export const listWorkflows = operation(async (repository: string): Promise<Workflow[]> => {
   const { repo, owner } = repoPath(repository)
-  const { body } = await must('GET', `${repo}/actions/workflows?per_page=100`, { owner })
+  const { body } = await requestOrThrow('GET', `${repo}/actions/workflows?per_page=100`, { owner })
   const workflows = listOf(WorkflowFile, (body as { workflows?: unknown } | null)?.workflows)
-  // GitHub's own have no file in the repository.
+  // GitHub has workflows of its own, which have no file in the repository.
   return workflows.filter(workflow => !workflow.path.startsWith('dynamic/'))
 })
 
-/** `workflow` is its id or its file's name. */
+/** Starts a workflow on the branch or tag `ref`. `workflow` is its id or the name of its file. */
 export const dispatchWorkflow = operation(
   async (repository: string, workflow: string | number, ref: string): Promise<void> => {
     const { repo, owner } = repoPath(repository)
-    await must('POST', repo + path`/actions/workflows/${workflow}/dispatches`, { body: { ref }, owner })
+    await requestOrThrow('POST', repo + path`/actions/workflows/${workflow}/dispatches`, {
+      body: { ref },
+      owner,
+    })
   },
 )
 
-/** Those of a commit, the newest first. None when GitHub doesn't show them. */
+/** The runs for a commit, the newest first. None when this account can't see them. */
 export const workflowRuns = operation(async (repository: string, sha: string): Promise<WorkflowRunInfo[]> => {
   const { repo } = repoPath(repository)
   const answer = await request('GET', `${repo}/actions/runs?head_sha=${encodeURIComponent(sha)}&per_page=30`)
@@ -101,6 +104,7 @@ export const workflowRuns = operation(async (repository: string, sha: string): P
   return []
 })
 
+/** The runs of one workflow, the newest first. */
 export const workflowRunsOf = operation(
   async (
     repository: string,
@@ -113,9 +117,8 @@ export const workflowRunsOf = operation(
       ...(headSha && { head_sha: headSha }),
       ...(event && { event }),
     })
-    const { body } = await must('GET', `${repo}${path`/actions/workflows/${workflow}/runs`}?${query}`, {
-      owner,
-    })
+    const runs = repo + path`/actions/workflows/${workflow}/runs`
+    const { body } = await requestOrThrow('GET', `${runs}?${query}`, { owner })
     return runsIn(body)
   },
 )
@@ -123,29 +126,29 @@ export const workflowRunsOf = operation(
 export const getWorkflowRun = operation(
   async (repository: string, runId: number): Promise<WorkflowRunInfo> => {
     const { repo, owner } = repoPath(repository)
-    return readAs(Run, (await must('GET', `${repo}/actions/runs/${runId}`, { owner })).body)
+    return readAs(Run, (await requestOrThrow('GET', `${repo}/actions/runs/${runId}`, { owner })).body)
   },
 )
 
 export const rerunFailedJobs = operation(async (repository: string, runId: number): Promise<void> => {
   const { repo, owner } = repoPath(repository)
-  await must('POST', `${repo}/actions/runs/${runId}/rerun-failed-jobs`, { owner })
+  await requestOrThrow('POST', `${repo}/actions/runs/${runId}/rerun-failed-jobs`, { owner })
 })
 
-/** Null when there is none, or none anymore. */
+/** The log of a job. Null: it has none, or GitHub has deleted it. */
 export const jobLog = operation(async (repository: string, jobId: number): Promise<string | null> => {
   const log = `${repoPath(repository).repo}/actions/jobs/${jobId}/logs`
   const answer = await request('GET', log, { isText: true })
   return answer.ok ? answer.text : null
 })
 
-/** Answers the name. A tag that exists already counts, whatever it stands at. */
+/** Makes a tag for the commit, and gives its name. A tag of that name that exists already stays as it is. */
 export const ensureTag = operation(async (repository: string, name: string, sha: string): Promise<string> => {
   const { repo, owner } = repoPath(repository)
   const options = { body: { ref: `refs/tags/${name}`, sha }, owner }
   const answer = await request('POST', `${repo}/git/refs`, options)
-  // The same status says that GitHub doesn't have the commit.
-  const isThere = answer.status === 422 && /already exists/i.test(explain(answer))
-  if (!answer.ok && !isThere) throw refusal(answer, owner)
+  // The text decides, since GitHub answers 422 also when it doesn't have the commit.
+  const alreadyExists = answer.status === 422 && /already exists/i.test(explainRefusal(answer))
+  if (!answer.ok && !alreadyExists) throw refusal(answer, owner)
   return name
 })

@@ -1,4 +1,4 @@
-// Which folder on this computer holds the clone of which project.
+// Remembers which folder on this computer has the clone of which project, and which clones the application has made itself.
 
 import { existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
@@ -10,14 +10,14 @@ import type { Checkout } from '../checkout-types'
 /** Paths by project id. */
 const checkoutsFile = settingsFile<Record<string, string>>('checkouts.json')
 
-/** Null as well when the folder is gone, or the user has made another repository there. */
+/** The project's clone. Null: it has none, its folder is gone, or the user has made another repository there. */
 export function findCheckout(projectId: string): Checkout | null {
-  const known = checkoutsFile.read()
-  const path = Object.hasOwn(known, projectId) ? known[projectId] : null
+  const paths = checkoutsFile.read()
+  const path = Object.hasOwn(paths, projectId) ? paths[projectId] : null
   return path && isOwn(path) ? checkoutIn(path) : null
 }
 
-/** Whichever way leads to a clone, it has one path: jobs wait there for each other, and a stage has the folder to itself. */
+/** With links resolved, so that a clone always has the same path: the queue of its git jobs goes by that. */
 const checkoutIn = (path: string): Checkout => ({ path: realpathSync(path), display: tildify(path) })
 
 export function rememberCheckout(projectId: string, path: string, address: string): Checkout {
@@ -28,40 +28,47 @@ export function rememberCheckout(projectId: string, path: string, address: strin
   return checkoutIn(path)
 }
 
-/** Those that still exist decide alone where their clone goes. */
+/** Called for a deleted project. */
 export const forgetCheckout = (projectId: string): void => checkoutsFile.change({ [projectId]: undefined })
 
 const isRepository = (folder: string) => existsSync(join(folder, '.git', 'HEAD'))
 
-/** Says inside a clone that the application has made it, and where: a copy that somebody works in says the same. */
-const markOf = (folder: string) => join(folder, '.git', 'plovin', 'own')
+/**
+ * A file inside a clone that marks it as made by the application, and names its folder. A copy that somebody has made
+ * of the clone names the same folder, and so can be told from it.
+ */
+const markFile = (folder: string) => join(folder, '.git', 'plovin', 'own')
 
+/** Marks a clone. `place` is the folder where it will be: `folder` may still have another name. */
 export function markAsOwn(folder: string, place: string): void {
-  mkdirSync(dirname(markOf(folder)), { recursive: true })
-  replaceFile(markOf(folder), place)
+  mkdirSync(dirname(markFile(folder)), { recursive: true })
+  replaceFile(markFile(folder), place)
 }
 
 /**
- * Stages switch branches in a clone and commit all that lies there, so one that the user has made themselves is never taken, also where
- * ours was before.
+ * Whether the application has made this clone. Stages switch branches there and commit all that is in the folder, so
+ * they must never use a clone that the user has made.
  */
 export function isOwn(folder: string): boolean {
-  // Half of a clone is left where somebody's deletion was cut off.
-  if (!isRepository(folder) || !existsSync(markOf(folder))) return false
-  const place = readFileSync(markOf(folder), 'utf8')
-  // Where nothing is left there, this one was moved.
+  // A deletion that was interrupted leaves half of a clone.
+  if (!isRepository(folder) || !existsSync(markFile(folder))) return false
+  const place = readFileSync(markFile(folder), 'utf8')
+  // The mark names another folder: when nothing is there, the clone was moved, else this is a copy.
   return !existsSync(join(place, '.git')) || realpathSync(place) === realpathSync(folder)
 }
 
-/** Folders whose clone has got its mark. One that lacks it there was made by somebody else since. */
+/** Folders whose clone was marked once. A clone there without a mark was made by the user since. */
 const markedFile = settingsFile<Record<string, true>>('marked-checkouts.json')
 
-/** Earlier versions put no mark into their clones. A disk may be away at the first start after them. */
+/**
+ * Marks the clones of earlier versions, which had no marks. One on a disk that isn't connected gets its mark at a later
+ * start.
+ */
 export function markEarlierClones(): void {
   for (const path of new Set(Object.values(checkoutsFile.read()))) {
     if (!path || Object.hasOwn(markedFile.read(), path) || !existsSync(dirname(path))) continue
     try {
-      if (isRepository(path) && !existsSync(markOf(path))) markAsOwn(path, path)
+      if (isRepository(path) && !existsSync(markFile(path))) markAsOwn(path, path)
       markedFile.change({ [path]: true })
     } catch (error) {
       console.warn(`[plovin] ${path} can’t be marked as a clone of this application:`, error)
@@ -69,21 +76,21 @@ export function markEarlierClones(): void {
   }
 }
 
-/** Projects may share a clone. */
+/** Whether another project has the same clone. */
 export const isShared = (projectId: string, { path }: Checkout): boolean =>
   Object.keys(checkoutsFile.read()).some(id => id !== projectId && findCheckout(id)?.path === path)
 
-/** What each project's clone was made for, or has followed to, by project id. */
+/** The address of the repository that each project's clone belongs to, by project id. */
 const addressesFile = settingsFile<Record<string, string>>('checkout-addresses.json')
 
-/** Null: an earlier version has made the clone, and written none down. */
+/** That address. Null: an earlier version has made the clone, and didn't save it. */
 export function knownAddress(projectId: string): string | null {
-  const known = addressesFile.read()
-  return Object.hasOwn(known, projectId) ? (known[projectId] ?? null) : null
+  const addresses = addressesFile.read()
+  return Object.hasOwn(addresses, projectId) ? (addresses[projectId] ?? null) : null
 }
 
 export const rememberAddress = (projectId: string, address: string): void =>
   addressesFile.change({ [projectId]: address })
 
-/** The clone is compared with it before it is used again: a new password alone changes the address, too. */
-export const addressChanged = (projectId: string): void => rememberAddress(projectId, '')
+/** Called when the project's address was edited. Before the clone is used again, it is compared with the new one. */
+export const forgetAddress = (projectId: string): void => rememberAddress(projectId, '')

@@ -1,5 +1,5 @@
-// Puts a new clone in the place of one that is damaged. Everything that was there stays beside it: nobody has pushed the
-// user's own changes and keys.
+// Replaces a damaged clone by a new one. The old folder stays beside it, since it may have changes and keys of the user
+// that are nowhere else.
 
 import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -15,37 +15,41 @@ import { clone } from './clone'
 
 const CHECK_TIMEOUT_MS = 600_000
 
-/** Does nothing when git finds all that it needs. */
+/** Does nothing when `git fsck` finds no damage. */
 export async function cloneAnew({ path, display }: Checkout, env: Env): Promise<void> {
   const bin = await which('git', env)
   if (!bin) return
-  const askIn = (folder: string, ...args: string[]) =>
+  const askGitIn = (folder: string, ...args: string[]) =>
     run(bin, ['-C', folder, ...args], {
       env: safeEnv(env, folder),
       timeoutMs: CHECK_TIMEOUT_MS,
       windowsHide: true,
     })
-  const ask = (...args: string[]) => askIn(path, ...args)
-  if ((await ask('fsck', '--connectivity-only', '--no-dangling', '--no-progress')).code === 0) return
-  const url = (await ask('config', 'remote.origin.url')).stdout.trim()
+  const askGit = (...args: string[]) => askGitIn(path, ...args)
+  if ((await askGit('fsck', '--connectivity-only', '--no-dangling', '--no-progress')).code === 0) return
+
+  const url = (await askGit('config', 'remote.origin.url')).stdout.trim()
   if (!url) throw new GitError(`${display} is damaged, and doesn’t say anymore what it is a clone of.`)
   const head = await readFile(join(path, '.git', 'HEAD'), 'utf8').catch(() => '')
   const branch = /^ref: refs\/heads\/(.+)/.exec(head)?.[1]
-  let kept = `${path}-damaged`
-  for (let number = 2; existsSync(kept); number++) kept = `${path}-damaged-${number}`
-  await move(path, kept)
+
+  let damagedFolder = `${path}-damaged`
+  for (let number = 2; existsSync(damagedFolder); number++) damagedFolder = `${path}-damaged-${number}`
+  await move(path, damagedFolder)
   const failure = await clone(path, { bin, env, url, github: githubRepo(url) })
-  if (!failure) {
-    // What nobody has pushed comes along, as far as git still finds all of it.
-    const { stdout } = await askIn(kept, 'for-each-ref', '--format=%(refname)', 'refs/heads')
-    for (const ref of stdout.split('\n').filter(Boolean)) {
-      if ((await ask('fetch', '--quiet', '--no-tags', kept, `${ref}:${ref}`)).code !== 0) {
-        await ask('pull', '--quiet', '--ff-only', '--no-tags', kept, ref)
-      }
-    }
-    if (branch) await ask('switch', '--quiet', branch)
-    return console.warn(`[plovin] ${path} was damaged and is cloned anew. It stays as ${kept}.`)
+  if (failure) {
+    await move(damagedFolder, path)
+    throw new GitError(`${display} is damaged. ${failure.message}`)
   }
-  await move(kept, path)
-  throw new GitError(`${display} is damaged. ${failure.message}`)
+
+  // Commits that nobody has pushed are copied, as far as git still finds them.
+  const { stdout } = await askGitIn(damagedFolder, 'for-each-ref', '--format=%(refname)', 'refs/heads')
+  for (const ref of stdout.split('\n').filter(Boolean)) {
+    if ((await askGit('fetch', '--quiet', '--no-tags', damagedFolder, `${ref}:${ref}`)).code !== 0) {
+      // Git doesn't fetch into the branch that is checked out.
+      await askGit('pull', '--quiet', '--ff-only', '--no-tags', damagedFolder, ref)
+    }
+  }
+  if (branch) await askGit('switch', '--quiet', branch)
+  console.warn(`[plovin] ${path} was damaged and is cloned anew. It stays as ${damagedFolder}.`)
 }

@@ -1,5 +1,5 @@
-// Clones a repository. Its folder appears when everything is in it: half a clone would pass for a checkout whose other
-// files were deleted, and that is what the next commit would say.
+// Clones a repository into a folder with another name, which gets its own when everything is there. Half a clone would
+// pass for a checkout with deleted files, and the next commit would delete them.
 
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
@@ -13,7 +13,7 @@ import { currentBranch } from '../commands/current-branch'
 import { git, WORK_TREE_TIMEOUT_MS } from '../commands/git'
 import { WITHOUT_PROGRAMS } from '../commands/remote'
 import { GITHUB_LOGIN_MISSING, whyFailed } from '../commands/why'
-import { renew } from '../github/token-store'
+import { renewToken } from '../github/token-store'
 import { withSettings } from '../token-env'
 import { markAsOwn } from './checkouts'
 import { gitToken, remoteEnv, remoteSettings } from './remote-env'
@@ -23,7 +23,7 @@ const CLONE_TIMEOUT_MS = 600_000
 export const CANCELED = 'Clone canceled.'
 
 export interface CloneRequest extends EnsureCheckoutOptions {
-  /** The program. */
+  /** The git program. */
   bin: string
   env: Env
   url: string
@@ -33,9 +33,9 @@ export interface CloneRequest extends EnsureCheckoutOptions {
 
 type Failure = Extract<EnsuredCheckout, { ok: false }>
 
-export const failed = (message: string): Failure => ({ ok: false, message: redact(message) })
+export const failureOf = (message: string): Failure => ({ ok: false, message: redact(message) })
 
-/** Null when all went well. */
+/** Null on success. */
 export async function clone(folder: string, request: CloneRequest): Promise<Failure | null> {
   const { bin, url, signal, onLine, branch } = request
   const display = tildify(folder)
@@ -45,31 +45,32 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
 
   const attempt = async () => {
     await discard()
+    const cloneEnv = await remoteEnv(url, safeEnv(request.env, unfinished))
+    const settings = { ...WITHOUT_PROGRAMS, ...(await remoteSettings(url)) }
     return run(bin, ['clone', '--progress', '--origin=origin', '--', url, unfinished], {
-      env: withSettings(await remoteEnv(url, safeEnv(request.env, unfinished)), {
-        ...WITHOUT_PROGRAMS,
-        ...(await remoteSettings(url)),
-      }),
+      env: withSettings(cloneEnv, settings),
       timeoutMs: CLONE_TIMEOUT_MS,
       signal,
       onShown: (_, line) => line.trim() && onLine?.(line.trim().replace(unfinished, display)),
       windowsHide: true,
     })
   }
+
   const token = await gitToken()
   let result = await attempt()
-  // A token ends when it is renewed, also while git is still using it.
+  // A renewal ends the old token, also while git is using it. Then it is tried again with the new one.
   if (
     token &&
     GITHUB_LOGIN_MISSING.test(result.stderr) &&
-    (await renew('github', token))?.accessToken !== token
+    (await renewToken('github', token))?.accessToken !== token
   ) {
     result = await attempt()
   }
   if (result.code !== 0 || result.aborted) {
     await discard()
-    return result.aborted ? failed(CANCELED) : explain(result, request)
+    return result.aborted ? failureOf(CANCELED) : explainFailure(result, request)
   }
+
   markAsOwn(unfinished, folder)
   await flush(unfinished)
   await move(unfinished, folder)
@@ -77,25 +78,25 @@ export async function clone(folder: string, request: CloneRequest): Promise<Fail
   return null
 }
 
-/** Not any "not found": a repository may also ask for a program that isn't installed. */
+/** Git's words for a repository that doesn't exist. "Not found" alone may be about a missing program. */
 const MISSING = /repository (?:'.*' )?(?:not found|does not exist)/i
 
-function explain(result: Parameters<typeof whyFailed>[0], { github, url }: CloneRequest): Failure {
+function explainFailure(result: Parameters<typeof whyFailed>[0], { github, url }: CloneRequest): Failure {
   const output = result.stderr + result.stdout
   if (github && MISSING.test(output)) {
     return {
-      ...failed(`${github} isn’t on GitHub, or the connected account can’t see it.`),
+      ...failureOf(`${github} isn’t on GitHub, or the connected account can’t see it.`),
       missing: { github },
     }
   }
   const stderr = result.stderr.replace(/^Cloning into .*\n/, '')
   return {
     way: { open: 'address' },
-    ...failed(`Couldn’t clone ${github ?? url}: ${whyFailed({ ...result, stderr })}`),
+    ...failureOf(`Couldn’t clone ${github ?? url}: ${whyFailed({ ...result, stderr })}`),
   }
 }
 
-/** Stays on the remote's own branch when there is none of this name. */
+/** Checks the branch out. When the remote has none of this name, the default branch stays checked out. */
 async function switchBranch(path: string, branch: string, { env, onLine }: CloneRequest): Promise<void> {
   const handle = await openCheckout({ path, display: tildify(path) }, env)
   const current = await currentBranch(handle)

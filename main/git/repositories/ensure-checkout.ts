@@ -18,65 +18,86 @@ import { originOf } from '../commands/origin-of'
 import { sha } from '../commands/sha'
 import { githubRepo, repoFolderName, sameRemote } from './addresses'
 import { findCheckout, isOwn, knownAddress, rememberAddress, rememberCheckout } from './checkouts'
-import { CANCELED, type CloneRequest, clone, failed } from './clone'
+import { CANCELED, type CloneRequest, clone, failureOf } from './clone'
 import { followAddress } from './follow-address'
 import { keepLogin } from './logins'
 import { gitToken } from './remote-env'
-import { getCloneRoot, getDefaults, makeWritable } from './settings'
+import { ensureWritable, getCloneRoot, getDefaults } from './settings'
 
+/** So many names are tried for a clone's folder: "shop", "shop-2" and so on. */
 const MOST_FOLDERS = 49
-/** Nobody looks at an empty screen for longer because a new address doesn't answer. */
-const LOOK_MS = 8000
 
+/** Time limit for a new address while a screen waits. */
+const QUICK_TIMEOUT_MS = 8000
+
+/**
+ * Gives the project's checkout, and clones the repository when there is none yet. `address` is what the user has
+ * entered.
+ */
 export async function ensureCheckout(
   projectId: string,
-  given: string,
+  address: string,
   env: Env,
   options: EnsureCheckoutOptions = {},
 ): Promise<EnsuredCheckout> {
-  const known = findCheckout(projectId)
-  if (known && !(await hasMoved(projectId, known, given, env))) {
-    return { ok: true, checkout: known, how: 'existing' }
+  const existing = findCheckout(projectId)
+  if (existing && !(await hasOtherAddress(projectId, existing, address, env))) {
+    return { ok: true, checkout: existing, how: 'existing' }
   }
+
   const program = await gitProgram(env)
-  if (!program.ok) return failed(program.error.message)
-  const kept = await keepLogin(given)
-  if (!kept.ok) return failed(kept.error.message)
-  const repository = kept.data
+  if (!program.ok) return failureOf(program.error.message)
+  const withoutLogin = await keepLogin(address)
+  if (!withoutLogin.ok) return failureOf(withoutLogin.error.message)
+  const repository = withoutLogin.data
   const github = githubRepo(repository)
   const url = addressOf(repository, github)
   if (github && url.startsWith('https:') && !(await gitToken())) {
     return {
-      ...failed('Connect GitHub in Settings → Repository providers so Plovin can clone the repository.'),
+      ...failureOf('Connect GitHub in Settings → Repository providers so Plovin can clone the repository.'),
       way: { open: 'repositories' },
     }
   }
-  if (known) {
-    const moved = { projectId, checkout: known, address: repository, url, env }
-    const follows = await followAddress(moved).catch(messageOf)
-    if (typeof follows === 'string' && isSureToHaveMoved(projectId)) {
-      return { ...failed(follows), way: { open: 'address' } }
-    }
-    if (follows) return { ok: true, checkout: known, how: 'existing' }
-  }
-  const root = getCloneRoot()
-  const problem = makeWritable(root)
-  if (problem) return failed(problem)
 
+  if (existing) {
+    // The address was changed. The clone stays the project's when it has the same history as the repository there.
+    const moved = { projectId, checkout: existing, address: repository, url, env }
+    const follows = await followAddress(moved).catch(messageOf)
+    if (typeof follows === 'string' && hasKnownAddress(projectId)) {
+      return { ...failureOf(follows), way: { open: 'address' } }
+    }
+    if (follows) return { ok: true, checkout: existing, how: 'existing' }
+  }
+
+  const root = getCloneRoot()
+  const problem = ensureWritable(root)
+  if (problem) return failureOf(problem)
   const request = { ...options, bin: program.data, env, github, url }
-  const name = repoFolderName(repository)
-  // Two projects that want the same repository at the same moment get the same clone.
-  let waiting = true
-  const turn = serialized(`clone ${join(root, name)}`, () => {
-    waiting = false
-    return findOrClone(projectId, root, name, request)
-  })
-  const canceled = new Promise<EnsuredCheckout>(resolve =>
-    options.signal?.addEventListener('abort', () => waiting && resolve(failed(CANCELED)), { once: true }),
-  )
-  return Promise.race([turn, canceled]).catch(error => failed(messageOf(error)))
+  return cloneInTurn(projectId, root, repoFolderName(repository), request)
 }
 
+/** Clones one after another: two projects that want the same repository at the same moment get the same clone. */
+function cloneInTurn(
+  projectId: string,
+  root: string,
+  name: string,
+  request: CloneRequest,
+): Promise<EnsuredCheckout> {
+  let isWaiting = true
+  const turn = serialized(`clone ${join(root, name)}`, () => {
+    isWaiting = false
+    return findOrClone(projectId, root, name, request)
+  })
+  // Once it has begun, the clone itself notices when it is canceled.
+  const canceled = new Promise<EnsuredCheckout>(resolve =>
+    request.signal?.addEventListener('abort', () => isWaiting && resolve(failureOf(CANCELED)), {
+      once: true,
+    }),
+  )
+  return Promise.race([turn, canceled]).catch(error => failureOf(messageOf(error)))
+}
+
+/** The address that git gets. For GitHub, the user chooses between https and ssh. */
 function addressOf(repository: string, github: string | null): string {
   if (!github) return repository.trim()
   return getDefaults().cloneProtocol === 'ssh'
@@ -84,6 +105,7 @@ function addressOf(repository: string, github: string | null): string {
     : `https://${GITHUB_HOST}/${github}.git`
 }
 
+/** Uses a clone of the same repository that was made for another project, else makes one in the first free folder. */
 async function findOrClone(
   projectId: string,
   root: string,
@@ -92,42 +114,55 @@ async function findOrClone(
 ): Promise<EnsuredCheckout> {
   for (let number = 1; number <= MOST_FOLDERS; number++) {
     const folder = join(root, number === 1 ? name : `${name}-${number}`)
-    if (await holds(folder, request)) {
+    if (await isCloneOf(folder, request)) {
       return { ok: true, checkout: rememberCheckout(projectId, folder, request.url), how: 'existing' }
     }
     if (!isFree(folder)) continue
     const failure = await clone(folder, request)
     return failure ?? { ok: true, checkout: rememberCheckout(projectId, folder, request.url), how: 'cloned' }
   }
-  return failed(`No free folder for ${name} under ${tildify(root)}.`)
+  return failureOf(`No free folder for ${name} under ${tildify(root)}.`)
 }
 
-/** The clone that is here already. Null also for one of what the project's address said before, and while nobody can tell. */
-export async function fittingCheckout(projectId: string, given: string): Promise<Checkout | null> {
-  const known = findCheckout(projectId)
-  if (!known) return null
+/**
+ * The project's clone, if it belongs to the repository at this address. Null: there is none, it belongs to another
+ * repository, or nobody can tell at the moment.
+ */
+export async function fittingCheckout(projectId: string, address: string): Promise<Checkout | null> {
+  const checkout = findCheckout(projectId)
+  if (!checkout) return null
   const env = await getShellEnv()
-  if (!(await hasMoved(projectId, known, given, env))) return known
-  const url = addressOf(given, githubRepo(given))
-  const moved = { projectId, checkout: known, address: given, url, env, timeoutMs: LOOK_MS }
-  return (await followAddress(moved).catch(() => !isSureToHaveMoved(projectId))) ? known : null
+  if (!(await hasOtherAddress(projectId, checkout, address, env))) return checkout
+
+  const url = addressOf(address, githubRepo(address))
+  const moved = { projectId, checkout, address, url, env, timeoutMs: QUICK_TIMEOUT_MS }
+  const follows = await followAddress(moved).catch(() => !hasKnownAddress(projectId))
+  return follows ? checkout : null
 }
 
-/** The project's repository has another address now than the one that its clone here is of. */
-async function hasMoved(projectId: string, { path }: Checkout, address: string, env: Env): Promise<boolean> {
-  const written = knownAddress(projectId)
-  const known = written ?? (await originOf(path, env).catch(() => null))
-  if (known === null) return false
-  const isSame = sameRemote(known, address)
-  if (isSame && written === null) rememberAddress(projectId, address)
+/** Whether the clone belongs to another address than the project has now. Also saves the address when that was missing. */
+async function hasOtherAddress(
+  projectId: string,
+  { path }: Checkout,
+  address: string,
+  env: Env,
+): Promise<boolean> {
+  const savedAddress = knownAddress(projectId)
+  const cloneAddress = savedAddress ?? (await originOf(path, env).catch(() => null))
+  if (cloneAddress === null) return false
+  const isSame = sameRemote(cloneAddress, address)
+  if (isSame && savedAddress === null) rememberAddress(projectId, address)
   return !isSame
 }
 
-/** What an earlier version has cloned may as well have got another way to the same place from the user. */
-const isSureToHaveMoved = (projectId: string): boolean => knownAddress(projectId) !== null
+/**
+ * Whether the address was saved for which the clone was made. Earlier versions didn't: their clones only have git's own
+ * address, which the user may have changed to another way to the same repository.
+ */
+const hasKnownAddress = (projectId: string): boolean => knownAddress(projectId) !== null
 
-/** A clone of the same repository that the application has made, with something in it. */
-async function holds(folder: string, { url, env }: CloneRequest): Promise<boolean> {
+/** Whether the folder has a clone of this repository that the application has made, with at least one commit. */
+async function isCloneOf(folder: string, { url, env }: CloneRequest): Promise<boolean> {
   if (!existsSync(join(folder, '.git')) || !isOwn(folder)) return false
   try {
     const handle = await openCheckout({ path: folder, display: tildify(folder) }, env)
@@ -138,7 +173,7 @@ async function holds(folder: string, { url, env }: CloneRequest): Promise<boolea
   }
 }
 
-/** Not there, or empty. */
+/** Whether a clone can be made there. Deletes the folder if it is empty. */
 function isFree(folder: string): boolean {
   try {
     rmdirSync(folder)

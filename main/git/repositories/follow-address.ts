@@ -1,5 +1,6 @@
-// Takes a project's clone along when the address of its repository is corrected: the work in it that nobody has pushed yet
-// belongs to the same history. A clone of something else stays where it is, and the project gets another one.
+// Lets a project keep its clone when the address of its repository is corrected, since the clone may have commits that
+// nobody has pushed yet. When the new address leads to another repository, the clone stays as it is, and the project
+// gets another one.
 
 import { type Env, OS } from '../../core/platform'
 import { lockedGit } from '../checkout/queue'
@@ -12,36 +13,38 @@ import { sameRemote } from './addresses'
 import { isShared, rememberAddress } from './checkouts'
 import { remoteEnv, remoteSettings } from './remote-env'
 
-interface Moved {
+interface MovedRepository {
   projectId: string
   checkout: Checkout
-  /** As the project has it. */
+  /** The new address, as the project has it. */
   address: string
-  /** As git is given it. */
+  /** The same address in the form that git gets. */
   url: string
   env: Env
-  /** How long the new address may take. */
+  /** How long the new address may take to answer. */
   timeoutMs?: number
 }
 
-/** Whether the clone is one of what is there. Throws when nothing can be reached. */
-export async function followAddress(moved: Moved): Promise<boolean> {
+/** Has the clone use the new address. False when that is another repository. Throws when it can't be reached. */
+export async function followAddress(moved: MovedRepository): Promise<boolean> {
   const { projectId, checkout, address, url, env, timeoutMs = FETCH_TIMEOUT_MS } = moved
   const follows = await lockedGit(
     checkout,
     async handle => {
-      const there: CheckoutHandle = {
+      const atNewAddress: CheckoutHandle = {
         ...handle,
         env: await remoteEnv(url, handle.env),
         remote: await remoteSettings(url),
       }
-      if (!(await hasSameHistory(there, url, timeoutMs))) return false
+      if (!(await hasSameHistory(atNewAddress, url, timeoutMs))) return false
+
       const { origin } = await handle.settings()
-      const isElsewhere = !origin || !sameRemote(origin, url)
-      if (isElsewhere && isShared(projectId, checkout)) return false
+      const isOtherPlace = !origin || !sameRemote(origin, url)
+      // Another project may still use the old address with this clone.
+      if (isOtherPlace && isShared(projectId, checkout)) return false
       await gitOrThrow(handle, ['remote', origin ? 'set-url' : 'add', 'origin', url])
-      // What only the old place has would count as pushed.
-      const reason = await fetch(there, timeoutMs)
+      // Else commits that only the old place has would count as pushed.
+      const reason = await fetch(atNewAddress, timeoutMs)
       if (reason) throw unreachable(reason)
       return true
     },
@@ -54,13 +57,13 @@ export async function followAddress(moved: Moved): Promise<boolean> {
 const unreachable = (reason: string) =>
   new GitError(`${OS.thisDevice} can’t reach the repository at its new address: ${reason}`)
 
-/** So has one with nothing in it yet. */
-async function hasSameHistory(there: CheckoutHandle, url: string, timeoutMs: number): Promise<boolean> {
+/** Whether the repository there shares commits with the clone. An empty one counts as well. */
+async function hasSameHistory(handle: CheckoutHandle, url: string, timeoutMs: number): Promise<boolean> {
   const args = ['fetch', '--quiet', '--no-tags', '--no-recurse-submodules', '--', url, 'HEAD']
-  const fetched = await git(there, args, { timeoutMs })
+  const fetched = await git(handle, args, { timeoutMs })
   if (fetched.code !== 0) {
     if (/couldn't find remote ref HEAD/i.test(fetched.stderr)) return true
     throw unreachable(whyFailed(fetched))
   }
-  return (await git(there, ['merge-base', 'HEAD', 'FETCH_HEAD'])).code === 0
+  return (await git(handle, ['merge-base', 'HEAD', 'FETCH_HEAD'])).code === 0
 }

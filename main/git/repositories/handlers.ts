@@ -1,4 +1,4 @@
-// Answers the screens that connect GitHub, keep the ssh server and the defaults for repositories, and create new ones.
+// Answers the screens for repositories: connecting GitHub and an ssh server, the defaults, and creating new repositories.
 
 import type { GitHubStatus } from '../../../common/connections'
 import { handle } from '../../core/bridge/handlers'
@@ -18,7 +18,7 @@ import { gitToken, remoteEnv, remoteSettings } from './remote-env'
 import { cloneFolder, getDefaults, saveDefaults, setCloneRoot } from './settings'
 import { removeSsh, setUpSsh, sshStatus, testSsh } from './ssh-server'
 
-/** Keeps the workspace's record of the GitHub integration in step. None of them may fail. */
+/** Tells the workspace's record of the GitHub integration what has changed here. None of these functions may fail. */
 export interface GitHubMirror {
   catchUp(): Promise<void>
   mirrorConnected(status: GitHubStatus): Promise<void>
@@ -41,20 +41,20 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
     remoteSettings,
   })
 
-  handle(ReposChannels.status, () => answer('internal_error', status))
-  handle(ReposChannels.githubApp, () => answer('internal_error', () => ok(githubApp())))
+  handle(ReposChannels.status, () => withErrorCode('internal_error', status))
+  handle(ReposChannels.githubApp, () => withErrorCode('internal_error', () => ok(githubApp())))
   handle(ReposChannels.setGithubClientId, (_, clientId) =>
-    answer('validation_failed', () => setGithubClientId(textOf(clientId))),
+    withErrorCode('validation_failed', () => setGithubClientId(textOf(clientId))),
   )
   handle(ReposChannels.githubStartConnect, () =>
-    answer('connect_failed', async () => {
+    withErrorCode('connect_failed', async () => {
       const started = await connection.startConnect()
       if (started.ok && started.data.reused) await mirror.catchUp()
       return started
     }),
   )
   handle(ReposChannels.githubFinishConnect, () =>
-    answer('connect_failed', async () => {
+    withErrorCode('connect_failed', async () => {
       const connected = await connection.finishConnect()
       if (!connected.ok) return connected
       await mirror.mirrorConnected(connected.data)
@@ -63,7 +63,7 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
   )
   handle(ReposChannels.githubCancelConnect, () => connection.cancelConnect())
   handle(ReposChannels.githubDisconnect, () =>
-    answer('internal_error', async () => {
+    withErrorCode('internal_error', async () => {
       await connection.disconnect()
       await mirror.mirrorDisconnected()
       return status()
@@ -71,36 +71,38 @@ export function registerReposHandlers(mirror: GitHubMirror): void {
   )
 
   handle(ReposChannels.sshSetup, (_, input) =>
-    answer('validation_failed', async () => andStatus(await setUpSsh(input ?? {}))),
+    withErrorCode('validation_failed', async () => statusAfter(await setUpSsh(input ?? {}))),
   )
-  handle(ReposChannels.sshTest, () => answer('test_failed', async () => andStatus(await testSsh())))
+  handle(ReposChannels.sshTest, () => withErrorCode('test_failed', async () => statusAfter(await testSsh())))
   handle(ReposChannels.sshRemove, () =>
-    answer('internal_error', () => {
+    withErrorCode('internal_error', () => {
       removeSsh()
       return status()
     }),
   )
 
   handle(ReposChannels.saveDefaults, (_, defaults) =>
-    answer('validation_failed', () => saveDefaults(defaults)),
+    withErrorCode('validation_failed', () => saveDefaults(defaults)),
   )
-  handle(ReposChannels.setCloneRoot, (_, path) => answer('validation_failed', () => setCloneRoot(path)))
+  handle(ReposChannels.setCloneRoot, (_, path) =>
+    withErrorCode('validation_failed', () => setCloneRoot(path)),
+  )
 
   handle(ReposChannels.checkName, (_, owner, name) =>
-    answer('network_error', () => checkNewName(textOf(owner), textOf(name))),
+    withErrorCode('network_error', () => checkNewName(textOf(owner), textOf(name))),
   )
   handle(ReposChannels.createRepository, (_, input) => {
-    const { owner, name, private: hidden, description } = input ?? {}
+    const { owner, name, private: isPrivate, description } = input ?? {}
     const repository = {
       owner: textOf(owner),
       name: textOf(name),
-      private: hidden !== false,
+      private: isPrivate !== false,
       description: typeof description === 'string' ? description : undefined,
     }
     if (!repository.owner || !repository.name) {
       return fail('validation_failed', 'Choose the owner and the repository name.')
     }
-    return answer('create_failed', () => makeRepository(repository))
+    return withErrorCode('create_failed', () => makeRepository(repository))
   })
 }
 
@@ -115,10 +117,15 @@ async function status(): Promise<Result<ReposStatus>> {
   })
 }
 
-const andStatus = async (done: Result<null>): Promise<Result<ReposStatus>> => (done.ok ? status() : done)
+/** The new status after an operation that went well, else its failure. */
+const statusAfter = async (result: Result<null>): Promise<Result<ReposStatus>> =>
+  result.ok ? status() : result
 
-/** The screens know one code for whatever goes wrong with a request. */
-async function answer<T>(code: string, work: () => Result<T> | Promise<Result<T>>): Promise<Result<T>> {
+/** Gives every failure of `work` the same code: the screens expect one for each kind of request. */
+async function withErrorCode<T>(
+  code: string,
+  work: () => Result<T> | Promise<Result<T>>,
+): Promise<Result<T>> {
   try {
     const result = await work()
     return result.ok ? result : fail(code, result.error.message)

@@ -1,5 +1,5 @@
-// Passwords and tokens that people paste inside a repository's address. They stay on this computer, sealed, and git gets
-// them only for that address.
+// Keeps passwords and tokens that people paste inside a repository's address. They stay on this computer, sealed, and
+// git gets them only for that address.
 
 import { splitLogin } from '../../core/address-login'
 import { remember } from '../../core/process'
@@ -14,34 +14,39 @@ type Logins = Record<string, string>
 
 const FILE = 'repository-logins.bin'
 
-/** Gives the address as it may be stored and shown. */
-export async function keepLogin(given: string): Promise<Result<string>> {
-  const { address, login } = splitLogin(given)
-  // GitHub is reached with the account that is connected.
+/** Saves the login of an address, and gives the address without it, as it may be stored and shown. */
+export async function keepLogin(addressWithLogin: string): Promise<Result<string>> {
+  const { address, login } = splitLogin(addressWithLogin)
+  // For GitHub, the connected account is used instead.
   if (!login || githubRepo(address)) return ok(address)
-  hide(login)
+  hideInOutput(login)
   const saved = await serialized(FILE, async () =>
-    writeSealedFile(FILE, { ...(await read()), [address]: login }),
+    writeSealedFile(FILE, { ...(await readLogins()), [address]: login }),
   )
   if (saved.ok) return ok(address)
   const advice = 'Use the address without the password: git then asks your own credential helper.'
   return fail(saved.error.code, `The password in the address can’t be kept. ${saved.error.message} ${advice}`)
 }
 
+/** Git's settings with the saved login for this address. Empty: there is none. */
 export async function keptLoginSettings(origin: string): Promise<Record<string, string>> {
-  const { address, login: own } = splitLogin(origin)
-  // A clone that the user has made themselves may have it in its settings.
-  if (own) hide(own)
-  const login = own ? undefined : (await read())[address]
+  const { address, login: loginInAddress } = splitLogin(origin)
+  // A clone of the user's may have the login in its address. Git uses that by itself.
+  if (loginInAddress) {
+    hideInOutput(loginInAddress)
+    return {}
+  }
+
+  const login = (await readLogins())[address]
   if (!login) return {}
-  hide(login)
+  hideInOutput(login)
   return loginSettings(address, login)
 }
 
-const read = async (): Promise<Logins> => ((await readSealedFile(FILE)) ?? {}) as Logins
+const readLogins = async (): Promise<Logins> => ((await readSealedFile(FILE)) ?? {}) as Logins
 
-/** Some hosts take a token as the name. */
-function hide(login: string): void {
+/** Has the password masked in all logs and messages. A long name counts as a token, which some hosts take in its place. */
+function hideInOutput(login: string): void {
   const [name = '', ...password] = login.split(':')
   remember('repository password', password.join(':') || name)
   if (name.length >= 20) remember('repository token', name)

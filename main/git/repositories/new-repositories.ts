@@ -1,5 +1,5 @@
-// Repositories that are made for a new project. The application may end, or the service refuse, before the project is there
-// too: then the next try goes on with the repository, whose name would otherwise count as taken.
+// Creates repositories for new projects. The application may end, or the service refuse, before the project exists as
+// well. The next try then uses the repository that is there: else its name would count as taken.
 
 import { fail, ok, type Result } from '../../core/result'
 import { settingsFile } from '../../core/settings-file'
@@ -14,37 +14,43 @@ import {
 } from '../github/repositories'
 import { getDefaults } from './settings'
 
-/** By "owner/name": since when it is being made. */
-const file = settingsFile<Record<string, string | undefined>>('new-repositories.json')
+/** Repositories without a project yet, by "owner/name": when the application began to create each. */
+const startedFile = settingsFile<Record<string, string | undefined>>('new-repositories.json')
 
-/** GitHub's clock and ours may differ. */
-const CLOCKS_MS = 5 * 60_000
+/** GitHub's clock may differ from this computer's by so much. */
+const CLOCK_TOLERANCE_MS = 5 * 60_000
 
 const keyOf = (owner: string, name: string) => `${owner}/${name}`.toLowerCase()
 
-/** Null also for one that was there before. */
-async function findOurs(owner: string, name: string): Promise<Result<CreatedRepository | null>> {
-  const since = file.read()[keyOf(owner, name)]
+/**
+ * A repository that the application has made, and that has no project yet. Null: there is none of this name, or it is
+ * older.
+ */
+async function findUnused(owner: string, name: string): Promise<Result<CreatedRepository | null>> {
+  const since = startedFile.read()[keyOf(owner, name)]
   if (!since) return ok(null)
   const found = await findRepository(owner, name)
   if (!found.ok || !found.data) return found
-  return ok(Date.parse(found.data.createdAt) >= Date.parse(since) - CLOCKS_MS ? found.data : null)
+  const isNewEnough = Date.parse(found.data.createdAt) >= Date.parse(since) - CLOCK_TOLERANCE_MS
+  return ok(isNewEnough ? found.data : null)
 }
 
+/** Whether a new project's repository can have this name. */
 export async function checkNewName(owner: string, name: string): Promise<Result<NameCheck>> {
   const checked = await checkName(owner, name)
   if (!checked.ok || checked.data.available) return checked
-  const ours = await findOurs(owner, name)
-  return ours.ok && ours.data ? ok({ available: true, reason: null }) : checked
+  const unused = await findUnused(owner, name)
+  return unused.ok && unused.data ? ok({ available: true, reason: null }) : checked
 }
 
 export async function makeRepository(repository: NewRepository): Promise<Result<CreatedRepository>> {
   const { owner, name } = repository
-  const ours = await findOurs(owner, name)
-  // Begun anew now, one that was made long ago would no longer be ours.
-  if (!ours.ok) return ours
-  if (ours.data) return ok(ours.data)
-  file.change({ [keyOf(owner, name)]: new Date().toISOString() })
+  const unused = await findUnused(owner, name)
+  // Going on after a failure would set a new time, and an existing repository would then count as older.
+  if (!unused.ok) return unused
+  if (unused.data) return ok(unused.data)
+
+  startedFile.change({ [keyOf(owner, name)]: new Date().toISOString() })
   const created = await createRepository(repository)
   if (created.ok || created.error.code !== 'not_found') return created
   const { login } = await status()
@@ -55,17 +61,24 @@ export async function makeRepository(repository: NewRepository): Promise<Result<
   )
 }
 
-/** For whoever has no dialog to choose in. Private; without "owner/", it belongs to whom the dialog would propose. */
-export async function makeNamed(asked: string, description: string): Promise<Result<CreatedRepository>> {
-  const at = asked.lastIndexOf('/')
-  const owner = asked.slice(0, Math.max(0, at)) || (await usualOwner())
-  const name = asked.slice(at + 1)
+/**
+ * Creates a private repository, called "name" or "owner/name". Without an owner, it belongs to the one that the dialog
+ * would propose. For requests that come without a dialog.
+ */
+export async function makeRepositoryNamed(
+  fullName: string,
+  description: string,
+): Promise<Result<CreatedRepository>> {
+  const slash = fullName.lastIndexOf('/')
+  const owner = fullName.slice(0, Math.max(0, slash)) || (await usualOwner())
+  const name = fullName.slice(slash + 1)
+
   const checked = await checkNewName(owner, name)
   if (!checked.ok) return checked
   const { available, reason } = checked.data
   return available
     ? makeRepository({ owner, name, private: true, description })
-    : fail('validation_failed', reason ?? `${asked} can’t be created on GitHub.`)
+    : fail('validation_failed', reason ?? `${fullName} can’t be created on GitHub.`)
 }
 
 async function usualOwner(): Promise<string> {
@@ -73,8 +86,8 @@ async function usualOwner(): Promise<string> {
   return (provider === 'github' && owner) || ((await status()).login ?? '')
 }
 
-/** A project has it now. */
+/** Called when a project has the repository. */
 export function forgetNewRepository(fullName: string): void {
   const key = fullName.toLowerCase()
-  if (file.read()[key]) file.change({ [key]: undefined })
+  if (startedFile.read()[key]) startedFile.change({ [key]: undefined })
 }

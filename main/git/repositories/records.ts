@@ -1,4 +1,4 @@
-// What the screens are shown of the user's accounts and folders for repositories, and what they send.
+// The types of what the screens get about repository providers, and of what they send.
 
 import type { GitHubStatus } from '../../../common/connections'
 import type { RepositoryDefaults } from '../checkout-types'
@@ -13,7 +13,7 @@ export interface ReposStatus {
 
 export interface CloneFolder {
   path: string
-  /** With "~" for the home folder. */
+  /** The path as people read it, with "~" for the home folder. */
   display: string
   freeBytes: number | null
 }
@@ -22,7 +22,7 @@ export interface GitSshServer {
   /** In lower case. */
   host: string
   user: string
-  /** Null: the usual one. */
+  /** Null: ssh's usual port. */
   port: number | null
   lastTest: { ok: boolean; at: string; message: string } | null
 }
@@ -34,7 +34,7 @@ export interface GitSshStatus extends Omit<GitSshServer, 'host'> {
   fingerprint: string | null
 }
 
-/** What the user gives for a git server of their own. */
+/** What the user enters for a git server of their own. */
 export interface SshSetup {
   host: string
   user?: string

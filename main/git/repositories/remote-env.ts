@@ -1,5 +1,5 @@
-// What git needs to reach a repository: the GitHub token, a login that came with the address or the application's own ssh
-// key, and nobody to ask.
+// Gives git what it needs to reach a repository without asking anybody: the GitHub token, a login that came with the
+// address, or the application's own ssh key.
 
 import type { Env } from '../../core/platform'
 import { withoutQuestions } from '../checkout/open'
@@ -12,16 +12,18 @@ import { getSsh, gitSshCommand } from './ssh-server'
 
 export const gitToken = (): Promise<string | null> => getToken('github')
 
+/** The environment with the ssh command for this address. It has no secrets. */
 export async function remoteEnv(origin: string, env: Env): Promise<Env> {
   const server = getSsh()
-  const own = server && hostOf(origin) === server.host && gitSshCommand(server)
+  const ownCommand = server && hostOf(origin) === server.host && gitSshCommand(server)
   return {
     ...env,
     GIT_TERMINAL_PROMPT: '0',
-    GIT_SSH_COMMAND: own || env.GIT_SSH_COMMAND || withoutQuestions('ssh'),
+    GIT_SSH_COMMAND: ownCommand || env.GIT_SSH_COMMAND || withoutQuestions('ssh'),
   }
 }
 
+/** Git's settings with the login for this address. Empty: it needs none, or none is known. */
 export async function remoteSettings(origin: string): Promise<Record<string, string>> {
   if (!/^https?:/i.test(origin.trim())) return {}
   if (hostOf(origin) !== GITHUB_HOST) return keptLoginSettings(origin)

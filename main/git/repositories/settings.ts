@@ -1,5 +1,4 @@
-// How the user wants repositories to be treated: the defaults for branches and pull requests, and the folder that
-// clones go to.
+// Keeps the user's settings for repositories: the defaults for branches and pull requests, and the folder for clones.
 
 import { accessSync, constants, mkdirSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
@@ -29,7 +28,7 @@ const DEFAULTS: RepositoryDefaults = {
   deleteBranchAfterMerge: false,
 }
 
-/** What git takes in no branch name. */
+/** What git allows in no branch name. */
 const NOT_IN_BRANCHES = /\s|\.\.|[~^:?*[\\]|@\{/
 
 const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
@@ -55,6 +54,7 @@ export function saveDefaults(raw: unknown): Result<RepositoryDefaults> {
   return ok(defaults)
 }
 
+/** The folder for clones. */
 export function getCloneRoot(): string {
   const { cloneRoot } = repositoriesFile.read()
   return typeof cloneRoot === 'string' && isAbsolute(cloneRoot) ? cloneRoot : join(homedir(), 'Plovin')
@@ -73,14 +73,14 @@ export async function setCloneRoot(raw: unknown): Promise<Result<CloneFolder>> {
   if (path === parse(path).root || path === homedir()) {
     return refuse('Choose a folder of its own, not the disk or your home folder.')
   }
-  const problem = makeWritable(path)
+  const problem = ensureWritable(path)
   if (problem) return refuse(problem)
   repositoriesFile.change({ cloneRoot: path })
   return ok(await cloneFolder())
 }
 
-/** Makes the folder when it is missing. Null, or why nothing can be cloned into it. */
-export function makeWritable(path: string): string | null {
+/** Makes the folder if it is missing. Gives why nothing can be written there, or null when all is well. */
+export function ensureWritable(path: string): string | null {
   try {
     mkdirSync(path, { recursive: true })
     accessSync(path, constants.W_OK)
@@ -90,7 +90,7 @@ export function makeWritable(path: string): string | null {
   }
 }
 
-/** Free room on the disk that the folder is on, or will be. */
+/** Free space on the folder's disk. The folder needn't exist yet. */
 async function freeBytes(path: string): Promise<number | null> {
   try {
     const { bavail, bsize } = await statfs(path)

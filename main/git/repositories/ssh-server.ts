@@ -1,4 +1,5 @@
-// The user's own git server, reached over ssh with a key that the application makes for itself.
+// Sets up, tests and removes the user's own git server. It is reached over ssh, with a key that the application makes
+// for itself.
 
 import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
@@ -22,11 +23,13 @@ import { shell } from '../../core/shell'
 import type { GitSshServer, GitSshStatus, SshSetup } from './records'
 import { repositoriesFile } from './settings'
 
+/** In characters. */
 const LONGEST_GREETING = 160
 
 const keyFolder = () => join(shell().app.path('userData'), 'ssh')
 const keyFile = () => join(keyFolder(), 'plovin_ed25519')
 
+/** The system's own OpenSSH programs. */
 const program = (name: string) =>
   OS.family === 'windows'
     ? join(process.env.SystemRoot || 'C:\\Windows', 'System32\\OpenSSH', `${name}.exe`)
@@ -59,9 +62,10 @@ export async function setUpSsh(input: Partial<Record<keyof SshSetup, unknown>>):
     .trim()
     .toLowerCase()
   const user = String(input.user ?? '').trim() || 'git'
-  const port =
-    input.port === undefined || input.port === null || input.port === '' ? null : Number(input.port)
-  // None may begin like an option of ssh.
+  const hasPort = input.port !== undefined && input.port !== null && input.port !== ''
+  const port = hasPort ? Number(input.port) : null
+
+  // With a "-" at the beginning, ssh would take a name for an option.
   if (!/^(?!-)[a-z\d.-]{1,253}$/.test(host)) {
     return refuse('Enter the server’s host name, e.g. git.example.com.')
   }
@@ -75,24 +79,25 @@ export async function setUpSsh(input: Partial<Record<keyof SshSetup, unknown>>):
   return ok(null)
 }
 
-/** Keeps a key that exists. Null, or why there is none. */
+/** Makes the key if there is none yet. Gives why that failed, or null. */
 async function ensureKey(): Promise<string | null> {
-  // A power cut leaves an empty one.
+  // An empty file is what a power cut has left.
   if (statSync(keyFile(), { throwIfNoEntry: false })?.size) return null
   rmSync(keyFile(), { force: true })
   mkdirSync(keyFolder(), { recursive: true, mode: 0o700 })
   const comment = `plovin-arbenza@${hostname().replace(/\.local$/, '')}`
   const args = ['-t', 'ed25519', '-N', '', '-q', '-C', comment, '-f', keyFile()]
   const keygen = program('ssh-keygen')
-  const made = await run(keygen, args, { timeoutMs: 15_000 })
-  if (made.code === 0) {
+  const generated = await run(keygen, args, { timeoutMs: 15_000 })
+  if (generated.code === 0) {
     for (const file of [keyFile(), `${keyFile()}.pub`]) flushSoon(file)
     return null
   }
-  if (made.spawnError?.endsWith('ENOENT')) {
+  if (generated.spawnError?.endsWith('ENOENT')) {
     return `Couldn’t generate the deploy key: ssh-keygen isn’t on ${OS.thisDevice} (${keygen}). Install OpenSSH, then try again.`
   }
-  const reason = firstNonEmpty(made.stderr, made.stdout, made.spawnError) ?? 'ssh-keygen failed.'
+  const reason =
+    firstNonEmpty(generated.stderr, generated.stdout, generated.spawnError) ?? 'ssh-keygen failed.'
   return `Couldn’t generate the deploy key: ${redact(reason)}`
 }
 
@@ -101,7 +106,10 @@ export function removeSsh(): void {
   rmSync(keyFolder(), { recursive: true, force: true })
 }
 
-/** A test that fails is a result, too: it is kept with the server. */
+/**
+ * Tries to sign in to the server, and saves how that went. A server that can't be reached is no failure of this
+ * function.
+ */
 export async function testSsh(): Promise<Result<null>> {
   const server = getSsh()
   if (!server) return fail('not_configured', 'Set up the SSH server first.')
@@ -117,24 +125,28 @@ export async function testSsh(): Promise<Result<null>> {
   return ok(null)
 }
 
-/** What ssh ends with when it has failed itself. */
-const OWN_FAILURE = 255
-/** Said to who was let in, by servers that let ssh fail then. */
+/** The exit code of ssh when it has failed itself. */
+const SSH_FAILED = 255
+/** What git servers say when the key was accepted, before they end the connection as a failure. */
 const LET_IN = /authenticated|\bshells? (?:access|request|is|are)\b|PTY allocation/i
-/** Then such words stood in the server's notice to all who come. */
-const CUT_OFF = /^connection (?:closed|reset) by /im
+/** After a lost connection such words don't count: they may be from the notice that a server shows before the sign-in. */
+const CONNECTION_LOST = /^connection (?:closed|reset) by /im
 
-/** Git servers greet and then hang up with a failure of their own, so the output tells, too. */
+/**
+ * What is wrong with the connection, or null. The exit code doesn't tell: git servers may end a good connection as a
+ * failure.
+ */
 function problemOf(greeting: ChildRunResult, { host, port }: GitSshServer): string | null {
-  const notReached = `Couldn’t connect to ${host}${port ? `:${port}` : ''}.`
-  const notTaken =
+  const address = port ? `${host}:${port}` : host
+  const notReached = `Couldn’t connect to ${address}.`
+  const keyRejected =
     'The server rejected the deploy key. Add the public key to the server (or to the repository’s deploy keys).'
   const words: Record<SshFailure, string> = {
     no_program: greeting.spawnError ?? '',
     no_answer: 'The server didn’t answer within 20 seconds.',
-    open_key: notTaken,
-    wrong_passphrase: notTaken,
-    not_let_in: notTaken,
+    open_key: keyRejected,
+    wrong_passphrase: keyRejected,
+    not_let_in: keyRejected,
     other_host_key: `${host}’s host key changed since the last connection. Remove it and set the server up again if that’s expected.`,
     refused: notReached,
     no_route: notReached,
@@ -143,13 +155,14 @@ function problemOf(greeting: ChildRunResult, { host, port }: GitSshServer): stri
   }
   const failure = sshFailure(greeting)
   if (failure) return words[failure]
-  if (greeting.code !== OWN_FAILURE) return null
-  const said = `${greeting.stderr}\n${greeting.stdout}`
+  if (greeting.code !== SSH_FAILED) return null
+  const output = `${greeting.stderr}\n${greeting.stdout}`
   const closed = `${host} closed the connection.`
-  if (CUT_OFF.test(said)) return closed
-  return LET_IN.test(said) ? null : (firstWords(greeting) ?? closed)
+  if (CONNECTION_LOST.test(output)) return closed
+  return LET_IN.test(output) ? null : (firstWords(greeting) ?? closed)
 }
 
+/** The first line that the server says. */
 function firstWords({ stderr, stdout }: ChildRunResult): string | null {
   const lines = redact(`${stderr}\n${stdout}`)
     .split('\n')
@@ -163,7 +176,7 @@ function sshArgs({ port }: GitSshServer): string[] {
     'IdentitiesOnly=yes',
     'BatchMode=yes',
     'StrictHostKeyChecking=accept-new',
-    // ssh takes this for several files where it is cut by a blank.
+    // In quotes, since ssh takes a path with a blank for two files.
     `UserKnownHostsFile="${join(keyFolder(), 'known_hosts')}"`,
     'ConnectTimeout=10',
   ]
@@ -175,6 +188,6 @@ function sshArgs({ port }: GitSshServer): string[] {
   ]
 }
 
-/** One line for a shell, as git wants it. */
+/** The ssh command for git, which runs it through a shell. */
 export const gitSshCommand = (server: GitSshServer): string =>
   ['ssh', ...sshArgs(server)].map(arg => (/^[\w@%+=:,./-]+$/.test(arg) ? arg : shellQuoted(arg))).join(' ')

@@ -49,7 +49,7 @@ export const cancelConnect = (id: ProviderId): void => {
 }
 
 export async function disconnect(id: ProviderId, mirror: GitHubMirror): Promise<CodeHostState> {
-  await github.clear(id)
+  await github.clearToken(id)
   if (id === 'github') await mirror.mirrorDisconnected()
   return stateOf(id)
 }

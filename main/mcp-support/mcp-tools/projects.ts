@@ -5,7 +5,7 @@ import { PROJECT_SOURCES } from '../../../common/projects'
 import { parseGitUrl } from '../../../common/repositories'
 import { programName } from '../../../common/texts'
 import { ok, type Result } from '../../core/result'
-import { makeNamed, repoSlug } from '../../git'
+import { makeRepositoryNamed, repoSlug } from '../../git'
 import { createProject, deleteProject } from '../../pipeline'
 import { getProject, listProjects, pauseProject, resumeProject, updateProject } from '../../session'
 import type { NewProjectInput, Project } from '../../session/records'
@@ -23,7 +23,7 @@ async function createWithRepository(input: NewProjectInput): Promise<Result<Proj
   if (refused) return refused
   const { name, premise, source } = input
   const [description = ''] = premise.split('\n')
-  const made = await makeNamed(source.repositoryName || repoSlug(name), description)
+  const made = await makeRepositoryNamed(source.repositoryName || repoSlug(name), description)
   if (!made.ok) return made
   const { fullName, htmlUrl, defaultBranch } = made.data
   const project = await createProject({

@@ -88,7 +88,7 @@ async function readChecks(repository: string, sha: string) {
   )
 
   const refused = [read, listed].flatMap(answer => (answer && !answer.ok ? answer.error.message : []))[0]
-  const unread = refused ?? (read?.ok ? read.data.unseen : undefined)
+  const unread = refused ?? (read?.ok ? read.data.unseenReason : undefined)
   const count = (...states: CheckState[]) => checks.filter(({ state }) => states.includes(state)).length
   const failed = count('failed')
   const running = count('running', 'queued')
