@@ -1,5 +1,5 @@
-// What the log of a stage tells of its agent: what it said and did, what that has cost, and why it failed. For stages
-// that show it while they make their documents.
+// What a stage's log tells of its agent: what the agent said and did, what that has cost, and why it failed. For the stages
+// whose agents make documents.
 
 import type { FailureKind } from '../../../common/runs'
 import { type WayOn, wayOf } from '../../core/result'
@@ -15,8 +15,10 @@ export interface WithAgent extends Authored {
   costs: Record<number, number>
 }
 
+/** The fields before anything is known. */
 export const noAgent = (): Pick<WithAgent, 'model' | 'costs'> => ({ model: null, costs: {} })
 
+/** Takes model and cost from a line of the log. */
 export function foldAgent(record: WithAgent, line: LogLine, event: LogEvent | null): void {
   if (event?.type === 'session') record.model = typeof event.model === 'string' ? event.model : null
   if (event?.type === 'turn') {
@@ -24,8 +26,8 @@ export function foldAgent(record: WithAgent, line: LogLine, event: LogEvent | nu
   }
 }
 
-/** The part that all stages with an agent like this have in their views. */
-export const agentOf = (record: WithAgent) => ({
+/** The part of the view that all these stages have in common. */
+export const agentViewOf = (record: WithAgent) => ({
   projectName: record.project.name,
   runs: record.runs.toReversed(),
   model: record.model,
@@ -36,25 +38,27 @@ export const agentOf = (record: WithAgent) => ({
   missingRepository: record.missingRepository,
 })
 
-/** The run that is shown: the one at work, else the newest. */
+/** The number of the run whose activity is shown: the one at work, else the newest. Null: the work has no run yet. */
 export const runShown = (record: WithAgent): number | null | undefined =>
   record.working ? record.step?.run : newestRun(record)?.number
 
+/** What has gone wrong, for the view. After a restart, the newest run tells whether its work was cut off. */
 export function failureOf(record: StageRecord): {
   error: string | null
   failure: FailureKind | 'interrupted' | null
   way: WayOn | null
 } {
-  const isOver = isBusy(record) || isStageDone(record.stage)
-  const failure = record.error ?? (isOver ? null : interruptionOf(record.runs))
+  const isPast = isBusy(record) || isStageDone(record.stage)
+  const failure = record.error ?? (isPast ? null : interruptionOf(record.runs))
   if (!failure) return { error: null, failure: null, way: null }
   const { code, message } = failure
   return { error: message, failure: code === INTERRUPTED ? code : kindOf(code), way: wayOf(failure) }
 }
 
-// ── What it said and did, as it is ───────────────────────────────────────────────────────────────────────────────
+// ── For stages that list all that the agent said and did ───────────────────────────────────────────────────────────────────────────────
 
 export interface WithActivity extends WithAgent {
+  /** What the agent said and did, by the number of the run. */
   activity: { run: number; text: string }[]
 }
 
@@ -69,13 +73,16 @@ export function foldActivity(record: WithActivity, line: LogLine, event: LogEven
   foldAgent(record, line, event)
 }
 
+/** The text of a line that belongs to the activity. Null: it doesn't. */
 const activityIn = ({ kind, body }: LogLine, event: LogEvent | null): string | null => {
   if (kind === 'assistant' || kind === 'tool') return body
   return event?.type === 'turn' && event.error ? String(event.error) : null
 }
 
+/** The activity of the run that is shown, with what isn't in the log yet. */
 export function activityOf(record: WithActivity): string[] {
   const run = runShown(record)
-  const said = unwritten(record).flatMap(line => activityIn(line, eventOf(line)) ?? [])
-  return [...record.activity.filter(line => line.run === run).map(({ text }) => text), ...said]
+  const logged = record.activity.filter(line => line.run === run).map(({ text }) => text)
+  const notLogged = unwritten(record).flatMap(line => activityIn(line, eventOf(line)) ?? [])
+  return [...logged, ...notLogged]
 }

@@ -1,5 +1,6 @@
-// The end of a stage: the user's approval of what they saw, and the way of its work onto the base branch.
+// The end of a stage: the user approves what they saw, and the stage's work is merged into the base branch.
 
+import type { OwnCommit } from '../../../common/repositories'
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import { fail, ok, type Result } from '../../core/result'
@@ -21,14 +22,15 @@ import type { StageStore } from './store-types'
 import { exclusive } from './work'
 
 interface ApprovalOptions {
-  /** Saves what is left to save, and gives what is approved; null: the gate has opened by itself meanwhile. */
+  /** Saves what is left to save, and answers what is approved. Null: the gate has opened by itself meanwhile. */
   body(): Promise<Result<Approval | null>>
-  /** The stage has no branch of its own. */
+  /** Null for a stage without a branch of its own: nothing has to be merged. */
   merge?: null
-  /** What the next stage needs at once. It never fails. */
+  /** Does what the next stage needs at once. It never fails. */
   approved?(): Promise<unknown>
-  /** When the work is on the base branch, or the merge has failed. */
+  /** Called when the work has been merged, or the merge has failed. */
   merged?(): void
+  /** What the screens show as work meanwhile. Without it, they show none. */
   shown?: Work
 }
 
@@ -41,16 +43,16 @@ export const notUpForApproval = ({ stage }: Pick<StageRecord, 'stage'>, what: st
       : `${what} isn’t ready for approval.`,
   )
 
-/** Whatever is newer than what the mark stands for is shown, and has to be looked at before it is approved. */
+/** Refuses an approval whose mark doesn't stand for what there is now, and shows that to the user. */
 export function mustBeShown<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   mark: unknown,
 ): Result<null> {
-  return store.approves(record)?.mark === mark ? ok(null) : changed(store, record)
+  return store.approves(record)?.mark === mark ? ok(null) : refuseChanged(store, record)
 }
 
-function changed<K extends StageKind, R extends StageRecord>(
+function refuseChanged<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
 ): Result<never> {
@@ -61,7 +63,7 @@ function changed<K extends StageKind, R extends StageRecord>(
   )
 }
 
-/** Only what the mark stands for: whatever is newer has to be seen first. */
+/** Approves what the mark stands for. Where there is something newer, it is shown instead, and has to be approved anew. */
 export async function approve<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
@@ -69,89 +71,111 @@ export async function approve<K extends StageKind, R extends StageRecord>(
   { body, merge: merging, approved: followUp, merged, shown }: ApprovalOptions,
 ): Promise<Result<StageViews[K]>> {
   // Nobody begins anything meanwhile, nor approves the same from another window.
-  const known = await exclusive(store, record, async () => {
+  const prepared = await exclusive(store, record, async () => {
     await store.seeOwnCommits(record)
     return mustKnowComments(record.project.id, record.stage.number)
   })
-  if (!known.ok) return known
-  const what = store.approves(record)?.what ?? record.stage.name
-  const wasDone = isStageDone(record.stage)
+  if (!prepared.ok) return prepared
+  const seen: SeenApproval = {
+    what: store.approves(record)?.what ?? record.stage.name,
+    wasDone: isStageDone(record.stage),
+    ownCommits: record.ownCommits,
+  }
   const current = mustBeShown(store, record, mark)
   if (!current.ok) return current
-  const { ownCommits } = record
-  return exclusive(
-    store,
-    record,
-    async () => {
-      const approval = await body()
-      if (!approval.ok || !approval.data) return approval
-      // Others may have pushed to the stage's branch meanwhile, and what was saved has joined that.
-      await store.seeOwnCommits(record, { fetches: false })
-      if (record.ownCommits.some(({ sha }) => !ownCommits.some(shown => shown.sha === sha))) {
-        return changed(store, record)
-      }
-      // The folder may be gone by now.
-      const target = record.checkout && targetOf(record)
-      const note = async (areApproved: boolean) =>
-        target ? noteApproved(target, ownCommits, areApproved).catch(() => undefined) : undefined
-      // First: it may arrive without an answer, or before a kill, and what it names is merged later then.
-      const commits = await note(true)
-      const approved = await approveSurely(record, { ...approval.data, commits })
-      if (!approved.ok) {
-        if (mayHaveArrived(approved.error)) return approved
-        // Somebody has made a newer version: the user must see that one before they approve.
-        await store.refresh(record)
-        // Perhaps by this very approval, when something on the way has sent it twice.
-        if (isStageDone(record.stage) && !wasDone) return notUpForApproval(record, what)
-        await note(false)
-        return approved
-      }
-      record.stage = approved.data
-      // What had failed before isn't wanted any more: doing it now would open the stage again.
-      record.error = null
-      dropStep(record)
-      await followUp?.()
-      await store.refresh(record)
-      if (merging !== null) void merge(store, record).then(merged)
-      else merged?.()
-      return approved
-    },
-    shown,
-  )
+
+  const saveAndApprove = async () => {
+    const approval = await body()
+    if (!approval.ok || !approval.data) return approval
+    // Others may have pushed to the stage's branch meanwhile, and what was saved has joined that.
+    await store.seeOwnCommits(record, { fetches: false })
+    const hasNewCommits = record.ownCommits.some(
+      ({ sha }) => !seen.ownCommits.some(commit => commit.sha === sha),
+    )
+    if (hasNewCommits) return refuseChanged(store, record)
+
+    const approved = await sendApproval(store, record, approval.data, seen)
+    if (!approved.ok) return approved
+    record.stage = approved.data
+    // What had failed before isn't wanted any more: doing it now would open the stage again.
+    record.error = null
+    dropStep(record)
+    await followUp?.()
+    await store.refresh(record)
+    if (merging !== null) void merge(store, record).then(merged)
+    else merged?.()
+    return approved
+  }
+  return exclusive(store, record, saveAndApprove, shown)
 }
 
-/** The answer may be lost after the service has approved: that is no failure, and nothing must be taken back then. */
+/** What the user saw when they clicked on "Approve". */
+interface SeenApproval {
+  /** "The feature list" */
+  what: string
+  /** The stage was approved already, and may be so anew. */
+  wasDone: boolean
+  ownCommits: OwnCommit[]
+}
+
+/** Notes in the repository which commits are approved, and tells the service. The note is taken back when the service refuses. */
+async function sendApproval<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  record: R,
+  approval: Approval,
+  { what, wasDone, ownCommits }: SeenApproval,
+): Promise<Result<Stage>> {
+  // The folder may be gone by now.
+  const target = record.checkout && targetOf(record)
+  const noteCommits = async (areApproved: boolean) =>
+    target ? noteApproved(target, ownCommits, areApproved).catch(() => undefined) : undefined
+
+  // This comes first: when the approval arrives and its answer is lost, the commits that it names are merged later.
+  const commits = await noteCommits(true)
+  const approved = await approveSurely(record, { ...approval, commits })
+  if (approved.ok || mayHaveArrived(approved.error)) return approved
+
+  // Somebody has made a newer version: the user must see that one before they approve.
+  await store.refresh(record)
+  // Or the stage is approved by now, perhaps by this very approval, when something on the way has sent it twice.
+  if (isStageDone(record.stage) && !wasDone) return notUpForApproval(record, what)
+  await noteCommits(false)
+  return approved
+}
+
+/** Approves the stage. When the answer gets lost, the project tells whether the service has approved all the same. */
 async function approveSurely({ project, stage }: StageRecord, approval: Approval): Promise<Result<Stage>> {
   const approved = await approveStage(project.id, stage.number, approval)
   if (approved.ok || !mayHaveArrived(approved.error) || isStageDone(stage)) return approved
-  const now = await getProject(project.id)
-  const stageNow = now.ok && now.data.stages.find(({ number }) => number === stage.number)
+  const projectNow = await getProject(project.id)
+  const stageNow = projectNow.ok && projectNow.data.stages.find(({ number }) => number === stage.number)
   return stageNow && isStageDone(stageNow) ? ok(stageNow) : approved
 }
 
-/** Never fails: the stage's branch tells how it went. */
+/** Merges the stage's work into the base branch. It never fails: the state of the stage's branch tells how it went. */
 export async function merge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
 ): Promise<void> {
   if (!record.checkout) return
-  const files = await otherFiles(store, record).catch(() => [])
+  const files = await filesToWrite(store, record).catch(() => [])
   await mergeStage(targetOf(record), { run: newestRun(record), files, code: store.checkedCode(record) })
 }
 
-/** What was approved and isn't in the repository yet. */
-async function otherFiles<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, record: R) {
+/** The approved files whose text in the repository is another one, or missing. */
+async function filesToWrite<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, record: R) {
   const files = await store.approvedFiles(record)
   const texts = await Promise.all(files.map(({ path }) => readStageFile(targetOf(record), path)))
-  return files.filter(({ content }, at) => {
-    const text = texts[at]
-    return !(typeof content === 'string' && typeof text === 'string' && isCopy(content, text))
+  return files.filter(({ content }, index) => {
+    const text = texts[index]
+    const isThere = typeof content === 'string' && typeof text === 'string' && isCopy(content, text)
+    return !isThere
   })
 }
 
 /**
- * Takes up an approved stage whose work isn't on the base branch, or only on this computer's: the application has ended
- * in between, or the stage was approved on a computer without the repository or the network.
+ * Merges and pushes the work of an approved stage where that is still to be done: the application has ended before it, or the stage was
+ * approved on a computer without the repository or the network.
  */
 export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
@@ -163,21 +187,25 @@ export async function takeUpMerge<K extends StageKind, R extends StageRecord>(
   if (!record.checkout) return
   const branch = await branchState(record.project.id, record.stage.number)
   if (!branch.ok) return
-  const { merged, unpushed, current, busy, error } = branch.data
+  const { merged, unpushed, current: isCheckedOut, busy, error } = branch.data
   if (busy || error) return
-  // In the folder the user may have changed the text themselves.
-  if (!merged || (!current && (await isOlder(store, record)))) await merge(store, record)
+  // On a branch that is checked out, the user may have changed the text themselves.
+  const needsMerge = !merged || (!isCheckedOut && (await hasOldText(store, record)))
+  if (needsMerge) await merge(store, record)
   else if (unpushed !== 0) await publishApproved(record.project)
 }
 
-/** Approvals whose texts are on the stage's branch. */
-const arrived = new Set<string>()
+/** Approvals whose texts have been found on the stage's branch. They needn't be compared again. */
+const arrivedApprovals = new Set<string>()
 
-/** The branch has another text than the one that was approved, perhaps again after it had been merged. */
-async function isOlder<K extends StageKind, R extends StageRecord>(store: StageStore<K, R>, record: R) {
+/** Whether the branch has another text than the one that was approved. That may be so again after it had been merged. */
+async function hasOldText<K extends StageKind, R extends StageRecord>(
+  store: StageStore<K, R>,
+  record: R,
+): Promise<boolean> {
   const approval = [record.project.id, record.stage.number, record.stage.gate.approvedAt].join()
-  if (arrived.has(approval)) return false
-  const others = await otherFiles(store, record).catch(() => null)
-  if (others?.length === 0) arrived.add(approval)
-  return Boolean(others?.length)
+  if (arrivedApprovals.has(approval)) return false
+  const files = await filesToWrite(store, record).catch(() => null)
+  if (files?.length === 0) arrivedApprovals.add(approval)
+  return Boolean(files?.length)
 }

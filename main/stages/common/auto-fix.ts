@@ -1,28 +1,32 @@
-// How far a stage may mend its failures by itself: whether the user wants it, how often it was tried, and what came of it.
+// A stage can fix its failures by itself when the user allows it. Here stands whether they do, how often it was tried, and
+// what came of it.
 
 import { settingsFile } from '../../core/settings-file'
 import { isObject } from './text'
 
-/** In a row. */
+/** So many attempts are made in a row, before a person has to look. */
 export const AUTO_MAX = 3
 const KEPT_NOTES = 30
+/** So many of the newest notes are shown on the screen. */
 export const SHOWN_NOTES = 8
 
 interface AutoFixState<Note> {
-  /** Null: the user hasn't said. */
+  /** Whether the user wants it. Null: they haven't said. */
   chosen: boolean | null
-  /** Since the last success, or since a person has taken over. Known until the application ends, like the next. */
+  /** How often it was tried since the last success, or since a person has taken over. It isn't written to disk. */
   attempts: number
-  /** What was tried to mend, as a text for each attempt. */
+  /** The failure that each attempt was to fix, as a text that the same failure has again. It isn't written to disk. */
   signatures: string[]
-  /** Oldest first. */
+  /** What was done, for the screen. Oldest first. */
   trail: Note[]
 }
 
 interface AutoFix<Note extends { at: string }> {
-  of(projectId: string): AutoFixState<Note>
+  stateOf(projectId: string): AutoFixState<Note>
   choose(projectId: string, chosen: boolean): void
+  /** Adds a note to the trail. */
   note(projectId: string, note: Omit<Note, 'at'>): void
+  /** Begins to count the attempts anew. */
   reset(projectId: string): void
 }
 
@@ -31,16 +35,16 @@ export function autoFixOf<Note extends { at: string }>(nameOf: (projectId: strin
   const states = new Map<string, AutoFixState<Note>>()
   const fileOf = (projectId: string) => settingsFile<Kept>(nameOf(projectId))
 
-  function of(projectId: string): AutoFixState<Note> {
+  function stateOf(projectId: string): AutoFixState<Note> {
     const file = fileOf(projectId)
-    const known = states.get(file.path()) ?? stateIn<Note>(file.read())
-    states.set(file.path(), known)
-    return known
+    const state = states.get(file.path()) ?? stateIn<Note>(file.read())
+    states.set(file.path(), state)
+    return state
   }
 
-  /** What can't be written is known until the application ends. */
+  /** When the file can't be written, the state still counts until the application ends. */
   function save(projectId: string): void {
-    const state = of(projectId)
+    const state = stateOf(projectId)
     state.trail = state.trail.slice(-KEPT_NOTES)
     const { chosen, trail } = state
     try {
@@ -51,25 +55,30 @@ export function autoFixOf<Note extends { at: string }>(nameOf: (projectId: strin
   }
 
   return {
-    of,
+    stateOf,
     choose(projectId, chosen) {
-      of(projectId).chosen = chosen
+      stateOf(projectId).chosen = chosen
       save(projectId)
     },
     note(projectId, note) {
-      of(projectId).trail.push({ ...note, at: new Date().toISOString() } as Note)
+      stateOf(projectId).trail.push({ ...note, at: new Date().toISOString() } as Note)
       save(projectId)
     },
-    reset: projectId => void Object.assign(of(projectId), { attempts: 0, signatures: [] }),
+    reset(projectId) {
+      const state = stateOf(projectId)
+      state.attempts = 0
+      state.signatures = []
+    },
   }
 }
 
+/** What the file holds. */
 interface Kept {
   enabled?: unknown
   trail: unknown
 }
 
-/** Anything may stand in a file. */
+/** Reads the file's content with care: an earlier version or a person may have written it. */
 const stateIn = <Note>({ enabled, trail }: Partial<Kept>): AutoFixState<Note> => ({
   chosen: typeof enabled === 'boolean' ? enabled : null,
   attempts: 0,

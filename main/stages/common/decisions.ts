@@ -1,5 +1,5 @@
-// The user's edits of what a stage has made. They count at once, are written into the log one by one, and reach the
-// repository in batches.
+// The user's edits of what a stage has made, as a feature that is left out. Each one counts at once and is written into the
+// run's log. The changed files are committed a little later, several edits in one commit.
 
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
@@ -9,25 +9,27 @@ import { line } from './log'
 import { newestRun, pad2, type StageRecord, targetOf } from './record'
 import type { StageStore } from './store-types'
 
+/** How a stage commits the decisions of its user. `D` is the type of a decision. */
 export interface Curation<R, D> {
-  /** The documents as they are now. */
+  /** The stage's documents with all decisions in them. */
   files(record: R): StageFile[]
-  /** Over the list of several changes: "Feature list changes:" */
+  /** Stands over the list in the commit message when there are several changes: "Feature list changes:" */
   title: string
-  /** What each of them does: "exclude Refunds" */
+  /** A few words for each decision: "exclude Refunds" */
   describe(record: R, decisions: readonly D[]): string[]
-  /** Where parts of a decision are read on as they are. */
+  /** Makes the line for the log. Without it, `line.event` does, which hides whatever looks like a secret. */
   event?: (event: { type: 'decision'; decision: D }) => RunLogChunk
 }
 
 const LONGEST_SUBJECT = 120
 
-/** What isn't committed yet, by the id of its commit. */
+/** The decisions that aren't committed yet, by `commitId`. */
 const uncommitted = new Map<string, unknown[]>()
 
 const commitId = ({ project, stage }: StageRecord) => `${project.id}:${stage.number}`
 
-export function curate<D, K extends StageKind, R extends StageRecord>(
+/** Writes a decision into the run's log, which folds it into the record, and shows it. */
+export function recordDecision<D, K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
   decision: D,
@@ -52,18 +54,17 @@ function commitSoon<D, R extends StageRecord>(
     const decisions = (uncommitted.get(id) ?? []) as D[]
     uncommitted.delete(id)
     if (!decisions.length || !record.checkout) return
-    const described = describe(record, decisions)
-    const subject = `docs(stage-${pad2(record.stage.number)}): ${described.join(', ')}`.slice(
-      0,
-      LONGEST_SUBJECT,
-    )
-    const list = described.map(description => `- ${description}`)
-    const body = described.length > 1 ? [title, ...list].join('\n') : null
+
+    const changes = describe(record, decisions)
+    const wholeSubject = `docs(stage-${pad2(record.stage.number)}): ${changes.join(', ')}`
+    const subject = wholeSubject.slice(0, LONGEST_SUBJECT)
+    const list = changes.map(change => `- ${change}`)
+    const body = changes.length > 1 ? [title, ...list].join('\n') : null
     await commitFiles(targetOf(record), { subject, body, run: newestRun(record) }, files(record), {
       isMade: true,
     })
   })
 }
 
-/** Before an agent works on the documents, or people approve them. */
-export const settle = (record: StageRecord): Promise<void> => commitNow(commitId(record))
+/** Commits what is left to commit now. To be called before an agent works on the documents, or people approve them. */
+export const commitDecisions = (record: StageRecord): Promise<void> => commitNow(commitId(record))

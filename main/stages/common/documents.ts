@@ -1,5 +1,5 @@
-// The documents of a stage, as artifacts in the pipeline service. Its files in the repository are git's: `commitFiles` and
-// `readStageFile`.
+// The documents of a stage as the pipeline service keeps them: as artifacts with versions. The same documents are also files
+// in the repository, and those belong to git (`commitFiles`, `readStageFile`).
 
 import { createHash } from 'node:crypto'
 import { stat } from 'node:fs/promises'
@@ -9,20 +9,23 @@ import { createArtifact, createArtifactVersion, getArtifactContent, uploadBlob }
 import type { Artifact, Run } from '../../session/records'
 import type { StageRecord } from './record'
 
-/** The digest of a text as the service keeps it, so that it compares with an artifact's checksum. */
+/** The digest of a text with its secrets hidden, as the service keeps it. It can be compared with an artifact's checksum. */
 export const digestOf = (content: string | Uint8Array): string =>
   createHash('sha256')
     .update(typeof content === 'string' ? redact(content) : content)
     .digest('hex')
 
-/** The same for a text that may have many megabytes, while everything else goes on. */
+/** As `digestOf`, for content of many megabytes: it is worked through piece by piece, so that everything else goes on. */
 export async function digestOfLong(content: string | Uint8Array): Promise<string> {
   const hash = createHash('sha256')
   for await (const piece of redactedInTurns(content)) hash.update(piece)
   return hash.digest('hex')
 }
 
-/** Taken right before an agent's turn, it tells whether the turn has written the file. */
+/**
+ * A text that changes whenever the file is written. Compared before and after an agent's turn, it tells whether the agent has written the
+ * file. Null: there is no file.
+ */
 export const stampOf = (path: string): Promise<string | null> =>
   stat(path, { bigint: true }).then(
     ({ ino, size, mtimeNs, ctimeNs }) => [ino, size, mtimeNs, ctimeNs].join(),
@@ -32,30 +35,33 @@ export const stampOf = (path: string): Promise<string | null> =>
 interface Upload {
   file: string
   content: string | Uint8Array
-  /** The content is too long to go as a text. */
+  /** The content is too long for a request of its own, and is uploaded as a file first. */
   isLong?: boolean
-  /** "text/markdown" when left out. */
+  /** The media type. Without it: "text/markdown" */
   type?: string
+  /** Says in the list of versions what is new: "Run #3" */
   note: string
-  /** Null: made by hand. */
+  /** The run that has made the document. Null: a person has made it by hand. */
   run: Run | null
 }
 
-/** The first becomes an artifact, each later one a version of it. */
-export async function upload(
+/** Stores a document: as a new version of `artifact`, or as a new artifact when there is none. */
+export async function uploadDocument(
   { project, stage }: StageRecord,
   artifact: Artifact | null,
   { file, content, isLong = false, type = 'text/markdown', note, run }: Upload,
 ): Promise<Artifact> {
-  const refused = (error: { message: string }) => new Error(`Couldn’t upload ${file}: ${error.message}`)
+  const uploadError = (error: { message: string }) => new Error(`Couldn’t upload ${file}: ${error.message}`)
+
   let stored: { content: string } | { blobId: string }
   if (typeof content === 'string' && !isLong) {
     stored = { content }
   } else {
     const blob = await uploadBlob(file, type, content)
-    if (!blob.ok) throw refused(blob.error)
+    if (!blob.ok) throw uploadError(blob.error)
     stored = { blobId: blob.data }
   }
+
   const producedByRunId = run?.id ?? null
   const saved = artifact
     ? await createArtifactVersion(artifact.id, { producedByRunId, note, ...stored })
@@ -66,7 +72,7 @@ export async function upload(
         producedByRunId,
         ...stored,
       })
-  if (!saved.ok) throw refused(saved.error)
+  if (!saved.ok) throw uploadError(saved.error)
   return saved.data
 }
 
@@ -76,7 +82,7 @@ export interface DocumentText {
   content: string
 }
 
-/** An artifact's newest version. Throws with a sentence for people. */
+/** Reads the newest version of an artifact. When that fails, the error has a sentence for people. */
 export async function readDocument(artifact: Artifact): Promise<DocumentText>
 export async function readDocument(artifact: Artifact | null): Promise<DocumentText | null>
 export async function readDocument(artifact: Artifact | null): Promise<DocumentText | null> {
@@ -87,7 +93,7 @@ export async function readDocument(artifact: Artifact | null): Promise<DocumentT
   return { name, version, content: content.data }
 }
 
-/** The same as a file of the repository. */
+/** Reads the newest version of an artifact, to be written to this path of the repository. */
 export async function fileOf(
   path: string,
   { id }: Pick<Artifact, 'id'>,
@@ -98,28 +104,32 @@ export async function fileOf(
 }
 
 /**
- * Whether an artifact's content is this text of the repository: it has marks in place of secrets, which may be closed here.
- * The repository keeps its own text then.
+ * Whether a text of the repository and the content of an artifact are the same document. The artifact has marks in place of secrets, as
+ * "[redacted token]", and any text may stand in their place in the repository.
  */
 export function isCopy(content: string, text: string): boolean {
-  const [first = '', ...others] = content.split(/\[redacted [^\]\n]+\]/)
-  const last = others.pop()
-  if (last === undefined) return content === text
-  let at = text.startsWith(first) ? first.length : -1
-  for (const piece of others) {
-    const found = at < 0 ? -1 : text.indexOf(piece, at)
-    at = found < 0 ? -1 : found + piece.length
+  const [start = '', ...laterPieces] = content.split(/\[redacted [^\]\n]+\]/)
+  const end = laterPieces.pop()
+  if (end === undefined) return content === text
+  if (!text.startsWith(start)) return false
+
+  // All pieces between the marks have to stand in the text, one after the other.
+  let position = start.length
+  for (const piece of laterPieces) {
+    const index = text.indexOf(piece, position)
+    if (index < 0) return false
+    position = index + piece.length
   }
-  return at >= 0 && text.length - last.length >= at && text.endsWith(last)
+  return text.length - end.length >= position && text.endsWith(end)
 }
 
-/** In place of its old copy. */
+/** The list with this artifact in it, which takes the place of its older state. */
 export const withArtifact = (artifacts: readonly Artifact[], artifact: Artifact): Artifact[] => [
   ...artifacts.filter(({ id }) => id !== artifact.id),
   artifact,
 ]
 
-/** The artifacts that no other file has replaced; the newest first. */
+/** The artifacts of a stage that no other file has replaced. The newest comes first. */
 export const current = (artifacts: readonly Artifact[], stageNumber: number | undefined): Artifact[] =>
   artifacts
     .filter(artifact => artifact.stageNumber === stageNumber && artifact.approval !== 'superseded')

@@ -1,4 +1,4 @@
-// What the checks of a run have found, as the pipeline service keeps it.
+// Reads from the pipeline service what the checks of a run have found.
 
 import type { Result } from '../../core/result'
 import { getChecks, path, readPages } from '../../session'
@@ -14,18 +14,18 @@ export interface Found {
   check: RunCheck
 }
 
-/** The findings of all checks of a run, by their ids. What can't be read is missing. */
+/** The findings of all checks of a run, by their ids. Those that can't be read now are left out. */
 export async function findingsOfRun(runId: string | null): Promise<Map<string, Found>> {
-  const found = new Map<string, Found>()
+  const findingsById = new Map<string, Found>()
   const checks = runId ? await getChecks(runId) : null
   for (const check of checks?.ok ? checks.data : []) {
     if (!check.findingCount) continue
     const findings = await listFindings(check.id)
-    for (const finding of findings.ok ? findings.data : []) found.set(finding.id, { finding, check })
+    for (const finding of findings.ok ? findings.data : []) findingsById.set(finding.id, { finding, check })
   }
-  return found
+  return findingsById
 }
 
-/** "src/pay.ts:12" */
+/** Where a finding is: "src/pay.ts:12" */
 export const placeOf = ({ file, line }: Pick<FindingRecord, 'file' | 'line'>): string =>
   line ? `${file}:${line}` : `${file}`

@@ -1,10 +1,11 @@
-// What a stage was asked for and hasn't done yet.
+// Keeps on disk what the user has asked a stage's agent for, until it is done.
 
 import { failureInWords } from '../../pipeline'
 import { keptFile } from './kept'
 import type { StageRecord, Step } from './record'
 
 interface KeptStep extends Step {
+  /** The project's iteration in which the step was asked for. In the next one it counts no more. */
   iteration: number
 }
 
@@ -22,6 +23,7 @@ export function dropStep(record: WithStep): void {
 }
 
 export function readStep(record: StageRecord): KeptStep | null {
-  const kept = fileOf(record).read()
-  return typeof kept?.error === 'string' ? { ...kept, error: failureInWords(kept.error) } : kept
+  const step = fileOf(record).read()
+  // An earlier version has written the error as a text.
+  return typeof step?.error === 'string' ? { ...step, error: failureInWords(step.error) } : step
 }

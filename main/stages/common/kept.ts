@@ -1,4 +1,5 @@
-// What this computer keeps of a stage's work until it is done, so that it outlives whatever ends the application.
+// Files in which this computer keeps a stage's unfinished work: what the user has asked for, and what agents have answered. So
+// nothing of it is lost when the application ends before the work is done.
 
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
@@ -6,13 +7,14 @@ import { replaceFile } from '../../../common/node/replace-file'
 import { stageFile } from '../../session'
 import type { StageRecord } from './record'
 
+/** The folder of the user-data folder that the file lies in. */
 type Folder = Exclude<Parameters<typeof stageFile>[0], 'outbox'>
 
 export function keptFile<T extends object>(folder: Folder, { project, stage, workspaceId }: StageRecord) {
   const path = stageFile(folder, project.id, stage.number)
   return {
     path,
-    /** Null when there is none, or a damaged one. */
+    /** Null: there is no file, or a damaged one. */
     read(): T | null {
       try {
         return JSON.parse(readFileSync(path, 'utf8'))
@@ -30,7 +32,7 @@ export function keptFile<T extends object>(folder: Folder, { project, stage, wor
     },
     remove(): void {
       try {
-        // Windows refuses it while a virus scanner looks at the file, and only with `recursive` it is tried again.
+        // Windows refuses while a virus scanner looks at the file. `maxRetries` helps, but only together with `recursive`.
         rmSync(path, { force: true, recursive: true, maxRetries: 3 })
       } catch (error) {
         console.error(`[plovin] ${path} can’t be removed:`, error)

@@ -1,5 +1,5 @@
-// The log of a run is where a stage keeps what happened in it. Lines that were just written and lines that are read
-// again take the same road into the record, so that a restart changes nothing.
+// The form of the lines in a run's log: "plovin:event {…}". A stage writes there what has happened, and reads it again after a
+// restart.
 
 import type { TrackerLine } from '../../../common/agent-lines'
 import { objectIn } from '../../../common/json'
@@ -10,23 +10,27 @@ import { parseJson } from './text'
 
 const PREFIX = 'plovin:'
 
+/** A line as it is read from the log. */
 export interface LogLine {
+  /** The line's time, or its number in the log where an earlier version has written it. */
   id: string
+  /** The number of the run. */
   run: number
   at: string
-  /** "user", "assistant", "tool" or "event"; others are not for the drivers. */
+  /** "user", "assistant", "tool" or "event". A stage passes over other kinds. */
   kind: string
+  /** The text, or the JSON of an event. */
   body: string
 }
 
-/** What stands in a line of the kind "event". It comes from a log that an older version may have written. */
+/** The body of a line of the kind "event". An earlier version may have written it, so its fields have to be checked. */
 export interface LogEvent {
   type: string
   [field: string]: unknown
 }
 
-/** So many lines of a terminal go into one line of the log. */
-const LINES_TOGETHER = 100
+/** So many lines of a terminal are put into one line of the log. */
+const TERMINAL_LINES = 100
 
 interface TerminalLine {
   text: string
@@ -38,23 +42,26 @@ const chunk = (stream: RunLogChunk['stream'], kind: string, body: string): RunLo
   ts: stamp(),
 })
 
+/** Makes lines for the log. Secrets are hidden in all of them. */
 export const line = {
   user: (text: string) => chunk('system', 'user', redact(text)),
   assistant: (text: string) => chunk('stdout', 'assistant', redact(text)),
   tool: (text: string) => chunk('stdout', 'tool', redact(text)),
-  /** Names that the drivers read on are marked with `exact`. */
+  /** Something that the stage reads again. Values in which nothing may be hidden, as names of files, are marked with `asItIs`. */
   event: <Event extends Pick<LogEvent, 'type'>>(event: Event) =>
     chunk('system', 'event', JSON.stringify(event, withoutSecrets)),
-  /** What a program's terminal shows. The key finds it again. */
-  terminal: (key: string, lines: readonly TerminalLine[]): RunLogChunk[] =>
-    Array.from({ length: Math.ceil(lines.length / LINES_TOGETHER) }, (_, at) => {
-      const together = lines.slice(at * LINES_TOGETHER, (at + 1) * LINES_TOGETHER)
-      const text = JSON.stringify(together, withoutSecrets)
-      return { ...chunk('stdout', 'term', text), toolInvocationId: key }
-    }),
+  /** What a program's terminal shows. By the key, the lines of one terminal can be read alone. */
+  terminal(key: string, lines: readonly TerminalLine[]): RunLogChunk[] {
+    const chunks: RunLogChunk[] = []
+    for (let start = 0; start < lines.length; start += TERMINAL_LINES) {
+      const text = JSON.stringify(lines.slice(start, start + TERMINAL_LINES), withoutSecrets)
+      chunks.push({ ...chunk('stdout', 'term', text), toolInvocationId: key })
+    }
+    return chunks
+  },
 }
 
-/** For what is read on from an event: no name or value in it is taken for a secret. */
+/** Marks all texts of a value, so that none of them is taken for a secret when it is written to the log. */
 export const asItIs = (value: unknown): unknown => {
   if (typeof value === 'string') return exact(value)
   if (Array.isArray(value)) return value.map(asItIs)
@@ -64,7 +71,7 @@ export const asItIs = (value: unknown): unknown => {
   return value
 }
 
-/** The same for the fields of these names alone, wherever they stand. */
+/** Marks as `asItIs` only the fields of these names, however deep they stand. */
 export function partsAsTheyAre<T>(value: T, names: readonly string[]): T {
   if (Array.isArray(value)) return value.map(part => partsAsTheyAre(part, names)) as T
   if (!value || typeof value !== 'object') return value
@@ -75,29 +82,31 @@ export function partsAsTheyAre<T>(value: T, names: readonly string[]): T {
   return Object.fromEntries(fields)
 }
 
-/** What `line.terminal` has written, as whoever wrote it knows its lines. */
+/** Reads what `line.terminal` has written. */
 export function terminalIn<Line extends TerminalLine = TrackerLine>(text: string): Line[] {
-  const written = parseLine(text, '', 0, '')
-  const lines = written?.kind === 'term' ? parseJson(written.body) : null
-  return Array.isArray(lines) ? lines.filter(each => typeof each?.text === 'string') : []
+  const logLine = parseLine(text, '', 0, '')
+  const lines = logLine?.kind === 'term' ? parseJson(logLine.body) : null
+  return Array.isArray(lines) ? lines.filter(item => typeof item?.text === 'string') : []
 }
 
-let last = 0
+/** The last time that was given out, in microseconds. */
+let lastStampUs = 0
 
-/** A time that no other line has, to the millionth of a second. By it a line is known that arrives twice. */
+/** The present time to the microsecond. No two lines get the same one, so a line that arrives twice is known by it. */
 export function stamp(): string {
-  last = Math.max(last + 1, 1000 * Date.now() + Math.floor(1000 * Math.random()))
-  const millionths = String(last % 1000).padStart(3, '0')
-  return new Date(Math.floor(last / 1000)).toISOString().replace('Z', `${millionths}Z`)
+  lastStampUs = Math.max(lastStampUs + 1, 1000 * Date.now() + Math.floor(1000 * Math.random()))
+  const microseconds = String(lastStampUs % 1000).padStart(3, '0')
+  return new Date(Math.floor(lastStampUs / 1000)).toISOString().replace('Z', `${microseconds}Z`)
 }
 
-/** Lines of earlier versions share the time of their batch. */
+/** Whether the time belongs to one line alone. In earlier versions, all lines that were sent together had the same. */
 export const isStamp = (at: string): boolean => /\.\d{6}Z$/.test(at)
 
+/** Null: another program has written the line. `id` is for a line whose time isn't its own. */
 export function parseLine(text: string, id: string, run: number, at: string): LogLine | null {
   if (!text.startsWith(PREFIX)) return null
-  const blank = text.indexOf(' ', PREFIX.length)
-  const end = blank < 0 ? text.length : blank
+  const space = text.indexOf(' ', PREFIX.length)
+  const end = space < 0 ? text.length : space
   return {
     id: isStamp(at) ? at : id,
     run,
@@ -107,13 +116,14 @@ export function parseLine(text: string, id: string, run: number, at: string): Lo
   }
 }
 
+/** Null: the line is of another kind, or its JSON is broken. */
 export function eventOf({ kind, body }: LogLine): LogEvent | null {
   if (kind !== 'event') return null
   const event = objectIn(body)
   return typeof event?.type === 'string' ? (event as LogEvent) : null
 }
 
-/** What was said and isn't in the log yet, as it will look there. */
+/** What the user and the agent have said and isn't in the log yet, as lines of it. */
 export const unwritten = (record: Authored): LogLine[] =>
   [...(record.step?.lines ?? []), ...record.live].flatMap(
     ({ text, ts }, index) => parseLine(text, `live-${index + 1}`, newestRun(record)?.number ?? 1, ts) ?? [],

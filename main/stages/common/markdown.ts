@@ -1,24 +1,24 @@
 // Puts what people and programs have written into Markdown, so that it reads there as they wrote it.
 
-import { visible } from './text'
+import { visibleText } from './text'
 
 /**
- * One line that is shown as it stands, also in a table's cell. Where a sign means nothing, as in "expect_text" or "/a-b", it
- * stays as it is, so that the file itself can be read too.
+ * Escapes a text so that Markdown shows it letter by letter, in one line. That also goes for the cell of a table. A sign without a meaning
+ * where it stands, as "_" in "expect_text", isn't escaped, so that people can read the file itself as well.
  */
 export const literal = (text: string): string =>
-  visible(text)
+  visibleText(text)
     .replace(/\s+/g, ' ')
     .trim()
     .replace(/[\\`*[\]<|~]|&(?=#?\w+;)|(?<![\p{L}\p{N}])_|_(?![\p{L}\p{N}])/gu, '\\$&')
 
-/** The same at the beginning of a line, where it would open a list, a quote or a heading. */
+/** As `literal`, for the beginning of a line, where more signs have a meaning: they open a list, a quote or a heading. */
 export const literalLine = (text: string): string =>
   literal(text)
     .replace(/^[#>+=-]/, '\\$&')
     .replace(/^(\d+)([.)])/, '$1\\$2')
 
-/** Keeps a text that isn't taken literally in its cell. */
+/** Markdown for the cell of a table. Only what would end the cell is changed. */
 export const cell = (text: string | number): string =>
   String(text)
     .replaceAll('|', '\\|')

@@ -1,4 +1,5 @@
-// Code that a later stage has mended is on the base branch without having been tested: the tests learn of it.
+// A stage after the tests may fix code, and that comes to the base branch without having been tested. The service is told,
+// so that the tests have to run again.
 
 import { call, path } from '../../session'
 import type { StageKind } from '../../session/records'
@@ -8,12 +9,12 @@ import type { StageStore } from './store-types'
 const changedCode = ({ project, stage }: Pick<StageRecord, 'project' | 'stage'>) =>
   path`/projects/${project.id}/stages/${stage.number}/changed-code`
 
-/** An older service doesn't take it. */
+/** After a fix. The service hears of it, however late. */
 export const tellMended = <K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
 ): void => store.post(record, { method: 'POST', path: changedCode(record), body: {} })
 
-/** The same of what a later stage has only found: until the tests know, they refuse to run again. */
+/** After a stage has only found a fault. To be waited for: until the service knows, it refuses to run the tests again. */
 export const tellChanged = (record: Pick<StageRecord, 'project' | 'stage'>): Promise<unknown> =>
   call('POST', changedCode(record))

@@ -1,13 +1,15 @@
-// Whether an agent that is to change nothing may have done so all the same: what changes meanwhile is the user's otherwise.
+// Some agents are only to look at the files. When one of them uses a tool that could change something, the changes in the
+// folder may be the agent's. Otherwise they are the user's, and stay.
 
 import { fieldsOf, listOf, textOf } from '../../../common/json'
 import type { TurnEvent } from '../../agents'
 
-const LOOKS = /^(?:Read|Grep|Glob|LS|WebFetch|WebSearch|(?:Task|Todo)\w*)$/
+/** Tools that change nothing. */
+const LOOKING_TOOLS = /^(?:Read|Grep|Glob|LS|WebFetch|WebSearch|(?:Task|Todo)\w*)$/
 
-/** Whatever comes of it: a command that fails may have written before. */
+/** Whether the agent begins to use such a tool. Its success doesn't matter: a command that fails may have written something before. */
 export const doesMoreThanLook = ({ type, message }: TurnEvent): boolean =>
   type === 'assistant' &&
   listOf(fieldsOf(message).content)
     .map(fieldsOf)
-    .some(item => item.type === 'tool_use' && !LOOKS.test(textOf(item.name) ?? ''))
+    .some(item => item.type === 'tool_use' && !LOOKING_TOOLS.test(textOf(item.name) ?? ''))

@@ -1,4 +1,4 @@
-// Copies of a stage's documents for the user's Obsidian vault, when the stage has that tool.
+// Copies a stage's documents into the user's Obsidian vault, when that is among the stage's tools.
 
 import { messageOf } from '../../core/result'
 import { shell } from '../../core/shell'
@@ -13,7 +13,7 @@ interface VaultDocument {
   content: string
 }
 
-/** Null: the user has switched it off. `written` are paths in the vault. */
+/** Writes the documents into the vault. `written` are their paths there. Null: the user has switched the export off. */
 type ExportDocuments = (
   project: string,
   documents: VaultDocument[],
@@ -22,12 +22,12 @@ type ExportDocuments = (
 
 let exportDocuments: ExportDocuments = async () => null
 
-/** The part that talks to Obsidian hands itself in at the start. */
+/** The connector for Obsidian registers itself here when the application starts. */
 export function exportDocumentsWith(write: ExportDocuments): void {
   exportDocuments = write
 }
 
-/** Nobody waits for it, and nothing fails by it: a line of the log tells how it went. */
+/** Never fails, so that nobody has to wait for it. A line in the run's log tells how it went. */
 export async function exportToVault<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
@@ -35,16 +35,15 @@ export async function exportToVault<K extends StageKind, R extends StageRecord>(
   documents: VaultDocument[],
 ): Promise<void> {
   if (!record.stage.tools.includes('obsidian') || !documents.length) return
-  const exported = await exportDocuments(record.project.name, documents, shell().app.version).catch(
-    error => ({
-      written: [],
-      error: messageOf(error),
-    }),
-  )
+  const { version } = shell().app
+  const exported = await exportDocuments(record.project.name, documents, version).catch(error => ({
+    written: [],
+    error: messageOf(error),
+  }))
   if (!exported) return
   const { written, error } = exported
   if (written.length) used('obsidian')
-  const told = error ? `Obsidian export failed: ${error}` : `Saved to Obsidian: ${written.join(', ')}`
-  store.log(record, run, [line.tool(told)])
+  const outcome = error ? `Obsidian export failed: ${error}` : `Saved to Obsidian: ${written.join(', ')}`
+  store.log(record, run, [line.tool(outcome)])
   store.emit(record)
 }

@@ -1,13 +1,14 @@
-// What an agent hands in and nobody can read is asked for once more, in the same conversation: the work behind it is paid for.
+// Sometimes an agent hands in something that can't be read, as broken JSON. Then it is asked once more, in the same
+// conversation, since the work behind it is done and paid for.
 
 import type { Answer, Ask, Conversation } from './turn'
 
-/** The message tells the agent what is wrong, and the user if that doesn't help. */
+/** Its message is for the agent, and for the user when the second attempt can't be read either. */
 export class Unreadable extends Error {}
 
-/** `what` the file should hold: "a build plan". */
-export function unreadable(file: string, text: string, what: string): Error {
-  const problem = `${file} doesn’t hold ${what} Plovin can read`
+/** The error for a file that the agent has written. `content` names what the file should hold: "a build plan". */
+export function unreadable(file: string, text: string, content: string): Error {
+  const problem = `${file} doesn’t hold ${content} Plovin can read`
   try {
     JSON.parse(text)
     return new Unreadable(`${problem}.`)
@@ -16,36 +17,47 @@ export function unreadable(file: string, text: string, what: string): Error {
   }
 }
 
-export interface Again {
+/** The second attempt at a turn whose answer couldn't be read. */
+export interface SecondAttempt {
+  /** Tells the agent what was wrong with its answer. */
   prompt: string
   conversation: Conversation
 }
 
-/** An agent that doesn't know the conversation any more begins with the whole task. */
-export const promptsOf = (whole: string, again: Again | null): Pick<Ask, 'prompt' | 'anew'> =>
-  again ? { prompt: again.prompt, anew: whole } : { prompt: whole }
+/** The prompts of the first attempt, or of the second. When the conversation is lost by then, the agent gets the whole task again. */
+export const promptsOf = (wholeTask: string, second: SecondAttempt | null): Pick<Ask, 'prompt' | 'anew'> =>
+  second ? { prompt: second.prompt, anew: wholeTask } : { prompt: wholeTask }
 
-const HOW = 'Write it again, whole, in the form that was asked for, and change nothing else about it.'
+const HOW_TO_MEND = 'Write it again, whole, in the form that was asked for, and change nothing else about it.'
 
-/** `ask` runs the turn: the first one with null. Where it calls `onAnswer`, the answer is read there. */
-export async function orOnceMore<Said extends Pick<Answer, 'sessionId' | 'model'>, T>(
-  ask: (again: Again | null, onAnswer: (answer: Said) => Promise<void>) => Promise<Said>,
+/**
+ * Runs a turn and reads what it has made. `ask` gets null for the first attempt. It may hand the answer to `onAnswer` before the turn has
+ * quite ended, and then the answer is read there.
+ */
+export async function askAndRead<Said extends Pick<Answer, 'sessionId' | 'model'>, T>(
+  ask: (second: SecondAttempt | null, onAnswer: (answer: Said) => Promise<void>) => Promise<Said>,
   read: (answer: Said) => Promise<T>,
 ): Promise<T> {
-  const attempt = async (again: Again | null) => {
-    const early: Promise<T>[] = []
-    const answer = await ask(again, async said => {
-      early[0] = read(said)
-      await early[0].catch(() => {})
+  const attempt = async (second: SecondAttempt | null) => {
+    let early: Promise<T> | undefined
+    const answer = await ask(second, async earlyAnswer => {
+      early = read(earlyAnswer)
+      // Whoever waits for the result below gets the error.
+      await early.catch(() => {})
     })
-    return { answer, made: early[0] ?? read(answer) }
+    return { answer, result: early ?? read(answer) }
   }
-  const { answer, made } = await attempt(null)
+
+  const first = await attempt(null)
   try {
-    return await made
+    return await first.result
   } catch (error) {
-    const { sessionId: id, model } = answer
+    const { sessionId: id, model } = first.answer
     if (!(error instanceof Unreadable) || !id) throw error
-    return (await attempt({ prompt: `${error.message} ${HOW}`, conversation: { id, model } })).made
+    const second = await attempt({
+      prompt: `${error.message} ${HOW_TO_MEND}`,
+      conversation: { id, model },
+    })
+    return second.result
   }
 }

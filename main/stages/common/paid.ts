@@ -1,5 +1,5 @@
-// What an agent has answered, until all that follows on it is done: commits, uploads, what the log tells. The user has paid for it, so
-// whoever asks the same after the application was killed has the answer at once.
+// Keeps an agent's answer on disk until all that follows on it is done: commits, uploads, lines of the log. The user has paid for
+// it. When the application is killed in between, whoever asks the same question again gets that answer at once.
 
 import { createHash } from 'node:crypto'
 import type { AgentTurnResult } from '../../agents'
@@ -8,53 +8,60 @@ import type { Tree } from '../../git'
 import { keptFile } from './kept'
 import type { StageRecord } from './record'
 
-interface Paid {
-  /** A digest. */
+interface PaidAnswer {
+  /** A digest of the question. */
   question: string
   answer: AgentTurnResult
 }
 
-interface Kept {
-  answers: Paid[]
-  /** What the folder held after the newest answer of an agent that may change it, as a tree of the repository. */
+/** What the file holds. */
+interface AnswersOnDisk {
+  answers: PaidAnswer[]
+  /**
+   * What lay in the folder after the newest answer of an agent that may change it: the id of a tree in the repository. Null: no such agent
+   * has answered.
+   */
   files: string | null
 }
 
-interface Answers extends Pick<Kept, 'files'> {
-  /** By an earlier process. Only these are given again: who asks twice in one work wants to know anew. */
-  left: Paid[]
-  own: Paid[]
+interface Answers {
+  /** Answers that an earlier process was given. Only these are used again: who asks twice in one work wants a new answer. */
+  earlier: PaidAnswer[]
+  /** Answers that this process was given. */
+  own: PaidAnswer[]
+  /** As in `AnswersOnDisk`. */
+  files: string | null
 }
 
 const answersByFile = new Map<string, Answers>()
 
-const fileOf = (record: StageRecord) => keptFile<Kept>('answers', record)
+const fileOf = (record: StageRecord) => keptFile<AnswersOnDisk>('answers', record)
 
 function answersOf(record: StageRecord): Answers {
   const file = fileOf(record)
-  const had = answersByFile.get(file.path)
-  if (had) return had
-  const { answers: left = [], files = null } = file.read() ?? {}
-  const answers = { left, own: [], files }
+  const known = answersByFile.get(file.path)
+  if (known) return known
+  const { answers: earlier = [], files = null } = file.read() ?? {}
+  const answers = { earlier, own: [], files }
   answersByFile.set(file.path, answers)
   return answers
 }
 
-function keep(record: StageRecord, { left, own, files }: Answers): void {
-  // With a mark in place of a secret's value it would be another answer.
-  const answers = [...left, ...own].filter(({ answer: { text } }) => redact(text) === text)
+function writeAnswers(record: StageRecord, { earlier, own, files }: Answers): void {
+  // An answer that holds a secret isn't written to disk. With a mark in place of the secret it would be another answer.
+  const answers = [...earlier, ...own].filter(({ answer: { text } }) => redact(text) === text)
   if (answers.length) fileOf(record).write({ answers, files })
   else fileOf(record).remove()
 }
 
 interface Options {
-  /** Where the agent may change files. What it says of them is true only as long as they are there. */
+  /** The folder, when the agent may change it: its answer is of use only as long as the files that it has written are there. */
   tree?: Pick<Tree, 'snapshot' | 'hasWorkOf'> | null
   /** Hears an answer that was paid for before. */
   onPaidAnswer?(answer: AgentTurnResult): void
 }
 
-/** `question`: all that the answer depends on. */
+/** Asks the agent, unless an earlier process has had the answer already. `question` is all that the answer depends on. */
 export async function askOnce<T extends AgentTurnResult>(
   record: StageRecord,
   question: unknown,
@@ -63,24 +70,28 @@ export async function askOnce<T extends AgentTurnResult>(
 ): Promise<T> {
   const digest = createHash('sha256').update(JSON.stringify(question)).digest('hex')
   const answers = answersOf(record)
-  const isAsked = (each: Paid) => each.question === digest
-  if (tree && answers.left.some(isAsked) && !(await isThere(tree, answers.files))) answers.left = []
-  const paid = answers.left.find(isAsked)
-  answers.left = answers.left.filter(each => each !== paid)
+  const isForQuestion = ({ question: asked }: PaidAnswer) => asked === digest
+
+  const hasLostFiles = tree && answers.earlier.some(isForQuestion) && !(await hasFiles(tree, answers.files))
+  if (hasLostFiles) answers.earlier = []
+
+  const paid = answers.earlier.find(isForQuestion)
+  answers.earlier = answers.earlier.filter(each => each !== paid)
   if (paid) onPaidAnswer?.(paid.answer)
+
   const answer = (paid?.answer as T | undefined) ?? (await ask())
   if (answer.ok) {
     if (tree && !paid) answers.files = await tree.snapshot().catch(() => null)
     answers.own.push({ question: digest, answer })
-    keep(record, answers)
+    writeAnswers(record, answers)
   }
   return answer
 }
 
-const isThere = async (tree: Pick<Tree, 'hasWorkOf'>, files: string | null): Promise<boolean> =>
+const hasFiles = async (tree: Pick<Tree, 'hasWorkOf'>, files: string | null): Promise<boolean> =>
   files !== null && tree.hasWorkOf(files).catch(() => false)
 
-/** What was asked for with them is done, or has failed: from now on, the same question is a new one. */
+/** Deletes the answers when the work that has asked for them is over. From then on, the same question is asked anew. */
 export function settleAnswers(record: StageRecord): void {
   const file = fileOf(record)
   if (!answersByFile.get(file.path)?.own.length) return

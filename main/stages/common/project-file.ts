@@ -1,6 +1,6 @@
-// How the files are called that this computer keeps for a stage of a project, in the user-data folder.
+// Names of the files that this computer keeps for a stage of a project, in the user-data folder.
 
-/** Ids come from the service, and stand in names of files. */
+/** Makes an id safe for the name of a file: it comes from the service, and could hold anything. */
 export const plainName = (id: string): string => id.replace(/[^\w-]/g, '_')
 
 /** "stage08/prj_1.index.json" */

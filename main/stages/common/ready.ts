@@ -1,4 +1,5 @@
-// Whether a stage could go on on this computer. A run that is taken over first, and then can't go on, stands still on both.
+// Whether this computer could go on with a stage. That is asked before it takes a run over from another one: otherwise the work
+// might stand still on both.
 
 import { lackText, mendOf, type WhoCan, whoCan } from '../../../common/who-can'
 import { toolsHere } from '../../agents'
@@ -9,7 +10,7 @@ import { getProject } from '../../session'
 import type { Stage } from '../../session/records'
 import { repositoryOf } from './record'
 
-/** Gives the checkout. The repository is cloned if needed, while the other computer works on. */
+/** Answers the project's checkout. The repository is cloned if needed, while the other computer still works. */
 export async function readyHere(projectId: string): Promise<Result<Checkout>> {
   const project = await getProject(projectId)
   if (!project.ok) return project
@@ -19,7 +20,7 @@ export async function readyHere(projectId: string): Promise<Result<Checkout>> {
   return ensured.ok ? ok(ensured.checkout) : fail('not_ready', ensured.message, { way: ensured.way })
 }
 
-/** Who does the stage's work on this computer. Refused where nobody can: a run that waits for a person would fail for everybody. */
+/** Who does the stage's work on this computer. Refused where nobody can, since a run that was begun all the same would fail. */
 export async function whoCanHere(stage: Stage): Promise<Result<WhoCan>> {
   const can = whoCan(stage, await toolsHere(await getShellEnv()))
   const [lack] = can.lacks

@@ -1,11 +1,11 @@
-// What testing and validation find, as the pipeline service keeps it beside the run.
+// The records of what testing and validation find. The pipeline service keeps them with the run.
 
 import type { Severity } from '../../../common/runs'
 
 export type { Severity }
 export type Resolution = 'open' | 'fixed' | 'dismissed'
 
-/** What a check reports. */
+/** A finding as a check reports it. */
 export interface NewFinding {
   severity: Severity
   title: string
@@ -24,11 +24,11 @@ export interface FindingRecord extends NewFinding {
   resolvedBy: string | null
   resolvedAt: string | null
   autoDismissed: boolean
-  /** A newer run has closed it, and nobody has decided about it. Missing: an older service can't tell. */
+  /** A newer run has closed the finding before anybody decided about it. Undefined: an older service can't tell. */
   superseded?: boolean
 }
 
-/** One way through the product that validation walked. */
+/** One way through the product that validation has tried in a browser. */
 export interface ScenarioRecord {
   id: string
   key: string
@@ -45,12 +45,12 @@ export interface RequirementCheck {
   requirementId: string
   requirementText: string
   verified: boolean
-  /** The scenarios that show it. */
+  /** The scenarios that show that the requirement is met. */
   evidenceScenarioIds: string[]
   note: string | null
 }
 
-/** Without a snippet of its own, it gets the line that it names. Null: it has none. */
+/** A finding whose snippet may still be missing. It gets the line of code that it names then. Null: there is none to show. */
 export interface Found extends Omit<NewFinding, 'snippet'> {
   snippet?: string | null
 }

@@ -1,11 +1,12 @@
-// Repeats an agent's turn that failed for a passing reason, with growing waits, and tells before each of them.
+// Repeats an agent's turn that has failed for a passing reason, as a network that was away. It waits longer each time, and says
+// so before it waits.
 
 import { retry } from '../../core/retry'
 import { isTransient, MAX_ATTEMPTS, reasonAlone, retryDelayMs, waitText } from '../../integrations'
 
-/** Also what the logs keep of it. */
+/** What is known of an attempt that has failed and will be made again. Some stages write it into their log as it is. */
 export interface RetryNotice {
-  /** The one that has just failed, from 1. */
+  /** Which attempt has just failed. The first is 1. */
   attempt: number
   max: number
   delayMs: number
@@ -25,24 +26,26 @@ export async function withRetries<
   turn: (attempt: number) => Promise<T>,
   { signal, onRetry, max = MAX_ATTEMPTS, baseMs }: RetryOptions,
 ): Promise<T & { attempts: number }> {
-  let isWornOut = false
+  let hasTriedAll = false
   const work = async (attempt: number) => ({ ...(await turn(attempt)), attempts: attempt })
   const result = await retry(work, {
     signal,
     afterAnswer({ ok, error, code, exhausted }, attempt) {
       if (ok || !error || exhausted || !isTransient({ code, error })) return null
-      isWornOut = attempt >= max
-      if (isWornOut) return null
+      hasTriedAll = attempt >= max
+      if (hasTriedAll) return null
       const delayMs = retryDelayMs(attempt, baseMs)
       onRetry({ attempt, max, delayMs, error })
       return delayMs
     },
   })
-  return isWornOut ? { ...result, error: `${result.error} (failed ${max} times)` } : result
+  return hasTriedAll ? { ...result, error: `${result.error} (failed ${max} times)` } : result
 }
 
+/** For the run's log. */
 export const retryNote = ({ attempt, max, delayMs, error }: RetryNotice): string =>
   `Attempt ${attempt} of ${max} failed: ${reasonAlone(error)}. Trying again in ${waitText(delayMs)}.`
 
+/** For the screen, while it waits. */
 export const retryActivity = ({ attempt, max, delayMs }: RetryNotice): string =>
   `Attempt ${attempt} of ${max} failed — trying again in ${waitText(delayMs)}…`

@@ -1,4 +1,5 @@
-// Reviewers only look and comment. Some of what they can't do, the pipeline service isn't asked for until later, or at all.
+// Reviewers only look and comment. The pipeline service refuses them the rest, but of some work it hears too late, or never:
+// that is refused here.
 
 import { fail, type Result } from '../../core/result'
 import { may, readMe } from '../../session'
@@ -7,17 +8,14 @@ const ONLY_LOOKS = 'Reviewers can view and comment, but not change this.'
 
 export const refusedReviewer = (): Result<never> => fail('forbidden', ONLY_LOOKS)
 
-/** Null: the user may deploy. Nobody may while that can't be told. */
+/** Refuses users who may not deploy, and everybody while the service can't be asked. Null: the user may. */
 export async function refusedDeployer(): Promise<Result<never> | null> {
   const me = await readMe()
   if (!me.ok) return me
   return me.data.permissions.canDeploy ? null : refusedReviewer()
 }
 
-/**
- * Before an agent changes the code where no run is claimed for it: its commit needs nothing but git, so nobody else would refuse
- * it.
- */
+/** For an agent that changes the code without claiming a run: its commit needs nothing but git, so nobody else would refuse it. */
 export async function refuseReviewers(): Promise<void> {
   if ((await may('canDeploy')) === false) throw new Error(ONLY_LOOKS)
 }

@@ -1,12 +1,12 @@
-// Why a later stage has sent the work back, for the agent that makes the result anew.
+// Tells the agent that makes a stage's result anew why a later stage has sent it back.
 
 import { findingsOfRun, placeOf } from './findings'
 import { pad2, type StageRecord } from './record'
 
-/** As much as a user may say. */
+/** In characters, as for the feedback that a user may write. */
 const LONGEST = 4000
 
-/** Null: nobody has sent it back. */
+/** The reasons and findings as one text. Null: the work wasn't sent back. */
 export async function sentBack({
   project,
   stage,
@@ -14,13 +14,16 @@ export async function sentBack({
   if (!stage.loopReturn) return null
   const { stageNumber, runId, reasons, findingIds } = stage.loopReturn.from
   const sender = project.stages.find(({ number }) => number === stageNumber)
-  const who = sender ? `Stage ${pad2(sender.number)} · ${sender.name}` : 'A later stage'
-  const found = findingIds.length ? await findingsOfRun(runId) : null
-  const findings = findingIds.flatMap(id => found?.get(id)?.finding ?? [])
+  const senderName = sender ? `Stage ${pad2(sender.number)} · ${sender.name}` : 'A later stage'
+  const findingsById = findingIds.length ? await findingsOfRun(runId) : null
+  const findings = findingIds.flatMap(id => findingsById?.get(id)?.finding ?? [])
   return [
-    `${who} has sent this back: what was built from it didn’t pass.`,
+    `${senderName} has sent this back: what was built from it didn’t pass.`,
     ...reasons,
-    ...findings.map(({ title, file, line }) => `- ${title}${file ? ` (${placeOf({ file, line })})` : ''}`),
+    ...findings.map(({ title, file, line }) => {
+      const place = file ? ` (${placeOf({ file, line })})` : ''
+      return `- ${title}${place}`
+    }),
   ]
     .join('\n')
     .slice(0, LONGEST)

@@ -1,6 +1,6 @@
-// What the user has asked a stage for, carried out by an agent in a run of the stage. A step is kept on this computer from
-// the moment that it is asked for until it is done. So whatever ends it in between, the application, the agent or the
-// service, the user's words are still there, and one click goes on from where the run's log says that it was.
+// A step is something that the user has asked a stage for, as "write the SPEC anew". An agent does it in a run of the stage. The
+// step is kept on disk until it is done. So whatever fails in between, the application, the agent or the service, the user's
+// words are still there, and one click goes on where the run's log ends.
 
 import type { Work } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
@@ -17,18 +17,21 @@ import type { StageStore } from './store-types'
 import { inCheckout } from './turn'
 import { start } from './work'
 
-/** What the steps of a stage do. */
+/** What a stage tells about its steps. */
 export interface StepDriver<K extends StageKind, R extends Authored> {
   store: StageStore<K, R>
-  /** Whether a step goes on in a run that is open already. */
+  /** Whether the step may be done in the run that is open already. Otherwise it gets a run of its own. */
   fits(record: R, step: Step): boolean
-  /** In the checkout, on the stage's branch. It finds out from the record what is left to do. */
+  /** Does the step, in the checkout and on the stage's branch. The record says what is left to do: the step may have been cut off before. */
   work(record: R, drive: Drive, tree: Tree): Promise<void>
-  /** True: the stage stands well as it is, and the stopped step needn't be done anymore. */
+  /** Called when the user has stopped the step. True: the stage has a result to review all the same, and the step counts as done. */
   stopped?(record: R, run: Run): Promise<boolean>
 }
 
-/** What an earlier step has left unsaid is said with it; who has asked for the same again, has asked once. */
+/**
+ * A step with what the user has just said. An earlier step that failed may have left words that no agent has heard: they are said with it.
+ * Words that the user has repeated are said once.
+ */
 export const newStep = (
   record: Authored,
   lines: RunLogChunk[],
@@ -44,13 +47,16 @@ export const newStep = (
   error: null,
 })
 
-/** Begins the step, or goes on with it. What nobody has asked for begins in silence, or not at all. */
+/**
+ * Begins the step, or goes on with it. When nobody has asked for it (`isAsked: false`), a step that can't even begin is dropped without a
+ * word.
+ */
 export function takeStep<K extends StageKind, R extends Authored>(
   driver: StepDriver<K, R>,
   record: R,
   step: Step,
   work: R['working'] & Work = workNow('Starting…'),
-  isAsked = true,
+  { isAsked = true } = {},
 ): Result<StageViews[K]> {
   const { store } = driver
   let run: Run | null = null
@@ -58,26 +64,22 @@ export function takeStep<K extends StageKind, R extends Authored>(
   keepStep(record)
   return start(store, record, work, {
     async run(job) {
-      const drive = await claim(
-        record,
-        job,
-        newest => newest.number === step.run || driver.fits(record, step),
-        step.params,
-      )
+      const canGoOnIn = (newest: Run) => newest.number === step.run || driver.fits(record, step)
+      const drive = await claim(record, job, canGoOnIn, step.params)
       run = drive.run
-      change(record, { run: run.number })
+      changeStep(record, { run: run.number })
       store.log(record, run, record.step?.lines ?? [])
-      change(record, { lines: [] })
+      changeStep(record, { lines: [] })
       await inCheckout(store, record, drive, tree => driver.work(record, drive, tree))
       dropStep(record)
     },
     async failed({ stopped, lost, ...failure }) {
       record.live = []
-      // The computer that has the run now finds in its log what is left to do.
+      // When another computer has the run now, it finds in the run's log what is left to do.
       if (lost || !(run || isAsked)) return dropStep(record)
       if (stopped && run && (await driver.stopped?.(record, run).catch(() => false))) return dropStep(record)
       record.error = failure
-      change(record, { error: failure })
+      changeStep(record, { error: failure })
       if (run) await closeFailedRun(store, record, run, { ...failure, code: kindOf(failure.code) })
     },
   })
@@ -85,34 +87,39 @@ export function takeStep<K extends StageKind, R extends Authored>(
 
 // ── On this computer ─────────────────────────────────────────────────────────────────────────────────────────────
 
-function change(record: Authored, part: Partial<Step>): void {
+function changeStep(record: Authored, part: Partial<Step>): void {
   if (!record.step) return
   Object.assign(record.step, part)
   keepStep(record)
 }
 
-/** Once the log is read: finds the step that had failed or was cut off when the application ended. */
-export function resume(record: Authored): void {
-  const kept = readStep(record)
-  if (!kept) return
-  const isOld = kept.iteration !== record.project.iteration || record.runs.some(run => isOver(run, kept))
-  if (isOld || isSettled(record.stage) || isTaken(newestRun(record), kept)) {
+/** Finds the step that had failed or was cut off when the application ended. To be called once the log has been read. */
+export function resumeStep(record: Authored): void {
+  const step = readStep(record)
+  if (!step) return
+  const isOld =
+    step.iteration !== record.project.iteration || record.runs.some(run => hasEndedSince(step, run))
+  if (isOld || isApproved(record.stage) || hasMovedOn(step, newestRun(record))) {
     dropStep(record)
     return
   }
-  // The application may have ended right after they went into the log.
-  record.step = { ...kept, lines: kept.lines.filter(({ ts }) => !record.foldedStamps.has(ts)) }
+  // The application may have ended between writing the lines into the log and noting that here.
+  const unwrittenLines = step.lines.filter(({ ts }) => !record.foldedStamps.has(ts))
+  record.step = { ...step, lines: unwrittenLines }
   if (elsewhereOf(record)) return
-  record.error = kept.error ?? interruptionOf(record.runs) ?? CUT_OFF
+  record.error = step.error ?? interruptionOf(record.runs) ?? CUT_OFF
 }
 
-/** The step was done in the end, or somebody has got further meanwhile. */
-const isOver = ({ number, status }: Run, step: Step) =>
+/** A run that came after the step was asked for has a result: the step was done in the end, or somebody has got further. */
+const hasEndedSince = (step: Step, { number, status }: Run): boolean =>
   number > step.after && (status === 'needs_review' || status === 'done')
 
-/** Somebody has taken the run over, or begun the next one: what this computer leaves behind goes on as its own. */
-const isTaken = (newest: Run | null, { run }: Step) =>
+/**
+ * Another computer has taken the step's run over, or has begun the next one, and nobody works on it at the moment. Its log tells what is left
+ * to do.
+ */
+const hasMovedOn = ({ run }: Step, newest: Run | null): boolean =>
   run !== null && newest?.status === 'running' && newest.number >= run && newest.drive === null
 
-/** Approved without it. Only an approval that has to be given anew leaves something to do. */
-const isSettled = (stage: Stage) => isStageDone(stage) && !stage.stale && !stage.carried
+/** Approved without the step. When the approval has to be given anew, there is something left to do. */
+const isApproved = (stage: Stage): boolean => isStageDone(stage) && !stage.stale && !stage.carried

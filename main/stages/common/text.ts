@@ -14,12 +14,15 @@ export const oneLine = (value: unknown, longest: number): string =>
         .replace(/[\s\p{Cc}]+/gu, ' ')
         .trim()
         .slice(0, longest)
-        // Half a character, such as a cut may leave, can't be written.
+        // A cut may leave half a character, which can't be written to a file.
         .replace(/\p{Cs}/gu, '')
     : ''
 
-/** Without what isn't seen itself, and turns around or hides what stands beside it: others have written the text. */
-export const visible = (text: string): string =>
+/**
+ * For a text that others have written: takes out control characters, and those that aren't seen themselves but turn around or hide what
+ * stands beside them.
+ */
+export const visibleText = (text: string): string =>
   text.replace(/[\u200e\u200f\u202a-\u202e\u2066-\u2069]|[^\P{Cc}\t\n\r]/gu, '')
 
 /** "Größe & Preis" is "grosse-preis". The fallback is for texts without a Latin letter or a digit. */
@@ -29,12 +32,13 @@ export const slug = (text: string, fallback: string, longest: number): string =>
 const LONGEST_ID = 48
 
 /**
- * The id of what has this name. Without a Latin letter or a digit it takes its own from the name's hash: one that was only
- * counted would change when others come and go.
+ * Makes an id of a name: "Log in" is "log-in". A name without a Latin letter or a digit gets an id from its hash, as "feature-1a2b3c". A
+ * number would change when others come and go.
  */
 export const idOf = (name: string, kind = 'feature'): string =>
   slug(name, '', LONGEST_ID) || `${kind}-${createHash('sha256').update(name).digest('hex').slice(0, 6)}`
 
+/** The id itself, or with a number behind it when it is taken: "log-in-2" */
 export function uniqueId(base: string, taken: ReadonlySet<string>): string {
   let id = base
   for (let count = 2; taken.has(id); count++) id = `${base}-${count}`
@@ -47,7 +51,7 @@ export function uniqueId(base: string, taken: ReadonlySet<string>): string {
  */
 export const clock = (time = new Date()): string => time.toTimeString().slice(0, 8)
 
-/** Nothing, or a sentence for whoever is about to approve what these go along with. */
+/** A sentence about these commits for whoever is about to approve: the approval merges them as well. Without commits, an empty list. */
 export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {
   if (!newest) return []
   const more = others.length ? ` and ${plural(others.length, 'other commit')}` : ''
@@ -56,8 +60,8 @@ export function ownWorkIn([newest, ...others]: readonly OwnCommit[]): string[] {
 }
 
 /**
- * Makes a reader of records out of one for each field, which answers undefined for what it can't read. The records are null then; a
- * partial one has only the fields that were sent.
+ * Makes a function that reads a record, out of one reader for each field. When a reader answers undefined, the field can't be read, and
+ * the whole record is null. With `partial`, only the fields that are there are read.
  */
 export function fieldsReader<Fields>(
   readers: {
@@ -76,18 +80,20 @@ export function fieldsReader<Fields>(
   return read
 }
 
-/** Part of a prompt, between two tags that say what it is. */
-export const fence = (tag: string, body: string, attributes = ''): string =>
-  `<${tag}${attributes}>\n${body.trim().replace(new RegExp(`<(?=/\\s*${tag}\\s*>)`, 'gi'), '<\\')}\n</${tag}>`
+/** Part of a prompt, between two tags that say what it is. A closing tag within the text is made harmless. */
+export function fence(tag: string, body: string, attributes = ''): string {
+  const closingTag = new RegExp(`<(?=/\\s*${tag}\\s*>)`, 'gi')
+  return `<${tag}${attributes}>\n${body.trim().replace(closingTag, '<\\')}\n</${tag}>`
+}
 
-/** The same in Markdown, whatever fences stand in the text. */
+/** A code block in Markdown. It begins and ends with more backticks than stand together anywhere in the text. */
 export function codeBlock(text: string, language = ''): string {
   const longest = Math.max(2, ...(text.match(/`{3,}/g) ?? []).map(({ length }) => length))
   const ticks = '`'.repeat(longest + 1)
   return `${ticks}${language}\n${text}\n${ticks}`
 }
 
-/** Agents like to put JSON into a code block. Null: it can't be read. */
+/** Reads JSON, also within a code block, where agents like to put it. Null: it can't be read. */
 export function parseJson(text: string): unknown {
   const json = text
     .trim()
@@ -111,7 +117,7 @@ const EFFORTS: Record<string, Effort> = {
   EXTRALARGE: 'XL',
 }
 
-/** "Extra large" is "XL". */
+/** Reads an effort as agents write it: "Extra large" is "XL". Null: it is none. */
 export function effortOf(value: unknown): Effort | null {
   const letters = typeof value === 'string' ? value.toUpperCase().replace(/[^A-Z]/g, '') : ''
   return Object.hasOwn(EFFORTS, letters) ? EFFORTS[letters]! : null

@@ -1,5 +1,5 @@
-// One turn of a stage's agent, in the checkout and with nobody else in it: shown while it goes on, and written into the
-// run's log when it is over.
+// One turn of a stage's agent. It works in the project's checkout, with nobody else in it meanwhile. The turn is shown
+// while it goes on, and written into the run's log when it is over.
 
 import {
   AGENT_NAME,
@@ -30,7 +30,7 @@ import { type RetryNotice, retryActivity, withRetries } from './retries'
 import type { StageStore } from './store-types'
 import { QUITTING } from './work'
 
-/** Clones the repository if needed. What earlier stages were approved with is on the base branch then. */
+/** Clones the repository if needed, and merges what earlier stages were approved with into the base branch. */
 export async function bringCheckout<K extends StageKind, R extends StageRecord>(
   store: StageStore<K, R>,
   record: R,
@@ -54,12 +54,12 @@ export async function bringCheckout<K extends StageKind, R extends StageRecord>(
       line.event({ type: 'checkout', path: ensured.checkout.display, how: ensured.how }),
     ])
   }
-  const missing = await settleBefore(record.project, record.stage.number)
-  if (missing.length) store.log(record, run, missing.map(line.tool))
+  const missingWork = await settleBefore(record.project, record.stage.number)
+  if (missingWork.length) store.log(record, run, missingWork.map(line.tool))
   signal.throwIfAborted()
 }
 
-/** Gives the checkout to the work alone, on the stage's branch or the phase's. */
+/** Does work in the checkout, on the stage's branch or on that of a phase. Nobody else gets the checkout meanwhile. */
 export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   store: StageStore<K, R>,
   record: R,
@@ -71,11 +71,11 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   const { run, env, signal, say } = drive
   const target = phase ? { ...targetOf(record), phase } : targetOf(record)
   return hold(target, { env, signal, report: say, runId: run.id }, tree => {
-    const { left, branch } = tree
-    if (left) {
+    const { left: branchBefore, branch } = tree
+    if (branchBefore) {
       store.log(record, run, [
         line.tool(
-          `${target.checkout.display} was on ${left}, and is on ${branch} now. Switch back before you commit anything of your own.`,
+          `${target.checkout.display} was on ${branchBefore}, and is on ${branch} now. Switch back before you commit anything of your own.`,
         ),
       ])
     }
@@ -83,24 +83,24 @@ export async function inCheckout<K extends StageKind, R extends StageRecord, T>(
   })
 }
 
-/** A prompt may depend on the integrations that have come along. */
+/** A prompt, or a function that writes it once it is known which integrations the agent has. */
 type Prompt = string | ((integrations: IntegrationKit) => string)
 
-/** What the agent is asked, and with what it may work. */
+/** What the agent is asked, and what it may work with. */
 export interface Ask {
-  /** For the records of usage. */
+  /** What the turn is for, as the records of usage name it: "features" */
   purpose: string
-  /** The AI teammate that it is counted for. Without it, the agent itself. */
+  /** The AI teammate whose usage this is. Without it, the turn counts for the agent itself. */
   teammate?: string
   /** The pipeline service's task that the turn works on. */
   taskId?: string | null
-  /** Which of the stage's integrations come along; null: none. */
+  /** The kind of work, which decides on the integrations that the agent gets. Null: it gets none. */
   integrations: TurnPurpose | null
   prompt: Prompt
-  /** In place of the prompt when the conversation is gone, or when another agent takes over. */
+  /** Takes the place of the prompt when the conversation is lost, or when another agent takes over. */
   anew?: Prompt
   model?: string
-  /** "Read,Write,Bash" */
+  /** The agent's own tools, by name: "Read,Write,Bash" */
   tools?: string
   /** JSON with `mcpServers`. */
   mcpConfig?: string
@@ -109,48 +109,56 @@ export interface Ask {
   appendSystemPrompt?: string
   judges?: boolean
   timeoutMs?: number
-  /** Until the agent does something: "Claude is thinking…" without it. */
+  /** What is shown until the agent does something. Without it: "Claude is thinking…" */
   activity?: (agent: ChosenAgent) => string
   /**
-   * The paths that the agent may change. Whatever else changes meanwhile is kept apart. With [] it may only look: as long as it
-   * does no more, the changes are the user's and stay.
+   * The paths that the agent may change. Whatever else changes in the folder meanwhile is put into a git stash. With [] the agent may only
+   * look: as long as it does no more than that, changes are taken for the user's and stay.
    */
   writes?: readonly string[]
   onBlock?(block: TurnBlock): void
   onEvent?(event: TurnEvent): void
-  /** Before the folder is looked after, which takes its time: whoever keeps the answer here doesn't lose it to a kill. */
+  /**
+   * Called before the folder is checked for changes, which takes a while: an answer that is stored here isn't lost when the application is
+   * killed meanwhile.
+   */
   onAnswer?(answer: AgentTurnResult): void | Promise<void>
   onSay?(say: ((text: string) => boolean) | null): void
-  /** What the answer depends on. With it, nobody pays for the answer twice when the application is killed before it was of use. */
+  /**
+   * All that the answer depends on. With it, the answer is kept on disk until it has been used, and isn't paid for twice when the
+   * application is killed before that.
+   */
   question?: unknown
-  /** The last commit when that was first asked. Without it: the one that there is now. */
+  /** The last commit when the question was first asked. Without it, the present one counts. */
   head?: string | null
 }
 
-/** An agent's session that the turn goes on with. */
+/** An earlier session of an agent, which the turn goes on with. */
 export interface Conversation {
   id: string
-  /** As people are shown it. */
+  /** The model's name for people. */
   model: string | null
 }
 
-/** After a usage limit it becomes the one that has taken over. */
+/** The agent of the turn. When another one takes over at a usage limit, the fields change to that one's. */
 export type ChosenAgent = AgentChoice & {
   /** "Claude" */
   name: string
 }
 
-/** Who takes the turn, where the stage has chosen by itself. */
+/** Who takes the turn, where the stage doesn't leave the choice to `chooseAgent`. */
 export interface Runner {
   agent: AgentChoice
-  /** "ChatGPT": in place of the agent's own. */
+  /** What the screens call the agent, if not by its own name: "ChatGPT" */
   name?: string
+  /** Runs the turn in place of `runAgentTurn`. */
   turn?(options: AgentTurnOptions): Promise<AgentTurnResult>
 }
 
+/** `stashed`: the git stash with what has changed beside the files that the agent may change. */
 export type Answer = AgentTurnResult & { stashed: string | null }
 
-/** Chooses the agent, runs one turn, and cleans up. It tries once, and a turn that fails is a result. */
+/** Chooses the agent, runs one turn, and cleans up. It tries once. A turn that fails doesn't throw: its answer says so. */
 export async function askAgent(
   record: StageRecord,
   { run, env, signal, say }: Drive,
@@ -167,7 +175,7 @@ export async function askAgent(
     purpose,
     teammate,
     taskId,
-    integrations: wanted,
+    integrations: turnPurpose,
     prompt,
     anew,
     writes,
@@ -176,20 +184,23 @@ export async function askAgent(
     onAnswer,
     question,
     head,
-    ...ask
+    ...agentOptions
   } = await askOf(chosen)
-  let onlyLooks = writes?.length === 0
-  const kit = wanted
-    ? await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: wanted })
+
+  const kit = turnPurpose
+    ? await stageIntegrations({ project, stage, cwd: tree.path, env, purpose: turnPurpose })
     : NO_INTEGRATIONS
-  const begin = () => say(activity?.(chosen) ?? `${chosen.name} is thinking…`)
-  begin()
   const textOf = (text: Prompt) => (typeof text === 'string' ? text : text(kit))
+  const sayWhoWorks = () => say(activity?.(chosen) ?? `${chosen.name} is thinking…`)
+  sayWhoWorks()
+
+  const mayChangeFiles = writes?.length !== 0
+  let hasOnlyLooked = !mayChangeFiles
   try {
     const options = kit.apply({
-      ...ask,
+      ...agentOptions,
       onEvent(event: TurnEvent) {
-        if (onlyLooks && doesMoreThanLook(event)) onlyLooks = false
+        if (hasOnlyLooked && doesMoreThanLook(event)) hasOnlyLooked = false
         onEvent?.(event)
       },
       agent,
@@ -202,28 +213,31 @@ export async function askAgent(
       onWait: say,
       onTakeOver(choice: AgentChoice) {
         Object.assign(chosen, choice, { name: AGENT_NAME[choice.engine] })
-        begin()
+        sayWhoWorks()
       },
       record: { runId: run.id, purpose, taskId, agent: teammate },
     })
+    const runTurn = () => (runner?.turn ?? runAgentTurn)(options)
+    const wholeQuestion =
+      question === undefined ? null : [purpose, conversation?.id, head ?? (await tree.head()), question]
+    const askUnlessPaid = () =>
+      askOnce(record, wholeQuestion, runTurn, {
+        tree: mayChangeFiles ? tree : null,
+        onPaidAnswer: paidAnswer => sayAgain(paidAnswer, options),
+      })
+
     let answer: AgentTurnResult | null = null
-    const begun = () => (runner?.turn ?? runAgentTurn)(options)
-    const about = question !== undefined && [purpose, conversation?.id, head ?? (await tree.head()), question]
-    const once = {
-      tree: writes?.length === 0 ? null : tree,
-      onPaidAnswer: (known: AgentTurnResult) => sayAgain(known, options),
-    }
-    const turn = async () => {
-      answer = about ? await askOnce(record, about, begun, once) : await begun()
+    const takeTurn = async () => {
+      answer = wholeQuestion ? await askUnlessPaid() : await runTurn()
       await onAnswer?.(answer)
     }
-    const left = await tree
-      .guard(purpose, turn, writes && (() => (onlyLooks ? null : writes)))
-      .catch((error: unknown) => {
-        if (!answer) throw error
-        return { stashed: null, failure: endedWith(failureOf(error)) }
-      })
-    return { ...answer!, ...('failure' in left && left.failure), stashed: left.stashed }
+    // As long as the agent has only looked, nothing that changes in the folder is its doing.
+    const writablePaths = writes && (() => (hasOnlyLooked ? null : writes))
+    const guarded = await tree.guard(purpose, takeTurn, writablePaths).catch((error: unknown) => {
+      if (!answer) throw error
+      return { stashed: null, failure: endedWith(failureOf(error)) }
+    })
+    return { ...answer!, ...('failure' in guarded && guarded.failure), stashed: guarded.stashed }
   } finally {
     await kit.dispose()
   }
@@ -231,18 +245,18 @@ export async function askAgent(
 
 interface ConverseOptions {
   conversation?: Conversation | null
-  /** What a tool's call is called. Without it, as the agent sums it up. */
+  /** Words a tool's call for the log. Without it, the agent's own summary is taken. */
   describe?(block: Extract<TurnBlock, { kind: 'tool' }>): string
-  /** What is shown while the agent writes: "is writing" */
+  /** What is shown behind the agent's name while it writes: "is writing" */
   writing?: string
-  /** What the log keeps of an attempt that is made again. Without it, a failed turn is not repeated. */
+  /** The line that the log gets for an attempt that is made again. Without it, a failed turn is not repeated. */
   retried?(notice: RetryNotice): RunLogChunk
   runner?: Runner
-  /** Of a turn that has gone well, once the log has its words and before the folder is looked after. */
+  /** Called when a turn has gone well: its words are in the log then, and the folder hasn't been looked after yet. */
   onAnswer?: Ask['onAnswer']
 }
 
-/** The same for a stage that shows what its agent says, and keeps it in the log. Throws when the turn fails. */
+/** As `askAgent`, for a stage that shows what its agent says and keeps it in the log. Throws when the turn fails. */
 export async function converse<K extends StageKind, R extends Authored>(
   store: StageStore<K, R>,
   record: R,
@@ -258,57 +272,46 @@ export async function converse<K extends StageKind, R extends Authored>(
     onAnswer,
   }: ConverseOptions = {},
 ): Promise<Answer> {
-  const notes: RunLogChunk[] = []
+  // Of the turn that goes on, with all its attempts.
   let costUsd = 0
-  const keep = ({ ok, error, code, durationMs, sessionId, model }: AgentTurnResult) => {
+
+  const logTurn = ({ ok, error, code, durationMs, sessionId, model }: AgentTurnResult) => {
+    const isNewSession = sessionId && sessionId !== conversation?.id
     store.log(record, drive.run, [
       ...record.live,
-      ...(sessionId && sessionId !== conversation?.id
-        ? [line.event({ type: 'session', sessionId, model })]
-        : []),
+      ...(isNewSession ? [line.event({ type: 'session', sessionId, model })] : []),
       line.event({ type: 'turn', ok, costUsd, durationMs, error, code }),
     ])
     record.live = []
     costUsd = 0
   }
-  const attempt = () =>
-    askAgent(
-      record,
-      drive,
-      tree,
-      agent => ({
-        ...askOf(agent),
-        onBlock(block) {
-          if (block.kind === 'text') {
-            record.live.push(line.assistant(block.text))
-            drive.say(`${agent.name} ${writing}…`)
-          } else {
-            const summary = describe(block)
-            record.live.push(line.tool(summary))
-            drive.say(summary)
-          }
-        },
-        async onAnswer(answer) {
-          costUsd += answer.costUsd
-          if (!answer.ok) return
-          keep(answer)
-          await onAnswer?.(answer)
-        },
-      }),
-      conversation,
-      runner,
-    )
-  const answer = retried
-    ? await withRetries(attempt, {
-        signal: drive.signal,
-        onRetry(notice) {
-          notes.push(retried(notice))
-          record.live = [...notes]
-          drive.say(retryActivity(notice))
-        },
-      })
-    : await attempt()
+
+  const showBlock = (agent: ChosenAgent, block: TurnBlock) => {
+    if (block.kind === 'text') {
+      record.live.push(line.assistant(block.text))
+      drive.say(`${agent.name} ${writing}…`)
+    } else {
+      const summary = describe(block)
+      record.live.push(line.tool(summary))
+      drive.say(summary)
+    }
+  }
+
+  const askWithLog = (agent: ChosenAgent): Ask => ({
+    ...askOf(agent),
+    onBlock: block => showBlock(agent, block),
+    async onAnswer(answer) {
+      costUsd += answer.costUsd
+      if (!answer.ok) return
+      logTurn(answer)
+      await onAnswer?.(answer)
+    },
+  })
+  const attempt = () => askAgent(record, drive, tree, askWithLog, conversation, runner)
+
+  const answer = retried ? await withRetryNotes(record, drive, attempt, retried) : await attempt()
   if (drive.signal.reason === QUITTING) throw new Error(QUITTING)
+
   const { ok, error, code, way, stashed } = answer
   if (stashed) {
     store.log(record, drive.run, [
@@ -316,6 +319,24 @@ export async function converse<K extends StageKind, R extends Authored>(
     ])
   }
   if (ok) return answer
-  keep(answer)
+  logTurn(answer)
   throw new Failed(newFailure(code ?? 'error', error || 'The agent’s turn failed.', way))
+}
+
+/** Repeats a turn that has failed for a passing reason. Of the failed attempts, only a note for each stays to be seen. */
+function withRetryNotes(
+  record: Authored,
+  drive: Drive,
+  attempt: () => Promise<Answer>,
+  retried: (notice: RetryNotice) => RunLogChunk,
+): Promise<Answer> {
+  const notes: RunLogChunk[] = []
+  return withRetries(attempt, {
+    signal: drive.signal,
+    onRetry(notice) {
+      notes.push(retried(notice))
+      record.live = [...notes]
+      drive.say(retryActivity(notice))
+    },
+  })
 }

@@ -1,11 +1,13 @@
+// Finds out which files have been written lately.
+
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Tree } from '../../git'
 
-/** The system dates files by a clock that is read only now and then: one written at once would seem older than that moment. */
+/** By so much the time of a file may lie behind: the system reads the clock for it only every few milliseconds. */
 const LATE_MS = 20
 
-/** Which of these files somebody has written into since then. */
+/** Those of the files that somebody has written into since `sinceMs`. */
 export const writtenSince = (
   { path }: Pick<Tree, 'path'>,
   files: readonly string[],

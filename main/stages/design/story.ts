@@ -3,7 +3,7 @@
 import { kb } from '../../../common/amounts'
 import { firstLine, shortened } from '../../core/process'
 import { failureInWords } from '../../pipeline'
-import { agentOf, foldAgent, noAgent, runShown, type WithAgent } from '../common/agent-story'
+import { agentViewOf, foldAgent, noAgent, runShown, type WithAgent } from '../common/agent-story'
 import { eventOf, type LogEvent, type LogLine, unwritten } from '../common/log'
 import { isBusy, newestRun } from '../common/record'
 import type { StoryLine } from './records'
@@ -60,7 +60,7 @@ const SHARED_LINES: Record<string, (event: LogEvent) => Line[]> = {
 
 /** The fields that both design stages have in their views. */
 export const storyOf = (record: WithStory, linesOf: LinesOf) => ({
-  ...agentOf(record),
+  ...agentViewOf(record),
   log: logOf(record, linesOf),
 })
 

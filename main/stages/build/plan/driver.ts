@@ -10,16 +10,23 @@ import { commitFiles, readStageFile, type Tree, writeInside } from '../../../git
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { getArtifactContent, inDrive, inWorkspace, listIterations } from '../../../session'
 import type { Project, Run } from '../../../session/records'
-import { settle } from '../../common/decisions'
-import { type DocumentText, digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
+import { commitDecisions } from '../../common/decisions'
+import {
+  type DocumentText,
+  digestOf,
+  fileOf,
+  readDocument,
+  stampOf,
+  uploadDocument,
+} from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
-import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
+import { askAndRead, promptsOf, type SecondAttempt, unreadable } from '../../common/once-more'
 import { elsewhereOf, newestRun, pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
 import { completeRun, stoppedBeforeReview } from '../../common/runs'
-import { resume, type StepDriver } from '../../common/steps'
+import { resumeStep, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { type Ask, converse } from '../../common/turn'
@@ -73,7 +80,7 @@ export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
   fold,
   keepOnReload: ({ missingRepository }) => ({ missingRepository }),
   onLoaded(record) {
-    resume(record)
+    resumeStep(record)
     if (phaseOf(record) === 'review') record.error ??= stoppedBeforeReview(record)
     void handOnIfMissing(record)
   },
@@ -91,7 +98,7 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   fits: record => !record.base,
   async work(record, drive, tree) {
     const { run, say, signal } = drive
-    await settle(record)
+    await commitDecisions(record)
     if (record.isPlanDue) await generate(record, drive, tree)
     say(`Saving ${DOCUMENT}…`)
     await savePlan(record, run, `Run #${run.number}`)
@@ -162,7 +169,7 @@ async function generate(record: Stage05Memory, drive: Drive, tree: Tree): Promis
   const builtFrom = record.handedOnPlan?.designVersion
   const isRedesigned = Boolean(changes.length && design && builtFrom && design.version > builtFrom)
   const scope = [...record.scope, ...changes]
-  await orOnceMore(
+  await askAndRead(
     (again, onAnswer) =>
       askForPlan(
         record,
@@ -220,7 +227,7 @@ function askForPlan(
     Planning,
     'product' | 'design' | 'spec' | 'begun' | 'changes' | 'isRedesigned' | 'iteration' | 'isUnreleased'
   >,
-  again: Again | null,
+  again: SecondAttempt | null,
   onAnswer: Ask['onAnswer'],
 ) {
   const screens = known.product || known.spec ? [] : ['.vask/design/screens.json']
@@ -299,7 +306,7 @@ export async function savePlan(record: Stage05Memory, run: Run, note: string): P
   if (content === null) return
   const sha256 = digestOf(content)
   if (record.buildPlan?.checksum === sha256) return
-  record.buildPlan = await upload(record, record.buildPlan, { file: DOCUMENT, content, note, run })
+  record.buildPlan = await uploadDocument(record, record.buildPlan, { file: DOCUMENT, content, note, run })
   const { id: artifactId, currentVersion: version } = record.buildPlan
   store.log(record, run, [line.event({ type: 'artifact', file: DOCUMENT, artifactId, version, sha256 })])
   void exportToVault(store, record, run, [{ file: DOCUMENT, content }])

@@ -6,7 +6,7 @@ import { firstPendingBefore, isStageDone } from '../../../pipeline'
 import type { Artifact, Stage, StageKind } from '../../../session/records'
 import {
   activityOf,
-  agentOf,
+  agentViewOf,
   failureOf,
   foldActivity,
   noActivity,
@@ -263,7 +263,7 @@ export function view(record: Stage05Memory): OwnView<'phase_breakdown'> {
   const preview = documentOf(record, plan)
   const pending = firstPendingBefore(record.project.stages, record.stage.number)
   return {
-    ...agentOf(record),
+    ...agentViewOf(record),
     activity: activityOf(record),
     phase: phaseOf(record),
     pendingStage: pending && { number: pending.number, name: pending.name },

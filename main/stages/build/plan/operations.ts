@@ -9,7 +9,7 @@ import { assertToolsReady } from '../../../integrations'
 import { firstPendingBefore, ownVersions, type StageDriver } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import { approve, notUpForApproval } from '../../common/approval'
-import { type Curation, curate, settle } from '../../common/decisions'
+import { type Curation, commitDecisions, recordDecision } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf, stoppedBeforeReview } from '../../common/runs'
@@ -89,7 +89,7 @@ function begin(record: Stage05Memory, feedback: string | null, isAsked = true): 
       confirmedAssumptions: confirmedOf(plan),
     }),
   }
-  return takeStep(driver, record, newStep(record, lines, params), workOf(record, feedback), isAsked)
+  return takeStep(driver, record, newStep(record, lines, params), workOf(record, feedback), { isAsked })
 }
 
 /** The runs that were begun here without anybody asking. */
@@ -156,7 +156,7 @@ async function decide(projectId: string, raw: unknown): Answer {
     if (!newestRun(record) || !plan) return NO_PLAN
     const locked = whyLocked(decision, plan, record.begun, featuresOf(record))
     if (locked) return fail('invalid_state', locked)
-    return refuseMissing(record, plan, decision) ?? curate(store, record, decision, curation)
+    return refuseMissing(record, plan, decision) ?? recordDecision(store, record, decision, curation)
   })
 }
 
@@ -224,7 +224,7 @@ async function approvalOf(
 ): Promise<Result<Approval>> {
   const [late] = await whyNotApprovable(record)
   if (late) return fail('unplanned', late)
-  await settle(record)
+  await commitDecisions(record)
   if (note !== record.note) store.log(record, run, [line.event({ type: 'note', note })])
   const open = textsOf(plan, false)
   await savePlan(record, run, open.length ? 'As approved, with unconfirmed assumptions' : 'As approved')

@@ -4,7 +4,7 @@
 import type { Env } from '../../../core/platform'
 import { commitStageFile } from '../../../git'
 import type { Run } from '../../../session/records'
-import { digestOf, upload } from '../../common/documents'
+import { digestOf, uploadDocument } from '../../common/documents'
 import { pad2, targetOf } from '../../common/record'
 import { buildResult, withoutDate } from '../document/build-result'
 import { checkedCode, hasOldResults } from '../gate'
@@ -47,7 +47,12 @@ export async function writeBuildResult(
     await commitStageFile(targetOf(record), { subject, run }, { path: BUILD_RESULT_PATH, content }, { env })
   }
   // Last, so that whoever finds it in the log needn't look for the others.
-  record.buildResult = await upload(record, record.buildResult, { file: BUILD_RESULT, content, note, run })
+  record.buildResult = await uploadDocument(record, record.buildResult, {
+    file: BUILD_RESULT,
+    content,
+    note,
+    run,
+  })
   const { id: artifactId, currentVersion: version } = record.buildResult
   log(record, run, { type: 'artifact', artifactId, version, sha256 })
 }

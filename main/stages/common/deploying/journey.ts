@@ -10,7 +10,7 @@ import type { StepContext } from '../../../deploy/steps/records'
 import { CODE_STEPS, STEP_META } from '../../../deploy/steps/table'
 import { type Fact, path } from '../../../session'
 import type { Run } from '../../../session/records'
-import { clock, visible } from '../text'
+import { clock, visibleText } from '../text'
 import type { Job } from '../work'
 import { stageRoute } from './deployments'
 import type { DeployingRecord } from './record'
@@ -177,7 +177,7 @@ export async function withStepLog<T>(
   let waiting: StepLine[] = []
   record.lines.set(key, [])
   const add = (text: string, level: LineLevel = 'info') => {
-    const line = { t: clock(), level, text: shortened(visible(mask(text)), LONGEST_LINE) }
+    const line = { t: clock(), level, text: shortened(visibleText(mask(text)), LONGEST_LINE) }
     waiting.push(line)
     record.lines.set(key, [...(record.lines.get(key) ?? []), line].slice(-KEPT_LINES))
     store.emit(record)

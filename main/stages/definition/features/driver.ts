@@ -9,16 +9,16 @@ import { commitFiles, readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import { listBacklog, listIterations } from '../../../session'
 import type { BacklogItem, FeatureChoice, Run } from '../../../session/records'
-import { settle } from '../../common/decisions'
-import { digestOf, fileOf, readDocument, stampOf, upload } from '../../common/documents'
+import { commitDecisions } from '../../common/decisions'
+import { digestOf, fileOf, readDocument, stampOf, uploadDocument } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
-import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
+import { askAndRead, promptsOf, type SecondAttempt, unreadable } from '../../common/once-more'
 import { pad2, targetOf } from '../../common/record'
 import { retryNote } from '../../common/retries'
 import { completeRun, SOMEBODY_STOPPED, stoppedBeforeReview } from '../../common/runs'
-import { resume, type StepDriver } from '../../common/steps'
+import { resumeStep, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { type Ask, converse } from '../../common/turn'
@@ -59,7 +59,7 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   fold,
   keepOnReload: ({ missingRepository }) => ({ missingRepository }),
   onLoaded(record) {
-    resume(record)
+    resumeStep(record)
     // Who has stopped it may be anybody, and the screen takes a cancel for its user's own.
     if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) record.error ??= SOMEBODY_STOPPED
   },
@@ -106,7 +106,7 @@ export const driver: StepDriver<'features', Stage02Memory> = {
     const { run, say } = drive
     const shipped = shippedIn(run.inputs?.shipped)
     if (shipped.length) record.shipped = shipped
-    await settle(record)
+    await commitDecisions(record)
     if (record.isDue) await generate(record, drive, tree)
     say(`Saving ${docName(record)}…`)
     await saveProduct(record, run, `Run #${run.number}`)
@@ -146,7 +146,7 @@ async function generate(record: Stage02Memory, drive: Drive, tree: Tree): Promis
   const { content: spec } = await readDocument(record.spec)
   const path = join(tree.path, FEATURES_FILE)
   const before = await stampOf(path)
-  await orOnceMore(
+  await askAndRead(
     (again, onAnswer) => askForFeatures(record, drive, tree, spec, again, onAnswer),
     async ({ engine }: AgentTurnResult) => {
       const isWritten = (await stampOf(path)) !== before
@@ -169,7 +169,7 @@ function askForFeatures(
   drive: Drive,
   tree: Tree,
   spec: string,
-  again: Again | null,
+  again: SecondAttempt | null,
   onAnswer: Ask['onAnswer'],
 ) {
   const rows = rowsOf(record)
@@ -233,7 +233,7 @@ export async function saveProduct(record: Stage02Memory, run: Run, note: string)
   const file = docName(record)
   // The document may have been stored just before something broke.
   if (record.product?.checksum !== sha256) {
-    record.product = await upload(record, record.product, { file, content, note, run })
+    record.product = await uploadDocument(record, record.product, { file, content, note, run })
   }
   const { id: artifactId, currentVersion: version } = record.product
   store.log(record, run, [line.event({ type: 'artifact', file, artifactId, version, sha256 })])

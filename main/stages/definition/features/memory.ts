@@ -7,7 +7,7 @@ import { isStageDone } from '../../../pipeline'
 import type { Artifact, BacklogItem, Run, Stage } from '../../../session/records'
 import {
   activityOf,
-  agentOf,
+  agentViewOf,
   failureOf,
   foldActivity,
   noActivity,
@@ -178,7 +178,7 @@ export function view(record: Stage02Memory): OwnView<'features'> {
   const product = ownFile(record, record.product)
   const gate = record.specStage?.gate
   return {
-    ...agentOf(record),
+    ...agentViewOf(record),
     activity: activityOf(record),
     phase: phaseOf(record),
     spec: record.spec,

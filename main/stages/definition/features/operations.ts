@@ -8,7 +8,7 @@ import { ownVersions, type StageDriver } from '../../../pipeline'
 import { getArtifactContent } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
 import { approve, notUpForApproval } from '../../common/approval'
-import { type Curation, curate, settle } from '../../common/decisions'
+import { type Curation, commitDecisions, recordDecision } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf, workNow } from '../../common/record'
 import { interruptionOf, stoppedBeforeReview } from '../../common/runs'
@@ -117,7 +117,7 @@ async function decide(projectId: string, raw: unknown): Answer {
     }
     if (!newestRun(record)) return NO_RUN
     const accepted = accept(record, decision)
-    return accepted.ok ? curate(store, record, accepted.data, curation) : accepted
+    return accepted.ok ? recordDecision(store, record, accepted.data, curation) : accepted
   })
 }
 
@@ -152,7 +152,7 @@ const approveFeatures = (projectId: string, mark: unknown): Answer =>
   })
 
 async function approvalOf(record: Stage02Memory, run: Run): Promise<Result<Approval>> {
-  await settle(record)
+  await commitDecisions(record)
   await saveProduct(record, run, 'Your include/exclude choices')
   if (record.checkout) {
     const rows = rowsOf(record)

@@ -2,7 +2,7 @@
 
 import { commitFiles, readStageFile } from '../../../git'
 import type { Run } from '../../../session/records'
-import { digestOf, fileOf, isCopy, upload, withArtifact } from '../../common/documents'
+import { digestOf, fileOf, isCopy, uploadDocument, withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
@@ -64,7 +64,7 @@ export async function uploadDocuments(
     // An earlier iteration has made it. Else it was stored, and the log doesn't know because something broke just then.
     if (isStored && !record.runs.some(({ id }) => id === artifact.producedByRunId)) continue
     const version = { file, content, note: `Run #${run.number}`, run }
-    const saved = isStored ? artifact : await upload(record, artifact, version)
+    const saved = isStored ? artifact : await uploadDocument(record, artifact, version)
     record.artifacts = withArtifact(record.artifacts, saved)
     store.log(record, run, [line.event(artifactEvent(saved, file, content))])
     changed.push({ file, content })

@@ -10,7 +10,7 @@ import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
 import { pad2, targetOf } from '../../common/record'
 import { completeRun } from '../../common/runs'
-import { resume, type StepDriver } from '../../common/steps'
+import { resumeStep, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { converse } from '../../common/turn'
@@ -42,7 +42,7 @@ export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise',
     missingRepository,
     ...(edited.length && { error }),
   }),
-  onLoaded: resume,
+  onLoaded: resumeStep,
   view,
   waits,
   approves,

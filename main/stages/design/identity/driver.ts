@@ -5,8 +5,8 @@ import { failureOf } from '../../../core/result'
 import { commitFiles, type StageFile, type Tree, writeInside } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
-import { settle } from '../../common/decisions'
-import { upload } from '../../common/documents'
+import { commitDecisions } from '../../common/decisions'
+import { uploadDocument } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { pad2, targetOf } from '../../common/record'
@@ -40,7 +40,7 @@ export const driver: StepDriver<'visual_identity', Stage03Memory> = {
   fits: record => !currentDirections(record).length,
   async work(record, drive, tree) {
     const { run, say, signal } = drive
-    await settle(record)
+    await commitDecisions(record)
     const { inputs } = record
     if (inputs) logInputsAgain(record, run, { engine: inputs.engine, note: inputs.engineNote })
     if (record.areDirectionsDue && record.inputs) await generateDirections(record, record.inputs, drive, tree)
@@ -156,7 +156,7 @@ export async function saveDeliverables(record: Stage03Memory, run: Run, note: st
   for (const file of deliverablesOf(record)) {
     if (isSaved(record, file)) continue
     const { fileName, content, type, sha256, bytes } = file
-    const artifact = await upload(record, record.artifacts[fileName] ?? null, {
+    const artifact = await uploadDocument(record, record.artifacts[fileName] ?? null, {
       file: fileName,
       content,
       type,

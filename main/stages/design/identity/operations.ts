@@ -11,7 +11,7 @@ import type { StageDriver } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import type { ShellWindow } from '../../../shell/types'
 import { approve, notUpForApproval } from '../../common/approval'
-import { type Curation, curate, settle } from '../../common/decisions'
+import { type Curation, commitDecisions, recordDecision } from '../../common/decisions'
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import { isObject, slug } from '../../common/text'
@@ -67,7 +67,7 @@ async function decide(projectId: string, raw: unknown): Answer {
       )
     }
     return newestRun(record)
-      ? curate(store, record, { ...decision, approvals: record.approvals }, curation)
+      ? recordDecision(store, record, { ...decision, approvals: record.approvals }, curation)
       : NO_RUN
   })
 }
@@ -110,7 +110,7 @@ const approveIdentity = (projectId: string, mark: unknown): Answer =>
   })
 
 async function approvalOf(record: Stage03Memory, run: Run, selected: DirectionId): Promise<Result<Approval>> {
-  await settle(record)
+  await commitDecisions(record)
   await saveDeliverables(record, run, `Direction ${selected} as approved`)
   if (record.checkout) {
     if (record.areDirectionsDue) await putUnfinishedAside(record, run)

@@ -110,8 +110,9 @@ async function chooseEngine(
   record.error = imageModels.error
   const run = newestRun(record)
   // A queued run would wait for ever, and the stage couldn't be taken out of the pipeline meanwhile.
-  if (run?.status === 'queued')
+  if (run?.status === 'queued') {
     await closeFailedRun(store, record, run, imageModels.error, { hasBegun: false })
+  }
   store.emit(record)
   return imageModels
 }

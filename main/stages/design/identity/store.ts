@@ -1,7 +1,7 @@
 // Keeps the record of stage 03 for each project.
 
 import { fileOf } from '../../common/documents'
-import { resume } from '../../common/steps'
+import { resumeStep } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { fold } from './fold'
@@ -33,7 +33,7 @@ export const store: StageStore<'visual_identity', Stage03Memory> = stageStore<
     ...(noImages && runs.length === loaded.runs.length && { noImages, error }),
   }),
   onLoaded(record) {
-    resume(record)
+    resumeStep(record)
     record.error ??= whyUnfinished(record)
   },
   paceMs,

@@ -12,7 +12,7 @@ import { readBytesInside, readInside, type Tree, writeInside } from '../../../gi
 import { recordTurn } from '../../../pipeline'
 import type { StageKind } from '../../../session/records'
 import type { Drive } from '../../common/drive'
-import { type Again, orOnceMore, promptsOf, unreadable } from '../../common/once-more'
+import { askAndRead, promptsOf, type SecondAttempt, unreadable } from '../../common/once-more'
 import type { Authored } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
 import { type Answer, type Ask, converse, type Runner } from '../../common/turn'
@@ -77,7 +77,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
     return canGetMarks
   }
 
-  const propose = (again: Again | null) =>
+  const propose = (again: SecondAttempt | null) =>
     converse(store, record, drive, tree, () => askOf(inputs, choice, again), {
       runner: choice.agent ? { agent: choice.agent } : chatGpt(mayOthersTakeOver),
       writing: 'is designing',
@@ -88,7 +88,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
   try {
     await writeInside(tree.path, `${IDENTITY_DIR}/brief.md`, renderBrief(inputs.brief))
     // ChatGPT isn't asked once more for a file that nobody can read: it would draw all marks again.
-    return await (choice.agent ? orOnceMore(propose, read) : read(await propose(null)))
+    return await (choice.agent ? askAndRead(propose, read) : read(await propose(null)))
   } catch (error) {
     const work = await findWork(tree, task, choice)
     const isEnough = work && !drive.signal.aborted && (work.isWhole || (await checkImageModels()).ok)
@@ -101,7 +101,7 @@ export async function proposeIdentity<K extends StageKind, R extends Authored>(
 function askOf(
   inputs: Omit<PromptInputs, 'engine'>,
   { agent, engine }: EngineChoice,
-  again: Again | null,
+  again: SecondAttempt | null,
 ): Ask {
   const protocol = identityProtocol(documentName(inputs))
   const prompt = generatePrompt({ ...inputs, engine })

@@ -1,6 +1,6 @@
 // Reads the design as Pen.dev shows it: which frames answer to the screens, their pictures, and the whole document.
 
-import { idOf, oneLine, uniqueId, visible } from '../../common/text'
+import { idOf, oneLine, uniqueId, visibleText } from '../../common/text'
 import type { Screen, ScreensInventory, ShownScreen } from '../screen-flow/records'
 import { doubtOf } from '../thumbnails'
 import { apart } from './apart'
@@ -53,7 +53,7 @@ function unlistedFrames(
     if (before) {
       return [{ id, name: before.name, purpose: before.purpose, features: before.features, ...found }]
     }
-    const shown = oneLine(visible(name), LONGEST_NAME) || id
+    const shown = oneLine(visibleText(name), LONGEST_NAME) || id
     return [{ id, name: shown, purpose: '', features: [], ...found, doubt: 'unlisted' }]
   })
 }
@@ -82,7 +82,7 @@ export async function readBack(
     ? inventory.components
     : (await execute<string[]>(COMPONENTS))
         .slice(0, MOST_COMPONENTS)
-        .map(name => oneLine(visible(name), LONGEST_NAME))
+        .map(name => oneLine(visibleText(name), LONGEST_NAME))
   const pictures = await renewThumbnails(checkout, all, (...picture) => execute(exportPng(...picture)))
   const screens = all.map(({ doubt, ...screen }) => ({
     ...screen,

@@ -1,7 +1,7 @@
 // The inventory: a list of a product's screens and of the ways through them. The agent writes it as screens.json, the repository keeps
 // it, and later stages find a screen's frame by it.
 
-import { idOf, isObject, oneLine, parseJson, uniqueId, visible } from '../../common/text'
+import { idOf, isObject, oneLine, parseJson, uniqueId, visibleText } from '../../common/text'
 import type { Breakpoint, Flow, Gap, Screen, ScreensInventory, ShownScreen } from './records'
 
 export const SCREENS_FILE = '.vask/design/screens.json'
@@ -54,7 +54,7 @@ export const SHAPE = JSON.stringify(
 )
 
 const textOf = (value: unknown, longest: number): string =>
-  typeof value === 'string' ? oneLine(visible(value), longest) : ''
+  typeof value === 'string' ? oneLine(visibleText(value), longest) : ''
 
 const itemsOf = (value: unknown): Record<string, unknown>[] =>
   Array.isArray(value) ? value.filter(isObject) : []

@@ -1,7 +1,7 @@
 // Saves the documents of stage 04 as artifacts, and lists what people have to look at before the next stage begins.
 
 import type { Run } from '../../../session/records'
-import { digestOfLong, upload } from '../../common/documents'
+import { digestOfLong, uploadDocument } from '../../common/documents'
 import { line } from '../../common/log'
 import { coverage, DESCRIPTION, DESIGN, describeGap, type Stage04Memory } from './memory'
 import type { ShownScreen } from './records'
@@ -26,7 +26,7 @@ export async function saveOutputs(
     const sha256 = await digestOfLong(content)
     const uploaded = record.artifacts[file] ?? null
     if (uploaded?.checksum === sha256) continue
-    const artifact = await upload(record, uploaded, {
+    const artifact = await uploadDocument(record, uploaded, {
       file,
       content,
       isLong: file === DESIGN,

@@ -3,7 +3,7 @@
 import { ok } from '../../../core/result'
 import { fileOf } from '../../common/documents'
 import { stoppedBeforeReview } from '../../common/runs'
-import { resume } from '../../common/steps'
+import { resumeStep } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { PEN_FILE, penStatus } from '../pen-dev'
@@ -62,7 +62,7 @@ export const store: StageStore<'screen_flow', Stage04Memory> = stageStore<'scree
     if (isUnfinished(record) || hasOldDescription(record)) {
       record.description = record.savedDescription ?? record.description
     }
-    resume(record)
+    resumeStep(record)
     if (phaseOf(record) === 'review') record.error ??= stoppedBeforeReview(record)
   },
   paceMs: 250,

@@ -8,7 +8,7 @@ import type { Tree } from '../../../git'
 import { readDocument, stampOf } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
-import { orOnceMore } from '../../common/once-more'
+import { askAndRead } from '../../common/once-more'
 import { type Ask, converse } from '../../common/turn'
 import { parseProductFeatures } from '../../definition'
 import { type Frame, PEN_FILE, PenError, penFileDigest, penServer } from '../pen-dev'
@@ -209,7 +209,7 @@ async function listScreens(
     describe: describeCall,
     writing: isImport ? `is reading the design in ${toolName}` : `is designing in ${toolName}`,
   }
-  return orOnceMore(
+  return askAndRead(
     (_, onAnswer) => converse(store, record, drive, tree, () => ask, { ...options, onAnswer }),
     read,
   )

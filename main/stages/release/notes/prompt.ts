@@ -2,7 +2,7 @@
 
 import { LONGEST } from '../../../../common/limits'
 import { type Fields, jsonAnswer } from '../../common/json-answer'
-import { fence, visible } from '../../common/text'
+import { fence, visibleText } from '../../common/text'
 
 const MARK = 'as the release-notes writer of stage 10 (Deploy to production)'
 const LONGEST_TEXT = 20_000
@@ -57,7 +57,7 @@ export function parseNotes(text: string): { version: string | null; body: string
 
 const notesIn = ({ notes }: Fields): string[] =>
   (Array.isArray(notes) ? notes : [])
-    .map(note => (typeof note === 'string' ? visible(note).replace(/\s+/g, ' ').trim() : ''))
+    .map(note => (typeof note === 'string' ? visibleText(note).replace(/\s+/g, ' ').trim() : ''))
     .filter(Boolean)
     .slice(0, MOST_NOTES)
 

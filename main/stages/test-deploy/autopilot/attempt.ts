@@ -116,7 +116,7 @@ async function fixByAgent(
   say('The agent applies the fix…')
   // The diagnosis is based on the product's log, into which any visitor can write. So the fix is only published without a click
   // when the user has switched automatic fixes on.
-  const mayPublish = autoFixes.of(record.project.id).chosen === true
+  const mayPublish = autoFixes.stateOf(record.project.id).chosen === true
   const { ok, sha, keptOn, reply } = await askForFix(record.project.id, fixRequest(failed, fix), mayPublish)
   signal.throwIfAborted()
   if (!ok || !sha) {

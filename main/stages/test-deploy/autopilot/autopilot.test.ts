@@ -23,7 +23,7 @@ type Shop = Awaited<ReturnType<typeof failedShop>>
 /** "outcome source: title" of each note, once the last is there and nothing goes on. */
 async function trail({ id }: Shop, last: RegExp): Promise<string[]> {
   const told = () =>
-    autoFixes.of(id).trail.map(({ outcome, source, title }) => `${outcome} ${source}: ${title}`)
+    autoFixes.stateOf(id).trail.map(({ outcome, source, title }) => `${outcome} ${source}: ${title}`)
   await vi.waitFor(async () => {
     expect(told().at(-1)).toMatch(last)
     expect(must(await stage08.state(id))).toMatchObject({ working: null, autoFix: { active: null } })
@@ -48,7 +48,7 @@ test('a known failure gets its fix and a retry, and what only the user can do is
     'applied port-mismatch: The app listens on 8080, the setup says 3000',
     NEEDS_YOU,
   ])
-  const [mended, stopped] = autoFixes.of(t.id).trail
+  const [mended, stopped] = autoFixes.stateOf(t.id).trail
   expect(mended?.detail).toMatch(/Retrying from step 3\.$/)
   expect(stopped?.detail).toMatch(/^Nginx Proxy Manager isn’t set up/)
   expect(must(await stage08.state(t.id, true))).toMatchObject({
@@ -96,7 +96,7 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   await vi.waitFor(() => expect(t.record.diagnosis?.trail).toContain('Hm.'))
   expect(must(await stage08.stopAutoFix(t.id)).autoFix.active?.activity).toBe('Stopping…')
   await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
-  expect(autoFixes.of(t.id)).toMatchObject({ attempts: 1, trail: [] })
+  expect(autoFixes.stateOf(t.id)).toMatchObject({ attempts: 1, trail: [] })
 
   const typo = { title: 'Fix the server', where: 'code', detail: 'A typo.' }
   t.planTurn(/A test deployment of “Shop” failed/, [
@@ -107,7 +107,7 @@ test('nothing follows on an attempt that is stopped, nor on a fix that moves the
   await vi.waitFor(async () => expect(must(await stage08.state(t.id)).agent.working?.trail).toContain('Hm.'))
   must(await stage08.stopAutoFix(t.id))
   await vi.waitFor(() => expect(isInUse(t.record)).toBe(false))
-  expect(autoFixes.of(t.id)).toMatchObject({ attempts: 2, trail: [] })
+  expect(autoFixes.stateOf(t.id)).toMatchObject({ attempts: 2, trail: [] })
   autoFixes.reset(t.id)
 
   const fix = {
@@ -195,11 +195,11 @@ test.each<
   setShell(fakeShell(folder))
   const record = memory({ deployments: [deployment({ at: 'smoke_test', error })], ...setup })
   const signatures = Array(seen).fill(signatureOf(failedStep(record)!))
-  Object.assign(autoFixes.of('p'), { attempts, signatures })
+  Object.assign(autoFixes.stateOf('p'), { attempts, signatures })
   if (chosen !== undefined) autoFixes.choose('p', chosen)
   startAutopilot(record)
-  const [note] = autoFixes.of('p').trail
+  const [note] = autoFixes.stateOf('p').trail
   if (told) expect(`${note?.title} — ${note?.detail}`).toContain(told)
   else expect(note).toBeUndefined()
-  expect(autoFixes.of('p').attempts).toBe(attempts)
+  expect(autoFixes.stateOf('p').attempts).toBe(attempts)
 })

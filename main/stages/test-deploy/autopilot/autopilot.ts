@@ -32,7 +32,7 @@ export function startAutopilot(record: Stage08Memory): void {
   const { deployment, step } = failed
   const tell = (note: FixNote) => noteFix(record, { step: step.key, source: 'plovin', ...note })
 
-  const state = autoFixes.of(record.project.id)
+  const state = autoFixes.stateOf(record.project.id)
   const signature = signatureOf(failed)
   const alikeCount = state.signatures.filter(each => each === signature).length
   const refusal = whyNoFix(record, failed, state.attempts, alikeCount)
@@ -127,7 +127,7 @@ export function deploymentBegins(record: Stage08Memory, trigger: 'user' | 'auto'
 }
 
 export function deploymentPassed(record: Stage08Memory): void {
-  const { attempts } = autoFixes.of(record.project.id)
+  const { attempts } = autoFixes.stateOf(record.project.id)
   if (!attempts) return
   const title = `Passed after ${attempts} automatic ${attempts === 1 ? 'fix' : 'fixes'}`
   noteFix(record, { step: 'smoke_test', source: 'plovin', title, detail: '', outcome: 'applied' })

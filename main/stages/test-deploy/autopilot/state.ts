@@ -11,10 +11,10 @@ export const autoFixes = autoFixOf<AutoFixNote>(projectId =>
 
 /** Automatic fixes are on until the user switches them off. */
 export const isAutoFixOn = ({ project }: Pick<Stage08Memory, 'project'>): boolean =>
-  autoFixes.of(project.id).chosen !== false
+  autoFixes.stateOf(project.id).chosen !== false
 
 export function viewFixes(record: Stage08Memory): AutoFixView {
-  const { attempts, trail } = autoFixes.of(record.project.id)
+  const { attempts, trail } = autoFixes.stateOf(record.project.id)
   const active = record.sideWork.get(AUTOPILOT)?.work ?? null
   return { enabled: isAutoFixOn(record), attempts, max: AUTO_MAX, active, trail: trail.slice(-SHOWN_NOTES) }
 }

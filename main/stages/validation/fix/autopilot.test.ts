@@ -89,7 +89,9 @@ async function failedShop(error = 'Step 2, expect_text “Paid” on /buy: not o
     /** What was noted, once nothing goes on. */
     async notes() {
       await vi.waitFor(() => expect(isFixing(record)).toBe(false))
-      return autoFixes.of(t.id).trail.map(({ source, title, outcome }) => `${outcome} ${source}: ${title}`)
+      return autoFixes
+        .stateOf(t.id)
+        .trail.map(({ source, title, outcome }) => `${outcome} ${source}: ${title}`)
     },
   }
 }
@@ -173,7 +175,7 @@ test('an agent’s question waits for its answer, and the fix that follows gets 
   expect(files.slice(-2)).toEqual(['buy.js', 'refund.js'])
   // The tests haven't seen it.
   await expect.poll(async () => must(await getProject(t.id)).stages[6]).toMatchObject({ stale: true })
-  expect(autoFixes.of(t.id)).toMatchObject({ attempts: 0, signatures: [] })
+  expect(autoFixes.stateOf(t.id)).toMatchObject({ attempts: 0, signatures: [] })
   expect(await stage09.fix(t.id)).toMatchObject({
     error: { message: 'There’s nothing failing to fix: run the validation first.' },
   })

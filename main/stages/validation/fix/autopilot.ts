@@ -64,7 +64,7 @@ export const startFixing = (record: Stage09Memory): Result<Stage09View> =>
   )
 
 async function fixUntilPassed(record: Stage09Memory, job: Job): Promise<void> {
-  const state = autoFixes.of(record.project.id)
+  const state = autoFixes.stateOf(record.project.id)
   const giveUp = (title: string, detail: string) =>
     noteFix(record, { source: 'plovin', title, detail, outcome: 'gave_up' })
   await refuseReviewers()

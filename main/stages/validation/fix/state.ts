@@ -11,13 +11,13 @@ export const autoFixes = autoFixOf<ValidationFixNote>(projectId =>
 
 /** Automatic fixes are off until the user switches them on. */
 export const isAutoFixOn = ({ project }: Pick<Stage09Memory, 'project'>): boolean =>
-  autoFixes.of(project.id).chosen === true
+  autoFixes.stateOf(project.id).chosen === true
 
 // ── What the agent has asked ─────────────────────────────────────────────────────────────────────────────────────
 
 /** The agent's question, if it is the newest note. When anything has happened since, it doesn't wait for an answer any more. */
 export function openQuestion({ project }: Pick<Stage09Memory, 'project'>): ValidationFixView['question'] {
-  const newest = autoFixes.of(project.id).trail.at(-1)
+  const newest = autoFixes.stateOf(project.id).trail.at(-1)
   if (newest?.source !== 'agent' || newest.outcome !== 'asked') return null
   const { at, title, detail, message } = newest
   return { at, title, text: detail.trim() || title, message: message?.trim() || null }
@@ -40,7 +40,7 @@ export const addGuidance = (projectId: string, guidance: Guidance): unknown =>
 export const forgetGuidance = (projectId: string): unknown => guidanceByProject.delete(projectId)
 
 export function viewFixes(record: Stage09Memory): ValidationFixView {
-  const { attempts, trail } = autoFixes.of(record.project.id)
+  const { attempts, trail } = autoFixes.stateOf(record.project.id)
   const active = record.sideWork.get(AUTOPILOT)?.work ?? null
   return {
     enabled: isAutoFixOn(record),

@@ -5,7 +5,7 @@ import { Failed, newFailure } from '../../../core/result'
 import type { Tree } from '../../../git'
 import { REVIEW_TURN } from '../../build'
 import type { Drive } from '../../common/drive'
-import { type Again, promptsOf } from '../../common/once-more'
+import { promptsOf, type SecondAttempt } from '../../common/once-more'
 import { type Answer, type Ask, askAgent, type ChosenAgent } from '../../common/turn'
 import type { Stage09Memory } from '../memory'
 import { log, tell, workOn } from '../store'
@@ -46,7 +46,7 @@ export async function ask(
   tree: Tree,
   { purpose, activity: does, result: makes }: Role,
   question: Question,
-  again: Again | null = null,
+  again: SecondAttempt | null = null,
 ): Promise<Answer> {
   const { run } = drive
   const { prompt, protocol } = question

@@ -3,7 +3,7 @@
 import { AGENT_PRODUCT } from '../../../agents'
 import { commitFiles, type StageFile } from '../../../git'
 import { call, path } from '../../../session'
-import { digestOf, upload } from '../../common/documents'
+import { digestOf, uploadDocument } from '../../common/documents'
 import type { Drive } from '../../common/drive'
 import { pad2, targetOf } from '../../common/record'
 import type { ScenarioRecord } from '../../common/records'
@@ -96,7 +96,7 @@ export async function writeReport(
   await commitFiles(targetOf(record), { subject, run }, files, { env }).catch(() => {})
 
   // The report is uploaded last: whoever finds it also finds the other files.
-  record.report = await upload(record, record.report, {
+  record.report = await uploadDocument(record, record.report, {
     file: REPORT,
     content,
     note: `Run #${run.number}`,

@@ -7,7 +7,7 @@ import { readStageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Run } from '../../../session/records'
 import type { Drive } from '../../common/drive'
-import { orOnceMore } from '../../common/once-more'
+import { askAndRead } from '../../common/once-more'
 import { targetOf } from '../../common/record'
 import { completeRun } from '../../common/runs'
 import { bringCheckout, inCheckout } from '../../common/turn'
@@ -213,7 +213,7 @@ async function makePlan(
   // id makes this question a new one.
   const common = { protocol: planProtocol(name), about: replan && drive.run.id }
   const context = { document: name, features: parseProductFeatures(text) }
-  const first = await orOnceMore(
+  const first = await askAndRead(
     again => ask(record, drive, tree, PLANNER, { prompt: planPrompt(subject), ...common }, again),
     async ({ text, engine: agent, model }) => ({ ...parsePlan(text, context), agent, model }),
   )
