@@ -17,9 +17,9 @@ export function mountsOf(
   service: ServiceDefinition,
 ): ServiceDefinition['volumes'] {
   const isRouted = name === rewriting.target.service
-  const written = (service.volumes ?? []).flatMap(mount => mountOnHost(rewriting, name, service, mount))
-  const declared = isRouted ? declaredMounts(rewriting, service) : []
-  const mounts = [...written, ...declared]
+  const mountsOfFile = (service.volumes ?? []).flatMap(mount => mountOnHost(rewriting, name, service, mount))
+  const mountsOfImage = isRouted ? declaredMounts(rewriting, service) : []
+  const mounts = [...mountsOfFile, ...mountsOfImage]
   return mounts.length ? mounts : undefined
 }
 
@@ -54,9 +54,9 @@ function declaredMounts(rewriting: Rewriting, service: ServiceDefinition): Compo
   )
   // "/cache:size=64m"
   const inMemory = [service.tmpfs ?? []].flat().map(entry => String(entry).replace(/:.*/, ''))
-  const taken = [...mounted, ...inMemory].map(folderAt)
+  const takenPaths = [...mounted, ...inMemory].map(folderAt)
   return rewriting.target.declared
-    .filter(path => !taken.includes(path))
+    .filter(path => !takenPaths.includes(path))
     .map(path => lastingVolume(rewriting, path))
 }
 

@@ -156,5 +156,5 @@ export function buildFailure(command: string, result: ChildRunResult, platform: 
     )
   }
   if (result.timedOut) return new StepError(`${command} didn’t finish in 30 minutes.`, causes)
-  return new StepError(`${command} failed${line ? `: ${line}` : ''}`, causes)
+  return new StepError(line ? `${command} failed: ${line}` : `${command} failed`, causes)
 }

@@ -27,15 +27,15 @@ export const isPrevious = ({ plan }: Pick<StepContext, 'plan'>, { name }: HostCo
   name === plan.previous?.container
 
 /** The container that the address leads to, as far as that can be told here. `own` are the containers of the environment. */
-export function findLive(own: readonly HostContainer[], context: Starting): LiveContainer | null {
+export function findLive(ownContainers: readonly HostContainer[], context: Starting): LiveContainer | null {
   const { plan, liveVersion, routed } = context
-  const others = own.filter(({ name, port }) => name !== plan.container && port)
+  const others = ownContainers.filter(({ name, port }) => name !== plan.container && port)
   const running =
     others.find(one => isLive(one, context) && (!routed || one.port === routed[0])) ??
     // Visitors may see it under an address that the environment had before.
     others.find(one => isLive(one, context))
   // When this version is the live one itself, there is no other before it.
-  const isLiveItself = own.some(one => isLive(one, context))
+  const isLiveItself = ownContainers.some(one => isLive(one, context))
   const live = running ?? (isLiveItself ? undefined : findStopped())
   return live ? { container: live.name, version: live.version, port: live.port } : null
 

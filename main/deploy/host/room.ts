@@ -15,15 +15,15 @@ const LEAST_KB = 100_000
 /** Throws when the disk is full. Docker is asked to make a container, which says more than any figure. */
 export async function mustHaveRoom(context: StepContext): Promise<void> {
   const { plan } = context
-  const hasImage = 'docker image inspect "$image" >/dev/null 2>&1'
+  const checkImage = 'docker image inspect "$image" >/dev/null 2>&1'
   const script = `if image=$(docker container inspect --format '{{.Image}}' ${shellQuoted(plan.container)} 2>/dev/null); then
   # It only has to be started again, and may have outlived its image.
-  ${hasImage} || exit 0
+  ${checkImage} || exit 0
 else
   image=${shellQuoted(imageToRun(context))}
   free=$(df -Pk "$(docker info --format '{{.DockerRootDir}}')" 2>/dev/null | awk 'NR == 2 { print $4 }')
   if [ "\${free:-${LEAST_KB}}" -lt ${LEAST_KB} ]; then echo "no space left on device: $free KB" >&2; exit 1; fi
-  ${isBuilt(plan) ? '' : `# It comes from its registry.\n  ${hasImage} || exit 0`}
+  ${isBuilt(plan) ? '' : `# It comes from its registry.\n  ${checkImage} || exit 0`}
 fi
 trial=$(docker create --pull=never "$image" true) && docker rm -v "$trial" >/dev/null`
   const { code, stderr } = await onHost(context, script, { echo: false })

@@ -38,7 +38,7 @@ type Start = (context: StepContext, hostPort: number) => Promise<void>
 
 interface Options {
   /** The host's containers, if they have been listed just now. */
-  known?: readonly HostContainer[]
+  listedContainers?: readonly HostContainer[]
   /** A way back to an earlier version: its container is taken as it is, whatever the setup says by now. */
   asItIs?: boolean
 }
@@ -48,14 +48,14 @@ export const startContainer = (context: StepContext): Promise<StepResult> =>
 
 /** Starts the version's container, or takes the one that is there, and waits until it answers. */
 export async function startNextToLive(
-  given: StepContext,
+  stepContext: StepContext,
   start: Start,
-  { known, asItIs = false }: Options = {},
+  { listedContainers, asItIs = false }: Options = {},
 ): Promise<StepResult> {
-  const { plan, setup, environment, add } = given
+  const { plan, setup, environment, add } = stepContext
   const context: Starting =
-    environment === 'production' ? { ...given, routed: await routedPorts(given) } : given
-  const containers = known ?? (await allContainers(context))
+    environment === 'production' ? { ...stepContext, routed: await routedPorts(stepContext) } : stepContext
+  const containers = listedContainers ?? (await allContainers(context))
   await chooseName(context, containers, asItIs)
   const ownContainers = containers.filter(({ isOwn }) => isOwn)
   const fixedPorts = (setup?.ports ?? []).map(port => port.host)
@@ -85,7 +85,7 @@ export async function startNextToLive(
 
   plan.hostPort = port
   await context.savePlan()
-  await untilItAnswers(context, port, !reused?.running)
+  await untilItAnswers(context, port, { wasJustStarted: !reused?.running })
   const stack = plan.compose?.stack.length ? ` · with ${plan.compose.stack.join(', ')}` : ''
   return {
     detail: `${shortHost(context)} · healthy on :${port}${stack}`,
@@ -304,8 +304,8 @@ async function stopDataHolder(context: StepContext, others: readonly HostContain
 }
 
 /** For the migrations, which come to the stored data before the new version does. */
-export async function freeData(given: StepContext): Promise<void> {
-  const context: Starting = { ...given, routed: await routedPorts(given) }
+export async function freeData(stepContext: StepContext): Promise<void> {
+  const context: Starting = { ...stepContext, routed: await routedPorts(stepContext) }
   const own = await listContainers(context)
   context.plan.previous ??= findLive(own, context)
   await stopDataHolder(context, own)

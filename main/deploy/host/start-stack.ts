@@ -44,7 +44,7 @@ export async function startStack(context: StepContext, compose: ComposePlan): Pr
   }
 
   const start = (startContext: StepContext, port: number) => upCompose(startContext, compose, home, port)
-  const result = await startNextToLive(context, start, { known: containers })
+  const result = await startNextToLive(context, start, { listedContainers: containers })
   if (!compose.stack.length) return result
 
   const failed = await failedServices(context, stackCommand(compose.project), compose.stack)

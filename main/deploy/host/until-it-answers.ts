@@ -55,14 +55,18 @@ export async function statusOnHost(
   return stdout.trim() === 'none' ? null : Number(stdout.trim()) || 0
 }
 
-/** Throws when the container doesn't answer. `fresh`: it was started just now, so that each of its restarts counts. */
-export async function untilItAnswers(context: StepContext, port: number, fresh: boolean): Promise<void> {
+/** Throws when the container doesn't answer. When it was just started, each of its restarts counts, and else only new ones. */
+export async function untilItAnswers(
+  context: StepContext,
+  port: number,
+  { wasJustStarted }: { wasJustStarted: boolean },
+): Promise<void> {
   const { plan, signal, add, activity } = context
   const { container, containerPort, host } = plan
   activity(`Waiting for ${container} to answer…`)
   const look = `docker inspect -f ${shellQuoted(STATE)} ${shellQuoted(container)}; echo '#'; ${probeScript(port)}`
   const started = Date.now()
-  let restartsBefore = fresh ? 0 : null
+  let restartsBefore = wasJustStarted ? 0 : null
 
   for (let pause = FIRST_WAIT_MS; ; pause = Math.min(pause * 1.5, LONGEST_WAIT_MS)) {
     await wait(pause, undefined, { signal }).catch(() => {

@@ -143,7 +143,7 @@ async function create(
   const size = files.reduce((sum, file) => sum + file.size, 0)
   add(`${counted(files.length, 'file')} · ${(size / 2 ** 20).toFixed(1)} MB at ${sha.slice(0, 7)}.`)
 
-  const sent = new Map<string, SentFile>()
+  const sentFiles = new Map<string, SentFile>()
   let requestTime: number | null = null
   /** The deployment that an earlier try has made, whose answer got lost. */
   const findMade = async (vercel: Vercel) => {
@@ -157,17 +157,17 @@ async function create(
       const made = await findMade(vercel)
       if (made) return made
 
-      await uploadFiles(vercel, files, sent, (count, total) =>
+      await uploadFiles(vercel, files, sentFiles, (count, total) =>
         activity(`Uploading to Vercel (${count}/${total})…`),
       )
-      add(`Uploaded ${counted(sent.size, 'distinct file')}.`, 'ok')
+      add(`Uploaded ${counted(sentFiles.size, 'distinct file')}.`, 'ok')
 
       activity('Creating the deployment…')
       requestTime = Date.now()
       const request = {
         project: { id: projectId, name },
         target,
-        files: files.map(({ path, id }) => ({ file: path, ...sent.get(id)! })),
+        files: files.map(({ path, id }) => ({ file: path, ...sentFiles.get(id)! })),
         product: project,
         deployment,
         git: { sha, ref: project.facts.branch || 'main', message: subject, remoteUrl },
