@@ -9,7 +9,7 @@ import { loadConfig, setConfig } from '../main/core/config'
 import { type RepositoryDefaults, setRepositories } from '../main/git/checkout-types'
 import { enterStage } from '../main/git/stage-branches/enter'
 import { onState } from '../main/git/stage-branches/listeners'
-import { message, trailers } from '../main/git/stage-branches/names'
+import { joinParagraphs, trailers } from '../main/git/stage-branches/names'
 import type { GitStage } from '../main/git/stage-branches/records'
 
 const FOLDERS = 500
@@ -52,7 +52,7 @@ function makeStageBranch(): void {
     writeFileSync(join(checkout.path, `src/${at % FOLDERS}/0.ts`), 'changed\n')
   }
   git('add', '--all')
-  git('commit', '--quiet', '--message', message('Work', trailers({ id: 'p1' }, stage)))
+  git('commit', '--quiet', '--message', joinParagraphs('Work', trailers({ id: 'p1' }, stage)))
   git('push', '--quiet', '--set-upstream', 'origin', BRANCH)
 }
 

@@ -8,7 +8,7 @@ import { device } from '../core/device'
 import type { Result } from '../core/result'
 import { shell } from '../core/shell'
 import { guardWork } from '../core/work-guard'
-import { onBaseWork, onState, retry, running, state } from '../git'
+import { onBaseWork, onState, readStageState, retryStage, runningGitWork } from '../git'
 import * as service from '../session'
 import type { Project, ProjectCard, Run } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
@@ -87,14 +87,14 @@ export function registerPipelineHandlers(): void {
   answer(ProjectChannels.uploadArtifactVersion, uploadVersion)
   answer(ProjectChannels.artifactProducers, producers)
 
-  answer(ProjectChannels.stageGit, (id, stage) => state(id, Number(stage)))
-  answer(ProjectChannels.stageGitRetry, (id, stage) => retry(id, Number(stage)))
+  answer(ProjectChannels.stageGit, (id, stage) => readStageState(id, Number(stage)))
+  answer(ProjectChannels.stageGitRetry, (id, stage) => retryStage(id, Number(stage)))
   answer(ProjectChannels.integrationsSummary, service.integrationsSummary)
   answer(ProjectChannels.listRepositories, service.listRepositories)
 
   onState(news => push(ProjectChannels.stageGitEvent, news))
   onBaseWork(pipelineChanged)
-  guardWork(() => [...stageWork(), ...running()], cancelStageWork)
+  guardWork(() => [...stageWork(), ...runningGitWork()], cancelStageWork)
   shell().app.on('will-quit', cancelStageWork)
   service.onIterationChange(forgetStages)
   service.onAnotherUser(() => leaveStages())

@@ -19,7 +19,7 @@ import { hasAgentsCommits, ownCommits } from '../commands/whose-commits'
 import { enterPhase } from '../phase-branches/enter'
 import type { PhaseTarget } from '../phase-branches/records'
 import { enterStage } from '../stage-branches/enter'
-import { joinRemote } from '../stage-branches/join-remote'
+import { mergeRemoteBranch } from '../stage-branches/join-remote'
 import { followBase } from '../stage-branches/prepare-base'
 import { fileIn } from '../stage-branches/read-file'
 import type { StageTarget } from '../stage-branches/records'
@@ -150,7 +150,7 @@ function treeActions(
     catchUp: () =>
       inFolder(async handle => {
         await fetch(handle)
-        await joinRemote(handle, target, branch)
+        await mergeRemoteBranch(handle, target, branch)
       }),
     followBase: () =>
       inFolder(async handle => {

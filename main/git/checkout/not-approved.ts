@@ -9,7 +9,7 @@ import { GitError } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { APPROVED, localRef, PROPOSALS, remoteRef } from '../commands/refs'
 import { type Commit, ownCommits } from '../commands/whose-commits'
-import { approved } from '../stage-branches/approved'
+import { isApproved } from '../stage-branches/approved'
 import type { GitProject, GitStage, StageTarget } from '../stage-branches/records'
 import { RECORD_SUBJECT } from './merged-tips'
 
@@ -21,12 +21,12 @@ const approvedCommits = (stages: readonly GitStage[]): string[] => [
   '--ignore-missing',
   `--glob=${APPROVED}*`,
   `--glob=${remoteRef(PROPOSALS)}*`,
-  ...stages.flatMap(stage => (approved(stage) && stage.gate.commits) || []),
+  ...stages.flatMap(stage => (isApproved(stage) && stage.gate.commits) || []),
 ]
 
 /** Tells whether a commit belongs to a stage that isn't approved. Stages of other projects count as not approved. */
 export function isDraftOf({ id, stages }: Pick<GitProject, 'id' | 'stages'>): (commit: Commit) => boolean {
-  const unapproved = stages.filter(stage => !approved(stage)).map(({ number }) => number)
+  const unapproved = stages.filter(stage => !isApproved(stage)).map(({ number }) => number)
   return ({ project, stage, subject }) =>
     stage > 0 && (project !== id || unapproved.includes(stage)) && subject !== RECORD_SUBJECT
 }

@@ -9,7 +9,7 @@ import { keepCommits } from '../commands/keep-commits'
 import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
-import { landed } from '../stage-branches/landed'
+import { landingOf } from '../stage-branches/landed'
 import type { StageTarget } from '../stage-branches/records'
 
 export interface RivalVersion {
@@ -28,7 +28,7 @@ export async function rivalVersion(
   const ours = localRef(branch)
   const theirs = remoteRef(branch)
   // What an earlier round left on the remote is nobody's new work.
-  if (!(await sha(handle, theirs)) || (await landed(handle, target, theirs, branch))) return null
+  if (!(await sha(handle, theirs)) || (await landingOf(handle, target, theirs, branch))) return null
   const author = await lastAuthor(handle, `${ours}..${theirs}`, path)
   if (!author) return null
   const isChangedHere =

@@ -28,8 +28,8 @@ import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { unmergedPaths } from '../commands/unmerged-paths'
 import { whyFailed } from '../commands/why'
-import { joinRemote } from '../stage-branches/join-remote'
-import { message, oneLine, trailers } from '../stage-branches/names'
+import { mergeRemoteBranch } from '../stage-branches/join-remote'
+import { joinParagraphs, oneLine, trailers } from '../stage-branches/names'
 import type { CommitMessage, StageTarget } from '../stage-branches/records'
 import { newestRef } from './conflicts'
 import { branchOfWork } from './names'
@@ -59,7 +59,7 @@ export const startBaseMerge = (
       if (await ownMerge(handle)) return { base, conflicts: await unmergedPaths(handle) }
       await mustBeIdle(handle)
       try {
-        await joinRemote(handle, target, branch)
+        await mergeRemoteBranch(handle, target, branch)
       } catch (error) {
         if (!(error instanceof ApartError)) throw error
         return merge(handle, branch, remoteRef(branch), `origin/${branch}`)
@@ -129,7 +129,7 @@ export const concludeStageMerge = (
       return concludeMerge(
         handle,
         merge,
-        message(oneLine(subject), body, trailers(project, stage, run?.number)),
+        joinParagraphs(oneLine(subject), body, trailers(project, stage, run?.number)),
       )
     },
     { env, by: target, inFolder: true },

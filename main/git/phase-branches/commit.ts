@@ -40,7 +40,7 @@ export const commitPhase = (
       const made = merge
         ? await concludeMerge(handle, merge, text)
         : await commitTree(handle, text, { ...(await scopeOf(handle, target)), ...(paths && { paths }) })
-      if (!made && (await unpushed(handle, branch)) === 0) return { commit: null, pushError: null }
+      if (!made && (await countUnpushed(handle, branch)) === 0) return { commit: null, pushError: null }
 
       const error = await pushBranch(handle, target, branch)
       const subject = oneLine(wording.subject)
@@ -61,7 +61,7 @@ export const commitPhase = (
   )
 
 /** Null when the remote doesn't have the branch. */
-const unpushed = async (handle: CheckoutHandle, branch: string): Promise<number | null> =>
+const countUnpushed = async (handle: CheckoutHandle, branch: string): Promise<number | null> =>
   (await aheadBehind(handle, localRef(branch), remoteRef(branch)))?.ahead ?? null
 
 /** Null on success, and when there is nothing to push; else the reason. */
@@ -70,7 +70,7 @@ export const pushPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Pro
     target.checkout,
     async handle => {
       const branch = await phaseBranchOf(handle, target)
-      const waits = (await hasRef(handle, localRef(branch))) && (await unpushed(handle, branch)) !== 0
+      const waits = (await hasRef(handle, localRef(branch))) && (await countUnpushed(handle, branch)) !== 0
       return waits ? pushBranch(handle, target, branch) : null
     },
     { env },
@@ -82,5 +82,5 @@ export const phaseUnpushed = (
   lockedGit(target.checkout, async handle => {
     const branch = await phaseBranchOf(handle, target)
     const head = await sha(handle, localRef(branch))
-    return { branch, head, unpushed: head ? await unpushed(handle, branch) : null }
+    return { branch, head, unpushed: head ? await countUnpushed(handle, branch) : null }
   })

@@ -19,10 +19,10 @@ import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { stash } from '../commands/stash'
 import { logGitAction } from '../run-log'
-import { asItIsNow } from '../stage-branches/as-it-is-now'
-import { isSomebodys } from '../stage-branches/enter'
-import { followOn, joinRemote } from '../stage-branches/join-remote'
-import { notArrived, workOf } from '../stage-branches/not-here'
+import { withNewestProject } from '../stage-branches/as-it-is-now'
+import { isUserBranch } from '../stage-branches/enter'
+import { absorbRemoteHistory, mergeRemoteBranch } from '../stage-branches/join-remote'
+import { findMissingWork, unpublishedWorkOf } from '../stage-branches/not-here'
 import { prepareBase } from '../stage-branches/prepare-base'
 import { phaseBranchOf } from './names'
 import type { MergedPhase, PhaseTarget } from './records'
@@ -44,16 +44,16 @@ export const enterPhase = (
   lockedGit(
     asked.checkout,
     async handle => {
-      const target = await asItIsNow(asked)
+      const target = await withNewestProject(asked)
       const wanted = target.project.facts.branch
       const [branch, current] = await Promise.all([phaseBranchOf(handle, target), currentBranch(handle)])
-      const { isNew = false, known = {}, after = [] } = target.phase
+      const { isNew = false, knownTips: known = {}, earlierPhases: after = [] } = target.phase
       const newest = current && known[current]
-      const left = newest ? await catchUpWith(handle, current, newest) : null
+      const left = newest ? await stashOutdatedWork(handle, current, newest) : null
       if (branch === current && !isNew) {
         await mustBeIdle(handle)
         const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
-        if (apart?.behind) await join(handle, target, branch)
+        if (apart?.behind) await mergeRemoteUnlessExpected(handle, target, branch)
         return { branch, base: await resolveBase(handle, wanted), warning: left }
       }
       await mustBeIdle(handle)
@@ -63,19 +63,21 @@ export const enterPhase = (
       const offline = await fetch(handle)
       const [tips, baseTips] = await branchTips(handle, [branch, wanted])
       const { base, warning } = await prepareBase(handle, target, baseTips)
-      if (isNew) await mustHaveMerged(handle, base, after, offline)
-      const missing = isNew ? await notArrived(handle, target, base, after.flatMap(workOf)) : null
+      if (isNew) await ensureHasMerged(handle, base, after, offline)
+      const missing = isNew
+        ? await findMissingWork(handle, target, base, after.flatMap(unpublishedWorkOf))
+        : null
 
       if (isNew || !(tips?.local || tips?.remote)) {
-        await begin(handle, { branch, base, tips, onLine })
+        await makeBranch(handle, { branch, base, tips, onLine })
       } else {
         onLine(`git switch ${branch}`)
         const start = ['--create', branch, '--track', remoteRef(branch)]
         await switchTo(handle, tips.local ? [branch] : start, branch)
-        await join(handle, target, branch)
+        await mergeRemoteUnlessExpected(handle, target, branch)
       }
 
-      if (current && (await isSomebodys(target, current))) onLeaving?.(current)
+      if (current && (await isUserBranch(target, current))) onLeaving?.(current)
       await logGitAction(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
       return {
         branch,
@@ -91,8 +93,8 @@ export const enterPhase = (
     { env, by: asked, take, inFolder: true },
   )
 
-const join = (handle: CheckoutHandle, target: PhaseTarget, branch: string) =>
-  joinRemote(handle, target, branch).catch(error => {
+const mergeRemoteUnlessExpected = (handle: CheckoutHandle, target: PhaseTarget, branch: string) =>
+  mergeRemoteBranch(handle, target, branch).catch(error => {
     if (!target.phase.mayConflict || !(error instanceof ApartError)) throw error
   })
 
@@ -100,7 +102,11 @@ const join = (handle: CheckoutHandle, target: PhaseTarget, branch: string) =>
  * Brings what another computer has done for a phase within reach. What was begun here before is kept apart: it must not
  * come along with a later task. Says so, when there was something.
  */
-async function catchUpWith(handle: CheckoutHandle, branch: string, newest: string): Promise<string | null> {
+async function stashOutdatedWork(
+  handle: CheckoutHandle,
+  branch: string,
+  newest: string,
+): Promise<string | null> {
   if (await isAncestor(handle, newest, 'HEAD')) return null
   await mustBeIdle(handle)
   await fetch(handle)
@@ -110,7 +116,7 @@ async function catchUpWith(handle: CheckoutHandle, branch: string, newest: strin
 }
 
 /** What was merged on the remote may not have arrived here: a phase without it would be built a second time. */
-async function mustHaveMerged(
+async function ensureHasMerged(
   handle: CheckoutHandle,
   base: string,
   phases: readonly MergedPhase[],
@@ -135,13 +141,13 @@ interface Beginning {
 }
 
 /** From the base branch, whatever an earlier phase has left under the same name. */
-async function begin(handle: CheckoutHandle, { branch, base, tips, onLine }: Beginning): Promise<void> {
+async function makeBranch(handle: CheckoutHandle, { branch, base, tips, onLine }: Beginning): Promise<void> {
   const kept = tips?.local ? await keepCommits(handle, localRef(branch), branch) : null
   if (kept) onLine(`git branch ${kept}`)
   onLine(`git switch ${tips?.local ? '-C' : '-c'} ${branch} ${base}`)
   await switchTo(handle, ['--force-create', branch, '--no-track', localRef(base)], branch)
   if (!tips?.remote || (await isAncestor(handle, tips.remote, localRef(branch)))) return
-  await followOn(handle, branch)
+  await absorbRemoteHistory(handle, branch)
   // Somebody may go on with the phase elsewhere, and must not find the old one.
   await push(handle, branch)
 }

@@ -18,10 +18,10 @@ import { push } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { logGitAction } from '../run-log'
-import { joinRemote } from '../stage-branches/join-remote'
-import { takenBack } from '../stage-branches/landed'
+import { mergeRemoteBranch } from '../stage-branches/join-remote'
+import { revertsOf } from '../stage-branches/landed'
 import { stageLabel, trailers } from '../stage-branches/names'
-import { bringBack } from '../stage-branches/prepare-base'
+import { undoReverts } from '../stage-branches/prepare-base'
 import { phaseBranchOf, phaseLabel } from './names'
 import type { PhaseTarget } from './records'
 
@@ -53,14 +53,14 @@ export const mergePhaseLocally = (
     if (head && (!isSame || (await aheadBehind(handle, head, remoteRef(branch)))?.behind)) {
       throw new GitError(`${branch} has just changed. Look at it, then approve again.`)
     }
-    await joinRemote(handle, target, branch)
+    await mergeRemoteBranch(handle, target, branch)
     await push(handle, branch)
     const base = await resolveBase(handle, target.project.facts.branch)
     await syncBase(handle, base)
-    const reverts = await takenBack(handle, target, localRef(branch), base)
+    const reverts = await revertsOf(handle, target, localRef(branch), base)
     if (reverts.length) {
       await goTo(handle, branch)
-      await bringBack(handle, base, branch, reverts)
+      await undoReverts(handle, base, branch, reverts)
     }
     if (await isAncestor(handle, localRef(branch), localRef(base))) {
       await goTo(handle, base)

@@ -1,5 +1,5 @@
 import type { CheckoutHandle } from '../commands/git'
-import { branchOf, message, oneLine, trailers } from '../stage-branches/names'
+import { branchOf, joinParagraphs, oneLine, trailers } from '../stage-branches/names'
 import type { StageTarget } from '../stage-branches/records'
 import type { PhaseCommitMessage, PhaseTarget } from './records'
 
@@ -34,4 +34,4 @@ const phaseTrailers = (
     .join('\n')
 
 export const phaseMessage = (target: PhaseTarget, { subject, body, task, run }: PhaseCommitMessage): string =>
-  message(oneLine(subject), body, phaseTrailers(target, task, run?.number))
+  joinParagraphs(oneLine(subject), body, phaseTrailers(target, task, run?.number))

@@ -16,10 +16,10 @@ import { branchOfWork } from './names'
 import type { PhaseTarget } from './records'
 
 /** What an approval doesn't merge, nobody is shown with it. */
-const mergesNothing = ({ stage }: StageTarget) => makes(stage.kind, 'deployment')
+const hasNoMerge = ({ stage }: StageTarget) => makes(stage.kind, 'deployment')
 
 /** Whoever approves waits for it. Offline, what is known here has to do. */
-const FETCH_MS = 5000
+const FETCH_TIMEOUT_MS = 5000
 
 /**
  * Read beside the checkout's queue, the newest first. `fetches`: for an approval, which merges what colleagues have pushed to the branch by
@@ -27,11 +27,11 @@ const FETCH_MS = 5000
  */
 export async function ownWork(
   target: StageTarget | PhaseTarget,
-  { fetches = false } = {},
+  { fetches: shouldFetch = false } = {},
 ): Promise<OwnCommit[]> {
-  if (mergesNothing(target)) return []
+  if (hasNoMerge(target)) return []
   const handle = await openCheckout(target.checkout)
-  if (fetches) await fetch(handle, FETCH_MS)
+  if (shouldFetch) await fetch(handle, FETCH_TIMEOUT_MS)
   const base = await resolveBase(handle, target.project.facts.branch)
   const merged = await tipsOf(handle, base)
   const branch = await tipsOf(handle, await branchOfWork(handle, target))
@@ -56,7 +56,7 @@ export async function noteApproved(
   commits: readonly OwnCommit[],
   areApproved = true,
 ): Promise<string[]> {
-  if (mergesNothing(target)) return []
+  if (hasNoMerge(target)) return []
   const handle = await openCheckout(target.checkout)
   const { local, remote } = await tipsOf(handle, await branchOfWork(handle, target))
   const tips = [...new Set([local, remote])].filter(tip => tip !== null)

@@ -2,7 +2,7 @@ import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { gitProject } from '../for-tests'
-import { notHere } from '../stage-branches/not-here'
+import { describeMissingWork } from '../stage-branches/not-here'
 import { startBaseMerge, stashPhaseWork, unresolvedConflicts } from './base-merge'
 import { commitPhase, phaseUnpushed, pushPhase } from './commit'
 import { phaseConflicts } from './conflicts'
@@ -409,11 +409,11 @@ test('what was approved on another computer, and never pushed, isn’t gone with
     /^Phase 1 · Basics isn’t on main yet: it was approved on another comp/,
   )
   expect(await enterPhase(phase)).toMatchObject({ branch: BRANCH, warning: missing })
-  expect(await notHere(target, after)).toEqual(missing)
+  expect(await describeMissingWork(target, after)).toEqual(missing)
   // Merged in another form.
   const colleague = shop.colleague()
   const marks = 'Plovin-Phase: 1 · Basics\nPlovin-Project: p1\nPlovin-Stage: 06 · implementation'
   colleague.git('commit', '--quiet', '--allow-empty', '--message', 'Merge', '--message', marks)
   colleague.git('push', '--quiet')
-  expect(await notHere(target, after)).toBeNull()
+  expect(await describeMissingWork(target, after)).toBeNull()
 })

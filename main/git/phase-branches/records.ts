@@ -12,9 +12,9 @@ export interface PhaseTarget extends StageTarget {
     /** What others have pushed to it may conflict: whoever enters is about to settle that. */
     mayConflict?: boolean
     /** A new one builds on these. */
-    after?: readonly MergedPhase[]
+    earlierPhases?: readonly MergedPhase[]
     /** The last known commit of each phase's branch. One that lacks it was left behind by another computer. */
-    known?: Readonly<Record<string, string>>
+    knownTips?: Readonly<Record<string, string>>
   }
 }
 

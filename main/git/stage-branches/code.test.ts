@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { hold } from '../checkout/hold'
 import { gitProject } from '../for-tests'
-import { checkCode, codeNow, commitCode } from './code'
+import { checkCode, commitCode, currentCode } from './code'
 import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
 import { mergeStage } from './merge'
@@ -14,7 +14,7 @@ import type { StageTarget } from './records'
 
 const wording = { subject: 'fix: a thing' }
 
-const nameOfCode = async (target: StageTarget) => (await codeNow(target)).code
+const nameOfCode = async (target: StageTarget) => (await currentCode(target)).code
 
 /** The testing stage's branch is checked out, with a file that a check stamps and one that the user hasn't committed. */
 async function product() {
@@ -36,7 +36,7 @@ async function product() {
 test('what a check writes, a document and a key are no part of the code, and everything else is', async () => {
   const { shop, target, check } = await product()
   const code = await nameOfCode(target)
-  expect((await codeNow(target)).pending).toEqual(['src/new/pay.ts'])
+  expect((await currentCode(target)).pending).toEqual(['src/new/pay.ts'])
   const staged = shop.git('diff', '--cached', '--name-only')
   const { wrote } = await check(
     'src/version.ts',
@@ -138,7 +138,7 @@ test('code that a colleague has pushed is the newest, but not over what was chan
   shop.git('push', '--quiet', 'origin', branch)
   shop.git('reset', '--quiet', '--hard', 'HEAD~1')
   expect(await nameOfCode(target)).toBe(before)
-  expect((await codeNow(target, { fetches: true })).code).toBe(fixed)
+  expect((await currentCode(target, { shouldFetch: true })).code).toBe(fixed)
   shop.write('src/mine.ts', 'mine\n')
-  expect([before, fixed]).not.toContain((await codeNow(target, { fetches: true })).code)
+  expect([before, fixed]).not.toContain((await currentCode(target, { shouldFetch: true })).code)
 })

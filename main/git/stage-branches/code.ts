@@ -18,14 +18,14 @@ import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { localRef, remoteRef } from '../commands/refs'
 import { commitTree } from './commit-tree'
-import { joinRemote } from './join-remote'
-import { branchOf, message, oneLine, trailers } from './names'
+import { mergeRemoteBranch } from './join-remote'
+import { branchOf, joinParagraphs, oneLine, trailers } from './names'
 import { scopeOf } from './paths'
 import type { CommitMessage, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
 /** The checks' own results. */
-const RESULTS = '.vask/testing'
+const RESULTS_FOLDER = '.vask/testing'
 
 interface Options {
   env?: Env
@@ -38,38 +38,45 @@ interface CheckOptions extends Options {
 
 interface LookOptions extends Options {
   /** Asks the remote, too: a colleague may have got further, and nothing here says otherwise. */
-  fetches?: boolean
+  shouldFetch?: boolean
 }
 
 /** Null: the stage has no branch. With another one checked out, it is the branch's last commit. */
-export const codeNow = (
+export const currentCode = (
   target: StageTarget,
-  { env, fetches = false }: LookOptions = {},
+  { env, shouldFetch: fetches = false }: LookOptions = {},
 ): Promise<CodeState> =>
   lockedGit(
     target.checkout,
     async handle => {
       if (fetches) await fetch(handle)
-      const seen = await look(handle, target)
-      const ahead = fetches && seen.now === seen.committed ? await furtherOn(handle, target) : null
-      return ahead ? { code: ahead, left: [], differs: false, pending: [] } : stateIn(seen)
+      const seen = await readCode(handle, target)
+      const ahead =
+        fetches && seen.code === seen.committedCode ? await codeAheadOnRemote(handle, target) : null
+      return ahead ? { code: ahead, left: [], differs: false, pending: [] } : toCodeState(seen)
     },
     { env, by: target },
   )
 
 /** The code of the remote's branch, when that has all that this one has, and more. An approval merges it. */
-async function furtherOn(handle: CheckoutHandle, target: StageTarget): Promise<string | null> {
+async function codeAheadOnRemote(handle: CheckoutHandle, target: StageTarget): Promise<string | null> {
   const branch = await branchOf(handle, target)
   const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
   if (!apart?.behind || apart.ahead) return null
   const { remote } = await tipsOf(handle, branch)
   const { leaveOut = [] } = await scopeOf(handle, target)
   return (
-    remote && nameOf(await filesOfTree(handle, remote), coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut]))
+    remote &&
+    nameOf(await filesOfTree(handle, remote), coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut]))
   )
 }
 
-const stateIn = ({ now, left, differs, pending }: Seen): CodeState => ({ code: now, left, differs, pending })
+const toCodeState = ({ code: now, left, differs, pending }: CodeReading): CodeState => ({
+  code: now,
+  left,
+  differs,
+  pending,
+})
 
 interface Checked<T> {
   result: T
@@ -93,12 +100,12 @@ export async function checkCode<T>(
   const result = await work()
   return inFolder(async handle => {
     const after = await filesInFolder(handle)
-    const isResult = coveredBy([RESULTS])
-    const changed = changedIn(before, after).filter(path => !isResult(path))
-    const paths = withFolders(changed, before)
+    const isResult = coverFinder([RESULTS_FOLDER])
+    const changed = changedPaths(before, after).filter(path => !isResult(path))
+    const paths = foldNewFolders(changed, before)
     const [wrote, others] = onlyReads ? [[], paths] : [paths, []]
-    await noteWritten(handle, wrote, after)
-    return { result, wrote, others, code: (await look(handle, target, before)).now }
+    await rememberWritten(handle, wrote, after)
+    return { result, wrote, others, code: (await readCode(handle, target, before)).code }
   })
 }
 
@@ -123,7 +130,7 @@ export function commitCode(
   { env }: Options = {},
 ): Promise<CodeState> {
   const { project, stage, checkout } = target
-  const text = message(oneLine(subject), body, trailers(project, stage, run?.number))
+  const text = joinParagraphs(oneLine(subject), body, trailers(project, stage, run?.number))
   const work = async (handle: CheckoutHandle): Promise<CodeState> => {
     const branch = await branchOf(handle, target)
     if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch) {
@@ -131,16 +138,16 @@ export function commitCode(
     }
     await mustBeIdle(handle)
     await fetch(handle)
-    return stateIn(await commitSeen(handle, target, code, text))
+    return toCodeState(await commitIfUnchanged(handle, target, code, text))
   }
   return stageJob(target, work, { env })
 }
 
-interface Seen {
+interface CodeReading {
   /** The state of the code. */
-  now: string | null
+  code: string | null
   /** The one that is committed. */
-  committed: string | null
+  committedCode: string | null
   /** Files that the checks have left in the folder. */
   left: string[]
   /** Whether committed files are among `left`. */
@@ -149,43 +156,49 @@ interface Seen {
 }
 
 /** The same inside a job, for a branch that was just fetched. `commit` is the new one. */
-export async function commitSeen(
+export async function commitIfUnchanged(
   handle: CheckoutHandle,
   target: StageTarget,
   code: string,
   text: string,
-): Promise<Seen & { commit: string | null }> {
+): Promise<CodeReading & { commit: string | null }> {
   // The merge would bring it along unseen.
-  await joinRemote(handle, target, await branchOf(handle, target))
-  const seen = await look(handle, target)
-  if (seen.now !== code || seen.committed === code) return { ...seen, commit: null }
+  await mergeRemoteBranch(handle, target, await branchOf(handle, target))
+  const seen = await readCode(handle, target)
+  if (seen.code !== code || seen.committedCode === code) return { ...seen, commit: null }
   const { leaveOut = [] } = await scopeOf(handle, target)
   const commit = await commitTree(handle, text, { leaveOut: [...leaveOut, ...seen.left] })
-  return { ...seen, committed: code, pending: [], commit }
+  return { ...seen, committedCode: code, pending: [], commit }
 }
 
 /** `folder` are the files to look at, in place of those that are there now. */
-async function look(handle: CheckoutHandle, target: StageTarget, folder?: Files): Promise<Seen> {
+async function readCode(handle: CheckoutHandle, target: StageTarget, folder?: Files): Promise<CodeReading> {
   const { local, remote, current } = await tipsOf(handle, await branchOf(handle, target))
   const tip = local ?? remote
-  if (!tip) return { now: null, committed: null, left: [], differs: false, pending: [] }
+  if (!tip) return { code: null, committedCode: null, left: [], differs: false, pending: [] }
   const { leaveOut = [] } = await scopeOf(handle, target)
-  const isOther = coveredBy([RESULTS, PIPELINE_FILE_PATH, ...leaveOut])
+  const isOther = coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut])
   const last = await filesOfTree(handle, tip)
   const committed = nameOf(last, isOther)
-  if (!current) return { now: committed, committed, left: [], differs: false, pending: [] }
+  if (!current) return { code: committed, committedCode: committed, left: [], differs: false, pending: [] }
 
   const files = folder ?? (await filesInFolder(handle))
-  const written = await writtenIn(handle)
-  const coverOf = coveredBy(written)
-  const left = written.length ? changedIn(last, files).flatMap(path => coverOf(path) ?? []) : []
+  const written = await readWrittenPaths(handle)
+  const coverOf = coverFinder(written)
+  const left = written.length ? changedPaths(last, files).flatMap(path => coverOf(path) ?? []) : []
   const merged = new Map([...files].filter(([path]) => !coverOf(path)))
   for (const [path, content] of written.length ? last : []) {
     if (coverOf(path)) merged.set(path, content)
   }
   const differs = left.some(path => last.has(path))
-  const pending = changedIn(last, merged).filter(path => !isOther(path))
-  return { now: nameOf(merged, isOther), committed, left: [...new Set(left)], differs, pending }
+  const pending = changedPaths(last, merged).filter(path => !isOther(path))
+  return {
+    code: nameOf(merged, isOther),
+    committedCode: committed,
+    left: [...new Set(left)],
+    differs,
+    pending,
+  }
 }
 
 function nameOf(files: Files, isOther: (path: string) => unknown): string {
@@ -196,13 +209,13 @@ function nameOf(files: Files, isOther: (path: string) => unknown): string {
   return hash.digest('hex').slice(0, 40)
 }
 
-const changedIn = (before: Files, after: Files): string[] => [
+const changedPaths = (before: Files, after: Files): string[] => [
   ...[...after].flatMap(([path, content]) => (before.get(path) === content ? [] : path)),
   ...[...before.keys()].filter(path => !after.has(path)),
 ]
 
 /** A folder that there was nothing of before stands for all that is new in it. */
-function withFolders(paths: readonly string[], before: Files): string[] {
+function foldNewFolders(paths: readonly string[], before: Files): string[] {
   const folders = new Set(['.vask', ...[...before.keys()].flatMap(parentsOf)])
   const newFolder = (path: string) => parentsOf(path).find(folder => !folders.has(folder))
   return [...new Set(paths.map(path => (before.has(path) ? path : (newFolder(path) ?? path))))]
@@ -216,7 +229,7 @@ const parentsOf = (path: string): string[] =>
     .map((_, at, names) => names.slice(0, at + 1).join('/'))
 
 /** The first of these that is the path, or a folder above it. */
-function coveredBy(paths: readonly string[]): (path: string) => string | undefined {
+function coverFinder(paths: readonly string[]): (path: string) => string | undefined {
   const known = new Set(paths)
   return path => [path, ...parentsOf(path)].find(each => known.has(each))
 }
@@ -226,7 +239,7 @@ function coveredBy(paths: readonly string[]): (path: string) => string | undefin
 /** What checks wrote lies in this folder alone, so that is where it is remembered: for later runs too. */
 const listFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'written-by-checks.json')
 
-async function writtenIn(handle: CheckoutHandle): Promise<string[]> {
+async function readWrittenPaths(handle: CheckoutHandle): Promise<string[]> {
   try {
     const paths = JSON.parse(await readFile(listFile(handle), 'utf8'))
     return Array.isArray(paths) ? paths.filter(path => typeof path === 'string') : []
@@ -236,8 +249,8 @@ async function writtenIn(handle: CheckoutHandle): Promise<string[]> {
 }
 
 /** What has been committed or removed since is as good as any other file. */
-async function noteWritten(handle: CheckoutHandle, wrote: readonly string[], now: Files): Promise<void> {
-  const coverOf = coveredBy(await writtenIn(handle))
-  const known = changedIn(await filesOfTree(handle, 'HEAD'), now).flatMap(path => coverOf(path) ?? [])
+async function rememberWritten(handle: CheckoutHandle, wrote: readonly string[], now: Files): Promise<void> {
+  const coverOf = coverFinder(await readWrittenPaths(handle))
+  const known = changedPaths(await filesOfTree(handle, 'HEAD'), now).flatMap(path => coverOf(path) ?? [])
   replaceFile(listFile(handle), JSON.stringify([...new Set([...known, ...wrote])]))
 }

@@ -33,7 +33,7 @@ export async function commitTree(
   const changed = paths ? kept.filter(isBelow(paths)) : kept
   const others = Object.entries(overrides)
   if (!changed.length && !others.length) return null
-  for (const [path, content] of others) await override(handle, path, content)
+  for (const [path, content] of others) await stageOverride(handle, path, content)
   if (!changed.length && (await git(handle, ['diff', '--cached', '--quiet'])).code === 0) return null
   // The user may have staged more than these.
   return commit(handle, text, others.length || changed.length === kept.length ? [] : changed)
@@ -42,7 +42,7 @@ export async function commitTree(
 export const isBelow = (folders: readonly string[]) => (file: string) =>
   folders.some(path => file === path || file.startsWith(`${path}/`))
 
-async function override(handle: CheckoutHandle, path: string, content: string): Promise<void> {
+async function stageOverride(handle: CheckoutHandle, path: string, content: string): Promise<void> {
   const blob = await gitOrThrow(handle, ['hash-object', '-w', '--stdin', `--path=${path}`], {
     input: content,
   })

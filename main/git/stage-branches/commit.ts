@@ -17,10 +17,10 @@ import { GitError } from '../commands/git-error'
 import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { logGitAction } from '../run-log'
-import { approved, isReadOnly } from './approved'
+import { isApproved, isReadOnly } from './approved'
 import { commitTree, type TreeOptions } from './commit-tree'
 import { enterLocked } from './enter'
-import { branchOf, message, oneLine, trailers } from './names'
+import { branchOf, joinParagraphs, oneLine, trailers } from './names'
 import { note } from './notes'
 import { scopeOf } from './paths'
 import { pushBranch } from './push-branch'
@@ -41,7 +41,7 @@ export async function commitStage(
     const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
       // The stage's work is on the base branch already.
-      if (approved(target.stage)) return
+      if (isApproved(target.stage)) return
       await enterLocked(handle, target)
     }
     await mustBeIdle(handle)
@@ -67,7 +67,7 @@ export interface StageFile {
 
 /**
  * Writes files of the stage and commits them alone, in one commit on its branch, whoever works in the folder meanwhile.
- * Fails when they can't be committed. One that can't be pushed waits for the next push. `isMade`: they are
+ * Fails when they can't be committed. One that can't be pushed waits for the next push. `isGenerated`: they are
  * written from what everybody knows. So they go before what others have pushed of them, and what somebody has written into them
  * by hand gets a commit of its own.
  */
@@ -75,14 +75,14 @@ export function commitFiles(
   target: StageTarget,
   wording: CommitMessage,
   files: readonly StageFile[],
-  { env, isMade = false }: { env?: Env; isMade?: boolean } = {},
+  { env, isGenerated = false }: { env?: Env; isGenerated?: boolean } = {},
 ): Promise<void> {
   const { stage } = target
   const paths = files.map(({ path }) => path)
   const work = async (handle: CheckoutHandle) => {
     const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
-      if (approved(stage)) {
+      if (isApproved(stage)) {
         throw new GitError(
           `Stage ${pad2(stage.number)} is approved and merged: ${someOf(paths)} isn’t committed on its branch.`,
         )
@@ -91,9 +91,9 @@ export function commitFiles(
     }
     await mustBeIdle(handle)
     note(target, { busy: 'Committing…' })
-    if (isMade) await commitEdits(handle, target, wording, files)
-    const sha = await commitAlone(handle, textOf(target, wording), files)
-    await publish(handle, target, branch, wording, sha, isMade ? paths : [])
+    if (isGenerated) await commitEdits(handle, target, wording, files)
+    const sha = await writeAndCommit(handle, textOf(target, wording), files)
+    await publish(handle, target, branch, wording, sha, isGenerated ? paths : [])
   }
   return stageJob(target, work, { env })
 }
@@ -116,11 +116,11 @@ async function commitEdits(
   if (!edited.length) return
   const what = someOf(edited.map(({ path }) => path))
   const subject = `docs(stage-${pad2(target.stage.number)}): ${what} as it was in the checkout`
-  await commitAlone(handle, textOf(target, { subject, run }), edited)
+  await writeAndCommit(handle, textOf(target, { subject, run }), edited)
 }
 
 /** Into the branch that is checked out. Null: it has them as they are. */
-export async function commitAlone(
+export async function writeAndCommit(
   handle: CheckoutHandle,
   text: string,
   files: readonly StageFile[],
@@ -165,4 +165,4 @@ async function publish(
 }
 
 const textOf = ({ project, stage }: StageTarget, { subject, body, run }: CommitMessage): string =>
-  message(oneLine(subject), body, trailers(project, stage, run?.number))
+  joinParagraphs(oneLine(subject), body, trailers(project, stage, run?.number))

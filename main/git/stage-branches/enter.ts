@@ -14,16 +14,16 @@ import { keepCommits } from '../commands/keep-commits'
 import { localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { logGitAction } from '../run-log'
-import { approved } from './approved'
-import { asItIsNow } from './as-it-is-now'
-import { joinRemote } from './join-remote'
-import { isLate, landed, landedThere, takenBack } from './landed'
+import { isApproved } from './approved'
+import { withNewestProject } from './as-it-is-now'
+import { mergeRemoteBranch } from './join-remote'
+import { hasOnlyLateWork, landingOf, remoteLandingOf, revertsOf } from './landed'
 import { keepDocuments } from './leave'
 import { afterBaseWork } from './listeners'
-import { branchOf, isOfStages } from './names'
+import { branchOf, isStageBranch } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
-import { bringBack, joinBase, prepareBase } from './prepare-base'
+import { mergeBase, prepareBase, undoReverts } from './prepare-base'
 import type { StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -47,7 +47,7 @@ export async function enterStage(
     async handle => {
       const before = await currentBranch(handle)
       const entered = await enterLocked(handle, target, onLine)
-      if (before && before !== entered && (await isSomebodys(target, before))) onLeaving?.(before)
+      if (before && before !== entered && (await isUserBranch(target, before))) onLeaving?.(before)
       if (runId && before !== entered) {
         const base = target.project.facts.branch
         await logGitAction(runId, { action: 'branch', branch: entered, base, sha: await sha(handle, 'HEAD') })
@@ -60,8 +60,8 @@ export async function enterStage(
   return branch
 }
 
-export const isSomebodys = async ({ project }: StageTarget, branch: string): Promise<boolean> =>
-  branch !== project.facts.branch && !(await isOfStages(branch, project.stages))
+export const isUserBranch = async ({ project }: StageTarget, branch: string): Promise<boolean> =>
+  branch !== project.facts.branch && !(await isStageBranch(branch, project.stages))
 
 /** The same inside a job. Costs next to nothing when the branch is checked out already. */
 export async function enterLocked(
@@ -69,10 +69,10 @@ export async function enterLocked(
   asked: StageTarget,
   onLine: (text: string) => void = () => {},
 ): Promise<string> {
-  const target = await asItIsNow(asked)
+  const target = await withNewestProject(asked)
   const { stage, project } = target
   const [branch, current] = await Promise.all([branchOf(handle, target), currentBranch(handle)])
-  if (branch === current && !approved(stage)) return branch
+  if (branch === current && !isApproved(stage)) return branch
   await ensureNothingUnfinished(handle)
   const kept = current ? null : await keepCommits(handle, 'HEAD')
   if (kept) onLine(`git branch ${kept}`)
@@ -96,10 +96,10 @@ export async function enterLocked(
     const prepared = await prepareBase(handle, target, baseTips)
     warning = prepared.warning
     const { base } = prepared
-    const late = tips && (tips.local || tips.remote) && (await isLate(handle, target, tips, base))
+    const late = tips && (tips.local || tips.remote) && (await hasOnlyLateWork(handle, target, tips, base))
     await switchToStage(handle, target, { branch, tips, base, onLine })
     // The branch goes on from where it was merged, and would lack all that was approved since.
-    if (late) warning ??= await joinBase(handle, base, branch).then(() => null, messageOf)
+    if (late) warning ??= await mergeBase(handle, base, branch).then(() => null, messageOf)
   } finally {
     await putBack()
   }
@@ -136,16 +136,16 @@ async function switchToStage(
   target: StageTarget,
   { branch, tips, base, onLine }: StageSwitch,
 ): Promise<void> {
-  const landingOf = async (tip?: string | null, find = landed) =>
+  const landingOrOpen = async (tip?: string | null, find = landingOf) =>
     tip ? ((await find(handle, target, tip, base)) ?? 'open') : 'absent'
   const same = tips?.local === tips?.remote
-  const local = await landingOf(tips?.local)
-  const remote = same ? local : await landingOf(tips?.remote, landedThere)
+  const local = await landingOrOpen(tips?.local)
+  const remote = same ? local : await landingOrOpen(tips?.remote, remoteLandingOf)
   if (local === 'open') {
     onLine(`git switch ${branch}`)
     await switchTo(handle, [branch], branch)
     // What doesn't go together is told when the branch is pushed.
-    if (remote === 'open' && !same) await joinRemote(handle, target, branch).catch(() => false)
+    if (remote === 'open' && !same) await mergeRemoteBranch(handle, target, branch).catch(() => false)
     return
   }
   const anew = remote !== 'open'
@@ -154,7 +154,7 @@ async function switchToStage(
   onLine(`git switch -C ${branch} ${anew ? base : `origin/${branch}`}`)
   const start = anew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
   const tip = anew && (tips?.local ?? tips?.remote)
-  const reverts = tip ? await takenBack(handle, target, tip, base) : []
+  const reverts = tip ? await revertsOf(handle, target, tip, base) : []
   await switchTo(handle, ['--force-create', branch, ...start], branch)
-  await bringBack(handle, base, branch, reverts)
+  await undoReverts(handle, base, branch, reverts)
 }

@@ -13,7 +13,7 @@ import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
 import type { GitStage } from './records'
-import { describe as stateOf } from './state'
+import { describeStage as stateOf } from './state'
 
 /** A git on PATH that writes down how it is called, as the list of processes shows it. */
 function watchedGit(folder: string, env: Env): Env {

@@ -5,7 +5,7 @@ import { branchOf } from './names'
 import type { StageTarget } from './records'
 
 /** Whether the stage's branch has a secret's value that was never pushed. */
-export const holdsSecret = (target: StageTarget): Promise<boolean> =>
+export const hasUnpushedSecret = (target: StageTarget): Promise<boolean> =>
   lockedGit(
     target.checkout,
     async handle => (await secretToHoldBack(handle, localRef(await branchOf(handle, target)))) !== null,

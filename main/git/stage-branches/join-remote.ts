@@ -10,7 +10,7 @@ import { localRef, remoteRef } from '../commands/refs'
 import { someOf } from '../commands/some-of'
 import { whyFailed } from '../commands/why'
 import type { PhaseTarget } from '../phase-branches/records'
-import { isSettled, landedThere } from './landed'
+import { isSettled, remoteLandingOf } from './landed'
 import { conflictRef } from './names'
 import type { StageTarget } from './records'
 
@@ -19,11 +19,11 @@ import type { StageTarget } from './records'
  * when there was nothing. Throws when the two don't go together; the branch is as before then. Of the files in `made` the
  * branch's own version stays: they are written from what everybody knows.
  */
-export async function joinRemote(
+export async function mergeRemoteBranch(
   handle: CheckoutHandle,
   target: StageTarget | PhaseTarget,
   branch: string,
-  made: readonly string[] = [],
+  generatedPaths: readonly string[] = [],
 ): Promise<boolean> {
   const ours = localRef(branch)
   const theirs = remoteRef(branch)
@@ -37,10 +37,10 @@ export async function joinRemote(
   if (!('phase' in target)) {
     // Made anew from the base branch since then, or rebased onto it for a conflict, this one has all that became of theirs.
     if (
-      (await landedThere(handle, target, theirs, branch)) ||
+      (await remoteLandingOf(handle, target, theirs, branch)) ||
       (await isAncestor(handle, theirs, conflictRef(target, branch)))
     ) {
-      await followOn(handle, branch)
+      await absorbRemoteHistory(handle, branch)
       return true
     }
     const base = await resolveBase(handle, target.project.facts.branch)
@@ -50,7 +50,7 @@ export async function joinRemote(
   const merge = (...options: string[]) =>
     mergeHere(handle, theirs, `origin/${branch}`, [subjectOf(branch)], options)
   let merged = await merge()
-  if (merged.conflicts.length && merged.conflicts.every(path => made.includes(path))) {
+  if (merged.conflicts.length && merged.conflicts.every(path => generatedPaths.includes(path))) {
     merged = await merge('--strategy-option=ours')
   }
   if (merged.code === 0) return true
@@ -67,7 +67,7 @@ export async function joinRemote(
 const subjectOf = (branch: string) => `Merge remote-tracking branch 'origin/${branch}'`
 
 /** What an earlier round left on the remote becomes history, with nothing of its content. */
-export async function followOn(handle: CheckoutHandle, branch: string): Promise<void> {
+export async function absorbRemoteHistory(handle: CheckoutHandle, branch: string): Promise<void> {
   const message = subjectOf(branch)
   const ours = localRef(branch)
   const theirs = remoteRef(branch)

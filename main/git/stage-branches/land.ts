@@ -46,7 +46,7 @@ export function landCommitOnBase(
     note(target, { busy: `Landing the fix on ${base}…` })
     const isFolder = handle.dir === target.checkout.path
     const { project } = target
-    const land = (place: CheckoutHandle) => landThere(place, fix, base, { project, run, onWaiting })
+    const land = (place: CheckoutHandle) => landIn(place, fix, base, { project, run, onWaiting })
     const landed =
       isFolder && (await currentBranch(handle)) !== base
         ? await inSpareWorkTree(handle, land)
@@ -57,7 +57,7 @@ export function landCommitOnBase(
   return stageJob(target, work, { env })
 }
 
-async function landThere(
+async function landIn(
   handle: CheckoutHandle,
   fix: string,
   base: string,
@@ -66,7 +66,7 @@ async function landThere(
   await mustBeIdle(handle)
   const own = await unapprovedCommits(handle, base, project)
   if (own.length && (await hasRef(handle, remoteRef(base)))) {
-    const tip = await landWithout(handle, own, fix, base, project)
+    const tip = await landWithoutUnapproved(handle, own, fix, base, project)
     await logGitAction(run?.id, { action: 'push', branch: base })
     await logGitAction(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
     // What doesn't go together with theirs is theirs to merge: the fix has landed.
@@ -93,7 +93,7 @@ async function landThere(
 }
 
 /** Past what somebody has committed on the base branch themselves: a release needn't wait until that may be published. */
-async function landWithout(
+async function landWithoutUnapproved(
   handle: CheckoutHandle,
   own: readonly OwnCommit[],
   fix: string,

@@ -7,7 +7,7 @@ import { localRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { MARKS_AGENT } from '../commands/whose-commits'
 import type { PhaseTarget } from '../phase-branches/records'
-import { approved } from './approved'
+import { isApproved } from './approved'
 import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
@@ -17,7 +17,7 @@ type Landing = 'merged' | 'replaced'
  * Whether a stage branch's work has reached the base branch: "merged" with all its commits, be it under other ids, "replaced"
  * when a later merge of the same stage took its place.
  */
-export async function landed(
+export async function landingOf(
   handle: CheckoutHandle,
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
   ref: string,
@@ -26,7 +26,7 @@ export async function landed(
 ): Promise<Landing | null> {
   const target = side(base)
   if (await isAncestor(handle, ref, target)) return 'merged'
-  const found = await marked(handle, { project, stage }, `${ref}..${target}`)
+  const found = await markedCommits(handle, { project, stage }, `${ref}..${target}`)
   if (!found.length) return null
   for (const tip of found.flatMap(({ tips }) => tips)) {
     if (tip === ref || (await isAncestor(handle, ref, tip))) return 'merged'
@@ -43,16 +43,18 @@ export async function landed(
   const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
   if (tip.code !== 0 || merges.every(({ time }) => time < Number(tip.stdout))) return null
   for (const commit of stage.gate.commits ?? []) {
-    if ((await isAncestor(handle, commit, ref)) && (await goesOn(handle, commit, newest, target))) return null
+    if ((await isAncestor(handle, commit, ref)) && (await isContinuation(handle, commit, newest, target))) {
+      return null
+    }
   }
   return 'replaced'
 }
 
 /** A colleague's computer merges of an approval what was pushed by then. The rest is no earlier version, unless all was made anew for that. */
-async function goesOn(
+async function isContinuation(
   handle: CheckoutHandle,
   commit: string,
-  { parents: [before = '', merged = ''] }: Marked,
+  { parents: [before = '', merged = ''] }: MarkedCommit,
   target: string,
 ): Promise<boolean> {
   if (await isAncestor(handle, commit, target)) return false
@@ -64,13 +66,13 @@ async function goesOn(
  * The same of the remote's branch. What somebody alone has added there is no earlier version of anything, however long they had it before
  * they pushed it.
  */
-export async function landedThere(
+export async function remoteLandingOf(
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   ref: string,
   base: string,
 ): Promise<Landing | null> {
-  const found = await landed(handle, target, ref, base)
+  const found = await landingOf(handle, target, ref, base)
   return found === 'replaced' && (await isOnlyOwnWork(handle, target, [ref], base)) ? null : found
 }
 
@@ -97,8 +99,8 @@ export async function isSettled(
   { local, remote }: Pick<BranchTips, 'local' | 'remote'>,
   base: string,
 ): Promise<boolean> {
-  if (local && !(await landed(handle, target, local, base))) return false
-  return !remote || remote === local || !!(await landedThere(handle, target, remote, base))
+  if (local && !(await landingOf(handle, target, local, base))) return false
+  return !remote || remote === local || !!(await remoteLandingOf(handle, target, remote, base))
 }
 
 /** The stage's branch may be gone since its merge: what lies in the folder is the user's own. */
@@ -106,22 +108,22 @@ export const wasMerged = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   base: string,
-): Promise<boolean> => (await marked(handle, target, localRef(base))).some(isApproval)
+): Promise<boolean> => (await markedCommits(handle, target, localRef(base))).some(isApproval)
 
-const isApproval = ({ parents, tips }: Marked) => parents.length > 1 || tips.length > 0
+const isApproval = ({ parents, tips }: MarkedCommit) => parents.length > 1 || tips.length > 0
 
 /**
  * Whoever merges a stage's branch to try it out may take that back with "git revert", and for git it stays merged for good. Gives those
  * commits, the newest first. What they take back once it was approved is to stay away, and so is a copy, as of a fix that has landed.
  */
-export async function takenBack(
+export async function revertsOf(
   handle: CheckoutHandle,
-  of: Marks,
+  of: MarkOwner,
   tip: string,
   base: string,
 ): Promise<string[]> {
   const target = localRef(base)
-  const before = approved(of.stage) && of.stage.gate.approvedAt
+  const before = isApproved(of.stage) && of.stage.gate.approvedAt
   const search = ['log', '-z', '--grep=^This reverts commit ', ...(before ? [`--before=${before}`] : [])]
   const log = await gitOrThrow(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
   const matches = log.matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm)
@@ -142,14 +144,16 @@ export async function takenBack(
     // A landed fix is the application's copy, and comes to the stage's branch with the base branch.
     const copies = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
     if (await gitOrThrow(handle, [...copies, reverted, '--'])) continue
-    const isWork = (await marked(handle, of, `${reverted}^..${reverted}`)).length > 0
-    if (isWork && !(await marked(handle, of, `${reverted}^..${target}`)).some(isApproval)) found.push(revert)
+    const isWork = (await markedCommits(handle, of, `${reverted}^..${reverted}`)).length > 0
+    if (isWork && !(await markedCommits(handle, of, `${reverted}^..${target}`)).some(isApproval)) {
+      found.push(revert)
+    }
   }
   return found
 }
 
 /** What somebody has added to a stage's branch since that was merged wasn't approved with it: it waits for the next approval. */
-export const isLate = async (
+export const hasOnlyLateWork = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   { local, remote }: Pick<BranchTips, 'local' | 'remote'>,
@@ -164,27 +168,27 @@ export const isLate = async (
   )
 
 /** Whether any of the commits says that it is this stage's. */
-export const isMarked = async (
+export const hasMarkedCommits = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   range: string,
-): Promise<boolean> => (await marked(handle, target, range)).length > 0
+): Promise<boolean> => (await markedCommits(handle, target, range)).length > 0
 
-interface Marked {
+interface MarkedCommit {
   time: number
   parents: string[]
   /** What the stages' branches ended with that it merged. A squash has the words of all its merges. */
   tips: string[]
 }
 
-type Marks = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
+type MarkOwner = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
 
 /** The commits that say that they are this stage's, or this phase's. */
-async function marked(
+async function markedCommits(
   handle: CheckoutHandle,
-  { project, stage, phase }: Marks,
+  { project, stage, phase }: MarkOwner,
   range: string,
-): Promise<Marked[]> {
+): Promise<MarkedCommit[]> {
   const words = [...stageMarks(project, stage), ...(phase ? [`Plovin-Phase: ${phase.number} · `] : [])]
   const marks = words.map(mark => `--grep=${mark}`)
   const search = ['log', '-z', '--format=%ct %P%n%B', '--fixed-strings', '--all-match', ...marks, range]

@@ -6,21 +6,21 @@ const DELAY_MS = 4000
 
 type Job = () => Promise<unknown>
 
-const scheduled = new Map<string, { timer: NodeJS.Timeout; job: Job }>()
+const scheduledJobs = new Map<string, { timer: NodeJS.Timeout; job: Job }>()
 
 /** Takes the place of the job that waits under the same id. */
 export function commitLater(id: string, job: Job, delay = DELAY_MS): void {
-  clearTimeout(scheduled.get(id)?.timer)
+  clearTimeout(scheduledJobs.get(id)?.timer)
   const workspace = activeWorkspaceId()
   const timer = setTimeout(() => void commitNow(id), delay)
-  scheduled.set(id, { timer, job: () => inWorkspace(workspace, job) })
+  scheduledJobs.set(id, { timer, job: () => inWorkspace(workspace, job) })
 }
 
 /** Runs what waits, if anything does. The job tells its failures itself. */
 export async function commitNow(id: string): Promise<void> {
-  const waiting = scheduled.get(id)
+  const waiting = scheduledJobs.get(id)
   if (!waiting) return
   clearTimeout(waiting.timer)
-  scheduled.delete(id)
+  scheduledJobs.delete(id)
   await waiting.job().catch(() => {})
 }

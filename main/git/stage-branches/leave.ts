@@ -3,10 +3,10 @@ import { ensureNoConflicts } from '../checkout/must-be-idle'
 import { changedFiles } from '../commands/changed-files'
 import { type CheckoutHandle, git } from '../commands/git'
 import { literalPaths } from '../commands/pathspec'
-import { approved } from './approved'
+import { isApproved } from './approved'
 import { commitTree } from './commit-tree'
-import { mustWait } from './listeners'
-import { branchName, branchOf, message, patternOf, trailers } from './names'
+import { filesThatMustWait } from './listeners'
+import { branchName, branchOf, joinParagraphs, patternOf, trailers } from './names'
 import { pathsOf } from './paths'
 import type { GitProject } from './records'
 
@@ -24,18 +24,18 @@ export async function keepDocuments(
   const pattern = await patternOf()
   const named = project.stages.filter(stage => current?.startsWith(branchName(pattern, stage)))
   for (const stage of named) {
-    if (approved(stage) || (await branchOf(handle, { project, stage })) !== current) continue
+    if (isApproved(stage) || (await branchOf(handle, { project, stage })) !== current) continue
     const paths = await pathsOf(handle, stage)
     const changed = paths.length ? await changedFiles(handle, paths) : []
     if (!changed.length) return
     // Half-resolved conflicts aren't what anybody has written.
     await ensureNoConflicts(handle)
-    const leaveOut = await mustWait(
+    const leaveOut = await filesThatMustWait(
       handle.dir,
       changed.map(({ path }) => path),
     )
     const subject = `docs(stage-${pad2(stage.number)}): ${KEPT}`
-    await commitTree(handle, message(subject, trailers(project, stage)), { paths, leaveOut })
+    await commitTree(handle, joinParagraphs(subject, trailers(project, stage)), { paths, leaveOut })
   }
 }
 

@@ -4,34 +4,34 @@ import type { StageGitState } from './records'
 
 type Listener<T> = (news: T) => unknown
 
-let baseWork: Listener<string> = () => {}
-let states: Listener<StageGitState> | null = null
+let baseWorkListener: Listener<string> = () => {}
+let stateListener: Listener<StageGitState> | null = null
 
 /** Told the project's id after work that may have moved its base branch. */
 export function onBaseWork(listener: Listener<string>): void {
-  baseWork = listener
+  baseWorkListener = listener
 }
 
 export function afterBaseWork(projectId: string): void {
   // The work itself is done, whatever the listener makes of it.
-  new Promise(resolve => resolve(baseWork(projectId))).catch(() => {})
+  new Promise(resolve => resolve(baseWorkListener(projectId))).catch(() => {})
 }
 
-type Keeping = (folder: string, files: readonly string[]) => Promise<readonly string[]>
+type KeepingListener = (folder: string, files: readonly string[]) => Promise<readonly string[]>
 
-let keeping: Keeping = async () => []
+let keepingListener: KeepingListener = async () => []
 
 /** Asked before files are committed as somebody has changed them by hand. Gives those that must wait. */
-export function onKeeping(listener: Keeping): void {
-  keeping = listener
+export function onKeeping(listener: KeepingListener): void {
+  keepingListener = listener
 }
 
-export const mustWait: Keeping = (folder, files) => keeping(folder, files)
+export const filesThatMustWait: KeepingListener = (folder, files) => keepingListener(folder, files)
 
 export function onState(listener: Listener<StageGitState>): void {
-  states = listener
+  stateListener = listener
 }
 
-export const isListening = (): boolean => states !== null
+export const isListening = (): boolean => stateListener !== null
 
-export const pushState = (state: StageGitState): unknown => states?.(state)
+export const pushState = (state: StageGitState): unknown => stateListener?.(state)

@@ -16,7 +16,7 @@ import { literalPaths } from '../commands/pathspec'
 import { APPROVED, localRef, remoteRef } from '../commands/refs'
 import { sha } from '../commands/sha'
 import { logGitAction } from '../run-log'
-import { landed } from './landed'
+import { landingOf } from './landed'
 import { conflictRef, stageLabel, trailers } from './names'
 import { pathsOf } from './paths'
 import type { StageTarget } from './records'
@@ -42,7 +42,7 @@ export async function leaveOwnWork(
 ): Promise<string | null> {
   const { local, remote } = await tipsOf(handle, branch)
   const seen: string[] = []
-  const { commits = remote && (await isNoted(handle, remote, base)) ? [] : null } = target.stage.gate
+  const { commits = remote && (await wasApprovedHere(handle, remote, base)) ? [] : null } = target.stage.gate
   // What was never pushed, no other computer has.
   for (const commit of commits ?? [remote]) {
     if (commit && (await sha(handle, commit))) seen.push(commit)
@@ -50,7 +50,7 @@ export async function leaveOwnWork(
   const seenHere = seen.at(0)
   const seenThere = seen.at(-1)
   // What is committed here since a conflict resolves it.
-  if (local && (await isUnresolved(handle, target, branch, base))) seen.push(local)
+  if (local && (await hasUnresolvedConflict(handle, target, branch, base))) seen.push(local)
 
   const theirs = remote ? await ownWorkSince(handle, remote, seen, base) : null
   // Whoever amends what was approved has made another commit of it.
@@ -77,7 +77,7 @@ export async function leaveOwnWork(
 }
 
 /** An older server forgets what an approval has seen, but not the computer where it was given. */
-const isNoted = async (handle: CheckoutHandle, tip: string, base: string) =>
+const wasApprovedHere = async (handle: CheckoutHandle, tip: string, base: string) =>
   (await gitOrThrow(handle, [
     'for-each-ref',
     `--merged=${tip}`,
@@ -86,11 +86,16 @@ const isNoted = async (handle: CheckoutHandle, tip: string, base: string) =>
   ])) !== ''
 
 /** Somebody may have resolved it on the base branch itself, here or for everybody. */
-async function isUnresolved(handle: CheckoutHandle, target: StageTarget, branch: string, base: string) {
+async function hasUnresolvedConflict(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  branch: string,
+  base: string,
+) {
   const conflict = conflictRef(target, branch)
   if (!(await hasRef(handle, conflict))) return false
   for (const side of [localRef, remoteRef]) {
-    if ((await landed(handle, target, conflict, base, side)) === 'merged') return false
+    if ((await landingOf(handle, target, conflict, base, side)) === 'merged') return false
   }
   return true
 }
@@ -104,7 +109,7 @@ export async function mergeInto(
   { runId, local = false, isApproved = false }: MergeOptions = {},
 ): Promise<void> {
   await syncBase(handle, base)
-  const found = await landed(handle, target, localRef(branch), base)
+  const found = await landingOf(handle, target, localRef(branch), base)
   // "Replaced" goes by the clocks of several computers.
   const isMissing =
     found === 'replaced' && isApproved && (await hasOtherDocuments(handle, target, branch, base))

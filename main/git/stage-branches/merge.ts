@@ -13,19 +13,19 @@ import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { GitError, messageOf } from '../commands/git-error'
 import { remoteMoved } from '../commands/push'
 import { localRef, remoteRef } from '../commands/refs'
-import { commitSeen } from './code'
-import { commitAlone, type StageFile } from './commit'
+import { commitIfUnchanged } from './code'
+import { type StageFile, writeAndCommit } from './commit'
 import { commitTree } from './commit-tree'
-import { joinRemote } from './join-remote'
-import { isLate, isSettled, takenBack } from './landed'
+import { mergeRemoteBranch } from './join-remote'
+import { hasOnlyLateWork, isSettled, revertsOf } from './landed'
 import { afterBaseWork } from './listeners'
 import { leaveOwnWork, mergeInto } from './merge-into'
-import { branchOf, message, stageSubject, trailers } from './names'
+import { branchOf, joinParagraphs, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { isNamedOnly, scopeOf } from './paths'
-import { bringBack } from './prepare-base'
+import { undoReverts } from './prepare-base'
 import { publish } from './publish'
-import { pushAlone } from './push-branch'
+import { pushWithoutMerging } from './push-branch'
 import type { RunRef, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
@@ -56,7 +56,7 @@ export async function mergeStage(
     // Its branch may be gone since it was merged.
     if (!tips.local && !tips.remote) return publish(handle, target, base)
     // The approved files alone are left to merge then.
-    const late = await isLate(handle, target, tips, base)
+    const late = await hasOnlyLateWork(handle, target, tips, base)
     if (late && !files.length) return publish(handle, target, base)
     await mustBeIdle(handle)
     const apart = await leaveOwnWork(handle, target, branch, base)
@@ -74,7 +74,7 @@ export async function mergeStage(
       await gitOrThrow(handle, ['branch', '--quiet', ...start])
     }
     const text = (how: string) =>
-      message(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))
+      joinParagraphs(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))
     // First, so that what the user has written into an approved file stays in the branch's history.
     const how = files.length ? 'as it was in the checkout' : 'as approved'
     const isAll = tips.current && !isNamedOnly(stage)
@@ -84,10 +84,10 @@ export async function mergeStage(
         ? await commitApproved(handle, target, code, text('as approved'))
         : null
     const brought = files.length
-      ? await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
+      ? await onBranch(handle, target, branch, it => writeAndCommit(it, text('as approved'), files))
       : null
-    const reverts = await takenBack(handle, target, localRef(branch), base)
-    if (reverts.length) await onBranch(handle, target, branch, it => bringBack(it, base, branch, reverts))
+    const reverts = await revertsOf(handle, target, localRef(branch), base)
+    if (reverts.length) await onBranch(handle, target, branch, it => undoReverts(it, base, branch, reverts))
     const left = brought ?? rest
     let unpushed: string | null = null
     if (!late && (offline || left || tips.local !== tips.remote)) {
@@ -97,12 +97,12 @@ export async function mergeStage(
         note(target, { busy: 'Pushing…' })
         const approved = files.map(({ path }) => path)
         // What came with it may have changed them line by line.
-        if ((await joinRemote(handle, target, branch, approved)) && files.length) {
-          await onBranch(handle, target, branch, it => commitAlone(it, text('as approved'), files))
+        if ((await mergeRemoteBranch(handle, target, branch, approved)) && files.length) {
+          await onBranch(handle, target, branch, it => writeAndCommit(it, text('as approved'), files))
         }
         // The branch has what stood on the base branch when it was made, and others would take that for approved.
         const isShown = !(await unapprovedCommits(handle, base, project)).length
-        const refused = isShown ? await pushAlone(handle, target, branch) : null
+        const refused = isShown ? await pushWithoutMerging(handle, target, branch) : null
         // What others have pushed there in this very moment wasn't approved: it stays on the branch.
         unpushed = refused && !remoteMoved(refused) ? refused : null
       }
@@ -124,7 +124,7 @@ async function commitApproved(
   code: string,
   text: string,
 ): Promise<string | null> {
-  const { committed, commit } = await commitSeen(handle, target, code, text)
+  const { committedCode: committed, commit } = await commitIfUnchanged(handle, target, code, text)
   if (committed === code) return commit
   const branch = await branchOf(handle, target)
   throw new GitError(

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StageKind } from '../../session/records'
-import { approved } from './approved'
-import { branchName, FALLBACK_PATTERN, message, slugOf, stageLabel, trailers } from './names'
+import { isApproved } from './approved'
+import { branchName, FALLBACK_PATTERN, joinParagraphs, slugOf, stageLabel, trailers } from './names'
 import { pathsOf } from './paths'
 
 test.each([
@@ -23,7 +23,7 @@ test.each([
 test('a name can’t add lines to a commit message', () => {
   const stage = { number: 3, name: 'Look\nPlovin-Project: other\u0007' }
   expect(stageLabel(stage)).toBe('03 · Look Plovin-Project: other')
-  expect(message('subject', ' ', null, trailers({ id: 'p1' }, stage, 0))).toBe(`subject
+  expect(joinParagraphs('subject', ' ', null, trailers({ id: 'p1' }, stage, 0))).toBe(`subject
 
 Plovin-Project: p1
 Plovin-Stage: 03 · Look Plovin-Project: other
@@ -37,7 +37,7 @@ test.each([
   ['running', '2026-03-04T10:00:00Z', false],
   ['not_started', null, false],
 ] as const)('a stage that is %s, approved at %s: %s', (status, approvedAt, expected) =>
-  expect(approved({ status, gate: { approvedAt } })).toBe(expected),
+  expect(isApproved({ status, gate: { approvedAt } })).toBe(expected),
 )
 
 test.each<[StageKind, string, string[]]>([

@@ -42,7 +42,7 @@ export async function branchOf(
 }
 
 /** Whether a branch may belong to a stage or to one of its phases. */
-export async function isOfStages(branch: string, stages: readonly NamedStage[]): Promise<boolean> {
+export async function isStageBranch(branch: string, stages: readonly NamedStage[]): Promise<boolean> {
   const pattern = await patternOf()
   return stages.some(stage => {
     const [start] = pattern.replaceAll('{stage}', pad2(stage.number)).split('{slug}', 1)
@@ -81,13 +81,13 @@ export const conflictRef = ({ stage }: Pick<StageTarget, 'stage'>, branch: strin
 export const oneLine = (text: string): string => text.replace(/[\s\p{Cc}]+/gu, ' ').trim()
 
 /** A commit message of these paragraphs; empty ones are left out. */
-export const message = (...paragraphs: (string | null | undefined)[]): string =>
+export const joinParagraphs = (...paragraphs: (string | null | undefined)[]): string =>
   paragraphs
     .map(text => text?.replaceAll('\0', '').trim())
     .filter(Boolean)
     .join('\n\n')
 
-const KEY = 'Plovin-Project'
+const PROJECT_KEY = 'Plovin-Project'
 const SUFFIX_LENGTH = 8
 
 /**
@@ -100,18 +100,18 @@ async function ownBranch(
   name: string,
 ): Promise<string> {
   const own = `${name}-${id.replace(/[^a-z\d]/gi, '').slice(-SUFFIX_LENGTH)}`
-  const [itself, others, base] = (await branchTips(handle, [name, own, facts.branch])).map(tipsIn)
+  const [itself, others, base] = (await branchTips(handle, [name, own, facts.branch])).map(existingTips)
   if (others?.length) return own
   const tip = itself?.[0]
   if (!tip || base?.includes(tip)) return name
-  if ((await commitInFile(handle, tip))?.includes(`${KEY}: ${id}`)) return name
+  if ((await commitInFile(handle, tip))?.includes(`${PROJECT_KEY}: ${id}`)) return name
   const merged = base?.length ? base : await tipsOfBase(handle, facts.branch)
-  const last = ['log', '-1', `--grep=^${KEY}: `, `--format=%(trailers:key=${KEY},valueonly)`]
+  const last = ['log', '-1', `--grep=^${PROJECT_KEY}: `, `--format=%(trailers:key=${PROJECT_KEY},valueonly)`]
   const newest = (await gitOrThrow(handle, [...last, tip, '--not', ...merged])).trim().split('\n').at(-1)
   return newest && newest !== id ? own : name
 }
 
-const tipsIn = ({ local, remote }: BranchTips) => [local, remote].filter(commit => commit !== null)
+const existingTips = ({ local, remote }: BranchTips) => [local, remote].filter(commit => commit !== null)
 
 const tipsOfBase = async (handle: CheckoutHandle, wanted: string): Promise<string[]> =>
-  tipsIn(await tipsOf(handle, await resolveBase(handle, wanted)))
+  existingTips(await tipsOf(handle, await resolveBase(handle, wanted)))

@@ -24,7 +24,7 @@ export function note(
 }
 
 /** For the work guard: the application doesn't quit unasked while git is at work. */
-export const running = (): WorkItem[] =>
+export const runningGitWork = (): WorkItem[] =>
   [...notes].flatMap(([key, { busy }]) => {
     const colon = key.lastIndexOf(':')
     const stage = Number(key.slice(colon + 1))

@@ -12,11 +12,11 @@ import { commitFiles, commitStage } from './commit'
 import { enterStage } from './enter'
 import { landCommitOnBase } from './land'
 import { mergeStage } from './merge'
-import { notHere } from './not-here'
+import { describeMissingWork } from './not-here'
 import { noteOf } from './notes'
 import { followBase } from './prepare-base'
 import { readStageFile } from './read-file'
-import { describe as stateOf } from './state'
+import { describeStage as stateOf } from './state'
 
 const FIRST = 'plovin/stage-01-premise'
 const SPEC = '.vask/specs/SPEC.md'
@@ -725,17 +725,17 @@ test('what a colleague has approved and couldn’t push is missed here until it 
   colleague.git('commit', '--quiet', '--all', '--message', 'docs: better', '--message', marks)
   const pushed = colleague.git('rev-parse', 'HEAD~1')
   shop.approve(1, [pushed])
-  expect(await notHere(shop.stage(1))).toBeNull()
+  expect(await describeMissingWork(shop.stage(1))).toBeNull()
   shop.approve(1, [colleague.git('rev-parse', 'HEAD'), pushed])
   await enterStage(shop.stage(2))
-  expect(await notHere(shop.stage(1))).toBe(
+  expect(await describeMissingWork(shop.stage(1))).toBe(
     'The last of stage 01 · premise isn’t on main yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.',
   )
   colleague.git('switch', '--quiet', 'main')
   colleague.git('pull', '--quiet')
   colleague.git('cherry-pick', FIRST)
   colleague.git('push', '--quiet')
-  expect(await notHere(shop.stage(1))).toBeNull()
+  expect(await describeMissingWork(shop.stage(1))).toBeNull()
 })
 
 test('what a colleague pushes before a failed merge is tried again waits, too', async () => {

@@ -20,19 +20,19 @@ import { sha } from '../commands/sha'
 import { someOf } from '../commands/some-of'
 import { validBranch } from '../commands/valid-branch'
 import { whyFailed } from '../commands/why'
-import { approved, isReadOnly } from './approved'
-import { asItIsNow } from './as-it-is-now'
+import { isApproved, isReadOnly } from './approved'
+import { withNewestProject } from './as-it-is-now'
 import { commitTree, isBelow } from './commit-tree'
-import { joinRemote } from './join-remote'
-import { isLate, isSettled, takenBack, wasMerged } from './landed'
+import { mergeRemoteBranch } from './join-remote'
+import { hasOnlyLateWork, isSettled, revertsOf, wasMerged } from './landed'
 import { leaveOwnWork, mergeInto } from './merge-into'
-import { branchOf, message, stageSubject, trailers } from './names'
+import { branchOf, joinParagraphs, stageSubject, trailers } from './names'
 import { note } from './notes'
 import { pathsOf } from './paths'
 import type { StageTarget } from './records'
 import { announce } from './state'
 
-type Unsettled = { target: StageTarget; branch: string; found: 'local' | 'remote' | 'uncommitted' }
+type UnmergedStage = { target: StageTarget; branch: string; found: 'local' | 'remote' | 'uncommitted' }
 
 /**
  * Brings the base branch level with the remote, and what was approved earlier onto it. Gives a warning when something
@@ -53,12 +53,12 @@ export async function prepareBase(
   }
 
   const earlier = project.stages
-    .filter(other => other.number < stage.number && approved(other))
+    .filter(other => other.number < stage.number && isApproved(other))
     .map(other => ({ project, stage: other, checkout }))
-  const unsettled = await findUnsettled(handle, earlier, base)
-  let warning = base === wanted ? null : await followName(handle, project.id, wanted, base)
+  const unsettled = await findUnmerged(handle, earlier, base)
+  let warning = base === wanted ? null : await adoptBaseName(handle, project.id, wanted, base)
   for (const work of unsettled) {
-    const problem = await settle(handle, work, base)
+    const problem = await mergeEarlierStage(handle, work, base)
     warning ??= problem
   }
   try {
@@ -72,7 +72,7 @@ export async function prepareBase(
 }
 
 /** Git has followed a branch that was renamed on the remote. The user and the project's screens learn it here. */
-async function followName(
+async function adoptBaseName(
   handle: CheckoutHandle,
   projectId: string,
   before: string,
@@ -91,18 +91,18 @@ async function followName(
 async function beginBase(handle: CheckoutHandle, base: string, projectId: string): Promise<void> {
   if (await sha(handle, 'HEAD')) throw new GitError(`${base} has no commits yet.`)
   const tree = (await gitOrThrow(handle, ['mktree'], { input: '' })).trim()
-  const text = message('chore: begin', `Plovin-Project: ${projectId}`)
+  const text = joinParagraphs('chore: begin', `Plovin-Project: ${projectId}`)
   const args = [...(await identity(handle)), 'commit-tree', tree, '-m', text]
   const commit = (await gitOrThrow(handle, args)).trim()
   await gitOrThrow(handle, ['update-ref', localRef(base), commit, ''])
 }
 
 /** Those whose work isn't on the base branch yet. */
-export async function findUnsettled(
+export async function findUnmerged(
   handle: CheckoutHandle,
   earlier: StageTarget[],
   base: string,
-): Promise<Unsettled[]> {
+): Promise<UnmergedStage[]> {
   if (!earlier.length) return []
   const branches = await Promise.all(earlier.map(target => branchOf(handle, target)))
   const tips = await branchTips(handle, branches)
@@ -112,12 +112,12 @@ export async function findUnsettled(
   )
   const paths = documents.flat()
   const changed = paths.length ? (await changedFiles(handle, paths)).map(({ path }) => path) : []
-  const works = earlier.map(async (target, at): Promise<Unsettled[]> => {
+  const works = earlier.map(async (target, at): Promise<UnmergedStage[]> => {
     const branch = branches[at] ?? ''
     const found = tips[at]
     if (found?.local || found?.remote) {
       const settled =
-        (await isSettled(handle, target, found, base)) || (await isLate(handle, target, found, base))
+        (await isSettled(handle, target, found, base)) || (await hasOnlyLateWork(handle, target, found, base))
       return settled ? [] : [{ target, branch, found: found.local ? 'local' : 'remote' }]
     }
     const waits = changed.some(isBelow(documents[at] ?? [])) && !(await wasMerged(handle, target, base))
@@ -126,19 +126,19 @@ export async function findUnsettled(
   return (await Promise.all(works)).flat()
 }
 
-async function settle(
+async function mergeEarlierStage(
   handle: CheckoutHandle,
-  { target, branch, found }: Unsettled,
+  { target, branch, found }: UnmergedStage,
   base: string,
 ): Promise<string | null> {
-  const reason = found === 'uncommitted' ? await commitLate(handle, target, branch, base) : null
+  const reason = found === 'uncommitted' ? await commitOldDocuments(handle, target, branch, base) : null
   const left = await leaveOwnWork(handle, target, branch, base)
   if (found === 'remote') {
     await gitOrThrow(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
   }
   note(target, { busy: `Merging into ${base}…` })
   try {
-    await joinRemote(handle, target, branch)
+    await mergeRemoteBranch(handle, target, branch)
     await mergeInto(handle, target, branch, base, { local: true })
   } finally {
     note(target, { busy: null })
@@ -147,14 +147,14 @@ async function settle(
   return left ?? (reason && `Couldn’t push ${branch}: ${reason}`)
 }
 
-async function commitLate(
+async function commitOldDocuments(
   handle: CheckoutHandle,
   { project, stage }: StageTarget,
   branch: string,
   base: string,
 ): Promise<string | null> {
   await switchTo(handle, ['--no-track', '--create', branch, localRef(base)], branch)
-  const text = message(
+  const text = joinParagraphs(
     `${stageSubject(stage)} as approved`,
     'Recorded by Plovin Arbenza: this stage ran before stage branches.',
     trailers(project, stage),
@@ -168,17 +168,17 @@ async function commitLate(
  * everybody has. Throws when the two don't go together; the branch is as before then, unless only a revert is left to undo by hand.
  */
 export async function followBase(handle: CheckoutHandle, asked: StageTarget, branch: string): Promise<void> {
-  const target = await asItIsNow(asked)
+  const target = await withNewestProject(asked)
   const [tips] = await branchTips(handle, [target.project.facts.branch])
   const { base } = await prepareBase(handle, target, tips)
   await goTo(handle, branch)
   // Else the merge takes the stage's own work off its branch where somebody has tried that out on the base branch and reverted it there.
-  await bringBack(handle, base, branch, await takenBack(handle, target, localRef(branch), base))
-  await joinBase(handle, base, branch)
+  await undoReverts(handle, base, branch, await revertsOf(handle, target, localRef(branch), base))
+  await mergeBase(handle, base, branch)
 }
 
 /** The same inside a job, for the branch that is checked out. */
-export async function joinBase(handle: CheckoutHandle, base: string, branch: string): Promise<void> {
+export async function mergeBase(handle: CheckoutHandle, base: string, branch: string): Promise<void> {
   if (await isAncestor(handle, localRef(base), 'HEAD')) return
   const merged = await mergeHere(handle, localRef(base), base, [`Merge ${base} into ${branch}`])
   if (merged.code === 0) return
@@ -192,13 +192,13 @@ export async function joinBase(handle: CheckoutHandle, base: string, branch: str
 }
 
 /** The same with what the base branch has "taken back" of the work on that branch. */
-export async function bringBack(
+export async function undoReverts(
   handle: CheckoutHandle,
   base: string,
   branch: string,
   reverts: readonly string[],
 ): Promise<void> {
-  if (reverts.length) await joinBase(handle, base, branch)
+  if (reverts.length) await mergeBase(handle, base, branch)
   for (const revert of reverts) {
     const wording = { doing: 'undoing a revert', done: `Brought back what ${base} had reverted` }
     const { code, conflicts } = await revertHere(handle, revert, wording)

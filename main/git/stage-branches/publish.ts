@@ -16,15 +16,15 @@ import { fetch } from '../commands/fetch'
 import type { CheckoutHandle } from '../commands/git'
 import { localRef, remoteRef } from '../commands/refs'
 import { tipInFile } from '../commands/tip-in-file'
-import { approved } from './approved'
-import { isMarked } from './landed'
+import { isApproved } from './approved'
+import { hasMarkedCommits } from './landed'
 import { note, noteOf } from './notes'
-import { findUnsettled } from './prepare-base'
+import { findUnmerged } from './prepare-base'
 import type { GitProject, GitStage, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
 /** Where each project's base branch stood here when all that was approved had reached the remote. */
-const published = new Map<string, { base: string; tip: string | null }>()
+const publishedTips = new Map<string, { base: string; tip: string | null }>()
 
 type TakeUp = (projectId: string, stage: GitStage) => Promise<unknown>
 
@@ -35,21 +35,23 @@ type TakeUp = (projectId: string, stage: GitStage) => Promise<unknown>
 export async function publishProject(projectId: string, takeUp: TakeUp): Promise<boolean> {
   const checkout = await findCheckout(projectId)
   if (!checkout) return true
-  const known = published.get(projectId)
+  const known = publishedTips.get(projectId)
   const gitDir = join(checkout.path, '.git')
   const tip = known && (await tipInFile({ gitDir, commonDir: gitDir }, localRef(known.base)))
   if (tip && tip === known.tip) return true
   const project = await getProject(projectId)
   if (!project.ok) return false
-  for (const stage of await unmerged(project.data, checkout).catch(() => [])) await takeUp(projectId, stage)
+  for (const stage of await unmergedStages(project.data, checkout).catch(() => [])) {
+    await takeUp(projectId, stage)
+  }
   return publishApproved(project.data)
 }
 
 /** The application may have ended between an approval and its merge. */
-const unmerged = (project: GitProject, checkout: Checkout): Promise<GitStage[]> =>
+const unmergedStages = (project: GitProject, checkout: Checkout): Promise<GitStage[]> =>
   lockedGit(checkout, async handle => {
-    const targets = project.stages.filter(approved).map(stage => ({ project, stage, checkout }))
-    const find = async () => findUnsettled(handle, targets, await resolveBase(handle, project.facts.branch))
+    const targets = project.stages.filter(isApproved).map(stage => ({ project, stage, checkout }))
+    const find = async () => findUnmerged(handle, targets, await resolveBase(handle, project.facts.branch))
     if (!(await find()).length) return []
     // Others may have merged it.
     await fetch(handle)
@@ -68,7 +70,7 @@ async function publishAll(project: GitProject): Promise<boolean> {
   const handle = await openCheckout(checkout)
   const base = await resolveBase(handle, project.facts.branch)
   const { local } = await tipsOf(handle, base)
-  for (const stage of await waiting(handle, project, project.stages.filter(approved), base)) {
+  for (const stage of await stagesToPublish(handle, project, project.stages.filter(isApproved), base)) {
     const target = { project, stage, checkout }
     // A merge pushes at its end, and tells itself when it can't.
     if (noteOf(project.id, stage.number).busy) return false
@@ -84,14 +86,14 @@ async function publishAll(project: GitProject): Promise<boolean> {
     )
     if (!isPushed) return false
   }
-  published.set(project.id, { base, tip: local })
+  publishedTips.set(project.id, { base, tip: local })
   return true
 }
 
 /** Pushes the base branch if it has work of this stage that the remote lacks. */
 export async function publish(handle: CheckoutHandle, target: StageTarget, base: string): Promise<void> {
   const { project, stage, checkout } = target
-  if (!(await waiting(handle, project, [stage], base)).length) return
+  if (!(await stagesToPublish(handle, project, [stage], base)).length) return
   // Somebody may be at work on another branch, and what came to the remote meanwhile has to be merged first.
   const isFree = handle.dir !== checkout.path || (await currentBranch(handle)) === base
   const pushed = isFree
@@ -99,12 +101,12 @@ export async function publish(handle: CheckoutHandle, target: StageTarget, base:
     : inSpareWorkTree(handle, place => pushBase(place, base, project))
   await pushed.catch(async error => {
     // What somebody has committed since then stays here.
-    if ((await waiting(handle, project, [stage], base)).length) throw error
+    if ((await stagesToPublish(handle, project, [stage], base)).length) throw error
   })
 }
 
 /** The stages whose work is among what the remote lacks. What the user alone has committed there is theirs to push. */
-async function waiting(
+async function stagesToPublish(
   handle: CheckoutHandle,
   project: GitProject,
   stages: GitStage[],
@@ -117,6 +119,8 @@ async function waiting(
   const { isThere, waitsOn } = await publicationOf(handle, base)
   if (isThere || waitsOn) return []
   const range = apart ? `${theirs}..${ours}` : ours
-  const isWaiting = await Promise.all(stages.map(stage => isMarked(handle, { project, stage }, range)))
+  const isWaiting = await Promise.all(
+    stages.map(stage => hasMarkedCommits(handle, { project, stage }, range)),
+  )
   return stages.filter((_, at) => isWaiting[at])
 }

@@ -6,7 +6,7 @@ import { messageOf } from '../commands/git-error'
 import { hasRef } from '../commands/has-ref'
 import { push, remoteMoved } from '../commands/push'
 import { remoteRef } from '../commands/refs'
-import { joinRemote } from './join-remote'
+import { mergeRemoteBranch } from './join-remote'
 import type { StageTarget } from './records'
 
 /** Pushes a branch, together with what others have pushed to it meanwhile. Null on success, else the reason. */
@@ -16,17 +16,17 @@ export async function pushBranch(
   branch: string,
   made?: readonly string[],
 ): Promise<string | null> {
-  const reason = await pushAlone(handle, target, branch)
+  const reason = await pushWithoutMerging(handle, target, branch)
   if (!reason || !remoteMoved(reason) || (await fetch(handle))) return reason
   try {
-    return (await joinRemote(handle, target, branch, made)) ? await push(handle, branch) : reason
+    return (await mergeRemoteBranch(handle, target, branch, made)) ? await push(handle, branch) : reason
   } catch (error) {
     return messageOf(error)
   }
 }
 
 /** Pushes a branch as it is here. Refused when the remote's has commits that this one lacks. */
-export async function pushAlone(
+export async function pushWithoutMerging(
   handle: CheckoutHandle,
   target: StageTarget,
   branch: string,

@@ -2,17 +2,17 @@ import { OS } from '../../core/platform'
 import { fail, type Result } from '../../core/result'
 import { isHeld } from '../checkout/queue'
 import { findCheckout } from '../checkout-types'
-import { approved } from './approved'
+import { isApproved } from './approved'
 import { commitStage } from './commit'
 import { mergeStage } from './merge'
 import { stageSubject } from './names'
 import { note } from './notes'
 import { isNamedOnly } from './paths'
 import type { StageGitState } from './records'
-import { stageFor, state } from './state'
+import { readStageState, stageFor } from './state'
 
 /** Does again what the user was told had failed: the merge of an approved stage, else its commit and push. */
-export async function retry(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
+export async function retryStage(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
   const found = await stageFor(projectId, stageNumber)
   if (!found.ok) return found
   const { repositoryUrl, repository } = found.data.project.facts
@@ -20,11 +20,11 @@ export async function retry(projectId: string, stageNumber: number): Promise<Res
   if (!checkout) return fail('invalid_state', `This project has no checkout on ${OS.thisDevice} yet.`)
   const target = { ...found.data, checkout }
   note(target, { error: null })
-  if (approved(target.stage)) {
+  if (isApproved(target.stage)) {
     await mergeStage(target)
   } else {
     const files = isNamedOnly(target.stage) || isHeld(checkout) ? { paths: [] } : {}
     await commitStage(target, { subject: stageSubject(target.stage) }, files)
   }
-  return state(projectId, stageNumber)
+  return readStageState(projectId, stageNumber)
 }

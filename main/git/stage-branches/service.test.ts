@@ -13,10 +13,10 @@ import { enterStage } from './enter'
 import { commitLater, commitNow } from './later'
 import { onBaseWork, onState } from './listeners'
 import { mergeStage } from './merge'
-import { running } from './notes'
+import { runningGitWork } from './notes'
 import type { StageGitState } from './records'
-import { retry } from './retry'
-import { state } from './state'
+import { retryStage } from './retry'
+import { readStageState } from './state'
 
 const PRODUCT = {
   name: 'Shop',
@@ -43,7 +43,7 @@ test('the run’s log, the screens and the work guard follow what git does, what
   const branch = await enterStage(target, { runId: run.id })
   shop.write('.vask/specs/SPEC.md', 'A spec')
   const watch = setInterval(() => {
-    for (const { activity } of running()) busy.add(activity)
+    for (const { activity } of runningGitWork()) busy.add(activity)
   }, 1)
   await commitStage(target, { subject: 'docs: the spec', run })
   await mergeStage(target, { run })
@@ -61,8 +61,8 @@ test('the run’s log, the screens and the work guard follow what git does, what
     { action: 'push', branch: 'main' },
   ])
   expect([...busy]).toEqual(expect.arrayContaining(['Committing…', 'Pushing…', 'Merging into main…']))
-  expect(running()).toEqual([])
-  expect(told.at(-1)).toEqual(must(await state(project.id, 1)))
+  expect(runningGitWork()).toEqual([])
+  expect(told.at(-1)).toEqual(must(await readStageState(project.id, 1)))
   expect(moved.mock.calls).toEqual([[project.id], [project.id]])
 })
 
@@ -73,27 +73,27 @@ test('the user can have git try again', async () => {
   const away = join(shop.folder, 'away.git')
   renameSync(shop.remote.path, away)
   shop.write('.vask/specs/SPEC.md', 'A spec')
-  expect(must(await retry(id, 1))).toMatchObject({
+  expect(must(await retryStage(id, 1))).toMatchObject({
     error: expect.stringMatching(/^Couldn’t push plovin\/stage-01-/),
     atAddress: true,
   })
   renameSync(away, shop.remote.path)
-  expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })
+  expect(must(await retryStage(id, 1))).toMatchObject({ error: null, busy: null, unpushed: 0, commits: 1 })
 
   // An agent is in the middle of it.
   const project = must(await getProject(id))
   await hold({ project, stage: project.stages[0]!, checkout: shop.checkout }, {}, async () => {
     shop.write('.vask/specs/SPEC.md', 'Half')
-    expect(must(await retry(id, 1))).toMatchObject({ error: null, busy: null, commits: 1 })
+    expect(must(await retryStage(id, 1))).toMatchObject({ error: null, busy: null, commits: 1 })
   })
   expect(shop.status()).toBe(' M .vask/specs/SPEC.md')
 
-  expect(await retry(id, 99)).toMatchObject({
+  expect(await retryStage(id, 99)).toMatchObject({
     error: { code: 'not_found', message: 'This project has no such stage.' },
   })
   setRepositories({ ...shop.repositories, findCheckout: async () => null })
-  expect(await retry(id, 1)).toMatchObject({ error: { code: 'invalid_state' } })
-  expect(must(await state(id, 1))).toMatchObject({ checkout: null, exists: false })
+  expect(await retryStage(id, 1)).toMatchObject({ error: { code: 'invalid_state' } })
+  expect(must(await readStageState(id, 1))).toMatchObject({ checkout: null, exists: false })
 })
 
 test('quick edits make one commit, in the workspace in which they were made', async () => {

@@ -9,7 +9,7 @@ import { enterStage } from './enter'
 import { mergeStage } from './merge'
 import { noteOf } from './notes'
 import { othersSince } from './others-since'
-import { describe as stateOf } from './state'
+import { describeStage as stateOf } from './state'
 
 const FIRST = 'plovin/stage-01-premise'
 

@@ -15,21 +15,21 @@ import { messageOf } from '../commands/git-error'
 import { literalPaths } from '../commands/pathspec'
 import { localRef, remoteRef } from '../commands/refs'
 import { isAboutAddress } from '../commands/why'
-import { approved, isReadOnly } from './approved'
-import { isLate, landed } from './landed'
+import { isApproved, isReadOnly } from './approved'
+import { hasOnlyLateWork, landingOf } from './landed'
 import { isListening, pushState } from './listeners'
 import { branchName, branchOf, patternOf } from './names'
 import { noteOf } from './notes'
 import { pathsOf } from './paths'
 import type { GitProject, GitStage, StageGitState, StageTarget } from './records'
 
-export async function describe(project: GitProject, stage: GitStage): Promise<StageGitState> {
+export async function describeStage(project: GitProject, stage: GitStage): Promise<StageGitState> {
   const checkout = await findCheckout(project.id)
-  return checkout ? read(await openCheckout(checkout), project, stage) : blank(project, stage)
+  return checkout ? readState(await openCheckout(checkout), project, stage) : unknownState(project, stage)
 }
 
 /** The state where the project isn't on this machine. */
-const blank = async (project: GitProject, stage: GitStage): Promise<StageGitState> => ({
+const unknownState = async (project: GitProject, stage: GitStage): Promise<StageGitState> => ({
   atAddress: isAboutAddress(noteOf(project.id, stage.number).error ?? ''),
   projectId: project.id,
   stageNumber: stage.number,
@@ -47,7 +47,11 @@ const blank = async (project: GitProject, stage: GitStage): Promise<StageGitStat
   ...noteOf(project.id, stage.number),
 })
 
-async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage): Promise<StageGitState> {
+async function readState(
+  handle: CheckoutHandle,
+  project: GitProject,
+  stage: GitStage,
+): Promise<StageGitState> {
   const [branch, base] = await Promise.all([
     branchOf(handle, { project, stage }),
     resolveBase(handle, project.facts.branch),
@@ -57,8 +61,10 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
   const tip = tips.local ?? tips.remote
   const target = { project, stage }
   const merged =
-    approved(stage) &&
-    (!tip || !!(await landed(handle, target, tip, base)) || (await isLate(handle, target, tips, base)))
+    isApproved(stage) &&
+    (!tip ||
+      !!(await landingOf(handle, target, tip, base)) ||
+      (await hasOnlyLateWork(handle, target, tips, base)))
   const lacks = merged && !tip && (await lacksDocuments(handle, stage, base))
   const shown = merged ? base : branch
   const [head, work, remote] = await Promise.all([
@@ -70,7 +76,7 @@ async function read(handle: CheckoutHandle, project: GitProject, stage: GitStage
   const web = handle.github && `https://${GITHUB_HOST}/${handle.github}`
   const listed = new URLSearchParams({ q: `is:pr head:${publication?.waitsOn}` })
   return {
-    ...(await blank(project, stage)),
+    ...(await unknownState(project, stage)),
     branch,
     base,
     checkout: handle.display,
@@ -119,7 +125,7 @@ export async function announce(
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
 ): Promise<void> {
   if (!isListening()) return
-  await read(handle, project, stage)
+  await readState(handle, project, stage)
     .then(pushState)
     .catch(() => {})
 }
@@ -134,11 +140,11 @@ export async function stageFor(
   return stage ? ok({ project: project.data, stage }) : fail('not_found', 'This project has no such stage.')
 }
 
-export async function state(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
+export async function readStageState(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
   const found = await stageFor(projectId, stageNumber)
   if (!found.ok) return found
   try {
-    return ok(await describe(found.data.project, found.data.stage))
+    return ok(await describeStage(found.data.project, found.data.stage))
   } catch (error) {
     return fail('git_failed', messageOf(error))
   }

@@ -1,8 +1,8 @@
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
 import { tipsOf } from '../commands/branch-tips'
-import { approved } from './approved'
-import { landed } from './landed'
+import { isApproved } from './approved'
+import { landingOf } from './landed'
 import { branchOf } from './names'
 import type { StageTarget } from './records'
 
@@ -15,7 +15,7 @@ export const stageTip = (target: StageTarget): Promise<string> =>
       const own = await tipsOf(handle, await branchOf(handle, target))
       const whole = await tipsOf(handle, base)
       const tip = own.local ?? own.remote
-      const isMerged = tip && approved(target.stage) && (await landed(handle, target, tip, base))
+      const isMerged = tip && isApproved(target.stage) && (await landingOf(handle, target, tip, base))
       return (isMerged ? null : tip) ?? whole.local ?? whole.remote ?? 'HEAD'
     },
     { by: target },

@@ -233,7 +233,7 @@ const fileUrl = ({ github }: CheckoutHandle, base: string): string | null => {
 function commitMessage({ id, name, templateName }: FileProject, digest: string, isNew: boolean): string {
   const project = plumbing.oneLine(name)
   const template = plumbing.oneLine(templateName ?? '') || project
-  return plumbing.message(
+  return plumbing.joinParagraphs(
     `chore(pipeline): ${isNew ? 'add' : 'update'} ${PIPELINE_FILE_PATH}`,
     `Plovin Arbenza keeps this file in sync with the pipeline of ${project} (${template}). Edit it and Plovin shows the changes before applying them.`,
     [`Plovin-Project: ${id}`, `Plovin-Pipeline: ${digest}`, `Co-authored-by: Plovin <${CONTACT_EMAIL}>`].join(

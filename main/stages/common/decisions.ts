@@ -61,7 +61,7 @@ function commitSoon<D, R extends StageRecord>(
     const list = changes.map(change => `- ${change}`)
     const body = changes.length > 1 ? [title, ...list].join('\n') : null
     await commitFiles(targetOf(record), { subject, body, run: newestRun(record) }, files(record), {
-      isMade: true,
+      isGenerated: true,
     })
   })
 }

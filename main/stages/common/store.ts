@@ -12,7 +12,7 @@
 
 import { device } from '../../core/device'
 import { ok } from '../../core/result'
-import { notHere } from '../../git'
+import { describeMissingWork } from '../../git'
 import { driveMark, inDrive, inWorkspace } from '../../session'
 import type { StageKind } from '../../session/records'
 import { takeUpMerge } from './approval'
@@ -120,7 +120,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     const settled = await inDrive(null, () =>
       store.use(projectId, async record => {
         await takeUpMerge(store, record)
-        return ok(record.checkout && (await notHere(targetOf(record), spec.merges?.(record))))
+        return ok(record.checkout && (await describeMissingWork(targetOf(record), spec.merges?.(record))))
       }),
     )
     return settled.ok ? settled.data : null

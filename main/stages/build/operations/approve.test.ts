@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { mergePullRequest as mergeOnPage } from '../../../../test/doubles/github/pull-requests'
 import { PATIENCE_MS } from '../../../../test/patience.mjs'
-import { github, notHere, ownWork } from '../../../git'
+import { describeMissingWork, github, ownWork } from '../../../git'
 import { getDefaults, saveDefaults } from '../../../git/repositories/settings'
 import { moveProject } from '../../../pipeline/operations'
 import { getProject, listPhases } from '../../../session'
@@ -198,7 +198,7 @@ test('a phase that was merged on GitHub isn’t missed where only its one commit
   const path = join(t.folder, 'colleague')
   execFileSync('git', ['clone', '--quiet', `file://${repository.path}`, path])
   const theirs = { ...targetOf(t.record), checkout: { path, display: path } }
-  expect(await notHere(theirs, mergedPhases(t.record))).toBeNull()
+  expect(await describeMissingWork(theirs, mergedPhases(t.record))).toBeNull()
 })
 
 test('in another repository, the number of a pull request belongs to somebody else’s', async () => {

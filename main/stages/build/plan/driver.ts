@@ -105,7 +105,7 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
     say('Committing…')
     // The stage's branch tells of a commit that fails, and the next one takes it along.
     const wording = { ...generationMessage(record), run }
-    await commitFiles(targetOf(record), wording, planFiles(record), { isMade: true }).catch(() => {})
+    await commitFiles(targetOf(record), wording, planFiles(record), { isGenerated: true }).catch(() => {})
     const holdReasons = [...holdReasonsOf(record), ...(await whyNotApprovable(record))]
     await store.seeOwnCommits(record)
     const isHeld = holdReasons.length > 0 || record.ownCommits.length > 0

@@ -236,7 +236,7 @@ async function approvalOf(
       targetOf(record),
       { subject, body: body.filter(Boolean).join('\n\n') || null, run },
       planFiles(record),
-      { isMade: true },
+      { isGenerated: true },
     )
   }
   const acknowledged =

@@ -40,7 +40,13 @@ export const onPhaseBranch = <T>(
       })
     },
     // Until it has begun, its branch may be that of an earlier phase with the same name.
-    { ...row.api, isNew: !row.startedAt, mayConflict, known: newestOf(record), after: mergedPhases(record) },
+    {
+      ...row.api,
+      isNew: !row.startedAt,
+      mayConflict,
+      knownTips: newestOf(record),
+      earlierPhases: mergedPhases(record),
+    },
   )
 
 const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>

@@ -6,7 +6,7 @@ import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
 import { getShellEnv } from '../../../core/process'
 import { fail, ok, type Result } from '../../../core/result'
-import { codeNow, commitCode, hold, holdsSecret } from '../../../git'
+import { commitCode, currentCode, hasUnpushedSecret, hold } from '../../../git'
 import { isStageDone, ownVersions } from '../../../pipeline'
 import { stageEnv } from '../../../session'
 import type { Approval, Run } from '../../../session/records'
@@ -67,12 +67,12 @@ const UNSEEN =
 async function commitChecked(record: Stage07Memory, run: Run): Promise<Result<unknown>> {
   const code = checkedCode(record)
   if (!record.checkout || !code) return ok(null)
-  const now = await codeNow(targetOf(record))
+  const now = await currentCode(targetOf(record))
   if (now.code === code && !isDeepStrictEqual(now.pending, record.pending)) {
     noteCode(record, now)
     return fail('gate_not_satisfied', UNSEEN)
   }
-  const mayLeak = now.pending.length > 0 || (await holdsSecret(targetOf(record)))
+  const mayLeak = now.pending.length > 0 || (await hasUnpushedSecret(targetOf(record)))
   const leak = mayLeak ? await leakIn(record, now.pending) : null
   if (leak) return fail('gate_not_satisfied', leak)
   const subject = `chore(stage-${pad2(record.stage.number)}): what run #${run.number} has checked`

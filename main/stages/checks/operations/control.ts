@@ -6,7 +6,7 @@ import type { StartOptions } from '../../../core/bridge/testing'
 import type { TestingOverrides } from '../../../core/bridge/testing-policy'
 import { OS } from '../../../core/platform'
 import { about, fail, newFailure, type Result } from '../../../core/result'
-import { codeNow } from '../../../git'
+import { currentCode } from '../../../git'
 import { closedRun, isStageDone } from '../../../pipeline'
 import { patchRun, path } from '../../../session'
 import type { Run } from '../../../session/records'
@@ -74,10 +74,10 @@ export async function lookAtCode(record: Stage07Memory): Promise<void> {
     return
   }
   looking.add(record)
-  const here = await codeNow(targetOf(record)).catch(() => null)
+  const here = await currentCode(targetOf(record)).catch(() => null)
   // What a colleague has had checked may not have come here yet.
   const isKnown = !here || here.code === checkedCode(record)
-  const now = isKnown ? here : await codeNow(targetOf(record), { fetches: true }).catch(() => here)
+  const now = isKnown ? here : await currentCode(targetOf(record), { shouldFetch: true }).catch(() => here)
   looking.delete(record)
   if (!isBusy(record) && now?.code && noteCode(record, now)) store.emit(record)
 }

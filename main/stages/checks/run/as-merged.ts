@@ -3,7 +3,7 @@
 
 import { cp, mkdir, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { codeNow, inWorkTree, type StageTarget, type Tree } from '../../../git'
+import { currentCode, inWorkTree, type StageTarget, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
 
 /** `work` gets the copy's folder, which is gone afterwards. */
@@ -13,7 +13,7 @@ export async function asMerged<T>(
   tree: Pick<Tree, 'path' | 'head'>,
   work: (folder: string) => Promise<T>,
 ): Promise<T> {
-  const { pending } = await codeNow(target, { env })
+  const { pending } = await currentCode(target, { env })
   const head = await tree.head()
   return inWorkTree(target.checkout, head ?? 'HEAD', async folder => {
     for (const path of pending) {

@@ -1,6 +1,6 @@
 // The end of a pass: what it came to is written down, and the run goes on to people or to the next stage.
 
-import { codeNow } from '../../../git'
+import { currentCode } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Drive } from '../../common/drive'
 import { targetOf } from '../../common/record'
@@ -19,7 +19,7 @@ import { queueCheck } from './queue'
  * stopped a fix isn't done with the code yet. False: all results are of the code as it is now.
  */
 export async function queueOutdated(record: Stage07Memory, { env }: Drive): Promise<boolean> {
-  record.code = (await codeNow(targetOf(record), { env })).code
+  record.code = (await currentCode(targetOf(record), { env })).code
   if (record.leftFiles.length) return false
   const outdated = record.checks.filter(
     ({ def, code }) => def.key !== 'llm_review' && code !== null && code !== record.code,
@@ -36,7 +36,7 @@ export async function closePass(record: Stage07Memory, drive: Drive): Promise<bo
   // This waits for a service that is away.
   await store.delivered(record, drive.signal)
   // The gate may open by itself now: nobody looks again.
-  const now = isOpenButForCode(record) ? await codeNow(targetOf(record), { env }) : null
+  const now = isOpenButForCode(record) ? await currentCode(targetOf(record), { env }) : null
   if (now) noteCode(record, now)
   await writeBuildResult(record, { run, env })
   if (record.queue.length) return false

@@ -4,7 +4,7 @@ import { isAgentFixable } from '../../../../common/finding-rules'
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { redact } from '../../../core/process'
 import type { Tree } from '../../../git'
-import { codeNow, featuresDocPaths } from '../../../git'
+import { currentCode, featuresDocPaths } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { askOnce } from '../../common/paid'
 import { targetOf } from '../../common/record'
@@ -59,7 +59,7 @@ export function contextOf(
         changed: since => tree.changedFiles(since),
       },
     }),
-    writtenByChecks: async () => (await codeNow(targetOf(record), { env: shellEnv })).left,
+    writtenByChecks: async () => (await currentCode(targetOf(record), { env: shellEnv })).left,
     asMerged: work => asMerged(targetOf(record), drive, tree, work),
     log: (text, level) => add(redact(text), level),
     progress(sub, fraction = null) {

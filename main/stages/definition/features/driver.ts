@@ -114,9 +114,9 @@ export const driver: StepDriver<'features', Stage02Memory> = {
     const list = { path: FEATURES_FILE, content: await readStageFile(targetOf(record), FEATURES_FILE) }
     // The stage's branch tells of a commit that fails, and the next one takes it along.
     const wording = { ...generationMessage(record), run }
-    await commitFiles(targetOf(record), wording, [list, ...productFiles(record)], { isMade: true }).catch(
-      () => {},
-    )
+    await commitFiles(targetOf(record), wording, [list, ...productFiles(record)], {
+      isGenerated: true,
+    }).catch(() => {})
     const outputs = ownVersions(record.stage.number, [record.product])
     const featureSelection = selectionOf(record)
     await completeRun(store, record, run, {

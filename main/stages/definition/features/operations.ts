@@ -160,7 +160,7 @@ async function approvalOf(record: Stage02Memory, run: Run): Promise<Result<Appro
     const what = `${docName(record)} v${record.product?.currentVersion ?? 1}`
     const subject = `docs(stage-${pad2(record.stage.number)}): ${what} for approval (${included} of ${rows.length} features)`
     const files = productFiles(record, await approvedText(record))
-    await commitFiles(targetOf(record), { subject, run }, files, { isMade: true })
+    await commitFiles(targetOf(record), { subject, run }, files, { isGenerated: true })
   }
   return ok({
     artifactVersions: ownVersions(record.stage.number, [record.product]),

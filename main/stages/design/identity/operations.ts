@@ -6,7 +6,7 @@ import { fillNewFolder } from '../../../core/new-folder'
 import { tildify } from '../../../core/process'
 import { fail, messageOf, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
-import { state as branchState, commitFiles, hold } from '../../../git'
+import { readStageState as branchState, commitFiles, hold } from '../../../git'
 import type { StageDriver } from '../../../pipeline'
 import type { Approval, Run } from '../../../session/records'
 import type { ShellWindow } from '../../../shell/types'
@@ -115,7 +115,7 @@ async function approvalOf(record: Stage03Memory, run: Run, selected: DirectionId
   if (record.checkout) {
     if (record.areDirectionsDue) await putUnfinishedAside(record, run)
     const subject = `docs(stage-${pad2(record.stage.number)}): direction ${selected} for approval`
-    await commitFiles(targetOf(record), { subject, run }, identityFiles(record), { isMade: true })
+    await commitFiles(targetOf(record), { subject, run }, identityFiles(record), { isGenerated: true })
   }
   return ok({ artifactVersions: versionsOf(record), selectedLogoDirection: selected })
 }

@@ -79,7 +79,7 @@ export const commitChanges = (
     }
     if (!(await plumbing.addPossible(copyHandle)).staged.length) return null
 
-    const text = plumbing.message(
+    const text = plumbing.joinParagraphs(
       subject,
       `Requested in the Agent block of stage ${pad2(stage.number)} (Deploy to test environment):`,
       request.replace(/^/gm, '> '),
