@@ -1,5 +1,5 @@
-// Stage 02 turns the approved SPEC into the features of a release: an agent writes the list, the user curates it, and the
-// features document says what came out.
+// Stage 02 turns the approved SPEC into the features of a release. An agent writes a list of them, the user edits it, and the
+// result is written into the features document (PRODUCT.md). Here stand the stage's store, and what a run of it does.
 
 import { join } from 'node:path'
 import { plural } from '../../../../common/amounts'
@@ -28,17 +28,17 @@ import {
   approves,
   backlogOf,
   blank,
-  docFile,
+  docFileName,
   docName,
   fold,
   inputsOf,
   iterationOf,
   phaseOf,
   productOf,
-  reservedOf,
+  readShipped,
+  reservedIdsOf,
   rowsOf,
   type Stage02Memory,
-  shippedIn,
   takeArtifacts,
   view,
   waits,
@@ -52,15 +52,20 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   blank,
   takeArtifacts,
   async load(record) {
-    const [before, upcoming] = await Promise.all([shippedBefore(record), upcomingOf(record)])
-    Object.assign(record, before, { upcoming })
+    const [shippedFeatures, upcomingBacklog] = await Promise.all([
+      readShippedFeatures(record),
+      readUpcomingBacklog(record),
+    ])
+    record.shipped = shippedFeatures.shipped
+    record.isFirstRelease = shippedFeatures.isFirstRelease
+    record.upcomingBacklog = upcomingBacklog
     return ok(null)
   },
   fold,
   keepOnReload: ({ missingRepository }) => ({ missingRepository }),
   onLoaded(record) {
     resumeStep(record)
-    // Who has stopped it may be anybody, and the screen takes a cancel for its user's own.
+    // Anybody may have stopped the run. The screen shows an error that says "canceled" as the user's own doing.
     if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) record.error ??= SOMEBODY_STOPPED
   },
   view,
@@ -69,54 +74,61 @@ export const store: StageStore<'features', Stage02Memory> = stageStore<'features
   approvedFiles: async record => (record.product ? [await fileOf(productPath(record), record.product)] : []),
 })
 
-/** As the newest run was told, or as the iterations themselves say. */
-async function shippedBefore(
+/** The features of earlier releases. A run is given them when it starts. Before the first run, the iterations tell. */
+async function readShippedFeatures(
   record: Stage02Memory,
 ): Promise<Pick<Stage02Memory, 'shipped' | 'isFirstRelease'>> {
-  const told = record.runs.map(run => shippedIn(run.inputs?.shipped)).findLast(features => features.length)
+  const givenToRun = record.runs
+    .map(run => readShipped(run.inputs?.shipped))
+    .findLast(features => features.length)
   const iteration = iterationOf(record)
-  if (told || iteration === null) return { shipped: told ?? [], isFirstRelease: false }
-  const listed = await listIterations(record.project.id)
-  if (!listed.ok) return { shipped: [], isFirstRelease: false }
-  const released = listed.data
+  if (givenToRun || iteration === null) return { shipped: givenToRun ?? [], isFirstRelease: false }
+
+  const iterations = await listIterations(record.project.id)
+  if (!iterations.ok) return { shipped: [], isFirstRelease: false }
+  const released = iterations.data
     .filter(({ number, shippedAt }) => number < iteration && shippedAt)
     .sort((one, other) => one.number - other.number)
   return {
-    shipped: released.flatMap(({ number, features }) => shippedIn(features, number)),
+    shipped: released.flatMap(({ number, features }) => readShipped(features, number)),
     isFirstRelease: !released.length,
   }
 }
 
-/** Until a run has been given them. */
-async function upcomingOf(record: Stage02Memory): Promise<BacklogItem[]> {
+/** What the first run of the iteration will be given of the backlog. Empty once there is a run: that knows its own. */
+async function readUpcomingBacklog(record: Stage02Memory): Promise<BacklogItem[]> {
   const iteration = iterationOf(record)
   if (iteration === null || record.runs.length) return []
-  const listed = await listBacklog(record.project.id)
-  if (!listed.ok) return []
-  return listed.data.filter(
+  const backlog = await listBacklog(record.project.id)
+  if (!backlog.ok) return []
+  return backlog.data.filter(
     ({ status, targetIteration }) =>
       status === 'open' || (status === 'scheduled' && targetIteration === iteration),
   )
 }
 
+// ── What a run does ──────────────────────────────────────────────────────────────────────────────────────────────
+
 export const driver: StepDriver<'features', Stage02Memory> = {
   store,
-  fits: record => !record.base.length,
+  fits: record => !record.agentFeatures.length,
   async work(record, drive, tree) {
     const { run, say } = drive
-    const shipped = shippedIn(run.inputs?.shipped)
+    const shipped = readShipped(run.inputs?.shipped)
     if (shipped.length) record.shipped = shipped
     await commitDecisions(record)
-    if (record.isDue) await generate(record, drive, tree)
+    if (record.isListDue) await generate(record, drive, tree)
+
     say(`Saving ${docName(record)}…`)
     await saveProduct(record, run, `Run #${run.number}`)
+
     say('Committing…')
     const list = { path: FEATURES_FILE, content: await readStageFile(targetOf(record), FEATURES_FILE) }
-    // The stage's branch tells of a commit that fails, and the next one takes it along.
-    const wording = { ...generationMessage(record), run }
-    await commitFiles(targetOf(record), wording, [list, ...productFiles(record)], {
-      isGenerated: true,
-    }).catch(() => {})
+    const files = [list, ...productFiles(record)]
+    const message = { ...generationMessage(record), run }
+    // A commit may fail: the state of the stage's branch tells the user, and the next commit takes the files along.
+    await commitFiles(targetOf(record), message, files, { isGenerated: true }).catch(() => {})
+
     const outputs = ownVersions(record.stage.number, [record.product])
     const featureSelection = selectionOf(record)
     await completeRun(store, record, run, {
@@ -127,9 +139,10 @@ export const driver: StepDriver<'features', Stage02Memory> = {
   },
 }
 
+/** In characters, as the service takes them. */
 const LONGEST = { name: 120, description: 2000 }
 
-/** What the iteration brings, and what waits for a later one. */
+/** For the service: which features the release brings, and which ones go to the backlog. */
 export const selectionOf = (record: Stage02Memory): FeatureChoice[] =>
   rowsOf(record).map(({ id, included, name, description, answers }) => ({
     featureId: id,
@@ -140,46 +153,56 @@ export const selectionOf = (record: Stage02Memory): FeatureChoice[] =>
     ...(answers && { answers }),
   }))
 
+/** Has the agent write the feature list, and puts it into the log. */
 async function generate(record: Stage02Memory, drive: Drive, tree: Tree): Promise<void> {
   if (!record.spec) throw new Error('Stage 01 has no SPEC.md yet.')
   drive.say(`Reading SPEC.md v${record.spec.currentVersion}…`)
   const { content: spec } = await readDocument(record.spec)
+
   const path = join(tree.path, FEATURES_FILE)
-  const before = await stampOf(path)
+  const stampBefore = await stampOf(path)
+  const readList = async ({ engine }: AgentTurnResult) => {
+    const isWritten = (await stampOf(path)) !== stampBefore
+    const text = isWritten ? await readStageFile(targetOf(record), FEATURES_FILE) : null
+    if (text === null) {
+      throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
+    }
+    const list = parseFeatures(text, reservedIdsOf(record))
+    if (!list) throw unreadable(FEATURES_FILE, text, 'a feature list')
+    store.log(record, drive.run, [
+      line.event({ type: 'generated', summary: list.summary, count: list.features.length }),
+      ...list.features.map(item => line.event({ type: 'feature', item })),
+    ])
+  }
+
   await askAndRead(
-    (again, onAnswer) => askForFeatures(record, drive, tree, spec, again, onAnswer),
-    async ({ engine }: AgentTurnResult) => {
-      const isWritten = (await stampOf(path)) !== before
-      const text = isWritten ? await readStageFile(targetOf(record), FEATURES_FILE) : null
-      if (text === null) {
-        throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${FEATURES_FILE}.`)
-      }
-      const list = parseFeatures(text, reservedOf(record))
-      if (!list) throw unreadable(FEATURES_FILE, text, 'a feature list')
-      store.log(record, drive.run, [
-        line.event({ type: 'generated', summary: list.summary, count: list.features.length }),
-        ...list.features.map(item => line.event({ type: 'feature', item })),
-      ])
-    },
+    (second, onAnswer) => askForFeatures(record, drive, tree, { spec, second, onAnswer }),
+    readList,
   )
+}
+
+interface FeatureRequest {
+  /** The text of SPEC.md. */
+  spec: string
+  /** Null: this is the first attempt. */
+  second: SecondAttempt | null
+  onAnswer: Ask['onAnswer']
 }
 
 function askForFeatures(
   record: Stage02Memory,
   drive: Drive,
   tree: Tree,
-  spec: string,
-  again: SecondAttempt | null,
-  onAnswer: Ask['onAnswer'],
+  { spec, second, onAnswer }: FeatureRequest,
 ) {
-  const rows = rowsOf(record)
+  const features = rowsOf(record)
   const iteration = record.isFirstRelease ? null : iterationOf(record)
-  const whole = generatePrompt({
+  const wholeTask = generatePrompt({
     spec,
     specVersion: record.spec?.currentVersion ?? 1,
     inputs: inputsOf(record),
-    current: rows.length ? rows : null,
-    feedback: record.asked?.feedback ?? null,
+    current: features.length ? features : null,
+    feedback: record.lastRequest?.feedback ?? null,
     backlog: backlogOf(drive.run),
     shipped: record.shipped,
     iteration,
@@ -187,36 +210,38 @@ function askForFeatures(
   const ask = {
     purpose: 'features',
     integrations: 'spec',
-    ...promptsOf(whole, again),
+    ...promptsOf(wholeTask, second),
     tools: FILE_TOOLS,
     appendSystemPrompt: featuresProtocol(deltaOf(iteration, record.shipped)),
   } as const
   return converse(store, record, drive, tree, () => ask, {
-    conversation: again?.conversation,
+    conversation: second?.conversation,
     onAnswer,
     retried: notice => line.tool(retryNote(notice)),
   })
 }
 
+/** The message of the commit that brings a new list. */
 function generationMessage(record: Stage02Memory): { subject: string; body: string } {
   const { instructions, targetRelease } = inputsOf(record)
-  const verb = record.generations > 1 ? 'regenerate' : 'generate'
+  const verb = record.listCount > 1 ? 'regenerate' : 'generate'
+  const count = plural(record.agentFeatures.length, 'feature')
   const body = [
-    record.asked?.feedback,
+    record.lastRequest?.feedback,
     instructions && `Instructions: ${instructions}`,
     `Target release: ${targetRelease}`,
   ]
   return {
-    subject: `docs(stage-${pad2(record.stage.number)}): ${verb} the feature list (${plural(record.base.length, 'feature')})`,
+    subject: `docs(stage-${pad2(record.stage.number)}): ${verb} the feature list (${count})`,
     body: body.filter(Boolean).join('\n\n'),
   }
 }
 
 // ── The features document ────────────────────────────────────────────────────────────────────────────────────────
 
-const productPath = (record: Stage02Memory) => `.vask/specs/${docFile(record)}`
+const productPath = (record: Stage02Memory) => `.vask/specs/${docFileName(record)}`
 
-/** As it stands in the repository, once there is a list. */
+/** The features document as a file of the repository. Empty as long as there is no list. */
 export function productFiles(
   record: Stage02Memory,
   content = productOf(record),
@@ -224,17 +249,19 @@ export function productFiles(
   return content === null ? [] : [{ path: productPath(record), content }]
 }
 
-/** Uploads the document when the list has changed it. */
+/** Uploads the features document, unless it was already uploaded as it is now. `note` says in the list of versions what is new. */
 export async function saveProduct(record: Stage02Memory, run: Run, note: string): Promise<void> {
   const content = productOf(record)
   if (content === null) return
   const sha256 = digestOf(content)
-  if (record.product && record.saved === sha256) return
+  if (record.product && record.savedChecksum === sha256) return
+
   const file = docName(record)
-  // The document may have been stored just before something broke.
+  // An earlier attempt may have uploaded it, and failed before it could write that into the log.
   if (record.product?.checksum !== sha256) {
     record.product = await uploadDocument(record, record.product, { file, content, note, run })
   }
+
   const { id: artifactId, currentVersion: version } = record.product
   store.log(record, run, [line.event({ type: 'artifact', file, artifactId, version, sha256 })])
   void exportToVault(store, record, run, [{ file, content }])

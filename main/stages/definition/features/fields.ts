@@ -1,22 +1,23 @@
-// Makes clean features of what an agent has written, and clean edits of what a screen has sent.
+// Reads features as an agent has written them, and edits as a screen has sent them. Whatever comes in, what goes out has the
+// right form and a length that can be shown.
 
 import { effortOf, fieldsReader, idOf, isObject, oneLine, parseJson, uniqueId } from '../../common/text'
 import type { Feature, FeatureDecision, FeatureFields, Priority } from './records'
 
-/** Only what nobody has meant is longer. */
+/** No real list is as long. */
 const MAX_FEATURES = 500
 const MAX_PHASE = 20
+/** In characters. */
 const LONGEST = { id: 64, name: 80, description: 300, text: 600, item: 4000, summary: 2000, featureId: 80 }
 
-/** All of it: what somebody has written down is wanted. Some agents write one text in place of a list. */
-const listOf =
-  (between: RegExp) =>
-  (value: unknown): string[] => {
-    const items = Array.isArray(value) ? value : typeof value === 'string' ? value.split(between) : []
-    return items.map(item => oneLine(item, LONGEST.item)).filter(Boolean)
-  }
-const namesIn = listOf(/[,;\n]/)
-const sentencesIn = listOf(/\n/)
+/** Reads a list of texts. Some agents write one text in its place, which is split at `separator`. */
+function textsIn(value: unknown, separator: RegExp): string[] {
+  const text = typeof value === 'string' ? value.split(separator) : []
+  const items = Array.isArray(value) ? value : text
+  return items.map(item => oneLine(item, LONGEST.item)).filter(Boolean)
+}
+const namesIn = (value: unknown) => textsIn(value, /[,;\n]/)
+const sentencesIn = (value: unknown) => textsIn(value, /\n/)
 
 const PRIORITY_WORDS: [RegExp, Priority][] = [
   [/^must/, 'must'],
@@ -25,19 +26,20 @@ const PRIORITY_WORDS: [RegExp, Priority][] = [
   [/^(won|willnot)/, 'wont'],
 ]
 
-/** "Must have", "MUST", "Won’t" */
+/** Reads a priority as people and agents write it: "Must have", "MUST", "Won’t". Null: it is none. */
 function priorityOf(value: unknown): Priority | null {
   const letters = typeof value === 'string' ? value.toLowerCase().replace(/[^a-z]/g, '') : ''
-  return PRIORITY_WORDS.find(([words]) => words.test(letters))?.[1] ?? null
+  return PRIORITY_WORDS.find(([beginning]) => beginning.test(letters))?.[1] ?? null
 }
 
-/** "Phase 2" */
+/** Reads the number of a phase, also from "Phase 2". Null: it is none. */
 function phaseOf(value: unknown): number | null {
   const phase = typeof value === 'string' ? Number(/\d+/.exec(value)?.[0]) : value
-  return Number.isInteger(phase) && Number(phase) >= 1 && Number(phase) <= MAX_PHASE ? Number(phase) : null
+  const isPhase = Number.isInteger(phase) && Number(phase) >= 1 && Number(phase) <= MAX_PHASE
+  return isPhase ? Number(phase) : null
 }
 
-/** Null when a name is missing or a priority can't be read. */
+/** Null when the name is missing or the priority can't be read: anything else has a value to fall back on. */
 const cleanFields = fieldsReader<FeatureFields>({
   name: value => oneLine(value, LONGEST.name) || undefined,
   description: value => oneLine(value, LONGEST.description),
@@ -49,7 +51,7 @@ const cleanFields = fieldsReader<FeatureFields>({
   acceptance: sentencesIn,
 })
 
-/** An edit as it was asked for. An added feature has no id yet. */
+/** Reads one edit. Null: it can't be read. A feature that is to be added has no id yet. */
 export function cleanDecision(raw: unknown): FeatureDecision | null {
   if (!isObject(raw)) return null
   const featureId = oneLine(raw.featureId, LONGEST.featureId)
@@ -75,7 +77,7 @@ export function cleanDecision(raw: unknown): FeatureDecision | null {
 
 // ── The agent’s file ─────────────────────────────────────────────────────────────────────────────────────────────
 
-/** Null: this is no feature list. `reserved` are ids that its features can't have. */
+/** Reads the list that the agent has written. Null: the file holds none. `reserved` are ids that its features can't have. */
 export function parseFeatures(
   text: string,
   reserved: ReadonlySet<string>,
@@ -83,14 +85,17 @@ export function parseFeatures(
   const parsed = parseJson(text)
   const file = Array.isArray(parsed) ? { features: parsed } : parsed
   if (!isObject(file) || !Array.isArray(file.features)) return null
-  const taken = new Set(reserved)
+
+  const takenIds = new Set(reserved)
   const features = file.features.slice(0, MAX_FEATURES).flatMap((raw): Feature[] => {
     if (!isObject(raw)) return []
     const dependsOn = raw.dependsOn ?? raw.depends_on
-    const fields = cleanFields({ ...raw, dependsOn, priority: priorityOf(raw.priority) ?? 'should' })
+    const priority = priorityOf(raw.priority) ?? 'should'
+    const fields = cleanFields({ ...raw, dependsOn, priority })
     if (!fields) return []
-    const id = uniqueId(idOf(oneLine(raw.id, LONGEST.id) || fields.name), taken)
-    taken.add(id)
+
+    const id = uniqueId(idOf(oneLine(raw.id, LONGEST.id) || fields.name), takenIds)
+    takenIds.add(id)
     const answers = namesIn(raw.answers)
     return [{ id, ...fields, ...(answers.length && { answers }) }]
   })

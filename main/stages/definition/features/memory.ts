@@ -1,4 +1,5 @@
-// What stage 02 knows of a project: the agent's feature list, the user's edits of it, and the documents around both.
+// What stage 02 remembers of a project: the agent's feature list, the user's edits of it, and the documents that belong to
+// them. Most of it is folded from the logs of the runs.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
@@ -31,24 +32,32 @@ import type {
 
 export interface Stage02Memory extends WithActivity {
   working: Stage02Working | null
+  /** Stage 01, which makes the SPEC. */
   specStage: Stage | null
+  /** SPEC.md */
   spec: Artifact | null
+  /** The features document. */
   product: Artifact | null
-  /** The agent's list, without the user's edits. */
-  base: Feature[]
+  /** The newest list that an agent has written, without the user's edits. */
+  agentFeatures: Feature[]
+  /** The agent's summary of the list. */
   summary: string | null
+  /** All edits of the user, oldest first. */
   decisions: AcceptedDecision[]
-  /** What the newest list was asked for with, and whether that list is still to come. */
-  asked: { inputs: Stage02Inputs; feedback: string | null; specVersion: number | null } | null
-  isDue: boolean
-  generations: number
-  /** The checksum of the document as it was last uploaded. */
-  saved: string | null
+  /** What the user has last asked an agent for. Null: nothing yet. */
+  lastRequest: { inputs: Stage02Inputs; feedback: string | null; specVersion: number | null } | null
+  /** The list that was last asked for is still to come. */
+  isListDue: boolean
+  /** How many lists agents have written. */
+  listCount: number
+  /** The checksum of the features document when it was last uploaded. */
+  savedChecksum: string | null
+  /** What earlier iterations have released. */
   shipped: ShippedFeature[]
-  /** No earlier iteration was released: it is all to be built. */
+  /** There were earlier iterations, but none of them was released: everything is still to be built. */
   isFirstRelease: boolean
   /** What the iteration's first run will be given of the backlog. */
-  upcoming: BacklogItem[]
+  upcomingBacklog: BacklogItem[]
 }
 
 export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
@@ -58,16 +67,16 @@ export const blank = (): Omit<Stage02Memory, keyof StageRecord> => ({
   specStage: null,
   spec: null,
   product: null,
-  base: [],
+  agentFeatures: [],
   summary: null,
   decisions: [],
-  asked: null,
-  isDue: false,
-  generations: 0,
-  saved: null,
+  lastRequest: null,
+  isListDue: false,
+  listCount: 0,
+  savedChecksum: null,
   shipped: [],
   isFirstRelease: false,
-  upcoming: [],
+  upcomingBacklog: [],
 })
 
 export function takeArtifacts(record: Stage02Memory, artifacts: Artifact[]): void {
@@ -77,7 +86,7 @@ export function takeArtifacts(record: Stage02Memory, artifacts: Artifact[]): voi
   record.product = featuresDocument(artifacts, record.stage) ?? record.product
 }
 
-// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── What the log's lines mean ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export function fold(record: Stage02Memory, line: LogLine): void {
   const event = eventOf(line)
@@ -85,25 +94,26 @@ export function fold(record: Stage02Memory, line: LogLine): void {
   if (event) EVENTS[event.type]?.(record, event)
 }
 
+/** By the type of the event. Its fields are those that `line.event` was given. */
 const EVENTS: Record<string, (record: Stage02Memory, event: LogEvent) => void> = {
   inputs(record, { inputs, feedback, specVersion }) {
-    record.asked = { inputs, feedback, specVersion } as Stage02Memory['asked']
-    record.isDue = true
+    record.lastRequest = { inputs, feedback, specVersion } as Stage02Memory['lastRequest']
+    record.isListDue = true
   },
   generated(record, { summary }) {
-    record.base = []
+    record.agentFeatures = []
     record.summary = (summary as string | undefined) ?? null
-    record.isDue = false
-    record.generations++
+    record.isListDue = false
+    record.listCount++
   },
   feature(record, { item }) {
-    record.base.push(item as Feature)
+    record.agentFeatures.push(item as Feature)
   },
   decision(record, { decision }) {
     record.decisions.push(decision as AcceptedDecision)
   },
   artifact(record, { sha256 }) {
-    record.saved = String(sha256)
+    record.savedChecksum = String(sha256)
   },
 }
 
@@ -112,51 +122,61 @@ const EVENTS: Record<string, (record: Stage02Memory, event: LogEvent) => void> =
 export function phaseOf(record: Stage02Memory): Stage02Phase {
   if (isStageDone(record.stage)) return 'approved'
   if (!isStageDone(record.specStage) || !record.spec) return 'locked'
-  return record.base.length ? 'review' : 'not_started'
+  return record.agentFeatures.length ? 'review' : 'not_started'
 }
 
-/** The loop's iteration, from the second on. A stage that was carried over shows the one that it comes from. */
+/** The number of the project's iteration. Null in the first one, and for a stage whose result comes from an earlier iteration. */
 export const iterationOf = ({ project, stage }: StageRecord): number | null =>
   !stage.carried && Number.isInteger(project.iteration) && project.iteration > 1 ? project.iteration : null
 
+/** The items of the backlog that the run was given. */
 export const backlogOf = (run: Run | null): BacklogItem[] => run?.inputs?.backlog ?? []
 
-export const reservedOf = (record: Stage02Memory): ReadonlySet<string> =>
+export const reservedIdsOf = (record: Stage02Memory): ReadonlySet<string> =>
   reservedIds(record.shipped, backlogOf(newestRun(record)))
 
+/** The feature list as it stands now, with the user's edits. */
 export function rowsOf(record: Stage02Memory): DecidedFeature[] {
-  const reserved = reservedOf(record)
-  return applyDecisions(record.base, record.decisions).filter(({ id }) => !reserved.has(id))
+  const reserved = reservedIdsOf(record)
+  return applyDecisions(record.agentFeatures, record.decisions).filter(({ id }) => !reserved.has(id))
 }
 
+/** What the user has entered for the last list, or what the form begins with. */
 export const inputsOf = (record: Stage02Memory): Stage02Inputs =>
-  record.asked?.inputs ?? {
+  record.lastRequest?.inputs ?? {
     prioritization: 'MoSCoW',
     targetRelease: `v${iterationOf(record) ?? 1}`,
     instructions: '',
   }
 
+/** The name of the features document, also before there is one: "PRODUCT.md" */
 export const docName = (record: Stage02Memory): string => featuresDocTitle(record.product, record.stage)
 
-/** A name from elsewhere must not lead out of the folder. */
-export const docFile = (record: Stage02Memory): string =>
-  /[\\/]|\.\./.test(docName(record)) ? featuresDocName(record.stage) : docName(record)
+/** The same name for the repository. One that leads out of the folder, as "../x.md", isn't used: anybody may have uploaded the document. */
+export function docFileName(record: Stage02Memory): string {
+  const leadsOut = /[\\/]|\.\./.test(docName(record))
+  return leadsOut ? featuresDocName(record.stage) : docName(record)
+}
 
-/** The features that an earlier iteration has brought to production. */
-export const shippedIn = (features: unknown, iteration?: number): ShippedFeature[] =>
+/**
+ * Reads the features that earlier iterations have released, as the service sends them. Each one names its iteration, unless all are from
+ * the same one.
+ */
+export const readShipped = (features: unknown, iteration?: number): ShippedFeature[] =>
   (Array.isArray(features) ? features : []).flatMap(feature => {
     const id = oneLine(feature?.id, Infinity)
     const name = oneLine(feature?.name, Infinity)
-    const shippedWith = iteration ?? (Number.isInteger(feature?.iteration) ? feature.iteration : 1)
+    if (!id || !name) return []
+    const ownIteration = Number.isInteger(feature?.iteration) ? feature.iteration : 1
     const description = oneLine(feature?.description, Infinity) || null
-    return id && name ? { id, name, description, iteration: shippedWith } : []
+    return { id, name, description, iteration: iteration ?? ownIteration }
   })
 
-/** The document as the list stands now. */
+/** The text of the features document, as it has to be for the present list. Null: the list is empty. */
 export function productOf(record: Stage02Memory, rows = rowsOf(record)): string | null {
   if (!rows.length) return null
-  const { spec, asked } = record
-  const specVersion = spec?.approval === 'approved' ? spec.currentVersion : asked?.specVersion
+  const { spec, lastRequest } = record
+  const specVersion = spec?.approval === 'approved' ? spec.currentVersion : lastRequest?.specVersion
   return renderProduct({
     projectName: record.project.name,
     fileName: docName(record),
@@ -174,7 +194,7 @@ export function view(record: Stage02Memory): OwnView<'features'> {
   const run = newestRun(record)
   const features = rowsOf(record)
   const preview = productOf(record, features)
-  const unsaved = preview !== null && record.saved !== digestOf(preview)
+  const unsaved = preview !== null && record.savedChecksum !== digestOf(preview)
   const product = ownFile(record, record.product)
   const gate = record.specStage?.gate
   return {
@@ -190,22 +210,20 @@ export function view(record: Stage02Memory): OwnView<'features'> {
     productName: docName(record),
     preview,
     unsaved,
-    uploaded: !unsaved && product !== null && product.checksum !== record.saved,
-    backlog: run ? backlogOf(run) : record.upcoming,
+    uploaded: !unsaved && product !== null && product.checksum !== record.savedChecksum,
+    backlog: run ? backlogOf(run) : record.upcomingBacklog,
     iteration: iterationOf(record),
     shipped: record.shipped,
   }
 }
 
-export const waits = (record: Stage02Memory): string | null =>
-  !isBusy(record) && !failureOf(record).error && phaseOf(record) === 'review'
-    ? 'Your approval of the features'
-    : null
+export function waits(record: Stage02Memory): string | null {
+  const isReadyForReview = !isBusy(record) && !failureOf(record).error && phaseOf(record) === 'review'
+  return isReadyForReview ? 'Your approval of the features' : null
+}
 
-export const approves = (record: Stage02Memory): { what: string; pieces: unknown } | null =>
-  phaseOf(record) === 'review'
-    ? {
-        what: 'The feature list',
-        pieces: [record.product?.id, record.product?.currentVersion, rowsOf(record)],
-      }
-    : null
+export function approves(record: Stage02Memory): { what: string; pieces: unknown } | null {
+  if (phaseOf(record) !== 'review') return null
+  const { product } = record
+  return { what: 'The feature list', pieces: [product?.id, product?.currentVersion, rowsOf(record)] }
+}

@@ -1,4 +1,5 @@
-// What the user, or somebody for them, can ask of stage 02.
+// What can be asked of stage 02: to generate the feature list, to edit it, and to approve it. The user does so on the stage's
+// screen, an AI teammate or another assistant without it.
 
 import { givenText } from '../../../../common/json'
 import { fail, ok, type Result } from '../../../core/result'
@@ -21,12 +22,14 @@ import { type AcceptedDecision, describeDecisions } from './list'
 import { docName, inputsOf, phaseOf, rowsOf, type Stage02Memory } from './memory'
 import type { FeatureDecision, Stage02Inputs, Stage02View } from './records'
 
+/** In characters. */
 const LONGEST = { input: 4000, release: 80 }
 
 type Answer = Promise<Result<Stage02View>>
 
 const NO_RUN = fail('invalid_state', 'This stage has no run yet.')
 
+/** Reads what the form has sent. */
 function cleanInputs(raw: unknown): Stage02Inputs {
   const { targetRelease, instructions } = (raw ?? {}) as Record<string, unknown>
   return {
@@ -38,29 +41,36 @@ function cleanInputs(raw: unknown): Stage02Inputs {
 
 // ── Generating ───────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Has an agent write the feature list, or write it anew with the user's feedback. */
 async function generate(projectId: string, inputs: unknown, feedback?: unknown): Answer {
   const ready = await store.change(
     projectId,
-    async record => refuse(record) ?? (await assertToolsReady(record.stage)) ?? ok(null),
+    async record => refuseGenerating(record) ?? (await assertToolsReady(record.stage)) ?? ok(null),
   )
   if (!ready.ok) return ready
+  const feedbackText = givenText(feedback, LONGEST.input) || null
   return store.change(
     projectId,
-    record =>
-      refuse(record) ?? begin(record, cleanInputs(inputs), givenText(feedback, LONGEST.input) || null),
+    // Asking the tools takes a while, and the stage may have been approved meanwhile.
+    record => refuseGenerating(record) ?? beginGenerating(record, cleanInputs(inputs), feedbackText),
   )
 }
 
-function refuse(record: Stage02Memory): Result<never> | null {
+function refuseGenerating(record: Stage02Memory): Result<never> | null {
   const phase = phaseOf(record)
   if (phase === 'locked') return fail('invalid_state', 'Approve SPEC.md in stage 01 first.')
+  // What the stage was built from has changed since, or its result comes from an earlier iteration.
   const mayRunAgain = record.stage.stale || record.stage.carried
   if (phase === 'approved' && !mayRunAgain) return fail('invalid_state', 'This stage is already approved.')
   return null
 }
 
-function begin(record: Stage02Memory, inputs: Stage02Inputs, feedback: string | null): Result<Stage02View> {
-  const request = feedback ?? `${record.base.length ? 'Regenerate' : 'Generate'} the feature list.`
+function beginGenerating(
+  record: Stage02Memory,
+  inputs: Stage02Inputs,
+  feedback: string | null,
+): Result<Stage02View> {
+  const request = feedback ?? `${record.agentFeatures.length ? 'Regenerate' : 'Generate'} the feature list.`
   const specVersion = record.spec?.currentVersion ?? null
   const lines = [line.user(request), line.event({ type: 'inputs', inputs, feedback, specVersion })]
   const params = {
@@ -73,34 +83,33 @@ function begin(record: Stage02Memory, inputs: Stage02Inputs, feedback: string | 
   return takeStep(driver, record, newStep(record, lines, params), workOf(record, feedback))
 }
 
+/** What the screen is shown while the agent works. */
 function workOf(record: Stage02Memory, feedback: string | null) {
-  const regenerating = record.base.length > 0
+  const regenerating = record.agentFeatures.length > 0
   return { ...workNow('Starting…'), regenerating, feedback: regenerating ? feedback : null }
 }
 
+/** Goes on after a failure or a stop, with what the user had asked for. */
 const retry = (projectId: string): Answer =>
   store.change(projectId, record => {
-    const feedback = record.asked?.feedback ?? null
+    const feedback = record.lastRequest?.feedback ?? null
     if (record.step) return takeStep(driver, record, record.step, workOf(record, feedback))
-    const stopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
-    const isFromNewest = record.asked?.specVersion === record.spec?.currentVersion
-    // Only the end is missing, and no agent is needed for that.
-    if (stopped && !record.isDue && isFromNewest) {
-      return takeStep(
-        driver,
-        record,
-        newStep(record, [], newestRun(record)?.inputs.params),
-        workOf(record, feedback),
-      )
+
+    const wasStopped = phaseOf(record) === 'review' && stoppedBeforeReview(record) !== null
+    const isFromNewestSpec = record.lastRequest?.specVersion === record.spec?.currentVersion
+    // The list is there, and only had to be saved. No agent is needed for that.
+    if (wasStopped && !record.isListDue && isFromNewestSpec) {
+      const step = newStep(record, [], newestRun(record)?.inputs.params)
+      return takeStep(driver, record, step, workOf(record, feedback))
     }
-    // Another computer was working on it.
-    if (stopped || (interruptionOf(record.runs) && phaseOf(record) !== 'approved')) {
-      return begin(record, inputsOf(record), feedback)
-    }
+
+    // Another computer has worked on the list, so this one has no step to go on with.
+    const wasInterrupted = interruptionOf(record.runs) !== null && phaseOf(record) !== 'approved'
+    if (wasStopped || wasInterrupted) return beginGenerating(record, inputsOf(record), feedback)
     return fail('invalid_state', 'There is nothing to retry.')
   })
 
-// ── Curating ─────────────────────────────────────────────────────────────────────────────────────────────────────
+// ── Editing the list ─────────────────────────────────────────────────────────────────────────────────────────────
 
 const curation: Curation<Stage02Memory, AcceptedDecision> = {
   files: record => productFiles(record),
@@ -108,7 +117,7 @@ const curation: Curation<Stage02Memory, AcceptedDecision> = {
   describe: (record, decisions) => describeDecisions(decisions, rowsOf(record)),
 }
 
-async function decide(projectId: string, raw: unknown): Answer {
+async function decideFeature(projectId: string, raw: unknown): Answer {
   const decision = cleanDecision(raw)
   if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
   return store.change(projectId, record => {
@@ -116,23 +125,24 @@ async function decide(projectId: string, raw: unknown): Answer {
       return fail('invalid_state', 'The feature list can’t be changed at this point.')
     }
     if (!newestRun(record)) return NO_RUN
-    const accepted = accept(record, decision)
+    const accepted = acceptDecision(record, decision)
     return accepted.ok ? recordDecision(store, record, accepted.data, curation) : accepted
   })
 }
 
-function accept(record: Stage02Memory, decision: FeatureDecision): Result<AcceptedDecision> {
-  const rows = rowsOf(record)
+/** Checks an edit against the list as it stands now, and gives an id to a feature that is added. */
+function acceptDecision(record: Stage02Memory, decision: FeatureDecision): Result<AcceptedDecision> {
+  const features = rowsOf(record)
   if (decision.kind === 'add') {
-    const taken = new Set([...rows, ...record.shipped].map(({ id }) => id))
-    return { ok: true, data: { ...decision, featureId: uniqueId(idOf(decision.fields.name), taken) } }
+    const takenIds = new Set([...features, ...record.shipped].map(({ id }) => id))
+    return ok({ ...decision, featureId: uniqueId(idOf(decision.fields.name), takenIds) })
   }
-  const row = rows.find(({ id }) => id === decision.featureId)
-  if (!row) return fail('not_found', 'That feature isn’t in the list anymore.')
-  if (decision.kind === 'remove' && !row.added) {
+  const feature = features.find(({ id }) => id === decision.featureId)
+  if (!feature) return fail('not_found', 'That feature isn’t in the list anymore.')
+  if (decision.kind === 'remove' && !feature.added) {
     return fail('invalid_state', 'Move generated features to the backlog instead.')
   }
-  return { ok: true, data: decision }
+  return ok(decision)
 }
 
 // ── Approving ────────────────────────────────────────────────────────────────────────────────────────────────────
@@ -151,14 +161,16 @@ const approveFeatures = (projectId: string, mark: unknown): Answer =>
     return approve(store, record, mark, { body: () => approvalOf(record, run) })
   })
 
+/** Saves and commits the list as it is, and answers what of it is approved. */
 async function approvalOf(record: Stage02Memory, run: Run): Promise<Result<Approval>> {
   await commitDecisions(record)
   await saveProduct(record, run, 'Your include/exclude choices')
   if (record.checkout) {
-    const rows = rowsOf(record)
-    const included = rows.filter(row => row.included).length
-    const what = `${docName(record)} v${record.product?.currentVersion ?? 1}`
-    const subject = `docs(stage-${pad2(record.stage.number)}): ${what} for approval (${included} of ${rows.length} features)`
+    const features = rowsOf(record)
+    const includedCount = features.filter(({ included }) => included).length
+    const version = `${docName(record)} v${record.product?.currentVersion ?? 1}`
+    const scope = `${includedCount} of ${features.length} features`
+    const subject = `docs(stage-${pad2(record.stage.number)}): ${version} for approval (${scope})`
     const files = productFiles(record, await approvedText(record))
     await commitFiles(targetOf(record), { subject, run }, files, { isGenerated: true })
   }
@@ -168,33 +180,35 @@ async function approvalOf(record: Stage02Memory, run: Run): Promise<Result<Appro
   })
 }
 
-/** A version that somebody has uploaded is the one that is approved, so it must be the one that is merged. */
+/**
+ * The text of a version that somebody has uploaded: that version is the one that is approved, so it must be the one that is merged.
+ * Undefined: the newest version is the stage's own.
+ */
 async function approvedText(record: Stage02Memory): Promise<string | undefined> {
-  if (!record.product || record.product.checksum === record.saved) return undefined
+  if (!record.product || record.product.checksum === record.savedChecksum) return undefined
   const uploaded = await getArtifactContent(record.product.id)
   if (!uploaded.ok) throw new Error(uploaded.error.message)
   return uploaded.data
 }
 
-/** Takes up what was sent back or waits in the queue, as the screen's first button would. */
+/** Begins the stage without a click, when its turn has come or a later stage has sent the work back. */
 async function beginFeatures(projectId: string): Answer {
   const reason = await store.use(projectId, async record => ok(await sentBack(record)), { reload: true })
   if (!reason.ok) return reason
   return store.change(projectId, record => {
-    const refused = refuse(record)
+    const refused = refuseGenerating(record)
     if (refused) return refused
     if (record.step) return takeStep(driver, record, record.step)
     if (phaseOf(record) === 'review' && stoppedBeforeReview(record)) return retry(projectId)
-    return phaseOf(record) === 'not_started' || newestRun(record)?.status === 'queued'
-      ? begin(record, inputsOf(record), reason.data)
-      : store.reply(record)
+    const isToBegin = phaseOf(record) === 'not_started' || newestRun(record)?.status === 'queued'
+    return isToBegin ? beginGenerating(record, inputsOf(record), reason.data) : store.reply(record)
   })
 }
 
 export const stage02 = {
   ...store.driver,
   generate,
-  decide,
+  decide: decideFeature,
   retry,
   approve: approveFeatures,
   approveShown: approveFeatures,

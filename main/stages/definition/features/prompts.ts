@@ -1,10 +1,12 @@
-// What stage 02 tells its agent: to write the feature list of a first release, or what an iteration adds to a live product.
+// The prompts for stage 02's agent. It writes the feature list of a first release, or what a later iteration adds to a product
+// that is live already.
 
 import type { BacklogItem } from '../../../session/records'
 import { fence } from '../../common/text'
 import { deltaOf } from './list'
 import type { DecidedFeature, Feature, ShippedFeature, Stage02Inputs } from './records'
 
+/** The file that the agent writes the list into. */
 export const FEATURES_FILE = '.vask/specs/features.json'
 
 const PROTOCOL = [
@@ -14,16 +16,12 @@ const PROTOCOL = [
   '- Then reply with one or two sentences summarizing the list (features per priority, anything notable).',
 ]
 
-/** `delta` is the iteration that the list adds to a live product. */
-export const featuresProtocol = (delta: number | null): string =>
-  [
-    ...PROTOCOL,
-    ...(delta === null
-      ? []
-      : [
-          `- This is iteration ${delta} of a loop pipeline: the product is already live with the features of the earlier iterations. The list holds only what iteration ${delta} adds; never list a shipped feature again.`,
-        ]),
-  ].join('\n')
+/** `laterIteration` is the number of the iteration when the product is live already (see `deltaOf`). Null: this is the first release. */
+export function featuresProtocol(laterIteration: number | null): string {
+  if (laterIteration === null) return PROTOCOL.join('\n')
+  const live = `- This is iteration ${laterIteration} of a loop pipeline: the product is already live with the features of the earlier iterations. The list holds only what iteration ${laterIteration} adds; never list a shipped feature again.`
+  return [...PROTOCOL, live].join('\n')
+}
 
 const EXAMPLE: { summary: string; features: Feature[] } = {
   summary: '2–4 sentences: what this release delivers and for whom.',
@@ -42,18 +40,29 @@ const EXAMPLE: { summary: string; features: Feature[] } = {
   ],
 }
 
-/** What agents are told of the current list: what they write themselves, and what the user has decided of it. */
-const CURRENT = [...Object.keys(EXAMPLE.features[0] ?? {}), 'answers', 'included', 'userAdded', 'userEdited']
+/** The fields of the current list that the agent is shown: those that it writes itself, and what the user has decided. */
+const CURRENT_FIELDS = [
+  ...Object.keys(EXAMPLE.features[0] ?? {}),
+  'answers',
+  'included',
+  'userAdded',
+  'userEdited',
+]
 
+/** All that the prompt depends on. */
 export interface Generation {
+  /** The text of SPEC.md. */
   spec: string
   specVersion: number
   inputs: Stage02Inputs
-  /** The list as the user has curated it; null before there is one. */
+  /** The list as the user has edited it. Null: there is none yet. */
   current: readonly DecidedFeature[] | null
+  /** What the user wants to be different. */
   feedback: string | null
   backlog: readonly BacklogItem[]
+  /** What earlier iterations have released. */
   shipped: readonly ShippedFeature[]
+  /** The number of the iteration. Null in the first one, and as long as nothing was released. */
   iteration: number | null
 }
 
@@ -61,60 +70,65 @@ const json = (value: unknown) => JSON.stringify(value, null, 2)
 
 export function generatePrompt(generation: Generation): string {
   const { spec, specVersion, inputs, current, feedback, backlog, shipped, iteration } = generation
-  const delta = deltaOf(iteration, shipped)
+  const laterIteration = deltaOf(iteration, shipped)
   const blocks = [
     `The approved SPEC.md (version ${specVersion}) — the input of this stage:\n${fence('spec', spec)}`,
-    delta !== null && shippedBlock(delta, generation),
+    laterIteration !== null && shippedBlock(laterIteration, generation),
     `Write ${FEATURES_FILE} with this shape:\n${json(EXAMPLE)}`,
-    `Rules:\n${rulesFor(delta, generation).join('\n')}`,
+    `Rules:\n${rulesFor(laterIteration, generation).join('\n')}`,
     inputs.instructions && `Instructions from the user for this run:\n${inputs.instructions.trim()}`,
-    backlog.length > 0 && backlogBlock(backlog, delta),
+    backlog.length > 0 && backlogBlock(backlog, laterIteration),
     current && currentBlock(current),
-    (current || delta !== null) && feedback && `Feedback from the user for this run:\n${feedback}`,
+    (current || laterIteration !== null) && feedback && `Feedback from the user for this run:\n${feedback}`,
   ]
   return blocks.filter(Boolean).join('\n\n')
 }
 
-function rulesFor(delta: number | null, { inputs, shipped }: Generation): string[] {
-  const ids = '- id: short kebab-case, unique'
-  const idRest = 'name: 2–4 words. description: one line, under 70 characters (details go in acceptance).'
-  const listed = shipped.length > 0
-  const [count, id, phase] =
-    delta === null
-      ? [
-          '- 8 to 20 features: user-facing capabilities taken from the SPEC (screens, flows, integrations, compliance), not technical tasks. Fewer when the SPEC has fewer: never invent one to reach the number.',
-          `${ids}. ${idRest}`,
-          '- phase: the SPEC’s delivery phase (its “Fases de Entrega” / delivery phases section), 1-based; 1 when the SPEC has none.',
-        ]
-      : [
-          `- 1 to 12 features: only what iteration ${delta} adds to the live product — new user-facing capabilities (screens, flows, integrations, compliance) or changes to shipped ones, not technical tasks.`,
-          `${ids}, and never an id of a shipped feature${listed ? ' (<shipped>)' : ''}. ${idRest}`,
-          `- phase: the build order within iteration ${delta}, 1 to 3: 1 for what can be built first, 2 or 3 only for a feature that needs another new one to land first; 1 for all when they don’t depend on each other.`,
-        ]
+function rulesFor(laterIteration: number | null, { inputs, shipped }: Generation): string[] {
+  const hasShippedList = shipped.length > 0
   return [
     `- Prioritization: ${inputs.prioritization}. "must": the release can’t ship without it · "should": important, in the release if time allows · "could": nice to have · "wont": explicitly out of this release.`,
     `- Target release: ${inputs.targetRelease || 'v1'}. Size the must and should features to fit it.`,
-    count,
-    id,
-    phase,
+    ...(laterIteration === null ? firstReleaseRules() : laterIterationRules(laterIteration, hasShippedList)),
     '- effort: "S" (a few days), "M" (about a week), "L" (two to three weeks), "XL" (more).',
-    `- dependsOn: ids of other features in the list${listed ? ' or in <shipped>' : ''}, or names of external services or APIs the feature needs; [] when none.`,
+    `- dependsOn: ids of other features in the list${hasShippedList ? ' or in <shipped>' : ''}, or names of external services or APIs the feature needs; [] when none.`,
     '- acceptance: 2 to 4 observable criteria.',
-    ...(delta === null ? [] : [`- summary: what iteration ${delta} adds to the live product, and for whom.`]),
+    ...(laterIteration === null
+      ? []
+      : [`- summary: what iteration ${laterIteration} adds to the live product, and for whom.`]),
     '- Order by phase, then priority.',
     '- Write names, descriptions, rationales and criteria in the language the SPEC is written in.',
   ]
 }
 
-function shippedBlock(delta: number, { shipped, backlog, inputs, current, feedback }: Generation): string {
+const ID_RULE = '- id: short kebab-case, unique'
+const NAME_RULE = 'name: 2–4 words. description: one line, under 70 characters (details go in acceptance).'
+
+const firstReleaseRules = () => [
+  '- 8 to 20 features: user-facing capabilities taken from the SPEC (screens, flows, integrations, compliance), not technical tasks. Fewer when the SPEC has fewer: never invent one to reach the number.',
+  `${ID_RULE}. ${NAME_RULE}`,
+  '- phase: the SPEC’s delivery phase (its “Fases de Entrega” / delivery phases section), 1-based; 1 when the SPEC has none.',
+]
+
+const laterIterationRules = (iteration: number, hasShippedList: boolean) => [
+  `- 1 to 12 features: only what iteration ${iteration} adds to the live product — new user-facing capabilities (screens, flows, integrations, compliance) or changes to shipped ones, not technical tasks.`,
+  `${ID_RULE}, and never an id of a shipped feature${hasShippedList ? ' (<shipped>)' : ''}. ${NAME_RULE}`,
+  `- phase: the build order within iteration ${iteration}, 1 to 3: 1 for what can be built first, 2 or 3 only for a feature that needs another new one to land first; 1 for all when they don’t depend on each other.`,
+]
+
+/** What is live already, and where the new features are to be taken from. */
+function shippedBlock(
+  laterIteration: number,
+  { shipped, backlog, inputs, current, feedback }: Generation,
+): string {
   const sources = [
     backlog.length > 0 && 'the backlog',
     inputs.instructions && 'the user’s instructions',
     current?.length && 'the current list',
     feedback && 'the feedback',
   ].filter(Boolean)
-  const named = [sources.slice(0, -1).join(', '), sources.at(-1)].filter(Boolean).join(' and ')
-  const live = `This is iteration ${delta} of a loop pipeline. The product is already live with`
+  const sourceNames = [sources.slice(0, -1).join(', '), sources.at(-1)].filter(Boolean).join(' and ')
+  const live = `This is iteration ${laterIteration} of a loop pipeline. The product is already live with`
   const list = shipped.map(({ id, name, description, iteration }) => ({
     id,
     name,
@@ -125,13 +139,13 @@ function shippedBlock(delta: number, { shipped, backlog, inputs, current, feedba
     shipped.length
       ? `${live} these features, built in earlier iterations — their code is in this checkout. Don’t list them again:\n${fence('shipped', json(list))}`
       : `${live} the features of earlier iterations — their code is in this checkout, and the earlier features document is in .vask/specs/. Look there before proposing, and don’t list them again.`,
-    named
-      ? `- List only the features iteration ${delta} adds, taken from ${named} below. Take other features from the SPEC only when asked to there.`
-      : `- There is no backlog or instruction for iteration ${delta}: propose the next most valuable features of the SPEC that haven’t shipped yet.`,
+    sourceNames
+      ? `- List only the features iteration ${laterIteration} adds, taken from ${sourceNames} below. Take other features from the SPEC only when asked to there.`
+      : `- There is no backlog or instruction for iteration ${laterIteration}: propose the next most valuable features of the SPEC that haven’t shipped yet.`,
   ].join('\n')
 }
 
-function backlogBlock(backlog: readonly BacklogItem[], delta: number | null): string {
+function backlogBlock(backlog: readonly BacklogItem[], laterIteration: number | null): string {
   const list = backlog.map(({ id, kind, title, description, source }) => ({
     id,
     kind,
@@ -144,7 +158,7 @@ function backlogBlock(backlog: readonly BacklogItem[], delta: number | null): st
   return [
     'Backlog collected for this iteration (from the previous release):',
     fence('backlog', json(list)),
-    delta === null
+    laterIteration === null
       ? `- For each item write a feature, unless the product already covers it. ${answer}.`
       : `- For each item write a feature, unless a shipped feature already does what it asks. ${answer}; a change to a shipped feature is a new feature with its own id, named for what changes.`,
     '- An item with a "featureId" was a feature of an earlier release that was moved to the backlog: keep that id as the feature’s id.',
@@ -160,7 +174,7 @@ function currentBlock(current: readonly DecidedFeature[]): string {
   }))
   return [
     'This is a regeneration. The current list, as the user curated it:',
-    fence('current', JSON.stringify(list, CURRENT, 2)),
+    fence('current', JSON.stringify(list, CURRENT_FIELDS, 2)),
     '- Keep the ids of features that still exist; give new features new ids.',
     '- "userAdded" features were added by the user and "userEdited" ones were edited by the user: keep their values unless the feedback asks otherwise.',
     '- "included": false means the user moved the feature to the backlog. Keep it in the list; the app keeps the user’s include/exclude choices.',

@@ -5,9 +5,10 @@ import { getArtifactContent, getArtifacts } from '../../../session'
 import type { Artifact, Project } from '../../../session/records'
 import { featuresDocument } from './product-document'
 
+/** By this name the document is found in a project whose template has no features stage. */
 const USUAL_NAME = 'PRODUCT.md'
 
-/** Null: there is none, or it can't be read. */
+/** Null: there is no such document, or it can't be read now. */
 export async function readFeaturesDocument({
   id,
   stages,

@@ -1,4 +1,4 @@
-// What stage 02, from the SPEC to the features of a release, shows of itself, and what its screen sends.
+// The records of stage 02: its features, what its screen is shown, and what that sends.
 
 import type { Effort, Priority } from '../../../../common/features'
 import type { AuthoredView, Work } from '../../../core/bridge/stage-view'
@@ -10,31 +10,35 @@ export interface FeatureFields {
   name: string
   description: string
   priority: Priority
-  /** From 1 to 20. */
+  /** The delivery phase in which it is built, from 1 to 20. Null: it has none. */
   phase: number | null
   effort: Effort | null
   /** Ids of features, or names of outside services and interfaces. */
   dependsOn: string[]
+  /** Why it has this priority. */
   rationale: string | null
+  /** The acceptance criteria. */
   acceptance: string[]
 }
+
+/** A feature as the agent has written it. */
 export interface Feature extends FeatureFields {
   id: string
-  /** Ids of the backlog items that it is made for. */
+  /** Ids of the backlog items that the feature is made for. */
   answers?: string[]
 }
 
 /** A feature after the user's edits. */
 export interface DecidedFeature extends Feature {
-  /** In the release; else in the backlog. */
+  /** The release brings it. False: it goes to the backlog. */
   included: boolean
-  /** The agent's, changed by the user. */
+  /** The agent has written it, and the user has changed it. */
   edited: boolean
-  /** The user's own. */
+  /** The user has added it. */
   added: boolean
 }
 
-/** Built in an earlier iteration. */
+/** A feature that an earlier iteration has released. */
 export interface ShippedFeature {
   id: string
   name: string
@@ -58,9 +62,9 @@ export interface Stage02Inputs {
 export type Stage02Phase = 'locked' | 'not_started' | 'review' | 'approved'
 
 export interface Stage02Working extends Work {
-  /** There is a list already. */
+  /** There is a list already, and the agent writes it anew. */
   regenerating: boolean
-  /** What the user wants of a regeneration. */
+  /** What the user wants to be different in the new list. */
   feedback: string | null
 }
 
@@ -71,13 +75,14 @@ export interface Stage02View extends AuthoredView {
   activity: string[]
   /** SPEC.md */
   spec: Artifact | null
-  /** By a member; null at `by`: by the gate itself. */
+  /** Who has approved SPEC.md, as a member id. Null at `by`: the gate has opened by itself. */
   specApproval: { by: string | null; at: string | null } | null
   inputs: Stage02Inputs
   summary: string | null
   features: DecidedFeature[]
-  /** The features document, and its file name even before there is one. */
+  /** The features document. Null: there is none yet. */
   product: Artifact | null
+  /** The document's file name, also before there is one. */
   productName: string
   /** The document as it would be written now. */
   preview: string | null
@@ -85,18 +90,18 @@ export interface Stage02View extends AuthoredView {
   unsaved: boolean
   /** Somebody has uploaded a version of their own, and that one is up for approval in place of the preview. */
   uploaded: boolean
-  /** What waited for this iteration when the newest run began. */
+  /** The items of the backlog that the newest run was given, or that the first run will be given. */
   backlog: BacklogItem[]
-  /** From the second iteration of a loop on. */
+  /** The number of the project's iteration. Null in the first one. */
   iteration: number | null
   shipped: ShippedFeature[]
 }
 
-/** A feature in scope. */
+/** A feature in scope, as it is read from the features document. */
 export interface ProductFeature {
   id: string
   name: string
   description: string | null
-  /** As the document says it: "Must" */
+  /** In the document's own words: "Must" */
   priority: string | null
 }
