@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Project, Run, Stage } from '../../../session/records'
 import { line, parseLine } from '../../common/log'
-import { measure } from './documents'
+import { countWords } from './documents'
 import { blank, fold, phaseOf, type Stage01Memory, view } from './memory'
 import { cleanAnswers } from './operations'
 import { promptOf, systemPrompt } from './prompts'
@@ -93,7 +93,7 @@ test.each([
   ['words like those of an approval', 'premise session turn brainstorm approved', true, APPROVED],
   ['nothing, when the agent has heard it all', 'premise card session turn', false, null],
 ])('the agent is told: %s', (_, names, resumed, prompt) =>
-  expect(promptOf(recordNamed(names), resumed)).toEqual(prompt),
+  expect(promptOf(recordNamed(names), { isResumed: resumed })).toEqual(prompt),
 )
 
 test.each([
@@ -104,13 +104,15 @@ test.each([
   ['existing', START],
 ] as const)('with a repository that is there (%s), the agent is told: %s', (source, prompt) => {
   const record = recordNamed('premise')
-  expect(promptOf({ ...record, project: { ...record.project, source } }, false)).toBe(prompt)
+  expect(promptOf({ ...record, project: { ...record.project, source } }, { isResumed: false })).toBe(prompt)
 })
 
 test('a change of an earlier iteration’s SPEC can be asked for again', () => {
   const record = recordNamed('reply failed', { feedback: 'Shorter', status: 'failed' })
   expect(phaseOf(record)).toBe('spec_review')
-  expect(promptOf(record, false)).toMatch(/^Change request for .vask\/specs\/SPEC.md: Shorter\n\nApply it/)
+  expect(promptOf(record, { isResumed: false })).toMatch(
+    /^Change request for .vask\/specs\/SPEC.md: Shorter\n\nApply it/,
+  )
   expect(view(record)).toMatchObject({ error: 'The last run failed.', failure: 'error', costUsd: 0.1 })
 })
 
@@ -126,7 +128,10 @@ test.each([
 ])('answers %j', (sent, clean) => expect(cleanAnswers(sent)).toEqual(clean))
 
 test('words are counted without the marks of Markdown, and sections by their headings', () => {
-  expect(measure('# One\n\n## Two\n\n- **three** | four\n### Five\n##six')).toEqual({ words: 6, sections: 1 })
+  expect(countWords('# One\n\n## Two\n\n- **three** | four\n### Five\n##six')).toEqual({
+    words: 6,
+    sections: 1,
+  })
 })
 
 test('an agent is told only what is true of the product: that it is a landing page, or goes live as a container', () => {

@@ -1,4 +1,5 @@
-// Keeps the two documents of stage 01 the same in the checkout and in the pipeline service.
+// The two documents of stage 01 are files in the checkout and artifacts in the pipeline service. Here new versions are brought
+// from one to the other: from the agent to the service, and from people and other computers to the checkout.
 
 import { commitFiles, readStageFile } from '../../../git'
 import type { Run } from '../../../session/records'
@@ -6,11 +7,11 @@ import { digestOf, fileOf, isCopy, uploadDocument, withArtifact } from '../../co
 import { line } from '../../common/log'
 import { newestRun, pad2, targetOf } from '../../common/record'
 import type { StageStore } from '../../common/store-types'
-import { DOCUMENTS, latestArtifact, pathOf, phaseOf, type Stage01Memory } from './memory'
+import { DOCUMENTS, documentPath, latestArtifact, phaseOf, type Stage01Memory } from './memory'
 import type { DocumentName } from './records'
 
-/** For the eye: what Markdown writes around the words doesn't count. */
-export const measure = (text: string): { words: number; sections: number } => ({
+/** How long a document is, for the screen. The signs of Markdown don't count as words. */
+export const countWords = (text: string): { words: number; sections: number } => ({
   words: text
     .replace(/[#*_`>|-]/g, ' ')
     .split(/\s+/)
@@ -18,6 +19,7 @@ export const measure = (text: string): { words: number; sections: number } => ({
   sections: text.match(/^##\s/gm)?.length ?? 0,
 })
 
+/** The line of the log for a new version of a document. */
 export const artifactEvent = (
   { id, currentVersion }: { id: string; currentVersion: number },
   file: DocumentName,
@@ -28,41 +30,45 @@ export const artifactEvent = (
   artifactId: id,
   version: currentVersion,
   sha256: digestOf(content),
-  ...measure(content),
+  ...countWords(content),
 })
 
-/** What the checkout has of each document. A power cut leaves empty files, or zeros: they are nobody's text. */
-async function readDocument(record: Stage01Memory, file: DocumentName): Promise<string | null> {
-  const text = await readStageFile(targetOf(record), pathOf(file))
+/** The document's text in the checkout. Null: there is none, or only the empty file or the zeros that a power cut leaves behind. */
+async function readFromCheckout(record: Stage01Memory, file: DocumentName): Promise<string | null> {
+  const text = await readStageFile(targetOf(record), documentPath(file))
   return text?.replaceAll('\0', '').trim() ? text : null
 }
 
-/** Those that are in the checkout with nothing in them. */
-export async function emptied(record: Stage01Memory): Promise<DocumentName[]> {
-  const found = DOCUMENTS.map(async file => {
-    const isThere = (await readStageFile(targetOf(record), pathOf(file))) !== null
-    return isThere && (await readDocument(record, file)) === null ? [file] : []
+/** The documents whose file is in the checkout, but has lost its text. */
+export async function emptyDocuments(record: Stage01Memory): Promise<DocumentName[]> {
+  const checks = DOCUMENTS.map(async file => {
+    const isThere = (await readStageFile(targetOf(record), documentPath(file))) !== null
+    return isThere && (await readFromCheckout(record, file)) === null ? [file] : []
   })
-  return (await Promise.all(found)).flat()
+  const found = await Promise.all(checks)
+  return found.flat()
 }
 
-/** Gives those that have a new version. */
-export async function uploadDocuments(
+/** Uploads what the agent has written, and answers the documents that have a new version. */
+export async function uploadChangedDocuments(
   store: StageStore<'premise', Stage01Memory>,
   record: Stage01Memory,
   run: Run,
 ): Promise<{ file: DocumentName; content: string }[]> {
   const changed = []
-  // An agent may be talked into the SPEC. It counts once the brainstorm is approved, and stays in the checkout until then.
-  const isEarly = phaseOf(record) === 'brainstorm_review'
+  // The user may have talked the agent into writing the SPEC early. It stays in the checkout until the brainstorm is approved.
+  const isTooEarlyForSpec = phaseOf(record) === 'brainstorm_review'
   for (const file of DOCUMENTS) {
-    if (isEarly && file === 'SPEC.md') continue
-    const content = await readDocument(record, file)
-    if (content === null || digestOf(content) === record.uploads[file].at(-1)) continue
+    if (isTooEarlyForSpec && file === 'SPEC.md') continue
+    const content = await readFromCheckout(record, file)
+    if (content === null || digestOf(content) === record.uploadedDigests[file].at(-1)) continue
+
     const artifact = latestArtifact(record, file)
     const isStored = artifact?.checksum === digestOf(content)
-    // An earlier iteration has made it. Else it was stored, and the log doesn't know because something broke just then.
+    // A text that is stored but not in the log comes from an earlier iteration: then it isn't new. Or a run of this one has stored it
+    // and was cut off before it could write that into the log: then the log gets it now.
     if (isStored && !record.runs.some(({ id }) => id === artifact.producedByRunId)) continue
+
     const version = { file, content, note: `Run #${run.number}`, run }
     const saved = isStored ? artifact : await uploadDocument(record, artifact, version)
     record.artifacts = withArtifact(record.artifacts, saved)
@@ -73,35 +79,38 @@ export async function uploadDocuments(
 }
 
 /**
- * Brings versions into the checkout that were made elsewhere: by hand, by an upload, on another computer. A text that was
- * never uploaded stays as it is, for the agent to go on with. For an approval it doesn't: what is merged then must be what
- * the user has read, and the other text is kept in the branch's history.
+ * Brings versions into the checkout that were made elsewhere: by hand, by an upload, on another computer. A text in the checkout that was
+ * never uploaded stays, for the agent to go on with. Only `forApproval` replaces it too: what is merged must be what the user has read.
+ * The replaced text can still be found in the branch's history.
  */
-export async function bringIn(record: Stage01Memory, forApproval = false): Promise<void> {
+export async function updateCheckout(record: Stage01Memory, { forApproval = false } = {}): Promise<void> {
   if (!record.checkout) return
   const target = targetOf(record)
   const run = newestRun(record)
-  const stage = `docs(stage-${pad2(record.stage.number)})`
+  const prefix = `docs(stage-${pad2(record.stage.number)})`
   for (const file of DOCUMENTS) {
     const artifact = latestArtifact(record, file)
     if (!artifact) continue
-    const path = pathOf(file)
-    const text = await readDocument(record, file)
+
+    const path = documentPath(file)
+    const text = await readFromCheckout(record, file)
     const digest = text === null ? null : digestOf(text)
-    const isSame =
+    const hasNewest =
       digest === artifact.checksum || (text !== null && isCopy((await fileOf(path, artifact)).content, text))
-    const isOld = isSame || digest === null || record.uploads[file].includes(digest)
-    if (isSame ? forApproval : isOld || forApproval || record.edited.includes(file)) {
-      if (!isOld) {
-        await commitFiles(target, { subject: `${stage}: ${file} as it was in the checkout`, run }, [
-          { path, content: text },
-        ])
+    const isNeverUploaded = !hasNewest && digest !== null && !record.uploadedDigests[file].includes(digest)
+    const mayReplace = !isNeverUploaded || record.pendingEdits.includes(file)
+
+    // For an approval, the newest text is committed even if it is there: it may have been written without a commit.
+    if (forApproval || (!hasNewest && mayReplace)) {
+      if (isNeverUploaded) {
+        const subject = `${prefix}: ${file} as it was in the checkout`
+        await commitFiles(target, { subject, run }, [{ path, content: text }])
       }
-      const { content } = isSame ? { content: text } : await fileOf(path, artifact)
-      const how = artifact.producedByRunId ? '' : ' (edited by hand)'
-      const subject = `${stage}: ${file} v${artifact.currentVersion}${how}`
+      const { content } = hasNewest ? { content: text } : await fileOf(path, artifact)
+      const note = artifact.producedByRunId ? '' : ' (edited by hand)'
+      const subject = `${prefix}: ${file} v${artifact.currentVersion}${note}`
       await commitFiles(target, { subject, run }, [{ path, content }])
     }
-    record.edited = record.edited.filter(other => other !== file)
+    record.pendingEdits = record.pendingEdits.filter(other => other !== file)
   }
 }

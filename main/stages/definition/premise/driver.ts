@@ -1,11 +1,12 @@
-// Stage 01 takes the user from a premise to a SPEC: a conversation with an agent that asks, writes brainstorm.md, asks
-// again, and writes SPEC.md.
+// Stage 01 takes the user from a premise to a SPEC. An agent asks questions and writes brainstorm.md. Once that is approved, it
+// asks again and writes SPEC.md. Here stand the stage's store, and what a run of it does.
 
 import { resumeSession } from '../../../agents'
-import { commitFiles, type StageFile } from '../../../git'
+import { commitFiles, type StageFile, type Tree } from '../../../git'
 import { ownVersions } from '../../../pipeline'
 import type { Artifact, Run } from '../../../session/records'
 import { fileOf } from '../../common/documents'
+import type { Drive } from '../../common/drive'
 import { line } from '../../common/log'
 import { exportToVault } from '../../common/obsidian'
 import { pad2, targetOf } from '../../common/record'
@@ -14,21 +15,21 @@ import { resumeStep, type StepDriver } from '../../common/steps'
 import { stageStore } from '../../common/store'
 import type { StageStore } from '../../common/store-types'
 import { converse } from '../../common/turn'
-import { bringIn, emptied, uploadDocuments } from './documents'
+import { emptyDocuments, updateCheckout, uploadChangedDocuments } from './documents'
 import {
   approves,
   blank,
   DOCUMENTS,
+  documentPath,
   fold,
   latestArtifact,
-  pathOf,
   phaseOf,
   type Stage01Memory,
   takeArtifacts,
   view,
   waits,
 } from './memory'
-import { promptOf, systemPrompt, writeAgain } from './prompts'
+import { promptOf, systemPrompt, writeAgainPrompt } from './prompts'
 
 export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise', Stage01Memory>({
   kind: 'premise',
@@ -37,10 +38,11 @@ export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise',
   blank,
   takeArtifacts,
   fold,
-  keepOnReload: ({ edited, error, missingRepository }) => ({
-    edited,
+  keepOnReload: ({ pendingEdits, error, missingRepository }) => ({
+    pendingEdits,
     missingRepository,
-    ...(edited.length && { error }),
+    // The error says that the user's edit isn't in the checkout yet.
+    ...(pendingEdits.length && { error }),
   }),
   onLoaded: resumeStep,
   view,
@@ -49,65 +51,84 @@ export const store: StageStore<'premise', Stage01Memory> = stageStore<'premise',
   approvedFiles: record => Promise.all(record.artifacts.flatMap(artifact => fileFor(artifact) ?? [])),
 })
 
+/** The document as it was approved. Null: the artifact is none of the two documents. */
 function fileFor(artifact: Artifact): Promise<StageFile> | null {
   const name = DOCUMENTS.find(file => file === artifact.fileName)
-  return name ? fileOf(pathOf(name), artifact) : null
+  return name ? fileOf(documentPath(name), artifact) : null
 }
+
+// ── What a run does ──────────────────────────────────────────────────────────────────────────────────────────────
 
 export const driver: StepDriver<'premise', Stage01Memory> = {
   store,
+  // A change of the SPEC gets a run of its own, which shows what was asked for.
   fits: (_, { params }) => params.feedback === undefined,
   async work(record, drive, tree) {
     const { run, say } = drive
-    const resumed = resumeSession(record.session?.id ?? null, record.lastTurnOk)
-    await bringIn(record)
-    const said = promptOf(record, resumed !== null)
-    // The agent has nothing left to hear, and what it had written is lost.
-    const lost = said === null ? await emptied(record) : []
-    const prompt = lost.length ? writeAgain(lost) : said
-    if (prompt !== null) {
-      const ask = {
-        purpose: 'spec',
-        integrations: 'spec',
-        prompt,
-        anew: promptOf(lost.length ? { ...record, heard: 0 } : record, false) ?? undefined,
-        appendSystemPrompt: systemPrompt(record.stage, record.project),
-        // The commands allow them for their own turn alone.
-        allowedTools: ['WebSearch', 'WebFetch'],
-      } as const
-      await converse(store, record, drive, tree, () => ask, {
-        conversation: resumed ? { id: resumed, model: record.session?.model ?? null } : null,
-        retried: notice => line.event({ type: 'retry', ...notice }),
-      })
-    }
-    const changed = await uploadDocuments(store, record, run)
+    const hasPrompt = await talkToAgent(record, drive, tree)
+
+    const changed = await uploadChangedDocuments(store, record, run)
     void exportToVault(store, record, run, changed)
+
     say('Committing…')
-    const names = changed.map(({ file }) => `${file} v${latestArtifact(record, file)?.currentVersion ?? 1}`)
-    const subject = `docs(stage-${pad2(record.stage.number)}): ${names.join(', ') || 'agent turn'}`
-    const files = changed.map(({ file, content }) => ({ path: pathOf(file), content }))
-    // The stage's branch tells of a commit that fails, and the next one takes it along.
+    const versions = changed.map(
+      ({ file }) => `${file} v${latestArtifact(record, file)?.currentVersion ?? 1}`,
+    )
+    const subject = `docs(stage-${pad2(record.stage.number)}): ${versions.join(', ') || 'agent turn'}`
+    const files = changed.map(({ file, content }) => ({ path: documentPath(file), content }))
+    // A commit may fail: the state of the stage's branch tells the user, and the next commit takes the files along.
     await commitFiles(targetOf(record), { subject, body: lastWords(record), run }, files).catch(() => {})
-    const isNew = changed.some(({ file }) => file === 'SPEC.md')
-    if (isNew || (prompt === null && phaseOf(record) === 'spec_review')) await toReview(record, run)
+
+    const hasNewSpec = changed.some(({ file }) => file === 'SPEC.md')
+    const onlyNeedsReview = !hasPrompt && phaseOf(record) === 'spec_review'
+    if (hasNewSpec || onlyNeedsReview) await handOverForReview(record, run)
   },
   async stopped(record, run) {
     if (phaseOf(record) !== 'spec_review') return false
-    await toReview(record, run)
+    await handOverForReview(record, run)
     return true
   },
 }
 
+/** Tells the agent what it hasn't heard yet, and lets it work. False: there is nothing to tell it. */
+async function talkToAgent(record: Stage01Memory, drive: Drive, tree: Tree): Promise<boolean> {
+  const sessionId = resumeSession(record.session?.id ?? null, record.lastTurnOk)
+  await updateCheckout(record)
+
+  const unheard = promptOf(record, { isResumed: sessionId !== null })
+  // After a power cut, a document that the agent had written may be empty.
+  const lostDocuments = unheard === null ? await emptyDocuments(record) : []
+  const prompt = lostDocuments.length ? writeAgainPrompt(lostDocuments) : unheard
+  if (prompt === null) return false
+
+  const recordToRetell = lostDocuments.length ? { ...record, heardCount: 0 } : record
+  const ask = {
+    purpose: 'spec',
+    integrations: 'spec',
+    prompt,
+    anew: promptOf(recordToRetell, { isResumed: false }) ?? undefined,
+    appendSystemPrompt: systemPrompt(record.stage, record.project),
+    // The commands of the VASK pack allow these tools only for the turn in which they are called.
+    allowedTools: ['WebSearch', 'WebFetch'],
+  } as const
+  await converse(store, record, drive, tree, () => ask, {
+    conversation: sessionId ? { id: sessionId, model: record.session?.model ?? null } : null,
+    retried: notice => line.event({ type: 'retry', ...notice }),
+  })
+  return true
+}
+
+/** The versions that an approval would name. */
 export const versionsOf = (record: Stage01Memory) =>
   ownVersions(
     record.stage.number,
     DOCUMENTS.map(file => latestArtifact(record, file)),
   )
 
-export const toReview = (record: Stage01Memory, run: Run): Promise<void> =>
+export const handOverForReview = (record: Stage01Memory, run: Run): Promise<void> =>
   completeRun(store, record, run, { costUsd: record.costs[run.number] ?? 0, outputs: versionsOf(record) })
 
-/** What the commit tells of the conversation. */
+/** What the user has said last, for the commit message. Null: nothing yet. */
 function lastWords(record: Stage01Memory): string | null {
   const last = record.entries.findLast(({ kind }) => kind === 'user' || kind === 'answers')
   if (last?.kind === 'user') return last.text

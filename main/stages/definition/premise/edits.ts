@@ -1,4 +1,5 @@
-// The user's own edits of the documents of stage 01: a version is stored first, and then brought into the checkout.
+// The user's own edits of the documents of stage 01. The new version is stored in the pipeline service first, and then brought
+// into the checkout.
 
 import { OS } from '../../../core/platform'
 import { exact } from '../../../core/process'
@@ -14,11 +15,12 @@ import { withArtifact } from '../../common/documents'
 import { line } from '../../common/log'
 import { newestRun, workNow } from '../../common/record'
 import { exclusive, start } from '../../common/work'
-import { artifactEvent, bringIn } from './documents'
+import { artifactEvent, updateCheckout } from './documents'
 import { store } from './driver'
 import { DOCUMENTS, latestArtifact, phaseOf, type Stage01Memory } from './memory'
 import type { DocumentName, EditorDocument, Stage01Phase, Stage01View } from './records'
 
+/** The phases in which each document can be edited. */
 const EDITABLE: Record<DocumentName, Stage01Phase[]> = {
   'brainstorm.md': ['brainstorm_review'],
   'SPEC.md': ['spec_review', 'approved'],
@@ -28,7 +30,7 @@ const isDocument = (file: unknown): file is DocumentName => DOCUMENTS.some(name 
 
 const NO_DOCUMENT = fail('validation_failed', 'Only brainstorm.md and SPEC.md can be edited here.')
 
-function editable(record: Stage01Memory, file: DocumentName): Result<Artifact> {
+function editableArtifact(record: Stage01Memory, file: DocumentName): Result<Artifact> {
   const artifact = latestArtifact(record, file)
   if (!artifact) return fail('invalid_state', `There is no ${file} to edit yet.`)
   if (EDITABLE[file].includes(phaseOf(record))) return ok(artifact)
@@ -40,7 +42,7 @@ export async function openEditor(projectId: string, file: unknown): Promise<Resu
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
   const record = found.data
-  const artifact = editable(record, file)
+  const artifact = editableArtifact(record, file)
   if (!artifact.ok) return artifact
   const read = await getArtifactContentTagged(artifact.data.id)
   if (!read.ok) return read
@@ -59,25 +61,21 @@ export async function edit(
   const content = typeof text === 'string' ? text.replaceAll('\r\n', '\n') : ''
   if (!content.trim()) return fail('validation_failed', `${file} can’t be empty.`)
   return store.change(projectId, record => {
-    const artifact = editable(record, file)
+    const artifact = editableArtifact(record, file)
     if (!artifact.ok) return artifact
     record.error = null
+    const ifMatch = typeof etag === 'string' ? etag : null
     const save = async () => {
-      const saved = await newVersion(
-        record,
-        artifact.data,
-        file,
-        content,
-        typeof etag === 'string' ? etag : null,
-      )
-      if (saved.ok) await intoCheckout(record)
+      const saved = await storeVersion(record, artifact.data, file, content, ifMatch)
+      if (saved.ok) await bringEditsIntoCheckout(record)
       return saved
     }
     return exclusive(store, record, save, workNow(`Saving ${file}…`))
   })
 }
 
-async function newVersion(
+/** Stores the new text, unless somebody has made another version since the user opened theirs. */
+async function storeVersion(
   record: Stage01Memory,
   artifact: Artifact,
   file: DocumentName,
@@ -94,12 +92,13 @@ async function newVersion(
   if (!saved.ok) {
     if (!['precondition_failed', 'conflict'].includes(saved.error.code)) return saved
     await store.refresh(record)
-    const now = `v${latestArtifact(record, file)?.currentVersion}`
-    const message = `${file} changed while you were editing it: ${now} is the current version. Your text wasn’t saved — load ${now} and make your change again.`
+    const newest = `v${latestArtifact(record, file)?.currentVersion}`
+    const message = `${file} changed while you were editing it: ${newest} is the current version. Your text wasn’t saved — load ${newest} and make your change again.`
     return fail('conflict', message)
   }
+
   record.artifacts = withArtifact(record.artifacts, saved.data)
-  record.edited = [...record.edited, file]
+  record.pendingEdits = [...record.pendingEdits, file]
   const run = newestRun(record)
   const member = await ownMemberId()
   const event = {
@@ -111,13 +110,16 @@ async function newVersion(
   return saved
 }
 
-async function intoCheckout(record: Stage01Memory): Promise<void> {
-  const [file] = record.edited
+/** Never fails: the record's error tells the user when the checkout couldn't be updated. */
+async function bringEditsIntoCheckout(record: Stage01Memory): Promise<void> {
+  const [file] = record.pendingEdits
   try {
-    // The edit may have opened an approved stage again, which git must know.
-    const read = await store.refresh(record)
-    if (!read.ok) throw new Error(`Couldn’t read the stage from the Pipeline API: ${read.error.message}`)
-    await bringIn(record)
+    // The edit of an approved document may have opened the stage again, and then git has to put the files on its branch.
+    const project = await store.refresh(record)
+    if (!project.ok) {
+      throw new Error(`Couldn’t read the stage from the Pipeline API: ${project.error.message}`)
+    }
+    await updateCheckout(record)
   } catch (error) {
     const version = file && `${file} v${latestArtifact(record, file)?.currentVersion}`
     const failure = failureOf(error)
@@ -128,11 +130,11 @@ async function intoCheckout(record: Stage01Memory): Promise<void> {
   }
 }
 
-/** After the commit of an edit has failed. */
+/** Tries once more to bring edits into the checkout. */
 export function retryEdits(record: Stage01Memory): Result<Stage01View> {
-  const [file] = record.edited
+  const [file] = record.pendingEdits
   return start(store, record, workNow(`Saving ${file}…`), {
-    run: () => intoCheckout(record),
+    run: () => bringEditsIntoCheckout(record),
     failed: async ({ stopped: _, lost: __, ...failure }) => {
       record.error = failure
     },

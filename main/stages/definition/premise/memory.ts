@@ -1,4 +1,5 @@
-// What stage 01 knows of a project, as its log tells it: the conversation, and how far the two documents are.
+// What stage 01 remembers of a project: the conversation with the agent, and how far its two documents are. Most of it is
+// folded from the logs of the runs.
 
 import { type Failure, newFailure, wayOf } from '../../../core/result'
 import { failureOfRun, isStageDone, kindOf } from '../../../pipeline'
@@ -14,27 +15,30 @@ import type { AnswerItem, ConversationEntry, DocumentName, EntryDetail, Stage01P
 /** In the order in which they are written. */
 export const DOCUMENTS = ['brainstorm.md', 'SPEC.md'] as const satisfies DocumentName[]
 
-export const pathOf = (file: DocumentName): string => `.vask/specs/${file}`
+export const documentPath = (file: DocumentName): string => `.vask/specs/${file}`
 
 export interface Stage01Memory extends Authored {
-  /** This stage's own. */
+  /** Those that this stage has made. */
   artifacts: Artifact[]
+  /** The conversation, oldest first. */
   entries: ConversationEntry[]
-  /** The member whose words come next in the log. */
+  /** The member who has said what follows in the log. Null: nobody has written it down. */
   speaker: string | null
-  /** So many of them are known to the agent's session. */
-  heard: number
+  /** So many of the entries are known to the agent's session. */
+  heardCount: number
+  /** The agent's session. Null: it has none yet. */
   session: { id: string; model: string | null } | null
+  /** Undefined: there was no turn yet. */
   lastTurnOk: boolean | undefined
   brainstormApproved: boolean
-  /** The entry that stands for it: words that read the same are only words. */
-  approval: string | null
-  /** What each document was when it was uploaded, as digests. */
-  uploads: Record<DocumentName, string[]>
-  /** By the number of the run. */
+  /** The id of the entry with which the user has approved the brainstorm. Others may have the same text without meaning that. */
+  brainstormApprovalId: string | null
+  /** The digests of all versions of a document that were uploaded, oldest first. */
+  uploadedDigests: Record<DocumentName, string[]>
+  /** In US dollars, by the number of the run. */
   costs: Record<number, number>
-  /** Documents whose version by hand isn't in the checkout yet. */
-  edited: DocumentName[]
+  /** Documents that the user has edited, and whose new version isn't in the checkout yet. */
+  pendingEdits: DocumentName[]
 }
 
 export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
@@ -43,28 +47,33 @@ export const blank = (): Omit<Stage01Memory, keyof StageRecord> => ({
   artifacts: [],
   entries: [],
   speaker: null,
-  heard: 0,
+  heardCount: 0,
   session: null,
   lastTurnOk: undefined,
   brainstormApproved: false,
-  approval: null,
-  uploads: { 'brainstorm.md': [], 'SPEC.md': [] },
+  brainstormApprovalId: null,
+  uploadedDigests: { 'brainstorm.md': [], 'SPEC.md': [] },
   costs: {},
-  edited: [],
+  pendingEdits: [],
 })
 
-// ── The log ──────────────────────────────────────────────────────────────────────────────────────────────────────
+export function takeArtifacts(record: Stage01Memory, artifacts: Artifact[]): void {
+  record.artifacts = current(artifacts, record.stage.number)
+}
+
+// ── What the log's lines mean ──────────────────────────────────────────────────────────────────────────────────────────────────────
 
 export function fold(record: Stage01Memory, line: LogLine): void {
   const event = eventOf(line)
   const entry = entryOf(line, event)
-  const isSaid = entry?.kind === 'user' || entry?.kind === 'answers'
-  const signed = isSaid && record.speaker ? { ...entry, member: record.speaker } : entry
-  // The conversation may be long, and the window is told again only of what may have changed.
-  if (signed) record.entries.push(Object.freeze(signed))
+  const isUsers = entry?.kind === 'user' || entry?.kind === 'answers'
+  const signedEntry = isUsers && record.speaker ? { ...entry, member: record.speaker } : entry
+  // The conversation may be long. What is frozen can't have changed, so the screen isn't sent it again.
+  if (signedEntry) record.entries.push(Object.freeze(signedEntry))
   if (event) EVENTS[event.type]?.(record, event, line.run)
 }
 
+/** By the type of the event. Its fields are those that `line.event` was given. */
 const EVENTS: Record<string, (record: Stage01Memory, event: LogEvent, run: number) => void> = {
   speaker(record, { member }) {
     record.speaker = String(member)
@@ -74,20 +83,20 @@ const EVENTS: Record<string, (record: Stage01Memory, event: LogEvent, run: numbe
   },
   turn(record, { ok, costUsd }, run) {
     record.lastTurnOk = ok === true
-    // What a turn was told is lost with it, also when it only fails as its folder is looked after.
-    record.heard = record.lastTurnOk ? record.entries.length : 0
+    // The session of a failed turn isn't gone on with, so the next one has to be told everything again.
+    record.heardCount = record.lastTurnOk ? record.entries.length : 0
     record.costs[run] = (record.costs[run] ?? 0) + (Number(costUsd) || 0)
   },
   artifact(record, { file, sha256 }) {
-    record.uploads[file as DocumentName]?.push(String(sha256))
+    record.uploadedDigests[file as DocumentName]?.push(String(sha256))
   },
   brainstorm_approved(record) {
     record.brainstormApproved = true
-    record.approval = record.entries.findLast(({ kind }) => kind === 'user')?.id ?? null
+    record.brainstormApprovalId = record.entries.findLast(({ kind }) => kind === 'user')?.id ?? null
   },
 }
 
-/** Logs may be long, so this makes no object that isn't kept. */
+/** The entry of the conversation that a line stands for. Null: it isn't shown there. */
 function entryOf(
   { id, at, run: runNumber, kind, body }: LogLine,
   event: LogEvent | null,
@@ -95,13 +104,14 @@ function entryOf(
   if (kind === 'user' || kind === 'assistant' || kind === 'tool') {
     return { id, at, runNumber, kind, text: body }
   }
-  const shown = event && SHOWN[event.type]?.(event)
-  return shown ? { id, at, runNumber, ...shown } : null
+  const detail = event && ENTRIES_OF_EVENTS[event.type]?.(event)
+  return detail ? { id, at, runNumber, ...detail } : null
 }
 
 const note = (text: string, tone: 'info' | 'error' = 'info') => ({ kind: 'note', tone, text }) as const
 
-const SHOWN: Record<string, (event: LogEvent) => EntryDetail | null> = {
+/** How events are shown in the conversation, by their type. */
+const ENTRIES_OF_EVENTS: Record<string, (event: LogEvent) => EntryDetail | null> = {
   artifact: ({ file, version, words, sections, by, member }) => ({
     kind: 'artifact',
     fileName: String(file),
@@ -125,7 +135,7 @@ const SHOWN: Record<string, (event: LogEvent) => EntryDetail | null> = {
 
 // ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
 
-/** What a change request asks for: the run says what it was started for. */
+/** What the user wanted to be different in the SPEC. Null: the run was started for something else. */
 export const feedbackOf = (run: Run | null | undefined): string | null => {
   const feedback = run?.inputs?.params?.feedback
   return typeof feedback === 'string' ? feedback : null
@@ -139,24 +149,26 @@ export const latestArtifact = (
 export function phaseOf(record: Stage01Memory): Stage01Phase {
   if (isStageDone(record.stage)) return 'approved'
   // Changes are asked for only of a SPEC that is there, though an earlier iteration may have written it.
-  if (record.uploads['SPEC.md'].length || record.runs.some(run => feedbackOf(run) !== null)) {
+  if (record.uploadedDigests['SPEC.md'].length || record.runs.some(run => feedbackOf(run) !== null)) {
     return 'spec_review'
   }
   if (record.brainstormApproved) return 'spec_questions'
-  if (record.uploads['brainstorm.md'].length) return 'brainstorm_review'
+  if (record.uploadedDigests['brainstorm.md'].length) return 'brainstorm_review'
   return record.session ? 'answering' : 'not_started'
 }
 
-const isUnheard = ({ entries, heard }: Stage01Memory) =>
-  entries.some(({ kind }, index) => index >= heard && (kind === 'user' || kind === 'answers'))
+/** Whether the user has said something that no agent has heard. */
+const hasUnheardEntries = ({ entries, heardCount }: Stage01Memory) =>
+  entries.some(({ kind }, index) => index >= heardCount && (kind === 'user' || kind === 'answers'))
 
-/** How the newest run failed, also when another computer was working on it. */
+/** How the newest run has failed, whichever computer was working on it. Null: it hasn't. */
 export function runFailure(record: Stage01Memory): Failure | null {
   const run = newestRun(record)
   if (isBusy(record) || isStageDone(record.stage)) return null
-  // A run goes on while the stage waits for answers. With something that no agent has heard, its work was cut off.
-  const cut = run?.status === 'running' && isUnheard(record) ? interruptionOf(record.runs) : null
-  if (cut) return cut
+  // The run stays open while the stage waits for answers. But when the answers are there and no agent has heard them, the work was cut off.
+  const mayBeCutOff = run?.status === 'running' && hasUnheardEntries(record)
+  const interruption = mayBeCutOff ? interruptionOf(record.runs) : null
+  if (interruption) return interruption
   if (run?.status !== 'failed') return null
   const failure = failureOfRun(run)
   return failure?.message.trim() ? failure : newFailure('error', 'The last run failed.')
@@ -192,8 +204,10 @@ const WAITS: Partial<Record<Stage01Phase, string>> = {
   spec_review: 'Your approval of SPEC.md',
 }
 
-export const waits = (record: Stage01Memory): string | null =>
-  isBusy(record) || record.error || runFailure(record) ? null : (WAITS[phaseOf(record)] ?? null)
+export function waits(record: Stage01Memory): string | null {
+  if (isBusy(record) || record.error || runFailure(record)) return null
+  return WAITS[phaseOf(record)] ?? null
+}
 
 const APPROVES: Partial<Record<Stage01Phase, DocumentName>> = {
   brainstorm_review: 'brainstorm.md',
@@ -205,8 +219,4 @@ export function approves(record: Stage01Memory): { what: string; pieces: unknown
   if (!what) return null
   const versions = record.artifacts.map(({ id, currentVersion }) => [id, currentVersion])
   return { what, pieces: [what, versions.sort()] }
-}
-
-export const takeArtifacts = (record: Stage01Memory, artifacts: Artifact[]): void => {
-  record.artifacts = current(artifacts, record.stage.number)
 }

@@ -1,4 +1,5 @@
-// What the user, or somebody for them, can ask of stage 01.
+// What can be asked of stage 01: to begin the conversation, to reply, to change and approve the documents. The user does so on
+// the stage's screen, an AI teammate or another assistant without it.
 
 import { givenText } from '../../../../common/json'
 import { OS } from '../../../core/platform'
@@ -15,16 +16,18 @@ import { newestRun, workNow } from '../../common/record'
 import { isOpen, putRun, stoppedBeforeReview } from '../../common/runs'
 import { newStep, takeStep } from '../../common/steps'
 import { isIdle } from '../../common/work'
-import { bringIn } from './documents'
-import { driver, store, toReview, versionsOf } from './driver'
+import { updateCheckout } from './documents'
+import { driver, handOverForReview, store, versionsOf } from './driver'
 import { edit, openEditor, retryEdits } from './edits'
 import { latestArtifact, phaseOf, runFailure, type Stage01Memory } from './memory'
-import { BRAINSTORM_APPROVED, premiseOf } from './prompts'
+import { APPROVAL_MESSAGE, premiseOf } from './prompts'
 import type { AnswerItem, Stage01Phase, Stage01View } from './records'
 
 const MAX_ANSWERS = 20
+/** In characters. */
 const MAX_TEXT = 4000
 const MAX_ID = 64
+/** So long an approval waits for an agent to stop. */
 const STOP_MS = 15_000
 
 type Answer = Promise<Result<Stage01View>>
@@ -32,10 +35,10 @@ type Answer = Promise<Result<Stage01View>>
 const NOT_NOW = fail('invalid_state', 'This action isn’t available at this point of the stage.')
 
 /**
- * One step with the agent, where the stage stands so that it can be taken. The run may be a colleague's: where this computer couldn't
- * take it further, it goes on waiting.
+ * Tells the agent what the user has said, when the stage is in one of these phases. All that this computer needs for it is checked first:
+ * the run may be a colleague's, and must not be taken over by a computer that can't go on with it.
  */
-async function ask(
+async function tellAgent(
   projectId: string,
   phases: Stage01Phase[],
   lines: (record: Stage01Memory) => RunLogChunk[],
@@ -44,39 +47,45 @@ async function ask(
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
   const { stage, checkout } = found.data
-  const blocked = (await assertToolsReady(stage)) ?? (await notHere(stage))
+  const blocked = (await assertToolsReady(stage)) ?? (await refuseWithoutAgent(stage))
   if (blocked) return blocked
-  // A first step shows how the repository is cloned.
+  // In the first step, the repository is cloned as a part of the work, so that the screen shows it.
   const ready = checkout || phases.includes('not_started') ? ok(null) : await readyHere(projectId)
   if (!ready.ok) return ready
+
   const member = await ownMemberId()
   const speaker = member ? [line.event({ type: 'speaker', member: exact(member) })] : []
   return store.change(projectId, record => {
-    const said = lines(record)
-    // An approved SPEC of an earlier iteration may be brought up to date.
-    const phase =
-      phaseOf(record) === 'approved' && (record.stage.carried || record.stage.stale)
-        ? 'spec_review'
-        : phaseOf(record)
-    if (!phases.includes(phase)) return NOT_NOW
-    return takeStep(driver, record, newStep(record, said.length ? [...speaker, ...said] : [], params))
+    const userLines = lines(record)
+    if (!phases.includes(phaseForRequests(record))) return NOT_NOW
+    return takeStep(
+      driver,
+      record,
+      newStep(record, userLines.length ? [...speaker, ...userLines] : [], params),
+    )
   })
 }
 
-async function start(projectId: string): Answer {
-  // The premise may have been said in a run that has failed.
-  const isSaid = (record: Stage01Memory) =>
-    record.step !== null || record.entries.some(({ kind }) => kind === 'user')
-  return ask(projectId, ['not_started'], record =>
-    isSaid(record) ? [] : [line.user(premiseOf(record.project))],
-  )
+/** An approved SPEC may still be changed when it comes from an earlier iteration, or is out of date. */
+function phaseForRequests(record: Stage01Memory): Stage01Phase {
+  const phase = phaseOf(record)
+  const mayChange = record.stage.carried || record.stage.stale
+  return phase === 'approved' && mayChange ? 'spec_review' : phase
 }
 
-/** The agent's first words are a command of the VASK pack, which OpenCode may have to be given first. */
-async function notHere(stage: Stage): Promise<Result<never> | null> {
-  const can = await whoCanHere(stage)
-  if (!can.ok) return can
-  const { agent } = can.data
+async function start(projectId: string): Answer {
+  return tellAgent(projectId, ['not_started'], record => {
+    // An earlier run may have failed after the premise was said.
+    const hasPremise = record.step !== null || record.entries.some(({ kind }) => kind === 'user')
+    return hasPremise ? [] : [line.user(premiseOf(record.project))]
+  })
+}
+
+/** The prompts begin with commands of the VASK pack. OpenCode may lack them, and gets them here. */
+async function refuseWithoutAgent(stage: Stage): Promise<Result<never> | null> {
+  const whoCan = await whoCanHere(stage)
+  if (!whoCan.ok) return whoCan
+  const { agent } = whoCan.data
   if (agent === 'chatgpt' || agent?.engine !== 'opencode') return null
   const added = await ensureOpenCodeCommands(await getShellEnv(), ['vask-start', 'vask-spec'])
   return added.ok ? null : { ok: false, error: { ...added.error, code: 'vask_missing' } }
@@ -85,16 +94,17 @@ async function notHere(stage: Stage): Promise<Result<never> | null> {
 async function reply(projectId: string, message: unknown): Answer {
   const text = givenText(message)
   if (!text) return fail('validation_failed', 'Write a message first.')
-  return ask(projectId, ['answering', 'brainstorm_review', 'spec_questions'], () => [line.user(text)])
+  return tellAgent(projectId, ['answering', 'brainstorm_review', 'spec_questions'], () => [line.user(text)])
 }
 
 async function answer(projectId: string, answers: unknown): Answer {
   const items = cleanAnswers(answers)
   if (!items) return fail('validation_failed', 'Those answers couldn’t be read.')
   const phases: Stage01Phase[] = ['answering', 'brainstorm_review', 'spec_questions', 'spec_review']
-  return ask(projectId, phases, () => [line.event({ type: 'answers', items })])
+  return tellAgent(projectId, phases, () => [line.event({ type: 'answers', items })])
 }
 
+/** Reads the answers that the screen has sent. Null: they can't be read. */
 export function cleanAnswers(answers: unknown): AnswerItem[] | null {
   if (!Array.isArray(answers) || !answers.length || answers.length > MAX_ANSWERS) return null
   const items = answers.map(item => {
@@ -110,14 +120,14 @@ export function cleanAnswers(answers: unknown): AnswerItem[] | null {
   return items.every(item => item !== null) ? items : null
 }
 
-/** Who sends a mark has seen a text, and means that one. */
-const approveBrainstorm = async (projectId: string, mark?: unknown): Answer => {
+/** With a mark, only the text that it stands for is approved. */
+async function approveBrainstorm(projectId: string, mark?: unknown): Answer {
   const current = await store.use(projectId, record =>
     mark === undefined ? ok(null) : mustBeShown(store, record, mark),
   )
   if (!current.ok) return current
-  return ask(projectId, ['brainstorm_review'], () => [
-    line.user(BRAINSTORM_APPROVED),
+  return tellAgent(projectId, ['brainstorm_review'], () => [
+    line.user(APPROVAL_MESSAGE),
     line.event({ type: 'brainstorm_approved' }),
   ])
 }
@@ -125,28 +135,29 @@ const approveBrainstorm = async (projectId: string, mark?: unknown): Answer => {
 async function requestChanges(projectId: string, change: unknown): Answer {
   const feedback = givenText(change)
   if (!feedback) return fail('validation_failed', 'Describe the change first.')
-  return ask(projectId, ['spec_review'], () => [line.user(feedback)], { feedback })
+  return tellAgent(projectId, ['spec_review'], () => [line.user(feedback)], { feedback })
 }
 
+/** Goes on after a failure or a stop. */
 const retry = (projectId: string): Answer =>
   store.change(projectId, record => {
     if (record.step) return takeStep(driver, record, record.step)
-    if (record.edited.length && record.error) return retryEdits(record)
+    if (record.pendingEdits.length && record.error) return retryEdits(record)
     const run = newestRun(record)
-    // Another computer was working on it. Its run’s log tells what is left to do.
+    // From here on, another computer was working on it. The run's log tells what is left to do.
     if (run && phaseOf(record) === 'not_started') return start(projectId)
     if (!runFailure(record)) return fail('invalid_state', 'There is nothing to retry.')
     return takeStep(driver, record, { ...newStep(record, [], run?.inputs.params), run: run?.number ?? null })
   })
 
-/** An agent that is changing the SPEC is stopped: what was shown is what counts. */
+/** Approves the SPEC that was shown. An agent that is about to change it is stopped. */
 async function approveSpec(projectId: string, mark: unknown): Answer {
   const found = await store.recordOf(projectId)
   if (!found.ok) return found
   if (found.data.working) {
-    // A user who has seen another text can't mean this one, nor the end of the work on it.
-    const shown = mustBeShown(store, found.data, mark)
-    if (!shown.ok) return shown
+    // When the user has seen another text, the approval is refused anyway, and the agent goes on.
+    const current = mustBeShown(store, found.data, mark)
+    if (!current.ok) return current
     store.cancel(projectId)
     await isIdle(found.data, STOP_MS)
   }
@@ -156,12 +167,13 @@ async function approveSpec(projectId: string, mark: unknown): Answer {
   })
 }
 
+/** Saves what is left to save, and answers what is approved. Null: the gate has opened by itself. */
 async function approvalOf(record: Stage01Memory): Promise<Result<Approval | null>> {
   const run = await runToReview(record)
-  if (run) await toReview(record, run)
+  if (run) await handOverForReview(record, run)
   if (isStageDone(record.stage)) return ok(null)
   try {
-    await bringIn(record, true)
+    await updateCheckout(record, { forApproval: true })
   } catch (error) {
     const spec = `SPEC.md v${latestArtifact(record, 'SPEC.md')?.currentVersion}`
     return fail('edit_pending', `${spec} isn’t in ${OS.thisDevice}’s checkout yet: ${messageOf(error)}`)
@@ -169,7 +181,7 @@ async function approvalOf(record: Stage01Memory): Promise<Result<Approval | null
   return ok({ artifactVersions: versionsOf(record) })
 }
 
-/** The one that waits for the approval, or another in the place of one that was stopped before. */
+/** The run that still has to be handed over for review. When it was stopped before that, a new one takes its place. Null: there is none. */
 async function runToReview(record: Stage01Memory): Promise<Run | null> {
   const run = newestRun(record)
   if (!stoppedBeforeReview(record)) return run && isOpen(run) ? run : null
@@ -178,6 +190,7 @@ async function runToReview(record: Stage01Memory): Promise<Run | null> {
   return putRun(record, started.data)
 }
 
+/** Approves whichever of the two documents waits for it. */
 const approveShown = (projectId: string, mark: string): Answer =>
   stage01.peek(projectId)?.phase === 'brainstorm_review'
     ? approveBrainstorm(projectId, mark)

@@ -1,17 +1,17 @@
-// What stage 01 tells its agent.
+// The prompts for stage 01's agent.
 
 import { releasesContainer } from '../../../../common/deployments'
 import type { Project, Stage } from '../../../session/records'
 import { feedbackOf, type Stage01Memory } from './memory'
 import type { AnswerItem, ConversationEntry } from './records'
 
-/** How the user's approval of the brainstorm stands in the conversation. */
-export const BRAINSTORM_APPROVED = 'Brainstorm approved — write the SPEC.'
+/** The user's approval of the brainstorm, as the conversation shows it. The agent gets `WRITE_SPEC` instead. */
+export const APPROVAL_MESSAGE = 'Brainstorm approved — write the SPEC.'
 
 const WRITE_SPEC =
   '/vask:spec The user reviewed and approved .vask/specs/brainstorm.md in Plovin Arbenza. Proceed with the SPEC.'
 
-/** For a repository whose importer wants the product to go on from its code. */
+/** For a project that was made from a repository with code in it. */
 const READ_THE_CODE =
   'This repository already holds the product’s code. Read it first, and start from what is there.'
 
@@ -64,6 +64,7 @@ export const systemPrompt = (
     ...(mode === 'landing' ? [LANDING_FOCUS] : []),
   ].join('\n\n')
 
+/** What the user has said of the product when they made the project. */
 export const premiseOf = ({ premise, description, name }: Project): string =>
   premise.trim() || description?.trim() || name
 
@@ -81,37 +82,41 @@ const changeRequest = (text: string): string =>
   `Change request for .vask/specs/SPEC.md: ${text}\n\nApply it to the SPEC (edit the file in place) and summarize what changed.`
 
 /**
- * What the user has said since the agent last listened, or null. A session that can't be resumed has taken everything with
- * it: a new one is told again from the last point at which an agent can begin without knowing more.
+ * All that the user has said and the agent hasn't heard yet. Null: it has heard everything. A new session knows nothing of the earlier
+ * ones (`isResumed: false`), so it is told again what was said since the last entry that an agent can begin with.
  */
-export function promptOf(record: Stage01Memory, resumed: boolean): string | null {
-  const said = record.entries.flatMap((entry, index) => {
+export function promptOf(record: Stage01Memory, { isResumed }: { isResumed: boolean }): string | null {
+  const messages = record.entries.flatMap((entry, index) => {
     const text = textOf(entry)
     return text === null ? [] : { index, text, command: commandFor(record, entry) }
   })
-  if (said.every(({ index }) => index < record.heard)) return null
-  const from = resumed ? record.heard : (said.findLast(({ command }) => command)?.index ?? 0)
-  return said
-    .filter(({ index }) => index >= from)
+  if (messages.every(({ index }) => index < record.heardCount)) return null
+
+  const lastBeginning = messages.findLast(({ command }) => command)?.index ?? 0
+  const firstIndex = isResumed ? record.heardCount : lastBeginning
+  return messages
+    .filter(({ index }) => index >= firstIndex)
     .map(({ command, text }) => command ?? text)
     .join('\n\n')
 }
 
-export const writeAgain = (files: readonly string[]): string =>
+/** For documents that a power cut has emptied. */
+export const writeAgainPrompt = (files: readonly string[]): string =>
   `The computer went off before ${files.join(' and ')} had reached its disk, and nothing is left in there. Write it again as it was.`
 
+/** What the user has said with the entry. Null: it isn't the user's. */
 const textOf = (entry: ConversationEntry): string | null => {
   if (entry.kind === 'user') return entry.text
   if (entry.kind === 'answers') return formatAnswers(entry.items)
   return null
 }
 
-/** What an agent can begin with. Null: the entry only goes on with the conversation. */
+/** The command that the agent gets for an entry that it can begin with. Null: the entry only goes on with the conversation. */
 function commandFor(record: Stage01Memory, entry: ConversationEntry): string | null {
   if (entry.kind !== 'user') return null
   const run = record.runs.find(({ number }) => number === entry.runNumber)
   if (feedbackOf(run) === entry.text) return changeRequest(entry.text)
-  if (entry.id === record.approval) return WRITE_SPEC
+  if (entry.id === record.brainstormApprovalId) return WRITE_SPEC
   const isFirst = entry === record.entries.find(({ kind }) => kind === 'user')
   if (!isFirst) return null
   return [

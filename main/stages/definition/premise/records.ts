@@ -1,4 +1,4 @@
-// What stage 01, from the premise to the SPEC, shows of itself, and what its screen sends.
+// The records of stage 01: the conversation, what its screen is shown, and what that sends.
 
 import type { FailureKind } from '../../../../common/runs'
 import type { AuthoredView } from '../../../core/bridge/stage-view'
@@ -9,13 +9,15 @@ export type Stage01Phase =
 
 export type DocumentName = 'brainstorm.md' | 'SPEC.md'
 
-/** The answer to one question of a card; null: skipped. */
+/** One question of the agent, with the user's answer. */
 export interface AnswerItem {
   id: string
   question: string
+  /** Null: the user has skipped the question. */
   answer: string | null
 }
 
+/** What an entry of the conversation shows. */
 export type EntryDetail =
   | { kind: 'user' | 'assistant' | 'tool'; text: string }
   | {
@@ -24,7 +26,7 @@ export type EntryDetail =
       version: number
       words: number
       sections: number
-      /** Only of a version that was written by hand. */
+      /** Set when the user has written the version by hand. */
       by?: 'user'
     }
   | { kind: 'note'; tone: 'info' | 'error'; text: string }
@@ -34,7 +36,7 @@ export type ConversationEntry = {
   id: string
   at: string
   runNumber: number
-  /** Whose words or changes they are. Missing: nobody has written it down. */
+  /** The member whose words or changes they are. Undefined: an earlier version hasn't written it down, or they are the agent's. */
   member?: string
 } & EntryDetail
 
@@ -48,10 +50,11 @@ export interface Stage01View extends Omit<AuthoredView, 'projectName'> {
   failure: FailureKind | null
 }
 
-/** A document as it is opened for editing; `etag` goes back with the new text. */
+/** A document that was opened for editing. */
 export interface EditorDocument {
   file: DocumentName
   content: string
   version: number
+  /** Goes back with the new text, so that it replaces no version that the user hasn't seen. */
   etag: string | null
 }
