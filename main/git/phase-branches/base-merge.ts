@@ -1,5 +1,5 @@
-// Merges the base branch, or what others have pushed, into the branch of a phase or a stage for an agent to finish: the conflicts stay in the
-// files until a commit concludes the merge, or until it is given up.
+// Begins merges that an agent finishes: of the base branch, or of what others have pushed, into the branch of a phase
+// or stage. The conflicts stay in the files until a commit concludes the merge, or until it is given up.
 
 import type { Env } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
@@ -36,14 +36,14 @@ import { branchOfWork } from './names'
 import type { PhaseTarget } from './records'
 
 interface StartedMerge {
-  /** What is merged in: "main", or "origin/…" of the branch itself. */
+  /** The name of what is merged in: "main", or "origin/…" for the branch's own version on the remote. */
   base: string
   conflicts: string[]
 }
 
 /**
- * First comes what others have pushed to the branch itself, where it conflicts, then the base branch, if that is wanted. Gives the
- * files with conflicts; null when there is nothing to merge.
+ * Begins the next merge that the branch needs: first of what others have pushed to it, if that conflicts, then of the base
+ * branch, unless `withBase` is false. Null: there is nothing to merge.
  */
 export const startBaseMerge = (
   target: StageTarget | PhaseTarget,
@@ -56,23 +56,27 @@ export const startBaseMerge = (
       await goTo(handle, branch)
       await fetch(handle)
       const base = await resolveBase(handle, target.project.facts.branch)
+
+      // One may be under way already.
       if (await ownMerge(handle)) return { base, conflicts: await unmergedPaths(handle) }
       await mustBeIdle(handle)
       try {
         await mergeRemoteBranch(handle, target, branch)
       } catch (error) {
         if (!(error instanceof ApartError)) throw error
-        return merge(handle, branch, remoteRef(branch), `origin/${branch}`)
+        return beginMerge(handle, branch, remoteRef(branch), `origin/${branch}`)
       }
+
+      if (!withBase) return null
       const theirs = await newestRef(handle, base)
-      return !withBase || (await isAncestor(handle, theirs, 'HEAD'))
-        ? null
-        : merge(handle, branch, theirs, base)
+      const hasBase = await isAncestor(handle, theirs, 'HEAD')
+      return hasBase ? null : beginMerge(handle, branch, theirs, base)
     },
     { env, by: target, inFolder: true },
   )
 
-async function merge(
+/** Merges the commit `theirs` without concluding that. `from` is its name in messages. */
+async function beginMerge(
   handle: CheckoutHandle,
   branch: string,
   theirs: string,
@@ -80,7 +84,7 @@ async function merge(
 ): Promise<StartedMerge> {
   await ensureMergeIsSafe(handle, theirs)
   await ensureChangesAreSafe(handle, theirs)
-  const begun = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
+  const ownMerge = await beginOwnMerge(handle, (await sha(handle, theirs)) ?? '')
   const args = [...(await identity(handle)), 'merge', '--no-ff', '--no-commit', theirs]
   const merged = await git(handle, args, { timeoutMs: WORK_TREE_TIMEOUT_MS })
   const conflicts = await unmergedPaths(handle)
@@ -89,13 +93,13 @@ async function merge(
     await endOwnMerge(handle)
     throw new GitError(`Couldn’t merge ${from} into ${branch}: ${whyFailed(merged)}`)
   }
-  begun.conflicts = conflicts
+  ownMerge.conflicts = conflicts
   return { base: from, conflicts }
 }
 
 /**
- * Moves unfinished work into the user's git stash, and gives up the merge that it was to finish. Gives the name of the
- * entry; null when there was nothing to keep.
+ * Moves unfinished work into the user's git stash, and gives up the merge that is under way. Gives the name of the stash
+ * entry. Null: there was no unfinished work.
  */
 export const stashPhaseWork = (
   target: StageTarget | PhaseTarget,
@@ -114,7 +118,7 @@ export const stashPhaseWork = (
     { env, by: target, inFolder: true },
   )
 
-/** For a stage's branch. The commit is pushed with the next one. */
+/** Concludes the merge on a stage's branch with a commit, which is pushed with the next one. */
 export const concludeStageMerge = (
   target: StageTarget,
   { subject, body, run }: CommitMessage,
@@ -126,24 +130,21 @@ export const concludeStageMerge = (
       const merge = await ownMerge(handle)
       if (!merge) throw new GitError('The merge isn’t under way anymore.')
       const { project, stage } = target
-      return concludeMerge(
-        handle,
-        merge,
-        joinParagraphs(oneLine(subject), body, trailers(project, stage, run?.number)),
-      )
+      const text = joinParagraphs(oneLine(subject), body, trailers(project, stage, run?.number))
+      return concludeMerge(handle, merge, text)
     },
     { env, by: target, inFolder: true },
   )
 
-/** Takes in everything, the pipeline file too. */
+/** Commits all files in the folder, as a merge needs it, and ends the merge. Gives the new commit. */
 export async function concludeMerge(handle: CheckoutHandle, merge: OwnMerge, text: string): Promise<string> {
   await ensureResolved(handle, merge)
   await add(handle)
-  const made = await commit(handle, text)
+  const mergeCommit = await commit(handle, text)
   await endOwnMerge(handle)
-  return made
+  return mergeCommit
 }
 
-/** Which of these files still have conflict markers. */
+/** Those of these files that still have conflict markers. */
 export const unresolvedConflicts = ({ checkout }: StageTarget, paths: string[]): Promise<string[]> =>
   filesWithMarkers(checkout.path, paths)

@@ -1,4 +1,4 @@
-// Commits the work of a phase's tasks on its branch and publishes it. A refused push is told, and never forced.
+// Commits the work of a phase's tasks on its branch and pushes it, never by force.
 
 import type { Env } from '../../core/platform'
 import { mustBeIdle } from '../checkout/must-be-idle'
@@ -21,6 +21,7 @@ import { concludeMerge } from './base-merge'
 import { phaseBranchOf, phaseMessage } from './names'
 import type { PhaseCommit, PhaseCommitMessage, PhaseTarget } from './records'
 
+/** Commits and pushes all changes, or those below `paths`. `commit` is null in the answer when nothing had changed. */
 export const commitPhase = (
   target: PhaseTarget,
   wording: PhaseCommitMessage,
@@ -34,48 +35,57 @@ export const commitPhase = (
         throw new GitError(`${branch} doesn’t exist in ${handle.display} anymore.`)
       }
       await goTo(handle, branch)
-      const text = phaseMessage(target, wording)
-      const merge = await ownMerge(handle)
-      if (!merge) await mustBeIdle(handle)
-      const made = merge
-        ? await concludeMerge(handle, merge, text)
-        : await commitTree(handle, text, { ...(await scopeOf(handle, target)), ...(paths && { paths }) })
-      if (!made && (await countUnpushed(handle, branch)) === 0) return { commit: null, pushError: null }
+      const sha = await commitWork(handle, target, phaseMessage(target, wording), paths)
+      if (!sha && (await countUnpushed(handle, branch)) === 0) return { commit: null, pushError: null }
 
       const error = await pushBranch(handle, target, branch)
       const subject = oneLine(wording.subject)
       const pushed = !error
-      await logGitAction(
-        wording.run?.id,
-        made
-          ? { action: 'commit', branch, sha: made, subject, pushed, error }
-          : { action: 'push', branch, error },
-      )
-      if (!made) return { commit: null, pushError: error }
-      return {
-        commit: { sha: made, subject, ...(await commitStats(handle, made)), pushed },
-        pushError: error,
+      if (!sha) {
+        // An earlier commit was still to be pushed.
+        await logGitAction(wording.run?.id, { action: 'push', branch, error })
+        return { commit: null, pushError: error }
       }
+      await logGitAction(wording.run?.id, { action: 'commit', branch, sha, subject, pushed, error })
+      return { commit: { sha, subject, ...(await commitStats(handle, sha)), pushed }, pushError: error }
     },
     { env, by: target },
   )
 
-/** Null when the remote doesn't have the branch. */
+/** Gives the new commit, which concludes a merge that is under way. Null: nothing had changed. */
+async function commitWork(
+  handle: CheckoutHandle,
+  target: PhaseTarget,
+  text: string,
+  paths?: string[],
+): Promise<string | null> {
+  const merge = await ownMerge(handle)
+  if (merge) return concludeMerge(handle, merge, text)
+  await mustBeIdle(handle)
+  return commitTree(handle, text, { ...(await scopeOf(handle, target)), ...(paths && { paths }) })
+}
+
+/** How many commits the remote lacks. Null: it doesn't have the branch. */
 const countUnpushed = async (handle: CheckoutHandle, branch: string): Promise<number | null> =>
   (await aheadBehind(handle, localRef(branch), remoteRef(branch)))?.ahead ?? null
 
-/** Null on success, and when there is nothing to push; else the reason. */
+/** Pushes commits that the remote lacks. Null on success, and when there are none; else why it was refused. */
 export const pushPhase = (target: PhaseTarget, { env }: { env?: Env } = {}): Promise<string | null> =>
   lockedGit(
     target.checkout,
     async handle => {
       const branch = await phaseBranchOf(handle, target)
-      const waits = (await hasRef(handle, localRef(branch))) && (await countUnpushed(handle, branch)) !== 0
-      return waits ? pushBranch(handle, target, branch) : null
+      const hasUnpushed =
+        (await hasRef(handle, localRef(branch))) && (await countUnpushed(handle, branch)) !== 0
+      return hasUnpushed ? pushBranch(handle, target, branch) : null
     },
     { env },
   )
 
+/**
+ * The phase's branch, its last commit, and how many commits the remote lacks. Null: there is no branch here, or none on
+ * the remote.
+ */
 export const phaseUnpushed = (
   target: PhaseTarget,
 ): Promise<{ branch: string; head: string | null; unpushed: number | null }> =>

@@ -1,4 +1,4 @@
-// Shows, without touching the checkout, what merging the base branch into a phase's branch would bring.
+// Finds out, without touching the checkout, which conflicts a merge of the base branch into a phase's branch would have.
 
 import { redact } from '../../core/process'
 import { resolveBase } from '../checkout/base-branch'
@@ -13,54 +13,56 @@ import { tryMerge } from '../commands/try-merge'
 import { phaseBranchOf } from './names'
 import type { PhaseConflict, PhaseConflicts, PhaseTarget } from './records'
 
+/** In characters. */
 const LONGEST_REASON = 160
 
+/** Files that package managers write. */
 const LOCKFILE =
   /(?:^|\/)(?:package-lock\.json|npm-shrinkwrap\.json|pnpm-lock\.yaml|yarn\.lock|bun\.lockb?|Cargo\.lock|poetry\.lock|uv\.lock|Pipfile\.lock|Gemfile\.lock|composer\.lock|go\.sum|pubspec\.lock|Podfile\.lock|mix\.lock)$/
 
-/** Null when git can't tell. */
+/** Null: a branch is missing, or this git can't try merges. */
 export const phaseConflicts = (target: PhaseTarget): Promise<PhaseConflicts | null> =>
   lockedGit(target.checkout, async handle => {
     await fetch(handle)
     const base = await resolveBase(handle, target.project.facts.branch)
     const branch = await phaseBranchOf(handle, target)
     const [theirs, ours] = await Promise.all([newestRef(handle, base), newestRef(handle, branch)])
-    const apart = await aheadBehind(handle, ours, theirs)
-    const merged = apart?.behind ? await tryMerge(handle, theirs, ours) : { tree: '', conflicts: [] }
-    if (!apart || !merged) return null
+    const difference = await aheadBehind(handle, ours, theirs)
+    const merged = difference?.behind ? await tryMerge(handle, theirs, ours) : { tree: '', conflicts: [] }
+    if (!difference || !merged) return null
+
     const fork = (await git(handle, ['merge-base', theirs, ours])).stdout.trim()
     const conflicts: PhaseConflict[] = []
     for (const path of merged.conflicts) {
-      conflicts.push(
-        await describeConflict(handle, { path, tree: merged.tree, base, since: `${fork}..${theirs}` }),
-      )
+      const conflict = { path, tree: merged.tree, base, onlyInBase: `${fork}..${theirs}` }
+      conflicts.push(await describeConflict(handle, conflict))
     }
-    return { base, behind: apart.behind, conflicts }
+    return { base, behind: difference.behind, conflicts }
   })
 
-/** As others see the branch, when the remote has it. */
+/** The branch on the remote, or the local one when the remote doesn't have it. */
 export const newestRef = async (handle: CheckoutHandle, branch: string): Promise<string> =>
   (await hasRef(handle, remoteRef(branch))) ? remoteRef(branch) : localRef(branch)
 
 interface Conflict {
   path: string
-  /** The merged files, with their conflict markers. */
+  /** Git's name for the merged state of all files. Files with conflicts have markers in it. */
   tree: string
   base: string
-  /** The commits that only the base branch has. */
-  since: string
+  /** The range of commits that only the base branch has. */
+  onlyInBase: string
 }
 
 async function describeConflict(
   handle: CheckoutHandle,
-  { path, tree, base, since }: Conflict,
+  { path, tree, base, onlyInBase }: Conflict,
 ): Promise<PhaseConflict> {
   if (LOCKFILE.test(path)) {
     return { path, hunks: null, reason: 'lockfile changed on both branches', lockfile: true }
   }
   const [merged, log] = await Promise.all([
     git(handle, ['cat-file', '-p', `${tree}:${path}`]),
-    git(handle, ['log', '-1', '--format=%s', since, ...literalPaths([path])]),
+    git(handle, ['log', '-1', '--format=%s', onlyInBase, ...literalPaths([path])]),
   ])
   const hunks = merged.stdout.match(/^<{7}(?: |$)/gm)?.length ?? null
   const subject = redact(log.stdout.trim())

@@ -1,4 +1,4 @@
-// Puts the checkout on a phase's branch. It is made once, and every later visit goes on with it.
+// Checks out a phase's branch, which is made when the phase begins.
 
 import { type Env, OS } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
@@ -31,41 +31,44 @@ interface EnterOptions {
   env?: Env
   onLine?: (text: string) => void
   runId?: string | null
-  /** Keeps everybody else out of the folder from now on. */
+  /** From now on, the phase has the folder to itself. */
   take?: boolean
-  /** Told the name of a branch that somebody has made themselves, and was working on. */
+  /** Called with the name of a branch of the user's own that was checked out before. */
   onLeaving?: (branch: string) => void
 }
 
+/** `warning` is what the user should know though the branch is checked out, or null. */
 export const enterPhase = (
-  asked: PhaseTarget,
+  requested: PhaseTarget,
   { env, onLine = () => {}, runId, take, onLeaving }: EnterOptions = {},
 ): Promise<{ branch: string; base: string; warning: string | null }> =>
   lockedGit(
-    asked.checkout,
+    requested.checkout,
     async handle => {
-      const target = await withNewestProject(asked)
-      const wanted = target.project.facts.branch
+      const target = await withNewestProject(requested)
+      const wantedBase = target.project.facts.branch
       const [branch, current] = await Promise.all([phaseBranchOf(handle, target), currentBranch(handle)])
-      const { isNew = false, knownTips: known = {}, earlierPhases: after = [] } = target.phase
-      const newest = current && known[current]
-      const left = newest ? await stashOutdatedWork(handle, current, newest) : null
+      const { isNew = false, knownTips = {}, earlierPhases = [] } = target.phase
+      const newestTip = current && knownTips[current]
+      const stashed = newestTip ? await stashOutdatedWork(handle, current, newestTip) : null
+
       if (branch === current && !isNew) {
         await mustBeIdle(handle)
-        const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
-        if (apart?.behind) await mergeRemoteUnlessExpected(handle, target, branch)
-        return { branch, base: await resolveBase(handle, wanted), warning: left }
+        const difference = await aheadBehind(handle, localRef(branch), remoteRef(branch))
+        if (difference?.behind) await mergeRemoteUnlessExpected(handle, target, branch)
+        return { branch, base: await resolveBase(handle, wantedBase), warning: stashed }
       }
+
       await mustBeIdle(handle)
-      const kept = current ? null : await keepCommits(handle, 'HEAD')
-      if (kept) onLine(`git branch ${kept}`)
+      const keptBranch = current ? null : await keepCommits(handle, 'HEAD')
+      if (keptBranch) onLine(`git branch ${keptBranch}`)
       onLine('git fetch origin')
       const offline = await fetch(handle)
-      const [tips, baseTips] = await branchTips(handle, [branch, wanted])
-      const { base, warning } = await prepareBase(handle, target, baseTips)
-      if (isNew) await ensureHasMerged(handle, base, after, offline)
-      const missing = isNew
-        ? await findMissingWork(handle, target, base, after.flatMap(unpublishedWorkOf))
+      const [tips, baseTips] = await branchTips(handle, [branch, wantedBase])
+      const { base, warning: baseWarning } = await prepareBase(handle, target, baseTips)
+      if (isNew) await ensureHasMerged(handle, base, earlierPhases, offline)
+      const missingWork = isNew
+        ? await findMissingWork(handle, target, base, earlierPhases.flatMap(unpublishedWorkOf))
         : null
 
       if (isNew || !(tips?.local || tips?.remote)) {
@@ -79,35 +82,30 @@ export const enterPhase = (
 
       if (current && (await isUserBranch(target, current))) onLeaving?.(current)
       await logGitAction(runId, { action: 'branch', branch, base, sha: await sha(handle, 'HEAD') })
-      return {
-        branch,
-        base,
-        warning:
-          missing ??
-          left ??
-          handle.notices.splice(0)[0] ??
-          warning ??
-          (offline && `Working offline: ${offline}`),
-      }
+
+      // The user reads one warning: the most important one.
+      const warning = missingWork ?? stashed ?? handle.notices.splice(0)[0] ?? baseWarning
+      return { branch, base, warning: warning ?? (offline && `Working offline: ${offline}`) }
     },
-    { env, by: asked, take, inFolder: true },
+    { env, by: requested, take, inFolder: true },
   )
 
+/** Merges what others have pushed to the branch. Conflicts are ignored when the caller expects them. */
 const mergeRemoteUnlessExpected = (handle: CheckoutHandle, target: PhaseTarget, branch: string) =>
   mergeRemoteBranch(handle, target, branch).catch(error => {
     if (!target.phase.mayConflict || !(error instanceof ApartError)) throw error
   })
 
 /**
- * Brings what another computer has done for a phase within reach. What was begun here before is kept apart: it must not
- * come along with a later task. Says so, when there was something.
+ * When another computer has gone on with the phase, stashes what was begun here before: it must not get into the commit of a
+ * later task. Gives the sentence for the user, or null when there was nothing to stash.
  */
 async function stashOutdatedWork(
   handle: CheckoutHandle,
   branch: string,
-  newest: string,
+  newestTip: string,
 ): Promise<string | null> {
-  if (await isAncestor(handle, newest, 'HEAD')) return null
+  if (await isAncestor(handle, newestTip, 'HEAD')) return null
   await mustBeIdle(handle)
   await fetch(handle)
   const label = `begun before another computer went on with ${branch}`
@@ -115,7 +113,10 @@ async function stashOutdatedWork(
   return entry && `Kept in git stash: what was begun on this computer (“plovin: ${label}”).`
 }
 
-/** What was merged on the remote may not have arrived here: a phase without it would be built a second time. */
+/**
+ * Throws when the base branch here lacks an earlier phase that was merged on the remote: an agent would build it a
+ * second time.
+ */
 async function ensureHasMerged(
   handle: CheckoutHandle,
   base: string,
@@ -126,7 +127,7 @@ async function ensureHasMerged(
     if (await isAncestor(handle, commit, localRef(base))) continue
     const lacks = `${base} on ${OS.thisDevice} lacks what earlier phases were merged with`
     if (offline) throw new GitError(`${lacks}, and the remote can’t be reached: ${offline}`)
-    // Somebody may have taken it back, or merged it in another form.
+    // When the remote lacks the commit as well, somebody has reverted the phase, or merged it as another commit.
     if (await isAncestor(handle, commit, remoteRef(base))) {
       throw new GitError(`${lacks}. Bring it level with origin/${base}, then retry.`)
     }
@@ -140,14 +141,17 @@ interface Beginning {
   onLine: (text: string) => void
 }
 
-/** From the base branch, whatever an earlier phase has left under the same name. */
+/**
+ * Makes the phase's branch from the base branch. Commits of an earlier phase with the same branch name are kept on
+ * another one.
+ */
 async function makeBranch(handle: CheckoutHandle, { branch, base, tips, onLine }: Beginning): Promise<void> {
-  const kept = tips?.local ? await keepCommits(handle, localRef(branch), branch) : null
-  if (kept) onLine(`git branch ${kept}`)
+  const keptBranch = tips?.local ? await keepCommits(handle, localRef(branch), branch) : null
+  if (keptBranch) onLine(`git branch ${keptBranch}`)
   onLine(`git switch ${tips?.local ? '-C' : '-c'} ${branch} ${base}`)
   await switchTo(handle, ['--force-create', branch, '--no-track', localRef(base)], branch)
   if (!tips?.remote || (await isAncestor(handle, tips.remote, localRef(branch)))) return
   await absorbRemoteHistory(handle, branch)
-  // Somebody may go on with the phase elsewhere, and must not find the old one.
+  // Pushed at once, so that nobody goes on with the old phase elsewhere.
   await push(handle, branch)
 }

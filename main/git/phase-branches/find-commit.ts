@@ -1,4 +1,4 @@
-// Finds a commit that the application hasn't noted: one that it made right before it was killed, or an agent's own.
+// Finds commits that aren't in a run's log: one that the application made right before it was killed, or an agent's own.
 
 import type { Env } from '../../core/platform'
 import { resolveBase } from '../checkout/base-branch'
@@ -12,7 +12,10 @@ import type { CommitStats, PhaseTarget } from './records'
 
 const FORMAT = '--format=%H%x00%s%x00%(trailers:key=Plovin-Task,valueonly,separator=%x00)'
 
-/** The newest one of a task, since another commit or after a time, among those that the base branch lacks. */
+/**
+ * The newest commit on the phase's branch that the base branch lacks. It can be limited to those of a task, after the
+ * commit `since`, or after a time. Null: there is none.
+ */
 export const findPhaseCommit = (
   target: PhaseTarget,
   { task, since, after }: { task?: string; since?: string | null; after?: string },
@@ -23,21 +26,21 @@ export const findPhaseCommit = (
     async handle => {
       const branch = localRef(await phaseBranchOf(handle, target))
       const base = await newestRef(handle, await resolveBase(handle, target.project.facts.branch))
-      const from = since ?? base
+      const start = since ?? base
       // Git counts in whole seconds.
-      const time = after ? [`--since=${Math.floor(Date.parse(after) / 1000)}`] : []
+      const timeLimit = after ? [`--since=${Math.floor(Date.parse(after) / 1000)}`] : []
       const { stdout } = await git(handle, [
         'log',
         '--no-merges',
         FORMAT,
-        ...time,
-        `${from}..${branch}`,
+        ...timeLimit,
+        `${start}..${branch}`,
         '--',
       ])
       const commits = stdout.split('\n').map(line => line.split('\0'))
-      const found = commits.find(([sha, , ...tasks]) => sha && (!task || tasks.includes(task)))
-      if (!found) return null
-      const [sha = '', subject = ''] = found
+      const newest = commits.find(([sha, , ...tasks]) => sha && (!task || tasks.includes(task)))
+      if (!newest) return null
+      const [sha = '', subject = ''] = newest
       return { sha, subject, ...(await commitStats(handle, sha)) }
     },
     { env, by: target },

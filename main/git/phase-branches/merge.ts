@@ -1,4 +1,4 @@
-// Brings a phase's work onto the base branch: by itself, or after its pull request was merged on the remote.
+// Merges a phase's branch into the base branch, or follows when its pull request was merged on the remote.
 
 import { goToBase, resolveBase, syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
@@ -25,7 +25,10 @@ import { undoReverts } from '../stage-branches/prepare-base'
 import { phaseBranchOf, phaseLabel } from './names'
 import type { PhaseTarget } from './records'
 
-/** After the pull request was merged: the base branch is checked out and level again. Gives a warning or null. */
+/**
+ * Called after the phase's pull request was merged: updates the base branch here and checks it out. Gives a warning or
+ * null.
+ */
 export const settleMergedPhase = (target: PhaseTarget): Promise<string | null> =>
   lockedGit(target.checkout, async handle => {
     await mustBeIdle(handle)
@@ -37,7 +40,10 @@ export const settleMergedPhase = (target: PhaseTarget): Promise<string | null> =
     return offline && `Couldn’t reach the remote: ${offline}`
   })
 
-/** Without a pull request. Gives the new head of the base branch. `head` is what was approved: nothing else is merged. */
+/**
+ * Merges a phase without a pull request, and gives the base branch's new last commit. `head` is the commit that was
+ * approved: throws when the branch has another one by now.
+ */
 export const mergePhaseLocally = (
   target: PhaseTarget,
   { runId, head }: { runId?: string | null; head?: string | null } = {},
@@ -48,20 +54,25 @@ export const mergePhaseLocally = (
     if (!(await hasRef(handle, localRef(branch)))) {
       throw new GitError(`${branch} doesn’t exist in ${handle.display}.`)
     }
+
     await fetch(handle)
     const isSame = (await sha(handle, localRef(branch))) === head
     if (head && (!isSame || (await aheadBehind(handle, head, remoteRef(branch)))?.behind)) {
       throw new GitError(`${branch} has just changed. Look at it, then approve again.`)
     }
+
     await mergeRemoteBranch(handle, target, branch)
     await push(handle, branch)
     const base = await resolveBase(handle, target.project.facts.branch)
     await syncBase(handle, base)
+
+    // Somebody may have merged the branch to try it out, and reverted that: git would take it for merged.
     const reverts = await revertsOf(handle, target, localRef(branch), base)
     if (reverts.length) {
       await goTo(handle, branch)
       await undoReverts(handle, base, branch, reverts)
     }
+
     if (await isAncestor(handle, localRef(branch), localRef(base))) {
       await goTo(handle, base)
     } else {
@@ -69,12 +80,14 @@ export const mergePhaseLocally = (
       const merged = await mergeBranch(handle, { branch, base, paragraphs, again: 'approve again' })
       await logGitAction(runId, { action: 'merge', branch, base, sha: merged })
     }
+
     const pushed = await pushBase(handle, base, target.project)
     if (pushed) await logGitAction(runId, { action: 'push', branch: pushed })
     await tidyUp(handle, branch, base)
     return (await sha(handle, 'HEAD')) ?? ''
   })
 
+/** Deletes the merged branch, if the user wants that. */
 async function tidyUp(handle: CheckoutHandle, branch: string, base: string): Promise<void> {
   if ((await repositories().getDefaults()).deleteBranchAfterMerge) await deleteMerged(handle, branch, base)
 }

@@ -1,3 +1,5 @@
+// Names the branches of phases, and words the messages of commits on them.
+
 import type { CheckoutHandle } from '../commands/git'
 import { branchOf, joinParagraphs, oneLine, trailers } from '../stage-branches/names'
 import type { StageTarget } from '../stage-branches/records'
@@ -6,7 +8,7 @@ import type { PhaseCommitMessage, PhaseTarget } from './records'
 /** "2 · Auth & billing" */
 export const phaseLabel = ({ number, name }: PhaseTarget['phase']): string => `${number} · ${oneLine(name)}`
 
-/** Named like the branch of a stage called "phase 2 auth & billing". */
+/** The phase's branch. It is named like that of a stage called "phase 2 auth & billing". */
 export const phaseBranchOf = (
   handle: CheckoutHandle,
   { project, stage, phase }: Pick<PhaseTarget, 'project' | 'stage' | 'phase'>,
@@ -16,10 +18,11 @@ export const phaseBranchOf = (
     stage: { number: stage.number, name: `phase ${phase.number} ${phase.name}` },
   })
 
-/** The branch of a phase, or of a stage as a whole. */
+/** The branch of the phase that the target names, else of the stage. */
 export const branchOfWork = (handle: CheckoutHandle, target: StageTarget | PhaseTarget): Promise<string> =>
   'phase' in target ? phaseBranchOf(handle, target) : branchOf(handle, target)
 
+/** The last paragraph of a phase's commits, by which they are found again. */
 const phaseTrailers = (
   { project, stage, phase }: PhaseTarget,
   task?: string | null,

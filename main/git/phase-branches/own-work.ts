@@ -1,5 +1,6 @@
-// What somebody has committed on a stage's branch themselves. The folder is switched to that branch under their hands, and an approval
-// would merge and publish what they had meant for nobody yet.
+// Finds the commits that people have made themselves on the branch of a stage or phase. The folder may have been
+// switched to that branch without their noticing, and an approval would publish the commits. So they are shown with it,
+// and approved by name.
 
 import type { OwnCommit } from '../../../common/repositories'
 import { makes } from '../../../common/stage-kinds'
@@ -15,15 +16,15 @@ import type { StageTarget } from '../stage-branches/records'
 import { branchOfWork } from './names'
 import type { PhaseTarget } from './records'
 
-/** What an approval doesn't merge, nobody is shown with it. */
+/** Approving a deployment merges nothing, so there are no commits to show with it. */
 const hasNoMerge = ({ stage }: StageTarget) => makes(stage.kind, 'deployment')
 
-/** Whoever approves waits for it. Offline, what is known here has to do. */
+/** Short, since whoever approves is waiting. Offline, the last fetch has to do. */
 const FETCH_TIMEOUT_MS = 5000
 
 /**
- * Read beside the checkout's queue, the newest first. `fetches`: for an approval, which merges what colleagues have pushed to the branch by
- * then.
+ * The commits that the next approval would publish, the newest first. `shouldFetch` is set for the approval itself,
+ * which also merges what colleagues have pushed by then. Doesn't wait for the checkout's queue.
  */
 export async function ownWork(
   target: StageTarget | PhaseTarget,
@@ -33,23 +34,25 @@ export async function ownWork(
   const handle = await openCheckout(target.checkout)
   if (shouldFetch) await fetch(handle, FETCH_TIMEOUT_MS)
   const base = await resolveBase(handle, target.project.facts.branch)
-  const merged = await tipsOf(handle, base)
-  const branch = await tipsOf(handle, await branchOfWork(handle, target))
-  const tips = [branch.local, branch.remote].filter(tip => tip !== null)
-  const known = [merged.local, merged.remote].filter(tip => tip !== null)
+  const baseTips = await tipsOf(handle, base)
+  const branchTips = await tipsOf(handle, await branchOfWork(handle, target))
+  const tips = [branchTips.local, branchTips.remote].filter(tip => tip !== null)
+  const merged = [baseTips.local, baseTips.remote].filter(tip => tip !== null)
+
   const { project, stage } = target
-  // Its own work is what is approved.
-  const others = { ...project, stages: project.stages.filter(({ number }) => number !== stage.number) }
-  // The branch may have begun with a draft that was on the base branch for a moment.
-  const isDraft = isDraftOf(others)
+  // The stage's own work is what is being approved, so only that of other stages counts as a draft.
+  const otherStages = { ...project, stages: project.stages.filter(({ number }) => number !== stage.number) }
+  // The branch may have begun with a draft that was on the base branch for a while.
+  const isDraft = isDraftOf(otherStages)
   const onBranch =
-    tips.length && known.length ? await ownCommits(handle, [...tips, '--not', ...known], { isDraft }) : []
-  return [...onBranch, ...(await unapprovedCommits(handle, base, others))]
+    tips.length && merged.length ? await ownCommits(handle, [...tips, '--not', ...merged], { isDraft }) : []
+  return [...onBranch, ...(await unapprovedCommits(handle, base, otherStages))]
 }
 
 /**
- * From now on these commits may be published with the rest of the base branch. Gives what the branch ends with, here and on the remote:
- * whatever comes to it later waits for its next approval. `areApproved`: not, since this one was refused.
+ * Notes that these commits are approved and may be published with the base branch. With `areApproved: false`, takes
+ * that back, as when the approval was refused. Gives the last commits of the branch, here and on the remote: the
+ * approval covers nothing after them.
  */
 export async function noteApproved(
   target: StageTarget | PhaseTarget,
@@ -60,18 +63,21 @@ export async function noteApproved(
   const handle = await openCheckout(target.checkout)
   const { local, remote } = await tipsOf(handle, await branchOfWork(handle, target))
   const tips = [...new Set([local, remote])].filter(tip => tip !== null)
-  const named = [...commits.map(({ sha }) => sha), ...tips]
-  if (!named.length) return tips
+  const approvedShas = [...commits.map(({ sha }) => sha), ...tips]
+  if (!approvedShas.length) return tips
+
   const list = ['rev-list', '--stdin', '--no-walk=unsorted', '--parents']
-  const all = await gitOrThrow(handle, list, { input: named.map(sha => `${sha}\n`).join('') })
+  const all = await gitOrThrow(handle, list, { input: approvedShas.map(sha => `${sha}\n`).join('') })
   const lines = all
     .trim()
     .split('\n')
     .map(line => line.split(' '))
-  // Each name costs nearly a millisecond, and stands for all below it, too.
-  const below = new Set(lines.flatMap(([, ...parents]) => parents))
+  // A reference stands for all commits before it, too, and each costs nearly a millisecond. So parents of others get none.
+  const parentShas = new Set(lines.flatMap(([, ...parents]) => parents))
   const change = areApproved ? 'update' : 'delete'
-  const input = lines.flatMap(([sha = '']) => (below.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`))
+  const input = lines.flatMap(([sha = '']) =>
+    parentShas.has(sha) ? [] : `${change} ${APPROVED}${sha} ${sha}\n`,
+  )
   await gitOrThrow(handle, ['update-ref', '--stdin'], { input: input.join('') })
   return tips
 }

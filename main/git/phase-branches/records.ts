@@ -1,19 +1,25 @@
-// What the work on phase branches takes and gives.
+// The types for the work on phase branches.
 
 import type { CommitMessage, StageTarget } from '../stage-branches/records'
 
 export interface PhaseTarget extends StageTarget {
-  /** As the pipeline service numbers and names it. */
+  /** The phase, with its number and name from the pipeline service. */
   phase: {
     number: number
     name: string
-    /** The phase is entered for the first time: what stands on its branch is another's, with the same number and name. */
+    /**
+     * The phase is entered for the first time. If its branch exists, that is from another phase with the same number
+     * and name.
+     */
     isNew?: boolean
-    /** What others have pushed to it may conflict: whoever enters is about to settle that. */
+    /** Conflicts with what others have pushed are no failure: the caller is about to resolve them. */
     mayConflict?: boolean
-    /** A new one builds on these. */
+    /** The merged phases that a new one builds on. */
     earlierPhases?: readonly MergedPhase[]
-    /** The last known commit of each phase's branch. One that lacks it was left behind by another computer. */
+    /**
+     * The last commit of each phase, by its branch. When the branch here lacks it, another computer has gone on with
+     * the phase.
+     */
     knownTips?: Readonly<Record<string, string>>
   }
 }
@@ -23,7 +29,7 @@ export interface MergedPhase {
   name: string
   /** The commit that brought it onto the base branch. */
   commit: string
-  /** By a pull request, which may have made another commit of it: the remote has it. */
+  /** Merged by a pull request, so the remote has it, maybe as another commit. */
   isPublished?: boolean
 }
 
@@ -33,6 +39,7 @@ export interface PhaseCommitMessage extends CommitMessage {
 }
 
 export interface CommitStats {
+  /** When it was committed. */
   at: string
   additions: number
   deletions: number
@@ -40,7 +47,9 @@ export interface CommitStats {
 }
 
 export interface PhaseCommit {
+  /** Null: nothing had changed. */
   commit: ({ sha: string; subject: string; pushed: boolean } & CommitStats) | null
+  /** Why the push was refused. Null: it went well. */
   pushError: string | null
 }
 
@@ -54,9 +63,10 @@ export interface PhaseConflicts {
 
 export interface PhaseConflict {
   path: string
-  /** How many places; null when they can't be counted. */
+  /** How many places of the file conflict. Null: they can't be counted. */
   hunks: number | null
+  /** "main: Change the price", after the last commit there that has changed the file. */
   reason: string
-  /** Written by a package manager, which can write it again. */
+  /** A package manager writes the file, and can write it anew. */
   lockfile: boolean
 }

@@ -1,5 +1,6 @@
-// The state of the code that checks judge: all that an approval would merge. Documents are no part of it, nor is what the checks
-// themselves write into the folder. It has the same name on every computer.
+// Computes a digest of the code that an approval would merge. Checks note which code they have judged, and an approval
+// is refused when it is another one by now. Documents don't count, nor does what the checks themselves write into the
+// folder. The digest is the same on every computer.
 
 import { createHash } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
@@ -24,7 +25,7 @@ import { scopeOf } from './paths'
 import type { CommitMessage, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
-/** The checks' own results. */
+/** Where the checks write their results. */
 const RESULTS_FOLDER = '.vask/testing'
 
 interface Options {
@@ -32,47 +33,49 @@ interface Options {
 }
 
 interface CheckOptions extends Options {
-  /** The work writes nothing: what changes meanwhile is somebody else's, and belongs to the product. */
+  /** The check writes nothing, so what changes meanwhile was changed by somebody else, and is part of the code. */
   onlyReads?: boolean
 }
 
 interface LookOptions extends Options {
-  /** Asks the remote, too: a colleague may have got further, and nothing here says otherwise. */
+  /** Fetches first, since a colleague may have pushed newer code. */
   shouldFetch?: boolean
 }
 
-/** Null: the stage has no branch. With another one checked out, it is the branch's last commit. */
+/** The code of the stage's branch as it is in the folder, or in the last commit when another branch is checked out. */
 export const currentCode = (
   target: StageTarget,
-  { env, shouldFetch: fetches = false }: LookOptions = {},
+  { env, shouldFetch = false }: LookOptions = {},
 ): Promise<CodeState> =>
   lockedGit(
     target.checkout,
     async handle => {
-      if (fetches) await fetch(handle)
-      const seen = await readCode(handle, target)
-      const ahead =
-        fetches && seen.code === seen.committedCode ? await codeAheadOnRemote(handle, target) : null
-      return ahead ? { code: ahead, left: [], differs: false, pending: [] } : toCodeState(seen)
+      if (shouldFetch) await fetch(handle)
+      const reading = await readCode(handle, target)
+      const isAllCommitted = reading.code === reading.committedCode
+      const newerCode = shouldFetch && isAllCommitted ? await codeAheadOnRemote(handle, target) : null
+      return newerCode ? { code: newerCode, left: [], differs: false, pending: [] } : toCodeState(reading)
     },
     { env, by: target },
   )
 
-/** The code of the remote's branch, when that has all that this one has, and more. An approval merges it. */
+/**
+ * The code of the branch on the remote, if that has all commits of the local one and more: an approval would merge it.
+ * Else null.
+ */
 async function codeAheadOnRemote(handle: CheckoutHandle, target: StageTarget): Promise<string | null> {
   const branch = await branchOf(handle, target)
-  const apart = await aheadBehind(handle, localRef(branch), remoteRef(branch))
-  if (!apart?.behind || apart.ahead) return null
+  const difference = await aheadBehind(handle, localRef(branch), remoteRef(branch))
+  if (!difference?.behind || difference.ahead) return null
   const { remote } = await tipsOf(handle, branch)
+  if (!remote) return null
   const { leaveOut = [] } = await scopeOf(handle, target)
-  return (
-    remote &&
-    nameOf(await filesOfTree(handle, remote), coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut]))
-  )
+  const outsideCoverOf = coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut])
+  return digestOf(await filesOfTree(handle, remote), outsideCoverOf)
 }
 
-const toCodeState = ({ code: now, left, differs, pending }: CodeReading): CodeState => ({
-  code: now,
+const toCodeState = ({ code, left, differs, pending }: CodeReading): CodeState => ({
+  code,
   left,
   differs,
   pending,
@@ -80,15 +83,15 @@ const toCodeState = ({ code: now, left, differs, pending }: CodeReading): CodeSt
 
 interface Checked<T> {
   result: T
-  /** What the work has judged. */
+  /** The digest of the code that the check has judged. */
   code: string | null
-  /** What it has written beside its results. Folders that are new stand for all below them. */
+  /** Files that the check has written, besides its results. A new folder stands for all below it. */
   wrote: string[]
-  /** What others have changed meanwhile, where that can be told. */
+  /** Files that others have changed meanwhile. Only known of a check that writes nothing. */
   others: string[]
 }
 
-/** Goes around one check, for who has the folder to itself. */
+/** Runs a check, and finds out what it has judged and written. The stage must have the folder to itself. */
 export async function checkCode<T>(
   target: StageTarget,
   work: () => Promise<T>,
@@ -96,32 +99,36 @@ export async function checkCode<T>(
 ): Promise<Checked<T>> {
   const inFolder = <R>(job: (handle: CheckoutHandle) => Promise<R>) =>
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
-  const before = await inFolder(filesInFolder)
+  const filesBefore = await inFolder(filesInFolder)
   const result = await work()
+
   return inFolder(async handle => {
-    const after = await filesInFolder(handle)
-    const isResult = coverFinder([RESULTS_FOLDER])
-    const changed = changedPaths(before, after).filter(path => !isResult(path))
-    const paths = foldNewFolders(changed, before)
-    const [wrote, others] = onlyReads ? [[], paths] : [paths, []]
-    await rememberWritten(handle, wrote, after)
-    return { result, wrote, others, code: (await readCode(handle, target, before)).code }
+    const filesAfter = await filesInFolder(handle)
+    const resultsCoverOf = coverFinder([RESULTS_FOLDER])
+    const changed = changedPaths(filesBefore, filesAfter).filter(path => !resultsCoverOf(path))
+    const paths = foldNewFolders(changed, filesBefore)
+    const wrote = onlyReads ? [] : paths
+    const others = onlyReads ? paths : []
+    await rememberWritten(handle, wrote, filesAfter)
+    const { code } = await readCode(handle, target, filesBefore)
+    return { result, wrote, others, code }
   })
 }
 
 export interface CodeState {
+  /** The digest of the code. Null: the stage has no branch. */
   code: string | null
-  /** What is no part of it, because checks wrote it. It may as well be the user's. */
+  /** Files that don't count, since checks have written them. The user may have changed them as well. */
   left: string[]
-  /** Committed files are among that: a merge brings others than those that were judged. */
+  /** Whether committed files are among `left`. A merge then brings other versions than the folder has. */
   differs: boolean
-  /** What is part of it and isn't committed: an approval commits it. Whose it is, nobody can tell. */
+  /** Files with changes that count and aren't committed. An approval commits them, whoever has made them. */
   pending: string[]
 }
 
 /**
- * Before an approval: commits all that belongs to this state of the code, and nothing when there is another one by now. Gives
- * the one that there is.
+ * Commits the uncommitted part of the code before an approval, if the code is still the one with the digest `code`.
+ * Gives the code's current state in any case.
  */
 export function commitCode(
   target: StageTarget,
@@ -136,6 +143,7 @@ export function commitCode(
     if (handle.dir === checkout.path && (await currentBranch(handle)) !== branch) {
       return inSpareWorkTree(handle, work)
     }
+
     await mustBeIdle(handle)
     await fetch(handle)
     return toCodeState(await commitIfUnchanged(handle, target, code, text))
@@ -143,100 +151,106 @@ export function commitCode(
   return stageJob(target, work, { env })
 }
 
-interface CodeReading {
-  /** The state of the code. */
-  code: string | null
-  /** The one that is committed. */
+interface CodeReading extends CodeState {
+  /** The digest of the code in the branch's last commit. */
   committedCode: string | null
-  /** Files that the checks have left in the folder. */
-  left: string[]
-  /** Whether committed files are among `left`. */
-  differs: boolean
-  pending: string[]
 }
 
-/** The same inside a job, for a branch that was just fetched. `commit` is the new one. */
+/** Does what `commitCode` does, within a git job and after a fetch. `commit` is the new commit, or null. */
 export async function commitIfUnchanged(
   handle: CheckoutHandle,
   target: StageTarget,
   code: string,
   text: string,
 ): Promise<CodeReading & { commit: string | null }> {
-  // The merge would bring it along unseen.
+  // First what others have pushed, since the approval would merge it as well: it has to be part of the code.
   await mergeRemoteBranch(handle, target, await branchOf(handle, target))
-  const seen = await readCode(handle, target)
-  if (seen.code !== code || seen.committedCode === code) return { ...seen, commit: null }
+  const reading = await readCode(handle, target)
+  if (reading.code !== code || reading.committedCode === code) return { ...reading, commit: null }
+
   const { leaveOut = [] } = await scopeOf(handle, target)
-  const commit = await commitTree(handle, text, { leaveOut: [...leaveOut, ...seen.left] })
-  return { ...seen, committedCode: code, pending: [], commit }
+  const commit = await commitTree(handle, text, { leaveOut: [...leaveOut, ...reading.left] })
+  return { ...reading, committedCode: code, pending: [], commit }
 }
 
-/** `folder` are the files to look at, in place of those that are there now. */
-async function readCode(handle: CheckoutHandle, target: StageTarget, folder?: Files): Promise<CodeReading> {
+/** `folderFiles` are judged in place of the files that are in the folder now. */
+async function readCode(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  folderFiles?: Files,
+): Promise<CodeReading> {
   const { local, remote, current } = await tipsOf(handle, await branchOf(handle, target))
   const tip = local ?? remote
   if (!tip) return { code: null, committedCode: null, left: [], differs: false, pending: [] }
-  const { leaveOut = [] } = await scopeOf(handle, target)
-  const isOther = coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut])
-  const last = await filesOfTree(handle, tip)
-  const committed = nameOf(last, isOther)
-  if (!current) return { code: committed, committedCode: committed, left: [], differs: false, pending: [] }
 
-  const files = folder ?? (await filesInFolder(handle))
+  const { leaveOut = [] } = await scopeOf(handle, target)
+  const outsideCoverOf = coverFinder([RESULTS_FOLDER, PIPELINE_FILE_PATH, ...leaveOut])
+  const committedFiles = await filesOfTree(handle, tip)
+  const committedCode = digestOf(committedFiles, outsideCoverOf)
+  if (!current) return { code: committedCode, committedCode, left: [], differs: false, pending: [] }
+
+  const files = folderFiles ?? (await filesInFolder(handle))
   const written = await readWrittenPaths(handle)
-  const coverOf = coverFinder(written)
-  const left = written.length ? changedPaths(last, files).flatMap(path => coverOf(path) ?? []) : []
-  const merged = new Map([...files].filter(([path]) => !coverOf(path)))
-  for (const [path, content] of written.length ? last : []) {
-    if (coverOf(path)) merged.set(path, content)
+  const writtenCoverOf = coverFinder(written)
+  const left = written.length
+    ? changedPaths(committedFiles, files).flatMap(path => writtenCoverOf(path) ?? [])
+    : []
+
+  // The code has the folder's files, but the committed version of those that checks have written.
+  const codeFiles = new Map([...files].filter(([path]) => !writtenCoverOf(path)))
+  for (const [path, content] of written.length ? committedFiles : []) {
+    if (writtenCoverOf(path)) codeFiles.set(path, content)
   }
-  const differs = left.some(path => last.has(path))
-  const pending = changedPaths(last, merged).filter(path => !isOther(path))
   return {
-    code: nameOf(merged, isOther),
-    committedCode: committed,
+    code: digestOf(codeFiles, outsideCoverOf),
+    committedCode,
     left: [...new Set(left)],
-    differs,
-    pending,
+    differs: left.some(path => committedFiles.has(path)),
+    pending: changedPaths(committedFiles, codeFiles).filter(path => !outsideCoverOf(path)),
   }
 }
 
-function nameOf(files: Files, isOther: (path: string) => unknown): string {
+/** The digest of these files, but for those that `coverOf` finds something for. */
+function digestOf(files: Files, coverOf: CoverFinder): string {
   const hash = createHash('sha256')
   for (const path of [...files.keys()].sort()) {
-    if (!isOther(path)) hash.update(`${path}\0${files.get(path)}\0`)
+    if (!coverOf(path)) hash.update(`${path}\0${files.get(path)}\0`)
   }
   return hash.digest('hex').slice(0, 40)
 }
 
+/** Files that were changed, added or deleted. */
 const changedPaths = (before: Files, after: Files): string[] => [
   ...[...after].flatMap(([path, content]) => (before.get(path) === content ? [] : path)),
   ...[...before.keys()].filter(path => !after.has(path)),
 ]
 
-/** A folder that there was nothing of before stands for all that is new in it. */
+/** Replaces new files in a new folder by that folder: "dist/a.js" and "dist/b.js" become "dist". */
 function foldNewFolders(paths: readonly string[], before: Files): string[] {
   const folders = new Set(['.vask', ...[...before.keys()].flatMap(parentsOf)])
   const newFolder = (path: string) => parentsOf(path).find(folder => !folders.has(folder))
   return [...new Set(paths.map(path => (before.has(path) ? path : (newFolder(path) ?? path))))]
 }
 
-/** "a/b/c.ts" is in "a" and in "a/b". */
+/** "a/b/c.ts" gives "a" and "a/b". */
 const parentsOf = (path: string): string[] =>
   path
     .split('/')
     .slice(0, -1)
-    .map((_, at, names) => names.slice(0, at + 1).join('/'))
+    .map((_, index, names) => names.slice(0, index + 1).join('/'))
 
-/** The first of these that is the path, or a folder above it. */
-function coverFinder(paths: readonly string[]): (path: string) => string | undefined {
-  const known = new Set(paths)
-  return path => [path, ...parentsOf(path)].find(each => known.has(each))
+/** Finds what covers a path: the path itself or a folder above it. Undefined: nothing does. */
+type CoverFinder = (path: string) => string | undefined
+
+/** Looks among these files and folders. */
+function coverFinder(paths: readonly string[]): CoverFinder {
+  const covers = new Set(paths)
+  return path => [path, ...parentsOf(path)].find(place => covers.has(place))
 }
 
 // ── What checks wrote ────────────────────────────────────────────────────────────────────────────────────────────
 
-/** What checks wrote lies in this folder alone, so that is where it is remembered: for later runs too. */
+/** Lists the paths that checks have written in this checkout, also in earlier runs. It is no part of the repository. */
 const listFile = ({ gitDir }: CheckoutHandle) => join(gitDir, 'plovin', 'written-by-checks.json')
 
 async function readWrittenPaths(handle: CheckoutHandle): Promise<string[]> {
@@ -248,9 +262,14 @@ async function readWrittenPaths(handle: CheckoutHandle): Promise<string[]> {
   }
 }
 
-/** What has been committed or removed since is as good as any other file. */
-async function rememberWritten(handle: CheckoutHandle, wrote: readonly string[], now: Files): Promise<void> {
+/** Adds paths to the list. Those that were committed or deleted since are taken off it. */
+async function rememberWritten(
+  handle: CheckoutHandle,
+  wrote: readonly string[],
+  files: Files,
+): Promise<void> {
   const coverOf = coverFinder(await readWrittenPaths(handle))
-  const known = changedPaths(await filesOfTree(handle, 'HEAD'), now).flatMap(path => coverOf(path) ?? [])
-  replaceFile(listFile(handle), JSON.stringify([...new Set([...known, ...wrote])]))
+  const uncommitted = changedPaths(await filesOfTree(handle, 'HEAD'), files)
+  const stillThere = uncommitted.flatMap(path => coverOf(path) ?? [])
+  replaceFile(listFile(handle), JSON.stringify([...new Set([...stillThere, ...wrote])]))
 }

@@ -4,20 +4,18 @@ import { commit } from '../commands/commit'
 import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
 import { unstage } from '../commands/unstage'
 
-/** Where a project's pipeline stands in its repository. */
-
 export interface TreeOptions {
-  /** Only what is below these paths; everything without them. */
+  /** Commits only what is below these paths. Without them, everything. */
   paths?: string[]
-  /** What a path holds in the commit, whatever its file says. */
+  /** Contents for the commit, by path, in place of the folder's files. */
   overrides?: Record<string, string>
-  /** Files that stay as they were committed last, when they were. */
+  /** Files whose changes stay out of the commit. New files among them are committed. */
   keep?: string[]
-  /** What stays out of the commit, whatever has changed there. */
+  /** Files and folders that stay out of the commit. */
   leaveOut?: readonly string[]
 }
 
-/** Commits the work tree and gives the new commit; null when there is nothing to commit. */
+/** Commits the folder's changes, and gives the new commit. Null: there was nothing to commit. */
 export async function commitTree(
   handle: CheckoutHandle,
   text: string,
@@ -26,22 +24,27 @@ export async function commitTree(
   const staged = await add(handle, paths)
   const committed = await Promise.all(keep.map(path => isCommitted(handle, path)))
   // The pipeline file has commits of its own on the base branch.
-  const left = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, at) => committed[at])]
-  const out = staged.filter(isBelow(left))
-  await unstage(handle, out)
-  const kept = staged.filter(file => !out.includes(file))
-  const changed = paths ? kept.filter(isBelow(paths)) : kept
-  const others = Object.entries(overrides)
-  if (!changed.length && !others.length) return null
-  for (const [path, content] of others) await stageOverride(handle, path, content)
+  const excludedPaths = [PIPELINE_FILE_PATH, ...leaveOut, ...keep.filter((_, index) => committed[index])]
+  const excluded = staged.filter(isBelow(excludedPaths))
+  await unstage(handle, excluded)
+
+  const remaining = staged.filter(file => !excluded.includes(file))
+  const changed = paths ? remaining.filter(isBelow(paths)) : remaining
+  const overridden = Object.entries(overrides)
+  if (!changed.length && !overridden.length) return null
+  for (const [path, content] of overridden) await stageOverride(handle, path, content)
   if (!changed.length && (await git(handle, ['diff', '--cached', '--quiet'])).code === 0) return null
-  // The user may have staged more than these.
-  return commit(handle, text, others.length || changed.length === kept.length ? [] : changed)
+
+  // The user may have staged other files: then only the changed ones are named for the commit.
+  const isAllStaged = overridden.length > 0 || changed.length === remaining.length
+  return commit(handle, text, isAllStaged ? [] : changed)
 }
 
+/** Gives a test whether a file is one of these paths, or below one. */
 export const isBelow = (folders: readonly string[]) => (file: string) =>
   folders.some(path => file === path || file.startsWith(`${path}/`))
 
+/** Stages a content for a path without writing the file. */
 async function stageOverride(handle: CheckoutHandle, path: string, content: string): Promise<void> {
   const blob = await gitOrThrow(handle, ['hash-object', '-w', '--stdin', `--path=${path}`], {
     input: content,

@@ -1,4 +1,4 @@
-// Commits a stage's work on its branch and publishes it. A commit that can't be pushed waits for the next one.
+// Commits a stage's work on its branch and pushes it. A commit that can't be pushed goes along with the next push.
 
 import { rm } from 'node:fs/promises'
 import { replaceFile } from '../../../common/node/replace-file'
@@ -31,7 +31,7 @@ export interface CommitOptions extends TreeOptions {
   env?: Env
 }
 
-/** Never fails: the stage's note and the run's log say how it went. */
+/** Commits the stage's changes. Never fails: the stage's note and the run's log say how it went. */
 export async function commitStage(
   target: StageTarget,
   wording: CommitMessage,
@@ -40,36 +40,38 @@ export async function commitStage(
   const work = async (handle: CheckoutHandle) => {
     const branch = await branchOf(handle, target)
     if ((await currentBranch(handle)) !== branch) {
-      // The stage's work is on the base branch already.
+      // The work of an approved stage is on the base branch already.
       if (isApproved(target.stage)) return
       await enterLocked(handle, target)
     }
     await mustBeIdle(handle)
     note(target, { busy: 'Committing…' })
-    const sha = await commitTree(handle, textOf(target, wording), {
+    const sha = await commitTree(handle, commitText(target, wording), {
       ...(await scopeOf(handle, target)),
       ...tree,
     })
-    // A branch that the remote doesn't have always waits to be pushed.
-    const waits = async () => (await aheadBehind(handle, localRef(branch), remoteRef(branch)))?.ahead !== 0
-    if (sha || (await waits())) await publish(handle, target, branch, wording, sha)
+    // Also true when the remote doesn't have the branch yet.
+    const hasUnpushed = async () =>
+      (await aheadBehind(handle, localRef(branch), remoteRef(branch)))?.ahead !== 0
+    if (sha || (await hasUnpushed())) await publish(handle, target, branch, wording, sha)
     else note(target, { busy: null })
   }
   await stageJob(target, work, { env }).catch(() => {})
 }
 
-/** A file of a stage, as it is to be from now on. */
+/** A file of a stage with its new content. */
 export interface StageFile {
   path: string
-  /** Null: there is no such file anymore. */
+  /** Null deletes the file. */
   content: string | Uint8Array | null
 }
 
 /**
- * Writes files of the stage and commits them alone, in one commit on its branch, whoever works in the folder meanwhile.
- * Fails when they can't be committed. One that can't be pushed waits for the next push. `isGenerated`: they are
- * written from what everybody knows. So they go before what others have pushed of them, and what somebody has written into them
- * by hand gets a commit of its own.
+ * Writes files of the stage and commits only them, in one commit on its branch. Throws when they can't be committed.
+ * When the push fails, the commit goes along with the next one.
+ *
+ * `isGenerated` means that the files are written from data that everybody has. So they replace what others have pushed
+ * of them, and what somebody has written into them by hand is committed before.
  */
 export function commitFiles(
   target: StageTarget,
@@ -91,14 +93,15 @@ export function commitFiles(
     }
     await mustBeIdle(handle)
     note(target, { busy: 'Committing…' })
-    if (isGenerated) await commitEdits(handle, target, wording, files)
-    const sha = await writeAndCommit(handle, textOf(target, wording), files)
+    if (isGenerated) await commitManualEdits(handle, target, wording, files)
+    const sha = await writeAndCommit(handle, commitText(target, wording), files)
     await publish(handle, target, branch, wording, sha, isGenerated ? paths : [])
   }
   return stageJob(target, work, { env })
 }
 
-async function commitEdits(
+/** Commits what somebody has written into these files by hand, before they are overwritten. */
+async function commitManualEdits(
   handle: CheckoutHandle,
   target: StageTarget,
   { run }: CommitMessage,
@@ -114,12 +117,12 @@ async function commitEdits(
     if (text !== null && text !== content) edited.push({ path, content: text })
   }
   if (!edited.length) return
-  const what = someOf(edited.map(({ path }) => path))
-  const subject = `docs(stage-${pad2(target.stage.number)}): ${what} as it was in the checkout`
-  await writeAndCommit(handle, textOf(target, { subject, run }), edited)
+  const names = someOf(edited.map(({ path }) => path))
+  const subject = `docs(stage-${pad2(target.stage.number)}): ${names} as it was in the checkout`
+  await writeAndCommit(handle, commitText(target, { subject, run }), edited)
 }
 
-/** Into the branch that is checked out. Null: it has them as they are. */
+/** Writes these files and commits them alone on the current branch. Gives the commit, or null when nothing has changed. */
 export async function writeAndCommit(
   handle: CheckoutHandle,
   text: string,
@@ -131,11 +134,11 @@ export async function writeAndCommit(
     if (content === null) await rm(place, { force: true })
     else replaceFile(place, content)
   }
-  const alone = (await add(handle, paths)).filter(path => paths.includes(path))
-  return alone.length ? commit(handle, text, alone) : null
+  const changed = (await add(handle, paths)).filter(path => paths.includes(path))
+  return changed.length ? commit(handle, text, changed) : null
 }
 
-/** The same for one file. */
+/** Writes one file of the stage and commits it, as `commitFiles` does. */
 export const commitStageFile = (
   target: StageTarget,
   wording: CommitMessage,
@@ -143,26 +146,26 @@ export const commitStageFile = (
   options?: { env?: Env },
 ): Promise<void> => commitFiles(target, wording, [file], options)
 
-/** `sha` is the new commit; without one, what waited is pushed. */
+/** Pushes the branch, and notes how that went. `sha` is the new commit. Null: only earlier ones are pushed. */
 async function publish(
   handle: CheckoutHandle,
   target: StageTarget,
   branch: string,
   { subject, run }: CommitMessage,
   sha: string | null,
-  made: readonly string[] = [],
+  generatedPaths: readonly string[] = [],
 ): Promise<void> {
-  const held = isReadOnly(target.project)
-  if (!held) note(target, { busy: 'Pushing…' })
-  const error = held ? null : await pushBranch(handle, target, branch, made)
+  const mustNotPush = isReadOnly(target.project)
+  if (!mustNotPush) note(target, { busy: 'Pushing…' })
+  const error = mustNotPush ? null : await pushBranch(handle, target, branch, generatedPaths)
   if (sha) {
     const commit = { action: 'commit', branch, sha, subject: oneLine(subject) } as const
-    await logGitAction(run?.id, { ...commit, pushed: !held && !error, error })
-  } else if (!held) {
+    await logGitAction(run?.id, { ...commit, pushed: !mustNotPush && !error, error })
+  } else if (!mustNotPush) {
     await logGitAction(run?.id, { action: 'push', branch, error })
   }
   note(target, { busy: null, error: error && `Couldn’t push ${branch}: ${error}` })
 }
 
-const textOf = ({ project, stage }: StageTarget, { subject, body, run }: CommitMessage): string =>
+const commitText = ({ project, stage }: StageTarget, { subject, body, run }: CommitMessage): string =>
   joinParagraphs(oneLine(subject), body, trailers(project, stage, run?.number))

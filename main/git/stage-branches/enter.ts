@@ -1,4 +1,4 @@
-// Puts the checkout on a stage's branch, with everything that earlier stages were approved with below it.
+// Checks out a stage's branch, which is built on all that earlier stages were approved with.
 
 import type { Env } from '../../core/platform'
 import { ensureNoConflicts, ensureNothingUnfinished } from '../checkout/must-be-idle'
@@ -31,13 +31,13 @@ interface EnterOptions {
   env?: Env
   onLine?: (text: string) => void
   runId?: string | null
-  /** Keeps everybody else out of the folder from now on. */
+  /** From now on, the stage has the folder to itself. */
   take?: boolean
-  /** Told the name of a branch that somebody has made themselves, and was working on. */
+  /** Called with the name of a branch of the user's own that was checked out before. */
   onLeaving?: (branch: string) => void
 }
 
-/** Gives the branch's name. Throws with a sentence for the user, which the stage's note has too. */
+/** Checks the branch out, and gives its name. When that fails, the thrown sentence is also in the stage's note. */
 export async function enterStage(
   target: StageTarget,
   { env, onLine, runId, take, onLeaving }: EnterOptions = {},
@@ -45,10 +45,10 @@ export async function enterStage(
   const branch = await stageJob(
     target,
     async handle => {
-      const before = await currentBranch(handle)
+      const previous = await currentBranch(handle)
       const entered = await enterLocked(handle, target, onLine)
-      if (before && before !== entered && (await isUserBranch(target, before))) onLeaving?.(before)
-      if (runId && before !== entered) {
+      if (previous && previous !== entered && (await isUserBranch(target, previous))) onLeaving?.(previous)
+      if (runId && previous !== entered) {
         const base = target.project.facts.branch
         await logGitAction(runId, { action: 'branch', branch: entered, base, sha: await sha(handle, 'HEAD') })
       }
@@ -60,35 +60,38 @@ export async function enterStage(
   return branch
 }
 
+/** Whether the user has made this branch: it is neither the base branch nor one of a stage. */
 export const isUserBranch = async ({ project }: StageTarget, branch: string): Promise<boolean> =>
   branch !== project.facts.branch && !(await isStageBranch(branch, project.stages))
 
-/** The same inside a job. Costs next to nothing when the branch is checked out already. */
+/** Does what `enterStage` does, within a git job. Returns at once when the branch is checked out already. */
 export async function enterLocked(
   handle: CheckoutHandle,
-  asked: StageTarget,
+  requested: StageTarget,
   onLine: (text: string) => void = () => {},
 ): Promise<string> {
-  const target = await withNewestProject(asked)
+  const target = await withNewestProject(requested)
   const { stage, project } = target
   const [branch, current] = await Promise.all([branchOf(handle, target), currentBranch(handle)])
   if (branch === current && !isApproved(stage)) return branch
+
   await ensureNothingUnfinished(handle)
-  const kept = current ? null : await keepCommits(handle, 'HEAD')
-  if (kept) onLine(`git branch ${kept}`)
+  const keptBranch = current ? null : await keepCommits(handle, 'HEAD')
+  if (keptBranch) onLine(`git branch ${keptBranch}`)
   onLine('git fetch origin')
-  // Where that fails, the changes come along like any others.
+  // When that fails, the changes come along to the new branch.
   await keepDocuments(handle, project, current).catch(() => {})
   const paths = await pathsOf(handle, stage)
-  // Side by side, and each to its end: git allows no second command in a repository that one has left behind.
-  const [files, fetched] = await Promise.allSettled([
+  // Both at the same time. Both have to end before anything else: git allows no second command beside one that writes.
+  const [changes, fetched] = await Promise.allSettled([
     paths.length ? changedFiles(handle, paths) : [],
     fetch(handle),
   ])
-  const unfinished = outcomeOf(files)
+  const unfinished = outcomeOf(changes)
   const offline = outcomeOf(fetched)
-  // Without such files, switching finds the conflicts itself.
+  // Conflicts in other files are found when the branch is switched.
   if (unfinished.length) await ensureNoConflicts(handle)
+
   const [tips, baseTips] = await branchTips(handle, [branch, project.facts.branch])
   const putBack = await setAside(handle, target, unfinished)
   let warning: string | null
@@ -96,10 +99,11 @@ export async function enterLocked(
     const prepared = await prepareBase(handle, target, baseTips)
     warning = prepared.warning
     const { base } = prepared
-    const late = tips && (tips.local || tips.remote) && (await hasOnlyLateWork(handle, target, tips, base))
+    const hasBranch = tips && (tips.local || tips.remote)
+    const isMergedAlready = hasBranch && (await hasOnlyLateWork(handle, target, tips, base))
     await switchToStage(handle, target, { branch, tips, base, onLine })
-    // The branch goes on from where it was merged, and would lack all that was approved since.
-    if (late) warning ??= await mergeBase(handle, base, branch).then(() => null, messageOf)
+    // A branch that was merged before lacks all that was approved since.
+    if (isMergedAlready) warning ??= await mergeBase(handle, base, branch).then(() => null, messageOf)
   } finally {
     await putBack()
   }
@@ -107,13 +111,21 @@ export async function enterLocked(
   return branch
 }
 
+/** The value of a settled promise. Throws what it was rejected with. */
 function outcomeOf<T>(settled: PromiseSettledResult<T>): T {
   if (settled.status === 'rejected') throw settled.reason
   return settled.value
 }
 
-/** The stage's own files come along as they are, whatever the branches on the way say. */
-async function setAside(handle: CheckoutHandle, target: StageTarget, files: ChangedFile[]) {
+/**
+ * Moves the stage's unfinished files aside while branches are switched, so that they come along unchanged. Gives the
+ * function that puts them back.
+ */
+async function setAside(
+  handle: CheckoutHandle,
+  target: StageTarget,
+  files: ChangedFile[],
+): Promise<() => Promise<void>> {
   if (!files.length) return async () => {}
   note(target, { busy: 'Switching to the stage’s branch…' })
   const putBack = await moveOutOfTheWay(handle, files)
@@ -130,31 +142,37 @@ interface StageSwitch {
   onLine: (text: string) => void
 }
 
-/** To the branch as it is open here, else on the remote, else made anew from the base branch. */
+/**
+ * Checks out the local branch if it has unmerged work, else the remote's, else a new one from the base branch. Commits
+ * of an earlier round are kept on another branch.
+ */
 async function switchToStage(
   handle: CheckoutHandle,
   target: StageTarget,
   { branch, tips, base, onLine }: StageSwitch,
 ): Promise<void> {
-  const landingOrOpen = async (tip?: string | null, find = landingOf) =>
-    tip ? ((await find(handle, target, tip, base)) ?? 'open') : 'absent'
-  const same = tips?.local === tips?.remote
+  const landingOrOpen = async (tip?: string | null, findLanding = landingOf) =>
+    tip ? ((await findLanding(handle, target, tip, base)) ?? 'open') : 'absent'
+  const isSame = tips?.local === tips?.remote
   const local = await landingOrOpen(tips?.local)
-  const remote = same ? local : await landingOrOpen(tips?.remote, remoteLandingOf)
+  const remote = isSame ? local : await landingOrOpen(tips?.remote, remoteLandingOf)
+
   if (local === 'open') {
     onLine(`git switch ${branch}`)
     await switchTo(handle, [branch], branch)
-    // What doesn't go together is told when the branch is pushed.
-    if (remote === 'open' && !same) await mergeRemoteBranch(handle, target, branch).catch(() => false)
+    // Conflicts are reported when the branch is pushed.
+    if (remote === 'open' && !isSame) await mergeRemoteBranch(handle, target, branch).catch(() => false)
     return
   }
-  const anew = remote !== 'open'
-  const kept = local === 'replaced' ? await keepCommits(handle, localRef(branch), branch) : null
-  if (kept) onLine(`git branch ${kept}`)
-  onLine(`git switch -C ${branch} ${anew ? base : `origin/${branch}`}`)
-  const start = anew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
-  const tip = anew && (tips?.local ?? tips?.remote)
-  const reverts = tip ? await revertsOf(handle, target, tip, base) : []
+
+  const startsAnew = remote !== 'open'
+  const keptBranch = local === 'replaced' ? await keepCommits(handle, localRef(branch), branch) : null
+  if (keptBranch) onLine(`git branch ${keptBranch}`)
+  const startName = startsAnew ? base : `origin/${branch}`
+  onLine(`git switch -C ${branch} ${startName}`)
+  const start = startsAnew ? ['--no-track', localRef(base)] : ['--track', remoteRef(branch)]
+  const mergedTip = startsAnew && (tips?.local ?? tips?.remote)
+  const reverts = mergedTip ? await revertsOf(handle, target, mergedTip, base) : []
   await switchTo(handle, ['--force-create', branch, ...start], branch)
   await undoReverts(handle, base, branch, reverts)
 }

@@ -4,7 +4,7 @@ import { localRef } from '../commands/refs'
 import { branchOf } from './names'
 import type { StageTarget } from './records'
 
-/** Whether the stage's branch has a secret's value that was never pushed. */
+/** Whether unpushed commits of the stage's branch have the value of a secret. */
 export const hasUnpushedSecret = (target: StageTarget): Promise<boolean> =>
   lockedGit(
     target.checkout,

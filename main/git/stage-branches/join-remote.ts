@@ -1,3 +1,5 @@
+// Brings what others have pushed to a branch into the local one, so that nothing ever has to be pushed by force.
+
 import { fastForward, resolveBase } from '../checkout/base-branch'
 import { mergeHere } from '../checkout/merge-here'
 import { goTo } from '../checkout/switch-to'
@@ -15,9 +17,9 @@ import { conflictRef } from './names'
 import type { StageTarget } from './records'
 
 /**
- * Brings what others have pushed to a branch into it, as last fetched, so that nothing has to be pushed by force. False
- * when there was nothing. Throws when the two don't go together; the branch is as before then. Of the files in `made` the
- * branch's own version stays: they are written from what everybody knows.
+ * Merges what others have pushed to the branch, as last fetched. False when there was nothing to merge. Throws when
+ * that conflicts, and the branch is then as before. In conflicts of the files in `generatedPaths`, the local version
+ * wins: they are written from data that everybody has.
  */
 export async function mergeRemoteBranch(
   handle: CheckoutHandle,
@@ -27,25 +29,27 @@ export async function mergeRemoteBranch(
 ): Promise<boolean> {
   const ours = localRef(branch)
   const theirs = remoteRef(branch)
-  const apart = await aheadBehind(handle, ours, theirs)
-  if (!apart?.behind) return false
-  if (!apart.ahead) {
+  const difference = await aheadBehind(handle, ours, theirs)
+  if (!difference?.behind) return false
+  if (!difference.ahead) {
     await fastForward(handle, branch)
     return true
   }
-  // A phase follows on those before it from its start, so that all this is new.
+
+  // A stage's remote branch may be left from an earlier round. A phase's isn't: that was dealt with when the phase began.
   if (!('phase' in target)) {
-    // Made anew from the base branch since then, or rebased onto it for a conflict, this one has all that became of theirs.
-    if (
+    // The local branch was made anew since, or rebased to resolve a conflict. Either way it has their work in another form.
+    const hasTheirWork =
       (await remoteLandingOf(handle, target, theirs, branch)) ||
       (await isAncestor(handle, theirs, conflictRef(target, branch)))
-    ) {
+    if (hasTheirWork) {
       await absorbRemoteHistory(handle, branch)
       return true
     }
     const base = await resolveBase(handle, target.project.facts.branch)
     if (await isSettled(handle, target, { local: ours, remote: theirs }, base)) return false
   }
+
   await goTo(handle, branch)
   const merge = (...options: string[]) =>
     mergeHere(handle, theirs, `origin/${branch}`, [subjectOf(branch)], options)
@@ -54,6 +58,7 @@ export async function mergeRemoteBranch(
     merged = await merge('--strategy-option=ours')
   }
   if (merged.code === 0) return true
+
   const { conflicts } = merged
   if (!conflicts.length) {
     throw new GitError(`Couldn’t merge what others have pushed to ${branch}: ${whyFailed(merged)}`)
@@ -66,7 +71,7 @@ export async function mergeRemoteBranch(
 
 const subjectOf = (branch: string) => `Merge remote-tracking branch 'origin/${branch}'`
 
-/** What an earlier round left on the remote becomes history, with nothing of its content. */
+/** Makes the remote's commits part of the branch's history without their content, so that the branch can be pushed. */
 export async function absorbRemoteHistory(handle: CheckoutHandle, branch: string): Promise<void> {
   const message = subjectOf(branch)
   const ours = localRef(branch)

@@ -28,11 +28,17 @@ import { stageJob } from './stage-job'
 interface LandOptions {
   env?: Env
   run?: RunRef | null
-  /** Told where the fix waits for others when the remote's base branch changes by pull requests alone. */
+  /**
+   * Called with a sentence when the fix waits in a pull request, since the remote's base branch takes changes only
+   * through those.
+   */
   onWaiting?: (where: string) => void
 }
 
-/** Gives the commit of the base branch that holds the fix. The folder stays as it is, unless it has the base branch. */
+/**
+ * Copies the commit onto the base branch and pushes that. Gives the base branch's commit that has the fix. The folder
+ * doesn't change, unless it has the base branch checked out.
+ */
 export function landCommitOnBase(
   target: StageTarget,
   commit: string,
@@ -44,11 +50,11 @@ export function landCommitOnBase(
     await fetch(handle)
     const base = await resolveBase(handle, target.project.facts.branch)
     note(target, { busy: `Landing the fix on ${base}…` })
-    const isFolder = handle.dir === target.checkout.path
+    const isInFolder = handle.dir === target.checkout.path
     const { project } = target
     const land = (place: CheckoutHandle) => landIn(place, fix, base, { project, run, onWaiting })
     const landed =
-      isFolder && (await currentBranch(handle)) !== base
+      isInFolder && (await currentBranch(handle)) !== base
         ? await inSpareWorkTree(handle, land)
         : await land(handle)
     note(target, { busy: null, error: null })
@@ -57,6 +63,7 @@ export function landCommitOnBase(
   return stageJob(target, work, { env })
 }
 
+/** Lands the fix where the handle stands. */
 async function landIn(
   handle: CheckoutHandle,
   fix: string,
@@ -64,71 +71,84 @@ async function landIn(
   { project, run, onWaiting }: LandOptions & Pick<StageTarget, 'project'>,
 ): Promise<string> {
   await mustBeIdle(handle)
-  const own = await unapprovedCommits(handle, base, project)
-  if (own.length && (await hasRef(handle, remoteRef(base)))) {
-    const tip = await landWithoutUnapproved(handle, own, fix, base, project)
+  const unapproved = await unapprovedCommits(handle, base, project)
+  if (unapproved.length && (await hasRef(handle, remoteRef(base)))) {
+    const tip = await landWithoutUnapproved(handle, unapproved, fix, base, project)
     await logGitAction(run?.id, { action: 'push', branch: base })
     await logGitAction(run?.id, { action: 'land', branch: base, sha: tip, from: fix })
-    // What doesn't go together with theirs is theirs to merge: the fix has landed.
+    // The fix has landed. If the user's own commits conflict with it here, they merge that themselves.
     await syncBase(handle, base).catch(() => {})
     return tip
   }
+
   const headOfBase = async () => (await sha(handle, localRef(base))) ?? fix
   await syncBase(handle, base)
-  let copied = false
+  let isCopied = false
   if (!(await isAncestor(handle, fix, localRef(base)))) {
     await goTo(handle, base)
-    copied = await copyToBase(handle, fix, base)
+    isCopied = await copyToBase(handle, fix, base)
   }
-  // Also what an earlier attempt has copied and couldn't push.
+
+  // Pushed in any case: an earlier attempt may have copied the fix without being able to push it.
   const pushed = await pushBase(handle, base, project)
   if (pushed) await logGitAction(run?.id, { action: 'push', branch: pushed })
   if ((await publicationOf(handle, base)).waitsOn) {
     onWaiting?.(`${base} is protected on GitHub: it waits in a pull request until somebody merges that.`)
   }
-  if (copied) {
+  if (isCopied) {
     await logGitAction(run?.id, { action: 'land', branch: base, sha: await headOfBase(), from: fix })
   }
   return headOfBase()
 }
 
-/** Past what somebody has committed on the base branch themselves: a release needn't wait until that may be published. */
+/**
+ * Lands the fix on the remote's base branch without commits of people there that aren't approved yet, so that a release
+ * needn't wait for them.
+ */
 async function landWithoutUnapproved(
   handle: CheckoutHandle,
-  own: readonly OwnCommit[],
+  unapproved: readonly OwnCommit[],
   fix: string,
   base: string,
   project: GitProject,
 ): Promise<string> {
-  const approved = await approvedTipWithout(handle, own, base)
-  const mustBePushed = async (refused: RefusedPush | null) => {
-    // Tells what the way by a pull request has to wait for.
+  const approved = await approvedTipWithout(handle, unapproved, base)
+  const throwIfRefused = async (refused: RefusedPush | null) => {
+    // Throws a better reason: what the pull request has to wait for.
     if (refused?.isProtected) await pushBase(handle, base, project)
     if (refused) throw new GitError(`Couldn’t push ${base}: ${refused.reason}`)
   }
-  // Whoever deploys the fix deploys all that was approved.
+
+  // All that was approved before is deployed with the fix.
   if (approved && !(await isAncestor(handle, approved, remoteRef(base)))) {
-    await mustBePushed(await pushUpTo(handle, base, approved))
+    await throwIfRefused(await pushUpTo(handle, base, approved))
   }
+
   const land = async (place: CheckoutHandle) => {
     await gitOrThrow(place, ['switch', '--quiet', '--detach', remoteRef(base)])
     if (!(await isAncestor(place, fix, 'HEAD'))) await copyToBase(place, fix, base)
     const tip = (await sha(place, 'HEAD')) ?? fix
-    await mustBePushed(await tryPush(place, base, { tip }))
+    await throwIfRefused(await tryPush(place, base, { tip }))
     return tip
   }
   return isSpareWorkTree(handle) ? land(handle) : inSpareWorkTree(handle, land)
 }
 
-/** Onto the base branch, which is checked out, and stays as it is when this throws. False: it has the change already. */
+/**
+ * Copies the fix onto the current branch. False: the branch has the change already. When it throws, the branch is as
+ * before.
+ */
 async function copyToBase(handle: CheckoutHandle, fix: string, base: string): Promise<boolean> {
-  const copied = await cherryPickHere(handle, fix, {
+  const result = await cherryPickHere(handle, fix, {
     doing: 'copying the fix',
     done: `Copied the fix onto ${base}`,
   })
-  if (copied.code === 0) return true
-  const { conflicts } = copied
-  if (conflicts.length) throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`, true)
-  if (/now empty|nothing to commit/i.test(copied.stderr + copied.stdout)) return false
-  throw new GitError(`Couldn’t land the fix on ${base}: ${whyFailed(copied)}`)
+  if (result.code === 0) return true
+  const { conflicts } = result
+  if (conflicts.length) {
+    const isConflict = true
+    throw new GitError(`The fix conflicts with ${base} in ${someOf(conflicts)}.`, isConflict)
+  }
+  if (/now empty|nothing to commit/i.test(result.stderr + result.stdout)) return false
+  throw new GitError(`Couldn’t land the fix on ${base}: ${whyFailed(result)}`)
 }

@@ -1,3 +1,6 @@
+// Finds out whether a branch's work has reached the base branch. Git alone can't tell: pull requests may squash or
+// rebase commits, branches may be made anew, and merges may be reverted.
+
 import { mergedTips } from '../checkout/merged-tips'
 import { isOnlyOwnWork } from '../checkout/not-approved'
 import type { BranchTips } from '../commands/branch-tips'
@@ -14,8 +17,9 @@ import type { StageTarget } from './records'
 type Landing = 'merged' | 'replaced'
 
 /**
- * Whether a stage branch's work has reached the base branch: "merged" with all its commits, be it under other ids, "replaced"
- * when a later merge of the same stage took its place.
+ * Whether the work of a stage's branch has reached the base branch. "merged": with all its commits, maybe as copies of
+ * them. "replaced": a later merge of the same stage took its place. Null: neither. `side` chooses the local or the
+ * remote base branch.
  */
 export async function landingOf(
   handle: CheckoutHandle,
@@ -26,31 +30,32 @@ export async function landingOf(
 ): Promise<Landing | null> {
   const target = side(base)
   if (await isAncestor(handle, ref, target)) return 'merged'
-  const found = await markedCommits(handle, { project, stage }, `${ref}..${target}`)
-  if (!found.length) return null
-  for (const tip of found.flatMap(({ tips }) => tips)) {
+
+  // The stage's commits on the base branch that the branch lacks. Squashed ones name the tips that were merged.
+  const stageCommits = await markedCommits(handle, { project, stage }, `${ref}..${target}`)
+  if (!stageCommits.length) return null
+  for (const tip of stageCommits.flatMap(({ tips }) => tips)) {
     if (tip === ref || (await isAncestor(handle, ref, tip))) return 'merged'
   }
-  if (
-    found.some(({ parents, tips }) => parents.length < 2 && !tips.length) &&
-    (await isRebased(handle, ref, target))
-  ) {
-    return 'merged'
-  }
-  const merges = found.filter(({ parents }) => parents.length > 1)
+  const hasPlainCommit = stageCommits.some(({ parents, tips }) => parents.length < 2 && !tips.length)
+  if (hasPlainCommit && (await isRebased(handle, ref, target))) return 'merged'
+
+  const merges = stageCommits.filter(({ parents }) => parents.length > 1)
   const [newest] = merges
   if (!newest) return null
   const tip = await git(handle, ['log', '-1', '--format=%ct', ref])
   if (tip.code !== 0 || merges.every(({ time }) => time < Number(tip.stdout))) return null
   for (const commit of stage.gate.commits ?? []) {
-    if ((await isAncestor(handle, commit, ref)) && (await isContinuation(handle, commit, newest, target))) {
-      return null
-    }
+    const isOnBranch = await isAncestor(handle, commit, ref)
+    if (isOnBranch && (await isContinuation(handle, commit, newest, target))) return null
   }
   return 'replaced'
 }
 
-/** A colleague's computer merges of an approval what was pushed by then. The rest is no earlier version, unless all was made anew for that. */
+/**
+ * Whether an approved commit goes on from what the merge has brought, and is still to be merged. A colleague's computer
+ * merges only what was pushed by then.
+ */
 async function isContinuation(
   handle: CheckoutHandle,
   commit: string,
@@ -63,8 +68,8 @@ async function isContinuation(
 }
 
 /**
- * The same of the remote's branch. What somebody alone has added there is no earlier version of anything, however long they had it before
- * they pushed it.
+ * Like `landingOf`, for the branch on the remote. When it has nothing but people's own commits, they are never
+ * "replaced": somebody may have pushed them long after they had made them.
  */
 export async function remoteLandingOf(
   handle: CheckoutHandle,
@@ -72,13 +77,18 @@ export async function remoteLandingOf(
   ref: string,
   base: string,
 ): Promise<Landing | null> {
-  const found = await landingOf(handle, target, ref, base)
-  return found === 'replaced' && (await isOnlyOwnWork(handle, target, [ref], base)) ? null : found
+  const landing = await landingOf(handle, target, ref, base)
+  if (landing === 'replaced' && (await isOnlyOwnWork(handle, target, [ref], base))) return null
+  return landing
 }
 
-/** A pull request may have brought each commit as a new one with the same change. */
+/**
+ * Whether the target has a copy of each commit with the same change, as after a pull request that was merged by
+ * rebasing.
+ */
 async function isRebased(handle: CheckoutHandle, ref: string, target: string): Promise<boolean> {
-  // Git compares with what came to the target since the two parted. What an earlier one brought is found from its own commits.
+  // `git cherry` only compares with the target's commits since the two parted. So commits that it misses ("+") are
+  // looked for again from an earlier tip, until all are found or the tip itself has no copy.
   const missing = new Set<string>()
   for (let tip = await sha(handle, ref); tip; tip = [...missing].at(-1) ?? null) {
     const { stdout } = await git(handle, ['cherry', target, tip])
@@ -103,56 +113,85 @@ export async function isSettled(
   return !remote || remote === local || !!(await remoteLandingOf(handle, target, remote, base))
 }
 
-/** The stage's branch may be gone since its merge: what lies in the folder is the user's own. */
+/** Whether the stage was merged into the base branch at some time, also when its branch is gone. */
 export const wasMerged = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
   base: string,
 ): Promise<boolean> => (await markedCommits(handle, target, localRef(base))).some(isApproval)
 
+/** Whether the commit is the merge of an approval, or a squash that has one in it. */
 const isApproval = ({ parents, tips }: MarkedCommit) => parents.length > 1 || tips.length > 0
 
 /**
- * Whoever merges a stage's branch to try it out may take that back with "git revert", and for git it stays merged for good. Gives those
- * commits, the newest first. What they take back once it was approved is to stay away, and so is a copy, as of a fix that has landed.
+ * Finds reverts of the stage's work on the base branch, the newest first. Somebody may merge a stage's branch to try it
+ * out and then revert that, and for git the work then counts as merged. Reverts that were made after the approval stay,
+ * and so do those of a fix that was copied there.
  */
 export async function revertsOf(
   handle: CheckoutHandle,
-  of: MarkOwner,
+  owner: MarkOwner,
   tip: string,
   base: string,
 ): Promise<string[]> {
   const target = localRef(base)
-  const before = isApproved(of.stage) && of.stage.gate.approvedAt
-  const search = ['log', '-z', '--grep=^This reverts commit ', ...(before ? [`--before=${before}`] : [])]
+  const approvedAt = isApproved(owner.stage) && owner.stage.gate.approvedAt
+  const search = [
+    'log',
+    '-z',
+    '--grep=^This reverts commit ',
+    ...(approvedAt ? [`--before=${approvedAt}`] : []),
+  ]
   const log = await gitOrThrow(handle, [...search, '--format=%H%n%b', `${tip}..${target}`, '--'])
   const matches = log.matchAll(/(?:^|\0)(\w+)\n[^\0]*?^This reverts commit (\w+)/gm)
-  const reverts = new Map([...matches].map(([, revert = '', reverted = '']) => [revert, reverted]))
-  const again = new Set(reverts.values())
-  const beforeTwo = (commit: string) => reverts.get(reverts.get(commit) ?? '')
-  const found: string[] = []
-  for (const [revert, last] of reverts) {
-    if (again.has(revert)) continue
-    // A second trial may have begun with a revert of the first one's revert.
-    let reverted = last
-    for (let first = beforeTwo(last); first; first = beforeTwo(first)) reverted = first
-    // After a rebase or a squash, what it names may be nowhere.
-    if (!(await sha(handle, reverted))) continue
-    // They may have merged it by way of a branch of their own.
-    const common = await askGit(handle, ['merge-base', reverted, tip])
-    if (!common || (await isAncestor(handle, common.trim(), `${reverted}^`))) continue
-    // A landed fix is the application's copy, and comes to the stage's branch with the base branch.
-    const copies = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
-    if (await gitOrThrow(handle, [...copies, reverted, '--'])) continue
-    const isWork = (await markedCommits(handle, of, `${reverted}^..${reverted}`)).length > 0
-    if (isWork && !(await markedCommits(handle, of, `${reverted}^..${target}`)).some(isApproval)) {
-      found.push(revert)
-    }
+  /** The reverted commit of each revert. */
+  const revertedBy = new Map([...matches].map(([, revert = '', reverted = '']) => [revert, reverted]))
+  const revertedCommits = new Set(revertedBy.values())
+
+  const effectiveReverts: string[] = []
+  for (const [revert, reverted] of revertedBy) {
+    // This revert was reverted itself.
+    if (revertedCommits.has(revert)) continue
+    const original = originalOf(reverted, revertedBy)
+    if (await isWorkOfStage(handle, owner, { commit: original, tip, target })) effectiveReverts.push(revert)
   }
-  return found
+  return effectiveReverts
 }
 
-/** What somebody has added to a stage's branch since that was merged wasn't approved with it: it waits for the next approval. */
+/** A second trial may have begun by reverting the first one's revert. Goes back to the commit that was reverted first. */
+function originalOf(reverted: string, revertedBy: ReadonlyMap<string, string>): string {
+  const twoBefore = (commit: string) => revertedBy.get(revertedBy.get(commit) ?? '')
+  let original = reverted
+  for (let earlier = twoBefore(reverted); earlier; earlier = twoBefore(earlier)) original = earlier
+  return original
+}
+
+/**
+ * Whether a reverted commit had brought work of the stage's branch `tip` to the base branch `target` before it was
+ * approved.
+ */
+async function isWorkOfStage(
+  handle: CheckoutHandle,
+  owner: MarkOwner,
+  { commit, tip, target }: { commit: string; tip: string; target: string },
+): Promise<boolean> {
+  // After a rebase or a squash, the commit that the revert names may not exist.
+  if (!(await sha(handle, commit))) return false
+  // The branch must have some of what the commit brought, be it by way of a branch of the user's own.
+  const common = await askGit(handle, ['merge-base', commit, tip])
+  if (!common || (await isAncestor(handle, common.trim(), `${commit}^`))) return false
+  // A fix that was copied to the base branch comes to the stage's branch from there.
+  const copies = ['rev-list', '--no-walk', '--no-merges', `--committer=${MARKS_AGENT.GIT_COMMITTER_EMAIL}`]
+  if (await gitOrThrow(handle, [...copies, commit, '--'])) return false
+  if (!(await markedCommits(handle, owner, `${commit}^..${commit}`)).length) return false
+  const commitsSince = await markedCommits(handle, owner, `${commit}^..${target}`)
+  return !commitsSince.some(isApproval)
+}
+
+/**
+ * Whether the stage was merged, and its branch now has nothing but commits that somebody has added since. They weren't
+ * approved, and wait for the next approval.
+ */
 export const hasOnlyLateWork = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
@@ -167,7 +206,7 @@ export const hasOnlyLateWork = async (
     base,
   )
 
-/** Whether any of the commits says that it is this stage's. */
+/** Whether the range has commits that name this stage in their message. */
 export const hasMarkedCommits = async (
   handle: CheckoutHandle,
   target: Pick<StageTarget, 'project' | 'stage'>,
@@ -175,23 +214,28 @@ export const hasMarkedCommits = async (
 ): Promise<boolean> => (await markedCommits(handle, target, range)).length > 0
 
 interface MarkedCommit {
+  /** In seconds, as git counts. */
   time: number
   parents: string[]
-  /** What the stages' branches ended with that it merged. A squash has the words of all its merges. */
+  /**
+   * The last commits of the branches that it has merged, as its message names them. A squash names those of all its
+   * merges.
+   */
   tips: string[]
 }
 
+/** Whose commits are looked for: those of a stage, or of one of its phases. */
 type MarkOwner = Pick<StageTarget, 'project' | 'stage'> & Partial<Pick<PhaseTarget, 'phase'>>
 
-/** The commits that say that they are this stage's, or this phase's. */
+/** The commits of the range that name this stage, or this phase, in their message. The newest first. */
 async function markedCommits(
   handle: CheckoutHandle,
   { project, stage, phase }: MarkOwner,
   range: string,
 ): Promise<MarkedCommit[]> {
-  const words = [...stageMarks(project, stage), ...(phase ? [`Plovin-Phase: ${phase.number} · `] : [])]
-  const marks = words.map(mark => `--grep=${mark}`)
-  const search = ['log', '-z', '--format=%ct %P%n%B', '--fixed-strings', '--all-match', ...marks, range]
+  const marks = [...stageMarks(project, stage), ...(phase ? [`Plovin-Phase: ${phase.number} · `] : [])]
+  const greps = marks.map(mark => `--grep=${mark}`)
+  const search = ['log', '-z', '--format=%ct %P%n%B', '--fixed-strings', '--all-match', ...greps, range]
   const commits = (await git(handle, search)).stdout.split('\0').filter(Boolean)
   return commits.map(commit => {
     const [head = ''] = commit.split('\n', 1)

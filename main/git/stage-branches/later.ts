@@ -1,4 +1,4 @@
-// Gathers the commits of edits that follow each other quickly.
+// Delays commits of edits, so that several quick edits get one commit.
 
 import { activeWorkspaceId, inWorkspace } from '../../session'
 
@@ -8,7 +8,7 @@ type Job = () => Promise<unknown>
 
 const scheduledJobs = new Map<string, { timer: NodeJS.Timeout; job: Job }>()
 
-/** Takes the place of the job that waits under the same id. */
+/** Runs the job after a pause. It replaces one with the same id that is still waiting. */
 export function commitLater(id: string, job: Job, delay = DELAY_MS): void {
   clearTimeout(scheduledJobs.get(id)?.timer)
   const workspace = activeWorkspaceId()
@@ -16,7 +16,7 @@ export function commitLater(id: string, job: Job, delay = DELAY_MS): void {
   scheduledJobs.set(id, { timer, job: () => inWorkspace(workspace, job) })
 }
 
-/** Runs what waits, if anything does. The job tells its failures itself. */
+/** Runs the waiting job with this id at once, if there is one. The job reports its failures itself. */
 export async function commitNow(id: string): Promise<void> {
   const waiting = scheduledJobs.get(id)
   if (!waiting) return

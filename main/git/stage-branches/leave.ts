@@ -1,3 +1,5 @@
+// Keeps what was changed by hand in a stage's documents when the folder goes to another stage.
+
 import { pad2 } from '../../../common/texts'
 import { ensureNoConflicts } from '../checkout/must-be-idle'
 import { changedFiles } from '../commands/changed-files'
@@ -10,11 +12,12 @@ import { branchName, branchOf, joinParagraphs, patternOf, trailers } from './nam
 import { pathsOf } from './paths'
 import type { GitProject } from './records'
 
-const KEPT = 'keep what was changed by hand'
+/** Ends the subjects of these commits, by which they are found again. */
+const KEPT_BY_HAND = 'keep what was changed by hand'
 
 /**
- * Before the folder leaves a stage's branch for another stage: what somebody has changed by hand in the stage's documents is
- * committed there. They fit no other branch, and whoever approves them later would do so without the changes.
+ * Called before the folder is switched from one stage's branch to another: commits what somebody has changed by hand in the
+ * first stage's documents. The changes belong to that branch, and would else be missing when the documents are approved.
  */
 export async function keepDocuments(
   handle: CheckoutHandle,
@@ -22,33 +25,33 @@ export async function keepDocuments(
   current: string | null,
 ): Promise<void> {
   const pattern = await patternOf()
-  const named = project.stages.filter(stage => current?.startsWith(branchName(pattern, stage)))
-  for (const stage of named) {
+  const candidates = project.stages.filter(stage => current?.startsWith(branchName(pattern, stage)))
+  for (const stage of candidates) {
     if (isApproved(stage) || (await branchOf(handle, { project, stage })) !== current) continue
     const paths = await pathsOf(handle, stage)
     const changed = paths.length ? await changedFiles(handle, paths) : []
     if (!changed.length) return
-    // Half-resolved conflicts aren't what anybody has written.
+    // Files with conflict markers mustn't be committed.
     await ensureNoConflicts(handle)
     const leaveOut = await filesThatMustWait(
       handle.dir,
       changed.map(({ path }) => path),
     )
-    const subject = `docs(stage-${pad2(stage.number)}): ${KEPT}`
+    const subject = `docs(stage-${pad2(stage.number)}): ${KEPT_BY_HAND}`
     await commitTree(handle, joinParagraphs(subject, trailers(project, stage)), { paths, leaveOut })
   }
 }
 
-/** Those of these files that were last committed like this, and after that commit. */
+/** Those of these files whose last change since `commit` was committed by `keepDocuments`. */
 export async function committedOnLeaving(
   handle: CheckoutHandle,
   commit: string,
   files: readonly string[],
 ): Promise<string[]> {
-  const kept: string[] = []
+  const found: string[] = []
   for (const path of files) {
     const last = await git(handle, ['log', '-1', '--format=%s', `${commit}..HEAD`, ...literalPaths([path])])
-    if (last.code === 0 && last.stdout.trim().endsWith(KEPT)) kept.push(path)
+    if (last.code === 0 && last.stdout.trim().endsWith(KEPT_BY_HAND)) found.push(path)
   }
-  return kept
+  return found
 }

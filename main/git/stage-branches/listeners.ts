@@ -1,4 +1,5 @@
-// Whom the work on branches tells: one listener for each kind of news, set at start-up.
+// Lets other parts of the application listen to the work on branches. There is one listener for each kind of news, set
+// at start-up.
 
 import type { StageGitState } from './records'
 
@@ -7,13 +8,13 @@ type Listener<T> = (news: T) => unknown
 let baseWorkListener: Listener<string> = () => {}
 let stateListener: Listener<StageGitState> | null = null
 
-/** Told the project's id after work that may have moved its base branch. */
+/** The listener gets the project's id after work that may have changed its base branch. */
 export function onBaseWork(listener: Listener<string>): void {
   baseWorkListener = listener
 }
 
 export function afterBaseWork(projectId: string): void {
-  // The work itself is done, whatever the listener makes of it.
+  // A failure of the listener is ignored: the work itself is done.
   new Promise(resolve => resolve(baseWorkListener(projectId))).catch(() => {})
 }
 
@@ -21,13 +22,18 @@ type KeepingListener = (folder: string, files: readonly string[]) => Promise<rea
 
 let keepingListener: KeepingListener = async () => []
 
-/** Asked before files are committed as somebody has changed them by hand. Gives those that must wait. */
+/**
+ * The listener is asked before changes that were made by hand are committed. It gives the files that must not be
+ * committed yet.
+ */
 export function onKeeping(listener: KeepingListener): void {
   keepingListener = listener
 }
 
-export const filesThatMustWait: KeepingListener = (folder, files) => keepingListener(folder, files)
+export const filesThatMustWait = (folder: string, files: readonly string[]): Promise<readonly string[]> =>
+  keepingListener(folder, files)
 
+/** The listener gets the state of a stage's branch after each change. */
 export function onState(listener: Listener<StageGitState>): void {
   stateListener = listener
 }

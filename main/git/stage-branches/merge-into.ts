@@ -1,3 +1,5 @@
+// Merges the branch of an approved stage into the base branch, but without commits that the approval hasn't seen.
+
 import { syncBase } from '../checkout/base-branch'
 import { mergeBranch } from '../checkout/merge-branch'
 import { ownWorkSince } from '../checkout/not-approved'
@@ -23,16 +25,16 @@ import type { StageTarget } from './records'
 
 interface MergeOptions {
   runId?: string | null
-  /** Neither push nor delete anything. */
-  local?: boolean
-  /** The branch has the stage's documents as they were approved. */
+  /** Merges only here: nothing is pushed, and no branch is deleted. */
+  onlyHere?: boolean
+  /** The branch surely has the stage's approved documents. */
   isApproved?: boolean
 }
 
 /**
- * Before an approved stage's branch is merged: what somebody has committed there themselves, and its approval hasn't seen, stays out, until
- * the next fetch also on the remote's branch. Here it gets a branch of its own, and the folder goes along with it. Says so when there was
- * something.
+ * Called before an approved stage's branch is merged: takes commits off it that people have made themselves and the
+ * approval hasn't seen. They get a branch of their own, and the folder goes along with it. On the remote's branch they
+ * are left out until the next fetch. Gives the sentence for the user, or null when there were none.
  */
 export async function leaveOwnWork(
   handle: CheckoutHandle,
@@ -41,42 +43,55 @@ export async function leaveOwnWork(
   base: string,
 ): Promise<string | null> {
   const { local, remote } = await tipsOf(handle, branch)
-  const seen: string[] = []
+  const approvedTips: string[] = []
   const { commits = remote && (await wasApprovedHere(handle, remote, base)) ? [] : null } = target.stage.gate
-  // What was never pushed, no other computer has.
+  // One that was never pushed may be missing on this computer.
   for (const commit of commits ?? [remote]) {
-    if (commit && (await sha(handle, commit))) seen.push(commit)
+    if (commit && (await sha(handle, commit))) approvedTips.push(commit)
   }
-  const seenHere = seen.at(0)
-  const seenThere = seen.at(-1)
-  // What is committed here since a conflict resolves it.
-  if (local && (await hasUnresolvedConflict(handle, target, branch, base))) seen.push(local)
+  const approvedHere = approvedTips.at(0)
+  const approvedOnRemote = approvedTips.at(-1)
+  // Since the merge had a conflict, new commits are there to resolve it, and belong to what was approved.
+  if (local && (await hasUnresolvedConflict(handle, target, branch, base))) approvedTips.push(local)
 
-  const theirs = remote ? await ownWorkSince(handle, remote, seen, base) : null
-  // Whoever amends what was approved has made another commit of it.
-  const without = async (tip: string | null, approved: string | undefined, before: string | null) =>
-    approved && tip && !(await isAncestor(handle, approved, tip)) ? approved : (before ?? localRef(base))
+  const theirs = remote ? await ownWorkSince(handle, remote, approvedTips, base) : null
   if (theirs?.own.length) {
-    await gitOrThrow(handle, [
-      'update-ref',
-      remoteRef(branch),
-      await without(remote, seenThere, theirs.before),
-    ])
+    const newTip = await tipWithoutOwnWork(handle, remote, approvedOnRemote, theirs.before ?? localRef(base))
+    await gitOrThrow(handle, ['update-ref', remoteRef(branch), newTip])
   }
-  const ours = local ? await ownWorkSince(handle, local, seen, base) : null
+  const ours = local ? await ownWorkSince(handle, local, approvedTips, base) : null
   const [newest] = [...(ours?.own ?? []), ...(theirs?.own ?? [])]
   if (!newest) return null
+
   let place = `It stays out of ${base}`
   if (ours?.own.length) {
-    const kept = await keepCommits(handle, localRef(branch), branch)
-    if ((await currentBranch(handle)) === branch) await goTo(handle, kept ?? base)
-    await gitOrThrow(handle, ['branch', '--force', branch, await without(local, seenHere, ours.before)])
-    if (kept) place = `It’s on ${kept} in ${handle.display} now`
+    const keptBranch = await keepCommits(handle, localRef(branch), branch)
+    if ((await currentBranch(handle)) === branch) await goTo(handle, keptBranch ?? base)
+    const newTip = await tipWithoutOwnWork(handle, local, approvedHere, ours.before ?? localRef(base))
+    await gitOrThrow(handle, ['branch', '--force', branch, newTip])
+    if (keptBranch) place = `It’s on ${keptBranch} in ${handle.display} now`
   }
   return `“${newest.subject}” on ${branch} wasn’t approved. ${place}.`
 }
 
-/** An older server forgets what an approval has seen, but not the computer where it was given. */
+/**
+ * Where the branch ends without people's own commits: at `before`, the last commit before them. When somebody has
+ * amended the approved commit, the branch lacks that, and it is used instead.
+ */
+async function tipWithoutOwnWork(
+  handle: CheckoutHandle,
+  tip: string | null,
+  approvedTip: string | undefined,
+  before: string,
+): Promise<string> {
+  const wasAmended = approvedTip && tip && !(await isAncestor(handle, approvedTip, tip))
+  return wasAmended ? approvedTip : before
+}
+
+/**
+ * Whether this computer has noted the approval of commits on the branch. Older servers don't keep which ones were
+ * approved.
+ */
 const wasApprovedHere = async (handle: CheckoutHandle, tip: string, base: string) =>
   (await gitOrThrow(handle, [
     'for-each-ref',
@@ -85,7 +100,10 @@ const wasApprovedHere = async (handle: CheckoutHandle, tip: string, base: string
     APPROVED,
   ])) !== ''
 
-/** Somebody may have resolved it on the base branch itself, here or for everybody. */
+/**
+ * Whether merging the approved branch had a conflict that nobody has resolved on the base branch since, here or on the
+ * remote.
+ */
 async function hasUnresolvedConflict(
   handle: CheckoutHandle,
   target: StageTarget,
@@ -100,24 +118,29 @@ async function hasUnresolvedConflict(
   return true
 }
 
-/** Brings a stage branch onto the base branch and publishes that. Throws on a conflict, the base being as before. */
+/**
+ * Merges a stage's branch into the base branch and pushes that. Throws at a conflict, and the base branch is then as
+ * before.
+ */
 export async function mergeInto(
   handle: CheckoutHandle,
   target: StageTarget,
   branch: string,
   base: string,
-  { runId, local = false, isApproved = false }: MergeOptions = {},
+  { runId, onlyHere = false, isApproved = false }: MergeOptions = {},
 ): Promise<void> {
   await syncBase(handle, base)
-  const found = await landingOf(handle, target, localRef(branch), base)
-  // "Replaced" goes by the clocks of several computers.
-  const isMissing =
-    found === 'replaced' && isApproved && (await hasOtherDocuments(handle, target, branch, base))
-  const landing = isMissing ? null : found
+  let landing = await landingOf(handle, target, localRef(branch), base)
+  // "replaced" may be wrong when the computers' clocks differ. The approved documents tell.
+  if (landing === 'replaced' && isApproved && (await hasOtherDocuments(handle, target, branch, base))) {
+    landing = null
+  }
+
   if (!landing) {
     const paragraphs = mergeMessage(target, branch, base)
     const conflict = conflictRef(target, branch)
     const sha = await mergeBranch(handle, { branch, base, paragraphs, again: 'retry' }).catch(async error => {
+      // Remembers where the branch was: commits after that resolve the conflict.
       if (error instanceof GitError && error.isConflict) {
         await gitOrThrow(handle, ['update-ref', conflict, localRef(branch)])
       }
@@ -126,7 +149,8 @@ export async function mergeInto(
     await git(handle, ['update-ref', '-d', conflict])
     await logGitAction(runId, { action: 'merge', branch, base, sha })
   }
-  if (local) return
+  if (onlyHere) return
+
   const pushed = await pushBase(handle, base, target.project)
   if (pushed) await logGitAction(runId, { action: 'push', branch: pushed })
   if (landing !== 'replaced' && (await repositories().getDefaults()).deleteBranchAfterMerge) {
@@ -134,6 +158,7 @@ export async function mergeInto(
   }
 }
 
+/** Whether the stage's documents on its branch differ from those on the base branch. */
 async function hasOtherDocuments(
   handle: CheckoutHandle,
   { stage }: StageTarget,
@@ -146,10 +171,10 @@ async function hasOtherDocuments(
 }
 
 function mergeMessage({ project, stage }: StageTarget, branch: string, base: string): string[] {
-  const day = stage.gate.approvedAt?.slice(0, 10)
+  const approvedOn = stage.gate.approvedAt ? ` on ${stage.gate.approvedAt.slice(0, 10)}` : ''
   return [
     `Merge stage ${stageLabel(stage)} into ${base}`,
-    `Stage ${stageLabel(stage)} was approved in Plovin Arbenza${day ? ` on ${day}` : ''}; ${branch} carries its work.`,
+    `Stage ${stageLabel(stage)} was approved in Plovin Arbenza${approvedOn}; ${branch} carries its work.`,
     trailers(project, stage),
   ]
 }

@@ -1,4 +1,4 @@
-// Brings an approved stage onto the base branch.
+// Merges an approved stage into the base branch.
 
 import type { Env } from '../../core/platform'
 import { catchUp, resolveBase, syncBase } from '../checkout/base-branch'
@@ -6,7 +6,7 @@ import { mustBeIdle } from '../checkout/must-be-idle'
 import { unapprovedCommits } from '../checkout/not-approved'
 import { inSpareWorkTree } from '../checkout/spare-work-tree'
 import { goTo } from '../checkout/switch-to'
-import { tipsOf } from '../commands/branch-tips'
+import { type BranchTips, tipsOf } from '../commands/branch-tips'
 import { currentBranch } from '../commands/current-branch'
 import { fetch } from '../commands/fetch'
 import { type CheckoutHandle, git, gitOrThrow } from '../commands/git'
@@ -32,92 +32,137 @@ import { stageJob } from './stage-job'
 interface MergeOptions {
   env?: Env
   run?: RunRef | null
-  /** As they were approved: they reach the base branch like this, whatever the stage's branch has. */
+  /** The approved files. They reach the base branch with this content, whatever the stage's branch has. */
   files?: readonly StageFile[]
-  /** The state of the code that was approved: no other one is merged. */
+  /** The digest of the approved code. Other code isn't merged. */
   code?: string | null
 }
 
-/** Never fails: the stage’s note and the run’s log say how it went. Gives the reason when it didn’t work. */
+/** Never fails: the stage’s note and the run’s log say how it went. Gives why it failed, or null. */
 export async function mergeStage(
   target: StageTarget,
   { env, run, files = [], code }: MergeOptions = {},
 ): Promise<string | null> {
   const { project, stage, checkout } = target
+  const textOf = (how: string) =>
+    joinParagraphs(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))
+
   const work = async (handle: CheckoutHandle, offline: string | null): Promise<void> => {
     const branch = await branchOf(handle, target)
     const base = await resolveBase(handle, project.facts.branch)
     const current = await currentBranch(handle)
-    // The user is at work on another branch, and would go on with it on the base branch without noticing.
+    // The user is at work on another branch. Switching it would have them go on with their work on the base branch.
     if (handle.dir === checkout.path && current && current !== branch && current !== base) {
       return inSpareWorkTree(handle, place => work(place, offline))
     }
+
     const tips = await tipsOf(handle, branch)
-    // Its branch may be gone since it was merged.
+    // The branch was merged and deleted.
     if (!tips.local && !tips.remote) return publish(handle, target, base)
-    // The approved files alone are left to merge then.
-    const late = await hasOnlyLateWork(handle, target, tips, base)
-    if (late && !files.length) return publish(handle, target, base)
+    // The branch was merged, and has only newer commits that nobody has approved. Then only approved files are left to
+    // merge.
+    const isMergedAlready = await hasOnlyLateWork(handle, target, tips, base)
+    if (isMergedAlready && !files.length) return publish(handle, target, base)
+
     await mustBeIdle(handle)
-    const apart = await leaveOwnWork(handle, target, branch, base)
-    if (apart) {
-      handle.notices.push(apart)
+    const ownWorkNotice = await leaveOwnWork(handle, target, branch, base)
+    if (ownWorkNotice) {
+      handle.notices.push(ownWorkNotice)
+      // The branch has changed, so everything is looked at again.
       return work(handle, offline)
     }
     if (files.length && (await hasFiles(handle, base, files))) {
       await syncBase(handle, base)
-      // Somebody else has brought it there.
-      if (late || (await isSettled(handle, target, tips, base))) return catchUp(handle, branch)
+      // Somebody else has merged them.
+      if (isMergedAlready || (await isSettled(handle, target, tips, base))) return catchUp(handle, branch)
     }
     if (!tips.local) {
-      const start = late ? ['--no-track', branch, localRef(base)] : ['--track', branch, remoteRef(branch)]
+      const start = isMergedAlready
+        ? ['--no-track', branch, localRef(base)]
+        : ['--track', branch, remoteRef(branch)]
       await gitOrThrow(handle, ['branch', '--quiet', ...start])
     }
-    const text = (how: string) =>
-      joinParagraphs(`${stageSubject(stage)} ${how}`, trailers(project, stage, run?.number))
-    // First, so that what the user has written into an approved file stays in the branch's history.
-    const how = files.length ? 'as it was in the checkout' : 'as approved'
-    const isAll = tips.current && !isNamedOnly(stage)
-    const rest = isAll
-      ? await commitTree(handle, text(how), await scopeOf(handle, target))
-      : code && !(await isSettled(handle, target, tips, base))
-        ? await commitApproved(handle, target, code, text('as approved'))
-        : null
-    const brought = files.length
-      ? await onBranch(handle, target, branch, it => writeAndCommit(it, text('as approved'), files))
-      : null
+
+    const merge: ApprovedMerge = { target, branch, base, tips, files, code, textOf }
+    // Before the approved files are written, so that what the user has changed in them stays in the branch's history.
+    const committed = await commitFolder(handle, merge)
+    const written = files.length ? await writeApprovedFiles(handle, merge) : null
     const reverts = await revertsOf(handle, target, localRef(branch), base)
-    if (reverts.length) await onBranch(handle, target, branch, it => undoReverts(it, base, branch, reverts))
-    const left = brought ?? rest
-    let unpushed: string | null = null
-    if (!late && (offline || left || tips.local !== tips.remote)) {
-      await syncBase(handle, base)
-      // Somebody else may have merged it already, from a newer state than this one.
-      if (left || !(await isSettled(handle, target, tips, base))) {
-        note(target, { busy: 'Pushing…' })
-        const approved = files.map(({ path }) => path)
-        // What came with it may have changed them line by line.
-        if ((await mergeRemoteBranch(handle, target, branch, approved)) && files.length) {
-          await onBranch(handle, target, branch, it => writeAndCommit(it, text('as approved'), files))
-        }
-        // The branch has what stood on the base branch when it was made, and others would take that for approved.
-        const isShown = !(await unapprovedCommits(handle, base, project)).length
-        const refused = isShown ? await pushWithoutMerging(handle, target, branch) : null
-        // What others have pushed there in this very moment wasn't approved: it stays on the branch.
-        unpushed = refused && !remoteMoved(refused) ? refused : null
-      }
+    if (reverts.length) {
+      await onBranch(handle, target, branch, place => undoReverts(place, base, branch, reverts))
     }
+
+    const hasNewCommit = Boolean(written ?? committed)
+    const mayNeedPush = offline || hasNewCommit || tips.local !== tips.remote
+    const pushError = !isMergedAlready && mayNeedPush ? await pushApproved(handle, merge, hasNewCommit) : null
+
     note(target, { busy: `Merging into ${base}…` })
     await mergeInto(handle, target, branch, base, { runId: run?.id, isApproved: true })
-    note(target, { busy: null, error: unpushed && `Couldn’t push ${branch}: ${unpushed}` })
+    note(target, { busy: null, error: pushError && `Couldn’t push ${branch}: ${pushError}` })
   }
-  // A merge changes branches: while anybody works in the folder, it goes on elsewhere.
+
   const job = async (handle: CheckoutHandle) => work(handle, await fetch(handle))
+  // Without `by`, the merge runs in a spare work tree while anybody has the folder, also this stage: it switches branches.
   const failure = await stageJob(target, job, { env, by: undefined }).then(() => null, messageOf)
   afterBaseWork(project.id)
   return failure
 }
 
+interface ApprovedMerge extends Pick<MergeOptions, 'code'> {
+  target: StageTarget
+  branch: string
+  base: string
+  /** Where the branch ended before the merge began. */
+  tips: BranchTips
+  files: readonly StageFile[]
+  /** A commit's message: the stage's name, and then `how`, as "as approved". */
+  textOf: (how: string) => string
+}
+
+/** Commits what the folder has of the approved work. Gives the commit, or null when there is nothing to commit. */
+async function commitFolder(
+  handle: CheckoutHandle,
+  { target, tips, base, files, code, textOf }: ApprovedMerge,
+): Promise<string | null> {
+  if (tips.current && !isNamedOnly(target.stage)) {
+    const how = files.length ? 'as it was in the checkout' : 'as approved'
+    return commitTree(handle, textOf(how), await scopeOf(handle, target))
+  }
+  if (!code || (await isSettled(handle, target, tips, base))) return null
+  return commitApproved(handle, target, code, textOf('as approved'))
+}
+
+/** Writes the approved files on the stage's branch. Gives the commit, or null when the branch has them already. */
+const writeApprovedFiles = (
+  handle: CheckoutHandle,
+  { target, branch, files, textOf }: ApprovedMerge,
+): Promise<string | null> =>
+  onBranch(handle, target, branch, place => writeAndCommit(place, textOf('as approved'), files))
+
+/** Pushes the stage's branch, unless somebody else has merged it already. Gives why that was refused, or null. */
+async function pushApproved(
+  handle: CheckoutHandle,
+  merge: ApprovedMerge,
+  hasNewCommit: boolean,
+): Promise<string | null> {
+  const { target, branch, base, tips, files } = merge
+  await syncBase(handle, base)
+  if (!hasNewCommit && (await isSettled(handle, target, tips, base))) return null
+
+  note(target, { busy: 'Pushing…' })
+  const approvedPaths = files.map(({ path }) => path)
+  // Merging what others have pushed may have changed the approved files line by line.
+  if ((await mergeRemoteBranch(handle, target, branch, approvedPaths)) && files.length) {
+    await writeApprovedFiles(handle, merge)
+  }
+  // The branch has the base branch's commits from when it was made. With unapproved ones among them, it isn't pushed.
+  const hasUnapproved = (await unapprovedCommits(handle, base, target.project)).length > 0
+  const refused = hasUnapproved ? null : await pushWithoutMerging(handle, target, branch)
+  // Commits that others have pushed in this moment weren't approved. They stay on the remote's branch.
+  return refused && !remoteMoved(refused) ? refused : null
+}
+
+/** Commits the approved code. Throws when the branch has other code by now. */
 async function commitApproved(
   handle: CheckoutHandle,
   target: StageTarget,
@@ -132,16 +177,17 @@ async function commitApproved(
   )
 }
 
+/** Whether the base branch has these files with the same content. */
 async function hasFiles(handle: CheckoutHandle, base: string, files: readonly StageFile[]): Promise<boolean> {
   const { local, remote } = await tipsOf(handle, base)
-  const same = files.map(async ({ path, content }) => {
+  const comparisons = files.map(async ({ path, content }) => {
     const { code, stdout } = await git(handle, ['cat-file', 'blob', `${remote ?? local}:${path}`])
     return code === 0 && stdout === content
   })
-  return (await Promise.all(same)).every(Boolean)
+  return (await Promise.all(comparisons)).every(Boolean)
 }
 
-/** Where the branch is checked out, and beside the folder when it isn't there. */
+/** Runs `work` with the branch checked out: in the folder if it is there already, else in a spare work tree. */
 async function onBranch<T>(
   handle: CheckoutHandle,
   { checkout }: StageTarget,
@@ -149,9 +195,9 @@ async function onBranch<T>(
   work: (handle: CheckoutHandle) => Promise<T>,
 ): Promise<T> {
   if ((await currentBranch(handle)) === branch) return work(handle)
-  const there = async (place: CheckoutHandle) => {
+  const switchAndWork = async (place: CheckoutHandle) => {
     await goTo(place, branch)
     return work(place)
   }
-  return handle.dir === checkout.path ? inSpareWorkTree(handle, there) : there(handle)
+  return handle.dir === checkout.path ? inSpareWorkTree(handle, switchAndWork) : switchAndWork(handle)
 }

@@ -1,5 +1,5 @@
-// How stage branches are named, and how commits say which stage they belong to. Stored repositories are read by these
-// words: they never change.
+// Names the branches of stages, and words the lines in commits that name their stage. These words never change, since
+// they are read from existing repositories.
 
 import { nameSlug, pad2 } from '../../../common/texts'
 import type { Project, Stage } from '../../session/records'
@@ -12,45 +12,51 @@ import { CONTACT_EMAIL } from '../commands/identity'
 import { validBranch } from '../commands/valid-branch'
 import type { GitProject, StageTarget } from './records'
 
+/** Used when the user's pattern gives names that git doesn't allow. */
 export const FALLBACK_PATTERN = 'plovin/stage-{stage}-{slug}'
 
+/** In characters. */
 const LONGEST_SLUG = 40
 
 type NamedStage = Pick<Stage, 'number' | 'name'>
 
 export const slugOf = (name: string): string => nameSlug(name, 'stage', LONGEST_SLUG)
 
+/** The stage's branch by this pattern: "plovin/stage-03-visual-identity" */
 export const branchName = (pattern: string, { number, name }: NamedStage): string =>
   pattern.replaceAll('{stage}', pad2(number)).replaceAll('{slug}', slugOf(name))
 
 /** "03 · Visual identity" */
 export const stageLabel = ({ number, name }: NamedStage): string => `${pad2(number)} · ${oneLine(name)}`
 
+/** Begins the subject of a stage's commits: "docs(stage-03): Visual identity" */
 export const stageSubject = ({ number, name }: NamedStage): string =>
   `docs(stage-${pad2(number)}): ${oneLine(name)}`
 
+/** The pattern for names of branches, from the user's settings. */
 export const patternOf = async (): Promise<string> =>
   (await repositories().getDefaults()).branchPattern || FALLBACK_PATTERN
 
+/** The branch of a stage in this repository. */
 export async function branchOf(
   handle: CheckoutHandle,
   { project, stage }: { project: Pick<GitProject, 'id' | 'facts'>; stage: NamedStage },
 ): Promise<string> {
   const wanted = branchName(await patternOf(), stage)
-  const valid = await validBranch(handle, wanted)
-  return ownBranch(handle, project, valid ? wanted : branchName(FALLBACK_PATTERN, stage))
+  const isValid = await validBranch(handle, wanted)
+  return ownBranch(handle, project, isValid ? wanted : branchName(FALLBACK_PATTERN, stage))
 }
 
 /** Whether a branch may belong to a stage or to one of its phases. */
 export async function isStageBranch(branch: string, stages: readonly NamedStage[]): Promise<boolean> {
   const pattern = await patternOf()
   return stages.some(stage => {
-    const [start] = pattern.replaceAll('{stage}', pad2(stage.number)).split('{slug}', 1)
-    return branch.startsWith(start || branchName(pattern, stage))
+    const [prefix] = pattern.replaceAll('{stage}', pad2(stage.number)).split('{slug}', 1)
+    return branch.startsWith(prefix || branchName(pattern, stage))
   })
 }
 
-/** The last paragraph of every commit message. */
+/** The last paragraph of every commit message. It names the project, the stage and the run. */
 export const trailers = (
   project: Pick<Project, 'id'>,
   stage: NamedStage,
@@ -65,19 +71,20 @@ export const trailers = (
     .filter(Boolean)
     .join('\n')
 
-/** The marks by which a stage's commits are found again, also after the stage was renamed. */
+/** The texts in messages by which a stage's commits are found, also after the stage was renamed. */
 export const stageMarks = (project: Pick<Project, 'id'>, { number }: NamedStage): string[] => [
   `Plovin-Project: ${project.id}`,
   `Plovin-Stage: ${pad2(number)} · `,
 ]
 
 /**
- * Where a branch stood when its approval met a conflict, until that is resolved: what is committed there since then belongs to what was
- * approved.
+ * The reference that marks where a branch ended when its merge after an approval had a conflict. Commits after that
+ * resolve the conflict, and count as approved.
  */
 export const conflictRef = ({ stage }: Pick<StageTarget, 'stage'>, branch: string): string =>
   `refs/plovin/conflict/${Date.parse(stage.gate.approvedAt ?? '') || 0}/${branch}`
 
+/** Replaces line breaks and the like by single blanks. */
 export const oneLine = (text: string): string => text.replace(/[\s\p{Cc}]+/gu, ' ').trim()
 
 /** A commit message of these paragraphs; empty ones are left out. */
@@ -91,24 +98,32 @@ const PROJECT_KEY = 'Plovin-Project'
 const SUFFIX_LENGTH = 8
 
 /**
- * A branch belongs to one project: on a repository that another one has worked on, this one would begin with its draft.
- * While the other's work is open on the branch, this project's has the end of its id behind the name, and keeps it.
+ * Gives the project a branch of its own when another project has unmerged work on the branch `name` in the same
+ * repository. The own branch has the end of the project's id behind the name, and is used from then on.
  */
 async function ownBranch(
   handle: CheckoutHandle,
   { id, facts }: Pick<GitProject, 'id' | 'facts'>,
   name: string,
 ): Promise<string> {
-  const own = `${name}-${id.replace(/[^a-z\d]/gi, '').slice(-SUFFIX_LENGTH)}`
-  const [itself, others, base] = (await branchTips(handle, [name, own, facts.branch])).map(existingTips)
-  if (others?.length) return own
-  const tip = itself?.[0]
-  if (!tip || base?.includes(tip)) return name
+  const ownName = `${name}-${id.replace(/[^a-z\d]/gi, '').slice(-SUFFIX_LENGTH)}`
+  const tips = await branchTips(handle, [name, ownName, facts.branch])
+  const [sharedTips, ownTips, baseTips] = tips.map(existingTips)
+  if (ownTips?.length) return ownName
+  const tip = sharedTips?.[0]
+  if (!tip || baseTips?.includes(tip)) return name
+
+  // Usually the last commit names this project, and reading it from its file is quick.
   if ((await commitInFile(handle, tip))?.includes(`${PROJECT_KEY}: ${id}`)) return name
-  const merged = base?.length ? base : await tipsOfBase(handle, facts.branch)
-  const last = ['log', '-1', `--grep=^${PROJECT_KEY}: `, `--format=%(trailers:key=${PROJECT_KEY},valueonly)`]
-  const newest = (await gitOrThrow(handle, [...last, tip, '--not', ...merged])).trim().split('\n').at(-1)
-  return newest && newest !== id ? own : name
+  const merged = baseTips?.length ? baseTips : await tipsOfBase(handle, facts.branch)
+  const search = [
+    'log',
+    '-1',
+    `--grep=^${PROJECT_KEY}: `,
+    `--format=%(trailers:key=${PROJECT_KEY},valueonly)`,
+  ]
+  const newest = (await gitOrThrow(handle, [...search, tip, '--not', ...merged])).trim().split('\n').at(-1)
+  return newest && newest !== id ? ownName : name
 }
 
 const existingTips = ({ local, remote }: BranchTips) => [local, remote].filter(commit => commit !== null)

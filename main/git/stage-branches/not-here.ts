@@ -1,4 +1,5 @@
-// What was approved without a network is on the other computer alone, and whoever goes on here would go on without it in silence.
+// Notices approved work that is missing here: it was approved on another computer, which couldn't push it yet. Else the
+// next stage would begin without it, and nobody would know.
 
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
@@ -14,16 +15,21 @@ import type { StageTarget } from './records'
 
 interface Work {
   label: string
+  /** The commit that brought it to the base branch. */
   commit: string
-  /** Of the stage's commits, those that it may have become: it may have been merged in another form. */
+  /** Arguments for `git log` that find the same work when it was merged as other commits. */
   searchArgs: string[]
 }
 
-/** For a stage that builds on this one. Null: all is here, or there is no repository that could tell. */
+/**
+ * Gives the sentence for the user when approved work of this stage is missing here. Null: all is here, or the stage has
+ * nothing that could be missing.
+ */
 export async function describeMissingWork(target: StageTarget, phases: readonly MergedPhase[] = []) {
   const { stage, project, checkout } = target
   const works = phases.flatMap(unpublishedWorkOf)
-  // The remote's branch ended with another one then: this was still to be pushed.
+  // An approval names the branch's last commit there, and the remote's if that was another one: then the first still
+  // had to be pushed.
   const [commit, pushed] = (isApproved(stage) && stage.gate.commits) || []
   const became = ['--no-merges', `--since=${stage.gate.approvedAt}`]
   if (commit && pushed) {
@@ -36,12 +42,14 @@ export async function describeMissingWork(target: StageTarget, phases: readonly 
   })
 }
 
+/** The merge of a phase, unless the remote has it for sure. */
 export function unpublishedWorkOf(phase: MergedPhase): Work[] {
   const label = phaseLabel(phase)
   const became = [`--grep=Plovin-Phase: ${label}`]
   return phase.isPublished ? [] : [{ label: `Phase ${label}`, commit: phase.commit, searchArgs: became }]
 }
 
+/** The sentence about the first of these works that is missing. Null: all are here. */
 export async function findMissingWork(
   handle: CheckoutHandle,
   { project, stage }: StageTarget,

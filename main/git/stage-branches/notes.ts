@@ -1,10 +1,12 @@
-// What git is doing for each stage right now, and what last stood in its way.
+// Remembers for each stage what git is doing at the moment, and why its last work failed.
 
 import type { WorkItem } from '../../core/work-guard'
 import type { StageTarget } from './records'
 
 export interface StageNote {
+  /** Why the last work failed. */
   error: string | null
+  /** What git is doing: "Pushing…" */
   busy: string | null
 }
 
@@ -23,7 +25,7 @@ export function note(
   notes.set(keyOf(project.id, stage.number), { ...noteOf(project.id, stage.number), ...change })
 }
 
-/** For the work guard: the application doesn't quit unasked while git is at work. */
+/** What git is doing for all stages. While there is any of it, the application asks before it quits. */
 export const runningGitWork = (): WorkItem[] =>
   [...notes].flatMap(([key, { busy }]) => {
     const colon = key.lastIndexOf(':')

@@ -3,8 +3,8 @@ import { stageMarks } from './names'
 import type { StageTarget } from './records'
 
 /**
- * "Ana: Fix the price", the newest first: what others have committed to the product that the stage's branch didn't have when it was
- * merged, as far as `commit` has it. Null: nobody can tell.
+ * What others have committed to the product that `commit` has and the stage's branch lacked when it was merged, as
+ * "Ana: Fix the price". The newest first. Null: the stage's merge can't be found.
  */
 export async function othersSince(
   handle: CheckoutHandle,
@@ -21,14 +21,15 @@ export async function othersSince(
     '--all-match',
     ...marks,
   ]
-  // The stage may have looked again since: at that very commit, too.
+  // All branches are searched, since the stage may have been merged again after `commit`.
   const { code, stdout } = await git(handle, [...search, '--branches', '--remotes', commit, '--'])
-  // Some of it may have reached the base branch while the stage was still at work.
-  const [, own] = stdout.trim().split(' ')
-  if (code !== 0 || !own) return null
-  // What later stages have committed themselves was looked at there.
+  // The second parent is the stage's branch.
+  const [, stageTip] = stdout.trim().split(' ')
+  if (code !== 0 || !stageTip) return null
+
+  // Without the application's own commits: people see those in the stages that have made them.
   const others = ['--no-merges', '--fixed-strings', '--invert-grep', `--grep=Plovin-Project: ${project.id}`]
-  const range = `${own}..${commit}`
+  const range = `${stageTip}..${commit}`
   const log = await gitOrThrow(handle, [
     'log',
     ...others,

@@ -1,4 +1,4 @@
-// Which files of the repository belong to which stage.
+// Knows which files of the repository belong to which stage.
 
 import { type KindsThatMake, kindOf } from '../../../common/stage-kinds'
 import type { Stage, StageKind } from '../../session/records'
@@ -10,7 +10,7 @@ const SPECS = '.vask/specs'
 const DEFAULT_FEATURES_DOC = 'PRODUCT.md'
 const MARKDOWN_FILE = /^\w[\w .-]*\.md$/i
 
-/** A folder stands for everything below it. */
+/** The documents of each kind of stage. A folder stands for everything below it. */
 const STAGE_PATHS: Partial<Record<StageKind, readonly string[]>> = {
   premise: [`${SPECS}/brainstorm.md`, `${SPECS}/SPEC.md`],
   features: [`${SPECS}/features.json`],
@@ -19,6 +19,7 @@ const STAGE_PATHS: Partial<Record<StageKind, readonly string[]>> = {
   phase_breakdown: [`${SPECS}/build-plan.json`, `${SPECS}/Build-plan.md`],
 } satisfies Record<KindsThatMake<'documents'>, readonly string[]>
 
+/** Where the stage's documents are. Empty: it writes none. */
 export async function pathsOf(
   { dir }: Pick<CheckoutHandle, 'dir'>,
   stage: Pick<Stage, 'number' | 'kind' | 'artifactName'>,
@@ -29,20 +30,20 @@ export async function pathsOf(
   return [...paths, ...(await existingPaths(dir, featuresDocPaths(stage)))]
 }
 
-/** What a stage commits: one that writes documents these alone, any other one everything but documents. */
+/** What a stage commits: only its documents, if it writes any, else everything but the documents of all stages. */
 export async function scopeOf(
   handle: Pick<CheckoutHandle, 'dir'>,
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
 ): Promise<{ paths?: string[]; leaveOut?: string[] }> {
-  const own = await pathsOf(handle, stage)
-  if (own.length) return { paths: own }
+  const documents = await pathsOf(handle, stage)
+  if (documents.length) return { paths: documents }
   const features = project.stages.filter(other => kindOf(other) === 'features')
   return { leaveOut: [...Object.values(STAGE_PATHS).flat(), ...features.flatMap(featuresDocPaths)] }
 }
 
 /**
- * What checks have written, and what is left of a fix that was stopped, lies in the folder beside the work: there only files that are
- * named are ever committed.
+ * Whether the stage commits only files that are named one by one. In the testing stage, the folder may also have files
+ * that checks have written, or half of a fix that was stopped.
  */
 export const isNamedOnly = (stage: Pick<Stage, 'number' | 'kind'>): boolean => kindOf(stage) === 'testing'
 
@@ -52,7 +53,7 @@ export function featuresDocName({ artifactName }: Pick<Stage, 'artifactName'>): 
   return MARKDOWN_FILE.test(name) && !name.includes('..') ? name : DEFAULT_FEATURES_DOC
 }
 
-/** Where the features document may stand: it can be older than the name that the template gives it now. */
+/** Where the features document may be: the template may have changed its name since it was written. */
 export const featuresDocPaths = (stage: Pick<Stage, 'artifactName'>): string[] => [
   ...new Set([featuresDocName(stage), DEFAULT_FEATURES_DOC].map(name => `${SPECS}/${name}`)),
 ]

@@ -1,5 +1,5 @@
-// Before a stage begins, what earlier stages were approved with is on the base branch, whoever approved them and
-// wherever.
+// Makes sure, before a stage begins, that the base branch has the approved work of all earlier stages, whoever has
+// approved them and on whichever computer.
 
 import { updateProject } from '../../session'
 import { resolveBase, syncBase } from '../checkout/base-branch'
@@ -32,22 +32,23 @@ import { pathsOf } from './paths'
 import type { StageTarget } from './records'
 import { announce } from './state'
 
-type UnmergedStage = { target: StageTarget; branch: string; found: 'local' | 'remote' | 'uncommitted' }
+/** `workIs` tells where the stage's work is: on its local branch, only on the remote's, or uncommitted in the folder. */
+type UnmergedStage = { target: StageTarget; branch: string; workIs: 'local' | 'remote' | 'uncommitted' }
 
 /**
- * Brings the base branch level with the remote, and what was approved earlier onto it. Gives a warning when something
- * couldn't be pushed; throws when an earlier stage can't be merged.
+ * Updates the base branch from the remote, merges approved stages that it lacks, and pushes it. `warning` says what
+ * couldn't be pushed, or null. Throws when an earlier stage can't be merged.
  */
 export async function prepareBase(
   handle: CheckoutHandle,
   { project, stage, checkout }: StageTarget,
-  /** Those of the branch that the project names. */
+  /** Where the branch ends that the project names as its base. */
   tips?: BranchTips,
 ): Promise<{ base: string; warning: string | null }> {
   const wanted = project.facts.branch
-  const level = !!tips?.local && tips.local === tips.remote && (await validBranch(handle, wanted))
-  const base = level ? wanted : await resolveBase(handle, wanted)
-  if (!level) {
+  const isLevel = !!tips?.local && tips.local === tips.remote && (await validBranch(handle, wanted))
+  const base = isLevel ? wanted : await resolveBase(handle, wanted)
+  if (!isLevel) {
     await syncBase(handle, base).catch(() => {})
     if (!(await hasRef(handle, localRef(base)))) await beginBase(handle, base, project.id)
   }
@@ -55,14 +56,15 @@ export async function prepareBase(
   const earlier = project.stages
     .filter(other => other.number < stage.number && isApproved(other))
     .map(other => ({ project, stage: other, checkout }))
-  const unsettled = await findUnmerged(handle, earlier, base)
+  const unmerged = await findUnmerged(handle, earlier, base)
   let warning = base === wanted ? null : await adoptBaseName(handle, project.id, wanted, base)
-  for (const work of unsettled) {
+  for (const work of unmerged) {
     const problem = await mergeEarlierStage(handle, work, base)
     warning ??= problem
   }
+
   try {
-    if (!isReadOnly(project) && (!level || unsettled.length)) await pushBase(handle, base, project)
+    if (!isReadOnly(project) && (!isLevel || unmerged.length)) await pushBase(handle, base, project)
     for (const target of earlier) note(target, { error: null })
   } catch (error) {
     warning ??= messageOf(error)
@@ -71,23 +73,33 @@ export async function prepareBase(
   return { base, warning }
 }
 
-/** Git has followed a branch that was renamed on the remote. The user and the project's screens learn it here. */
+/**
+ * Saves the new name of the base branch in the project, after `fetch` has followed a branch that was renamed on the
+ * remote. Gives the sentence for the user, or null when nothing was renamed.
+ */
 async function adoptBaseName(
   handle: CheckoutHandle,
   projectId: string,
-  before: string,
-  now: string,
+  oldName: string,
+  newName: string,
 ): Promise<string | null> {
   const search = ['log', '--walk-reflogs', '--branches', '--max-count=1', '--fixed-strings', '--format=%gd']
-  const moved = await gitOrThrow(handle, [...search, `--grep-reflog=renamed ${localRef(before)} to `, '--'])
-  const [, here] = /^(.+)@/.exec(moved) ?? []
-  if (!here) return null
-  await updateProject(projectId, { branch: now })
-  const place = here === now ? `, and so has ${handle.display}.` : `. What ${before} had here is on ${here}.`
-  return `The remote has ${now} in place of ${before} now${place}`
+  const renaming = await gitOrThrow(handle, [
+    ...search,
+    `--grep-reflog=renamed ${localRef(oldName)} to `,
+    '--',
+  ])
+  const [, localName] = /^(.+)@/.exec(renaming) ?? []
+  if (!localName) return null
+  await updateProject(projectId, { branch: newName })
+  const place =
+    localName === newName
+      ? `, and so has ${handle.display}.`
+      : `. What ${oldName} had here is on ${localName}.`
+  return `The remote has ${newName} in place of ${oldName} now${place}`
 }
 
-/** A repository that was just made has no branches, and none can be made without a commit. */
+/** Makes the base branch in a new repository, with an empty first commit: a branch needs one. */
 async function beginBase(handle: CheckoutHandle, base: string, projectId: string): Promise<void> {
   if (await sha(handle, 'HEAD')) throw new GitError(`${base} has no commits yet.`)
   const tree = (await gitOrThrow(handle, ['mktree'], { input: '' })).trim()
@@ -97,56 +109,68 @@ async function beginBase(handle: CheckoutHandle, base: string, projectId: string
   await gitOrThrow(handle, ['update-ref', localRef(base), commit, ''])
 }
 
-/** Those whose work isn't on the base branch yet. */
+/** Of these approved stages, those whose work isn't on the base branch yet. */
 export async function findUnmerged(
   handle: CheckoutHandle,
-  earlier: StageTarget[],
+  targets: StageTarget[],
   base: string,
 ): Promise<UnmergedStage[]> {
-  if (!earlier.length) return []
-  const branches = await Promise.all(earlier.map(target => branchOf(handle, target)))
-  const tips = await branchTips(handle, branches)
-  // A stage may have run before there were stage branches: then its files wait in the checkout.
+  if (!targets.length) return []
+  const branches = await Promise.all(targets.map(target => branchOf(handle, target)))
+  const allTips = await branchTips(handle, branches)
+  // Stages that ran with an early version of the application have no branch. Their files wait in the folder.
   const documents = await Promise.all(
-    earlier.map(({ stage }, at) => (tips[at]?.local || tips[at]?.remote ? [] : pathsOf(handle, stage))),
+    targets.map(({ stage }, index) => (hasBranch(allTips[index]) ? [] : pathsOf(handle, stage))),
   )
   const paths = documents.flat()
   const changed = paths.length ? (await changedFiles(handle, paths)).map(({ path }) => path) : []
-  const works = earlier.map(async (target, at): Promise<UnmergedStage[]> => {
-    const branch = branches[at] ?? ''
-    const found = tips[at]
-    if (found?.local || found?.remote) {
-      const settled =
-        (await isSettled(handle, target, found, base)) || (await hasOnlyLateWork(handle, target, found, base))
-      return settled ? [] : [{ target, branch, found: found.local ? 'local' : 'remote' }]
+
+  const results = targets.map(async (target, index): Promise<UnmergedStage[]> => {
+    const branch = branches[index] ?? ''
+    const tips = allTips[index]
+    if (tips && hasBranch(tips)) {
+      const isMerged =
+        (await isSettled(handle, target, tips, base)) || (await hasOnlyLateWork(handle, target, tips, base))
+      return isMerged ? [] : [{ target, branch, workIs: tips.local ? 'local' : 'remote' }]
     }
-    const waits = changed.some(isBelow(documents[at] ?? [])) && !(await wasMerged(handle, target, base))
-    return waits ? [{ target, branch, found: 'uncommitted' }] : []
+    const hasChanges = changed.some(isBelow(documents[index] ?? []))
+    const isUncommitted = hasChanges && !(await wasMerged(handle, target, base))
+    return isUncommitted ? [{ target, branch, workIs: 'uncommitted' }] : []
   })
-  return (await Promise.all(works)).flat()
+  return (await Promise.all(results)).flat()
 }
 
+const hasBranch = (tips?: BranchTips): boolean => Boolean(tips?.local || tips?.remote)
+
+/**
+ * Merges the stage into the base branch. Gives the sentence for the user when something was left out or couldn't be
+ * pushed, else null.
+ */
 async function mergeEarlierStage(
   handle: CheckoutHandle,
-  { target, branch, found }: UnmergedStage,
+  { target, branch, workIs }: UnmergedStage,
   base: string,
 ): Promise<string | null> {
-  const reason = found === 'uncommitted' ? await commitOldDocuments(handle, target, branch, base) : null
-  const left = await leaveOwnWork(handle, target, branch, base)
-  if (found === 'remote') {
+  const pushError = workIs === 'uncommitted' ? await commitOldDocuments(handle, target, branch, base) : null
+  const ownWorkNotice = await leaveOwnWork(handle, target, branch, base)
+  if (workIs === 'remote') {
     await gitOrThrow(handle, ['branch', '--quiet', '--track', branch, remoteRef(branch)])
   }
   note(target, { busy: `Merging into ${base}…` })
   try {
     await mergeRemoteBranch(handle, target, branch)
-    await mergeInto(handle, target, branch, base, { local: true })
+    await mergeInto(handle, target, branch, base, { onlyHere: true })
   } finally {
     note(target, { busy: null })
   }
   if ((await currentBranch(handle)) === branch) await goTo(handle, base)
-  return left ?? (reason && `Couldn’t push ${branch}: ${reason}`)
+  return ownWorkNotice ?? (pushError && `Couldn’t push ${branch}: ${pushError}`)
 }
 
+/**
+ * Commits the documents of a stage without a branch on a new one, and pushes that. Gives why the push was refused, or
+ * null.
+ */
 async function commitOldDocuments(
   handle: CheckoutHandle,
   { project, stage }: StageTarget,
@@ -164,20 +188,25 @@ async function commitOldDocuments(
 }
 
 /**
- * Brings what has reached the base branch since the stage's branch was made into it: whoever tests the product tests what
- * everybody has. Throws when the two don't go together; the branch is as before then, unless only a revert is left to undo by hand.
+ * Merges what is new on the base branch into the stage's branch, so that the product is tested with everybody's work.
+ * Throws at a conflict. The branch is then as before, unless the conflict was met at undoing a revert.
  */
-export async function followBase(handle: CheckoutHandle, asked: StageTarget, branch: string): Promise<void> {
-  const target = await withNewestProject(asked)
+export async function followBase(
+  handle: CheckoutHandle,
+  requested: StageTarget,
+  branch: string,
+): Promise<void> {
+  const target = await withNewestProject(requested)
   const [tips] = await branchTips(handle, [target.project.facts.branch])
   const { base } = await prepareBase(handle, target, tips)
   await goTo(handle, branch)
-  // Else the merge takes the stage's own work off its branch where somebody has tried that out on the base branch and reverted it there.
+  // Somebody may have merged the stage to try it out, and reverted that. Merging the revert would remove the stage's
+  // work here.
   await undoReverts(handle, base, branch, await revertsOf(handle, target, localRef(branch), base))
   await mergeBase(handle, base, branch)
 }
 
-/** The same inside a job, for the branch that is checked out. */
+/** Merges the base branch into `branch`, which is checked out. Throws at a conflict, and the branch is then as before. */
 export async function mergeBase(handle: CheckoutHandle, base: string, branch: string): Promise<void> {
   if (await isAncestor(handle, localRef(base), 'HEAD')) return
   const merged = await mergeHere(handle, localRef(base), base, [`Merge ${base} into ${branch}`])
@@ -191,7 +220,7 @@ export async function mergeBase(handle: CheckoutHandle, base: string, branch: st
   )
 }
 
-/** The same with what the base branch has "taken back" of the work on that branch. */
+/** Merges the base branch into `branch`, then undoes these reverts that came with it. Does nothing when there are none. */
 export async function undoReverts(
   handle: CheckoutHandle,
   base: string,
@@ -203,9 +232,10 @@ export async function undoReverts(
     const wording = { doing: 'undoing a revert', done: `Brought back what ${base} had reverted` }
     const { code, conflicts } = await revertHere(handle, revert, wording)
     if (code !== 0 && conflicts.length) {
+      const isConflict = true
       throw new GitError(
         `Somebody has reverted work of ${branch} on ${base}, and it doesn’t go together with newer work in ${someOf(conflicts)}. Revert ${revert.slice(0, 7)} on ${branch} in ${handle.display}, then retry.`,
-        true,
+        isConflict,
       )
     }
   }

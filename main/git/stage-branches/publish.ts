@@ -1,5 +1,5 @@
-// Approved work that is on the base branch here reaches the remote also when that didn't answer at once, or when the
-// application ended between the merge and the push.
+// Pushes approved work later when that wasn't possible at once: the remote didn't answer, or the application ended
+// between the merge and the push.
 
 import { join } from 'node:path'
 import { getProject } from '../../session'
@@ -23,22 +23,27 @@ import { findUnmerged } from './prepare-base'
 import type { GitProject, GitStage, StageTarget } from './records'
 import { stageJob } from './stage-job'
 
-/** Where each project's base branch stood here when all that was approved had reached the remote. */
+/**
+ * The last commit of each project's base branch for which all approved work was pushed, by project id. Saves looking
+ * again.
+ */
 const publishedTips = new Map<string, { base: string; tip: string | null }>()
 
 type TakeUp = (projectId: string, stage: GitStage) => Promise<unknown>
 
 /**
- * The same for a project that may have no checkout here. Without an answer of the services, nobody knows. `takeUp` is to merge stages whose
- * work isn't even on the base branch here.
+ * Merges and pushes all that is approved and still waits here. Gives whether nothing waits anymore. False also when the
+ * services don't answer. `takeUp` merges a stage whose work isn't on the base branch yet.
  */
 export async function publishProject(projectId: string, takeUp: TakeUp): Promise<boolean> {
   const checkout = await findCheckout(projectId)
   if (!checkout) return true
-  const known = publishedTips.get(projectId)
+
+  const published = publishedTips.get(projectId)
   const gitDir = join(checkout.path, '.git')
-  const tip = known && (await tipInFile({ gitDir, commonDir: gitDir }, localRef(known.base)))
-  if (tip && tip === known.tip) return true
+  const tip = published && (await tipInFile({ gitDir, commonDir: gitDir }, localRef(published.base)))
+  if (tip && tip === published.tip) return true
+
   const project = await getProject(projectId)
   if (!project.ok) return false
   for (const stage of await unmergedStages(project.data, checkout).catch(() => [])) {
@@ -47,21 +52,24 @@ export async function publishProject(projectId: string, takeUp: TakeUp): Promise
   return publishApproved(project.data)
 }
 
-/** The application may have ended between an approval and its merge. */
+/** Approved stages that aren't merged: the application may have ended between the approval and the merge. */
 const unmergedStages = (project: GitProject, checkout: Checkout): Promise<GitStage[]> =>
   lockedGit(checkout, async handle => {
     const targets = project.stages.filter(isApproved).map(stage => ({ project, stage, checkout }))
     const find = async () => findUnmerged(handle, targets, await resolveBase(handle, project.facts.branch))
     if (!(await find()).length) return []
-    // Others may have merged it.
+    // Somebody else may have merged them, so it is looked up again after a fetch.
     await fetch(handle)
     await catchUp(handle, await resolveBase(handle, project.facts.branch))
     return (await find()).map(({ target }) => target.stage)
   })
 
-/** Never fails. Gives whether nothing waits here anymore; each stage's note says why something does. */
+/**
+ * Pushes approved work that is on the base branch. Never fails. Gives whether all of it is pushed; else a stage's note
+ * says why not.
+ */
 export const publishApproved = (project: GitProject): Promise<boolean> =>
-  // Git itself may not work there.
+  // Fails when git can't work in the checkout at all.
   publishAll(project).catch(() => false)
 
 async function publishAll(project: GitProject): Promise<boolean> {
@@ -72,7 +80,7 @@ async function publishAll(project: GitProject): Promise<boolean> {
   const { local } = await tipsOf(handle, base)
   for (const stage of await stagesToPublish(handle, project, project.stages.filter(isApproved), base)) {
     const target = { project, stage, checkout }
-    // A merge pushes at its end, and tells itself when it can't.
+    // A merge is under way. It pushes at its end, and reports its failures itself.
     if (noteOf(project.id, stage.number).busy) return false
     const push = async (place: CheckoutHandle) => {
       note(target, { busy: 'Pushing…' })
@@ -94,18 +102,19 @@ async function publishAll(project: GitProject): Promise<boolean> {
 export async function publish(handle: CheckoutHandle, target: StageTarget, base: string): Promise<void> {
   const { project, stage, checkout } = target
   if (!(await stagesToPublish(handle, project, [stage], base)).length) return
-  // Somebody may be at work on another branch, and what came to the remote meanwhile has to be merged first.
-  const isFree = handle.dir !== checkout.path || (await currentBranch(handle)) === base
-  const pushed = isFree
+
+  // Pushing may need a merge on the base branch first. With another branch in the folder, that is done in a spare work tree.
+  const canUseFolder = handle.dir !== checkout.path || (await currentBranch(handle)) === base
+  const pushed = canUseFolder
     ? pushBase(handle, base, project)
     : inSpareWorkTree(handle, place => pushBase(place, base, project))
   await pushed.catch(async error => {
-    // What somebody has committed since then stays here.
+    // The failure may be about newer commits of the user alone. Then this stage's work is pushed, and all is well.
     if ((await stagesToPublish(handle, project, [stage], base)).length) throw error
   })
 }
 
-/** The stages whose work is among what the remote lacks. What the user alone has committed there is theirs to push. */
+/** Those of these stages with commits on the local base branch that the remote lacks. */
 async function stagesToPublish(
   handle: CheckoutHandle,
   project: GitProject,
@@ -114,13 +123,13 @@ async function stagesToPublish(
 ): Promise<GitStage[]> {
   const ours = localRef(base)
   const theirs = remoteRef(base)
-  const apart = await aheadBehind(handle, ours, theirs)
-  if (apart?.ahead === 0) return []
+  const difference = await aheadBehind(handle, ours, theirs)
+  if (difference?.ahead === 0) return []
   const { isThere, waitsOn } = await publicationOf(handle, base)
   if (isThere || waitsOn) return []
-  const range = apart ? `${theirs}..${ours}` : ours
-  const isWaiting = await Promise.all(
+  const range = difference ? `${theirs}..${ours}` : ours
+  const areUnpushed = await Promise.all(
     stages.map(stage => hasMarkedCommits(handle, { project, stage }, range)),
   )
-  return stages.filter((_, at) => isWaiting[at])
+  return stages.filter((_, index) => areUnpushed[index])
 }

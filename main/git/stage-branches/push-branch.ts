@@ -9,31 +9,38 @@ import { remoteRef } from '../commands/refs'
 import { mergeRemoteBranch } from './join-remote'
 import type { StageTarget } from './records'
 
-/** Pushes a branch, together with what others have pushed to it meanwhile. Null on success, else the reason. */
+/**
+ * Pushes a branch. When others have pushed to it meanwhile, merges that first (for `generatedPaths` see
+ * `mergeRemoteBranch`). Null on success, else why it failed.
+ */
 export async function pushBranch(
   handle: CheckoutHandle,
   target: StageTarget,
   branch: string,
-  made?: readonly string[],
+  generatedPaths?: readonly string[],
 ): Promise<string | null> {
   const reason = await pushWithoutMerging(handle, target, branch)
   if (!reason || !remoteMoved(reason) || (await fetch(handle))) return reason
   try {
-    return (await mergeRemoteBranch(handle, target, branch, made)) ? await push(handle, branch) : reason
+    return (await mergeRemoteBranch(handle, target, branch, generatedPaths))
+      ? await push(handle, branch)
+      : reason
   } catch (error) {
     return messageOf(error)
   }
 }
 
-/** Pushes a branch as it is here. Refused when the remote's has commits that this one lacks. */
+/** Pushes a branch as it is. Null on success. Refused when the remote's branch has commits that this one lacks. */
 export async function pushWithoutMerging(
   handle: CheckoutHandle,
   target: StageTarget,
   branch: string,
 ): Promise<string | null> {
-  // A service takes the first branch that it gets for the one that everybody begins with.
+  // An empty remote takes the first branch that is pushed for its default. So that has to be the base branch.
   const base = await resolveBase(handle, target.project.facts.branch)
-  const first = (await hasRef(handle, remoteRef(base))) ? null : pushBase(handle, base, target.project)
-  const refused = await first?.then(() => null, messageOf)
-  return refused ?? push(handle, branch)
+  if (!(await hasRef(handle, remoteRef(base)))) {
+    const refused = await pushBase(handle, base, target.project).then(() => null, messageOf)
+    if (refused !== null) return refused
+  }
+  return push(handle, branch)
 }

@@ -1,3 +1,5 @@
+// Reads files of a stage, wherever its newest version is: in the folder, on its branch, or on the base branch.
+
 import { mkdir } from 'node:fs/promises'
 import { resolveBase } from '../checkout/base-branch'
 import { lockedGit } from '../checkout/queue'
@@ -12,8 +14,9 @@ import { branchOf } from './names'
 import type { StageTarget } from './records'
 
 /**
- * A file as the stage has it: the folder's while that is on the stage's branch, with all that isn't committed, else the
- * branch's, and the base branch's once there is no such branch. Null when there is no such file.
+ * A file's text as the stage has it. Null: there is no such file. It is read from the folder while the stage's branch
+ * is checked out, with uncommitted changes. Else the branch's last commit counts, or the base branch's if the stage has
+ * no branch.
  */
 export const readStageFile = (target: StageTarget, path: string): Promise<string | null> =>
   lockedGit(
@@ -22,31 +25,29 @@ export const readStageFile = (target: StageTarget, path: string): Promise<string
       const branch = await branchOf(handle, target)
       const { current, local, remote } = await tipsOf(handle, branch)
       if (current) return readInside(handle.dir, path)
-      return fileIn(
-        handle,
-        local ?? remote ?? localRef(await resolveBase(handle, target.project.facts.branch)),
-        path,
-      )
+      const tip = local ?? remote ?? localRef(await resolveBase(handle, target.project.facts.branch))
+      return fileIn(handle, tip, path)
     },
     { by: target },
   )
 
-/** As it was approved, here or on another computer: what is committed on the base branch. Null when there is no such file. */
+/** A file's text as it was approved, here or on another computer: that of the base branch. Null: there is no such file. */
 export const readBaseFile = (target: StageTarget, path: string): Promise<string | null> =>
   lockedGit(
     target.checkout,
     async handle => {
-      // Offline, what is known here has to do.
+      // When this fails offline, the last fetch has to do.
       await fetch(handle)
       const base = await resolveBase(handle, target.project.facts.branch)
       const { local, remote } = await tipsOf(handle, base)
-      const apart = local && remote && (await aheadBehind(handle, localRef(base), remoteRef(base)))
-      const tip = apart && apart.ahead === 0 ? remote : (local ?? remote)
+      const difference = local && remote && (await aheadBehind(handle, localRef(base), remoteRef(base)))
+      const tip = difference && difference.ahead === 0 ? remote : (local ?? remote)
       return tip && fileIn(handle, tip, path)
     },
     { by: target },
   )
 
+/** A file's text in a commit. Null: it isn't there. */
 export async function fileIn(handle: CheckoutHandle, tip: string, path: string): Promise<string | null> {
   const entry = await gitOrThrow(handle, ['ls-tree', '-z', tip, ...literalPaths([path])])
   const blob = /^100\d+ blob (\w+)/.exec(entry)?.[1]
@@ -54,25 +55,25 @@ export async function fileIn(handle: CheckoutHandle, tip: string, path: string):
 }
 
 /**
- * Writes what the stage has committed below a path into another folder, byte for byte, wherever the checkout stands. Links
- * come as the texts that git keeps of them. Rejects when there is nothing.
+ * Copies what the stage has committed below a path into another folder, whatever is checked out. Links become text
+ * files with their targets. Throws when there is nothing at the path.
  */
 export const copyStageFiles = (target: StageTarget, path: string, into: string): Promise<void> =>
   lockedGit(
     target.checkout,
     async handle => {
-      // Offline, what is known here has to do.
+      // When this fails offline, the last fetch has to do.
       await fetch(handle)
       const branch = await branchOf(handle, target)
       const { local, remote } = await tipsOf(handle, branch)
-      // What couldn't be pushed is newer than what was.
-      const apart = local && remote && (await aheadBehind(handle, localRef(branch), remoteRef(branch)))
-      const newest = apart && apart.behind === 0 ? local : remote
+      // The local branch is newer when it has commits that couldn't be pushed.
+      const difference = local && remote && (await aheadBehind(handle, localRef(branch), remoteRef(branch)))
+      const newest = difference && difference.behind === 0 ? local : remote
       const tip = newest ?? local ?? localRef(await resolveBase(handle, target.project.facts.branch))
       await mkdir(into, { recursive: true })
-      const plain = ['-c', 'core.symlinks=false', '-c', 'core.sparseCheckout=false', `--work-tree=${into}`]
+      const options = ['-c', 'core.symlinks=false', '-c', 'core.sparseCheckout=false', `--work-tree=${into}`]
       await gitOrThrow(handle, [
-        ...plain,
+        ...options,
         'restore',
         `--source=${tip}`,
         '--worktree',

@@ -1,4 +1,4 @@
-// What the work on stage branches takes and gives.
+// The types for the work on stage branches.
 
 import type { Project, Stage } from '../../session/records'
 import type { Checkout } from '../checkout-types'
@@ -37,28 +37,34 @@ export interface StageGitState {
   stageNumber: number
   branch: string
   base: string
-  /** With "~" for the home folder; null when the project isn't on this machine. */
+  /** The folder's path, with "~" for the home folder. Null: the project isn't on this computer. */
   checkout: string | null
+  /** The branch exists here. */
   exists: boolean
+  /** The branch is checked out. */
   current: boolean
-  /** The last commit of the base branch when merged, else of the stage branch. */
+  /** The last commit: of the base branch when the stage is merged, else of its own. */
   head: { sha: string; subject: string; at: string } | null
-  /** What the base branch lacks. */
+  /** How many commits the base branch lacks. */
   commits: number
-  /** What the remote lacks, of the base branch when merged; null when it doesn't have the branch. */
+  /**
+   * How many commits the remote lacks: of the base branch when the stage is merged, else of its own. Null: the remote
+   * has no such branch.
+   */
   unpushed: number | null
-  /** Approved, and its branch is on the base branch or gone. */
+  /** The stage is approved, and its branch is merged or gone. */
   merged: boolean
-  /** Neither the stage's branch nor its documents have ever come here. */
+  /** The stage was approved on another computer, and its work was never pushed. */
   lacks?: boolean
-  /** Merged here, and for everybody else as soon as somebody merges the pull request that is listed there. */
+  /** A page of GitHub with the pull request that the work waits in until somebody merges it. */
   waitsAt?: string | null
-  /** Nothing is pushed before the user's first approval. */
+  /** Nothing is pushed yet, since the user hasn't approved anything so far. */
   held?: boolean
   branchUrl: string | null
   commitUrl: string | null
   error: string | null
-  /** The error may be gone once the address of the repository is corrected. */
+  /** The error may come from a wrong address of the repository. */
   atAddress?: boolean
+  /** What git is doing for the stage at the moment. */
   busy: string | null
 }

@@ -11,18 +11,19 @@ import { isNamedOnly } from './paths'
 import type { StageGitState } from './records'
 import { readStageState, stageFor } from './state'
 
-/** Does again what the user was told had failed: the merge of an approved stage, else its commit and push. */
+/** Tries again what has failed: the merge of an approved stage, else its commit and push. Gives the state afterwards. */
 export async function retryStage(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
-  const found = await stageFor(projectId, stageNumber)
-  if (!found.ok) return found
-  const { repositoryUrl, repository } = found.data.project.facts
+  const projectAndStage = await stageFor(projectId, stageNumber)
+  if (!projectAndStage.ok) return projectAndStage
+  const { repositoryUrl, repository } = projectAndStage.data.project.facts
   const checkout = await findCheckout(projectId, repositoryUrl || repository || '')
   if (!checkout) return fail('invalid_state', `This project has no checkout on ${OS.thisDevice} yet.`)
-  const target = { ...found.data, checkout }
+  const target = { ...projectAndStage.data, checkout }
   note(target, { error: null })
   if (isApproved(target.stage)) {
     await mergeStage(target)
   } else {
+    // Where the folder may have unfinished files, only earlier commits are pushed.
     const files = isNamedOnly(target.stage) || isHeld(checkout) ? { paths: [] } : {}
     await commitStage(target, { subject: stageSubject(target.stage) }, files)
   }

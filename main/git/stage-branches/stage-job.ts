@@ -6,11 +6,14 @@ import type { StageTarget } from './records'
 import { announce } from './state'
 
 interface StageJobOptions extends JobOptions {
-  /** Goes on while the screens are being told. */
+  /** Returns without waiting until the screens have the new state. */
   hurry?: boolean
 }
 
-/** Git work for a stage, in its checkout's queue: a failure goes into the stage's note, and the screens hear the end. */
+/**
+ * Runs git work for a stage in its checkout's queue. A failure is written into the stage's note, and the screens get
+ * the new state.
+ */
 export function stageJob<T>(
   target: StageTarget,
   work: (handle: CheckoutHandle) => Promise<T>,
@@ -22,15 +25,15 @@ export function stageJob<T>(
   }
   const job = (handle: CheckoutHandle) =>
     work(handle)
-      .then(done => {
-        const told = handle.notices.splice(0)
-        if (told.length) note(target, { error: told.join(' ') })
-        return done
+      .then(result => {
+        const notices = handle.notices.splice(0)
+        if (notices.length) note(target, { error: notices.join(' ') })
+        return result
       })
       .catch(fail)
       .finally(() => {
-        const told = announce(handle, target)
-        return hurry ? undefined : told
+        const announced = announce(handle, target)
+        return hurry ? undefined : announced
       })
   return lockedGit(target.checkout, job, { by: target, ...options }).catch(fail)
 }

@@ -1,4 +1,4 @@
-// The state of a stage's branch as the stage screens show it. Read beside the checkout's queue, never changing anything.
+// Reads the state of a stage's branch for the stage screens. It changes nothing, and doesn't wait for the checkout's queue.
 
 import { redact } from '../../core/process'
 import { fail, ok, type Result } from '../../core/result'
@@ -28,7 +28,7 @@ export async function describeStage(project: GitProject, stage: GitStage): Promi
   return checkout ? readState(await openCheckout(checkout), project, stage) : unknownState(project, stage)
 }
 
-/** The state where the project isn't on this machine. */
+/** The state when the project has no checkout on this computer. */
 const unknownState = async (project: GitProject, stage: GitStage): Promise<StageGitState> => ({
   atAddress: isAboutAddress(noteOf(project.id, stage.number).error ?? ''),
   projectId: project.id,
@@ -57,24 +57,26 @@ async function readState(
     resolveBase(handle, project.facts.branch),
   ])
   const tips = await tipsOf(handle, branch)
-  // When a stage was approved elsewhere, only the remote has its branch.
+  // Only the remote has the branch when the stage was approved on another computer.
   const tip = tips.local ?? tips.remote
   const target = { project, stage }
-  const merged =
-    isApproved(stage) &&
-    (!tip ||
-      !!(await landingOf(handle, target, tip, base)) ||
-      (await hasOnlyLateWork(handle, target, tips, base)))
+  const isMerged = async () =>
+    !tip ||
+    (await landingOf(handle, target, tip, base)) !== null ||
+    (await hasOnlyLateWork(handle, target, tips, base))
+  const merged = isApproved(stage) && (await isMerged())
   const lacks = merged && !tip && (await lacksDocuments(handle, stage, base))
-  const shown = merged ? base : branch
+  const shownBranch = merged ? base : branch
   const [head, work, remote] = await Promise.all([
-    lastCommit(handle, localRef(shown)),
+    lastCommit(handle, localRef(shownBranch)),
     merged ? null : aheadBehind(handle, localRef(branch), localRef(base)),
-    aheadBehind(handle, localRef(shown), remoteRef(shown)),
+    aheadBehind(handle, localRef(shownBranch), remoteRef(shownBranch)),
   ])
+
   const publication = merged && remote?.ahead ? await publicationOf(handle, base) : null
-  const web = handle.github && `https://${GITHUB_HOST}/${handle.github}`
-  const listed = new URLSearchParams({ q: `is:pr head:${publication?.waitsOn}` })
+  const repositoryUrl = handle.github && `https://${GITHUB_HOST}/${handle.github}`
+  const branchPath = shownBranch.split('/').map(encodeURIComponent).join('/')
+  const search = new URLSearchParams({ q: `is:pr head:${publication?.waitsOn}` })
   return {
     ...(await unknownState(project, stage)),
     branch,
@@ -87,10 +89,10 @@ async function readState(
     unpushed: publication?.isThere || publication?.waitsOn ? 0 : (remote?.ahead ?? null),
     merged,
     lacks,
-    waitsAt: publication?.waitsOn && web ? `${web}/pulls?${listed}` : null,
+    waitsAt: publication?.waitsOn && repositoryUrl ? `${repositoryUrl}/pulls?${search}` : null,
     held: isReadOnly(project),
-    branchUrl: web && `${web}/commits/${shown.split('/').map(encodeURIComponent).join('/')}`,
-    commitUrl: web && head && `${web}/commit/${head.sha}`,
+    branchUrl: repositoryUrl && `${repositoryUrl}/commits/${branchPath}`,
+    commitUrl: repositoryUrl && head && `${repositoryUrl}/commit/${head.sha}`,
   }
 }
 
@@ -99,17 +101,13 @@ async function lacksDocuments(handle: CheckoutHandle, stage: GitStage, base: str
   const paths = await pathsOf(handle, stage)
   if (!paths.length) return false
   const refs = [localRef(base), remoteRef(base)]
-  const listed = refs.map(ref => git(handle, ['ls-tree', '--full-tree', '--name-only', ref, '--', ...paths]))
-  if ((await Promise.all(listed)).some(({ stdout }) => stdout)) return false
-  // Somebody may have taken them out again.
-  const { stdout } = await git(handle, [
-    'log',
-    '-1',
-    '--format=%H',
-    '--ignore-missing',
-    ...refs,
-    ...literalPaths(paths),
-  ])
+  const listings = refs.map(ref =>
+    git(handle, ['ls-tree', '--full-tree', '--name-only', ref, '--', ...paths]),
+  )
+  if ((await Promise.all(listings)).some(({ stdout }) => stdout)) return false
+  // They may have been here, and somebody has deleted them.
+  const search = ['log', '-1', '--format=%H', '--ignore-missing', ...refs, ...literalPaths(paths)]
+  const { stdout } = await git(handle, search)
   return !stdout
 }
 
@@ -119,7 +117,7 @@ async function lastCommit(handle: CheckoutHandle, ref: string): Promise<StageGit
   return code === 0 && sha ? { sha, subject: redact(subject), at } : null
 }
 
-/** Tells the screens. A state that can't be read isn't told. */
+/** Sends the state of the stage's branch to the screens. When it can't be read, nothing is sent. */
 export async function announce(
   handle: CheckoutHandle,
   { project, stage }: Pick<StageTarget, 'project' | 'stage'>,
@@ -141,10 +139,10 @@ export async function stageFor(
 }
 
 export async function readStageState(projectId: string, stageNumber: number): Promise<Result<StageGitState>> {
-  const found = await stageFor(projectId, stageNumber)
-  if (!found.ok) return found
+  const projectAndStage = await stageFor(projectId, stageNumber)
+  if (!projectAndStage.ok) return projectAndStage
   try {
-    return ok(await describeStage(found.data.project, found.data.stage))
+    return ok(await describeStage(projectAndStage.data.project, projectAndStage.data.stage))
   } catch (error) {
     return fail('git_failed', messageOf(error))
   }

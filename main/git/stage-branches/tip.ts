@@ -6,17 +6,20 @@ import { landingOf } from './landed'
 import { branchOf } from './names'
 import type { StageTarget } from './records'
 
-/** The commit that has the stage's work: its branch's last one, else the base branch's. */
+/** The commit that has the stage's work: the last one of its branch, or of the base branch once it is merged. */
 export const stageTip = (target: StageTarget): Promise<string> =>
   lockedGit(
     target.checkout,
     async handle => {
       const base = await resolveBase(handle, target.project.facts.branch)
-      const own = await tipsOf(handle, await branchOf(handle, target))
-      const whole = await tipsOf(handle, base)
-      const tip = own.local ?? own.remote
-      const isMerged = tip && isApproved(target.stage) && (await landingOf(handle, target, tip, base))
-      return (isMerged ? null : tip) ?? whole.local ?? whole.remote ?? 'HEAD'
+      const stageTips = await tipsOf(handle, await branchOf(handle, target))
+      const baseTips = await tipsOf(handle, base)
+      const tip = stageTips.local ?? stageTips.remote
+      if (tip) {
+        const isMerged = isApproved(target.stage) && (await landingOf(handle, target, tip, base)) !== null
+        if (!isMerged) return tip
+      }
+      return baseTips.local ?? baseTips.remote ?? 'HEAD'
     },
     { by: target },
   )
