@@ -10,6 +10,6 @@ export const exists = (path: string): Promise<boolean> =>
 
 /** Of these paths, relative to a folder, those that exist there. */
 export async function existingPaths(folder: string, paths: readonly string[]): Promise<string[]> {
-  const arePresent = await Promise.all(paths.map(path => exists(join(folder, path))))
-  return paths.filter((_, index) => arePresent[index])
+  const results = await Promise.all(paths.map(path => exists(join(folder, path))))
+  return paths.filter((_, index) => results[index])
 }

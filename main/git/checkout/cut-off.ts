@@ -23,10 +23,12 @@ export async function recoverFromPowerCut(handle: CheckoutHandle): Promise<void>
   const recorded = paths.length ? await writtenByGit(handle) : new Map<string, Written>()
   const emptied: string[] = []
   for (const path of paths) {
-    const written = recorded.get(path)
+    const lastWritten = recorded.get(path)
     const current = await stat(join(handle.dir, path), { bigint: true }).catch(() => null)
     // With the time that git remembers but less content, nobody has changed the file.
-    if (written && current?.mtimeNs === written.at && current.size < written.size) emptied.push(path)
+    if (lastWritten && current?.mtimeNs === lastWritten.at && current.size < lastWritten.size) {
+      emptied.push(path)
+    }
   }
   if (!emptied.length) return
   await git(handle, ['restore', '--worktree', ...PATHS_FROM_INPUT], {

@@ -54,7 +54,7 @@ export async function guard<T>(
     lockedGit(target.checkout, job, { env, by: target, inFolder: true })
 
   // Guards may lie within one another: the outermost one saves the user's unfinished work.
-  const { isOutermost, ...before } = await inFolder(async handle => {
+  const { isOutermost, ...stateBefore } = await inFolder(async handle => {
     const head = await headCommit(handle)
     const files = await treeOfFolder(handle)
     const stashed = await stashEntries(handle)
@@ -64,16 +64,16 @@ export async function guard<T>(
   const [outcome] = await Promise.allSettled([work()])
 
   const cleanUp = inFolder(async handle => {
-    await restoreLostEntries(handle, before.stashed)
+    await restoreLostEntries(handle, stateBefore.stashed)
     const current = await currentBranch(handle)
     if (current !== branch) {
       throw new GitError(`The work was to stay on ${branch}, and ended on ${current ?? 'no branch at all'}.`)
     }
-    await ensureCommitIsKept(handle, branch, before.head)
-    await keepKeysOut(handle, before.head, Object.values(secretsGiven(env ?? {})))
+    await ensureCommitIsKept(handle, branch, stateBefore.head)
+    await keepKeysOut(handle, stateBefore.head, Object.values(secretsGiven(env ?? {})))
     const allowedPaths = typeof writes === 'function' ? writes() : writes
     const stashed = allowedPaths
-      ? await stashUnexpected(handle, branch, before, { label, writes: allowedPaths })
+      ? await stashUnexpected(handle, branch, stateBefore, { label, writes: allowedPaths })
       : null
     if (!isOutermost) return stashed
     if (allowedPaths === null) await discardFolderState(handle)

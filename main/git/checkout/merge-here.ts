@@ -94,7 +94,7 @@ const HAS_MOVED = /not possible to fast-forward/i
 
 /** Runs the command where the handle stands. When there are conflicts, it is aborted. */
 async function combine(handle: CheckoutHandle, [command = '', ...options]: string[]): Promise<MergeResult> {
-  const before = (await sha(handle, 'HEAD')) ?? ''
+  const commitBefore = (await sha(handle, 'HEAD')) ?? ''
   const args = [...(await identity(handle)), command, ...options]
   // Without this committer, a copied or reverted commit would count as somebody's own.
   const env = command === 'merge' ? {} : MARKS_AGENT
@@ -105,9 +105,9 @@ async function combine(handle: CheckoutHandle, [command = '', ...options]: strin
     return { ...result, conflicts }
   }
 
-  const conflicts = command === 'merge' ? await mixedDesignFiles(handle, before) : []
+  const conflicts = command === 'merge' ? await mixedDesignFiles(handle, commitBefore) : []
   if (!conflicts.length) return { ...result, conflicts }
-  await gitOrThrow(handle, ['reset', '--keep', '--quiet', before])
+  await gitOrThrow(handle, ['reset', '--keep', '--quiet', commitBefore])
   return { ...result, code: 1, conflicts }
 }
 
@@ -115,9 +115,9 @@ async function combine(handle: CheckoutHandle, [command = '', ...options]: strin
  * Design files that a merge has mixed from both sides line by line. Such a file is one document, and half of one with
  * half of another may not even be readable.
  */
-async function mixedDesignFiles(handle: CheckoutHandle, before: string): Promise<string[]> {
+async function mixedDesignFiles(handle: CheckoutHandle, commitBefore: string): Promise<string[]> {
   const after = await sha(handle, 'HEAD')
-  if (!after || after === before) return []
+  if (!after || after === commitBefore) return []
   const args = ['diff-tree', '-r', '-c', '--no-commit-id', '--name-only', '-z', after]
   return (await gitOrThrow(handle, args)).split('\0').filter(path => path.endsWith('.pen'))
 }

@@ -54,8 +54,8 @@ export async function unapprovedCommits(
     .filter(Boolean)
     .map(parents => parents.split(' '))
     .map(([before = '', ...branches]) => gitOrThrow(handle, ['rev-list', ...branches, '--not', before, '--']))
-  const shown = new Set((await Promise.all(lists)).join('\n').split('\n'))
-  return own.filter(({ sha }) => !shown.has(sha))
+  const shownCommits = new Set((await Promise.all(lists)).join('\n').split('\n'))
+  return own.filter(({ sha }) => !shownCommits.has(sha))
 }
 
 /**

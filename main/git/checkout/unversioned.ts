@@ -40,6 +40,7 @@ export async function copyUnversioned(handle: CheckoutHandle): Promise<void> {
   const otherPlaces = ignored.filter(
     path => !isSecret(path) && !IN_GENERATED_FOLDER.test(path) && !TEMPORARY.test(path),
   )
+
   await rm(copiesFolder(handle), { recursive: true, force: true })
   const copy = (path: string) =>
     cp(join(handle.dir, path), join(copiesFolder(handle), path), {
@@ -47,6 +48,7 @@ export async function copyUnversioned(handle: CheckoutHandle): Promise<void> {
       mode: constants.COPYFILE_FICLONE,
     })
   for (const { path } of await sizesOf(handle, keyFiles)) await copy(path)
+
   const files = (await Promise.all(otherPlaces.map(path => filesAt(handle, path)))).flat()
   let sum = 0
   for (const { path, size } of await sizesOf(handle, files)) {

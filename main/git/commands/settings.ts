@@ -40,11 +40,11 @@ export async function settingsIn(place: Place): Promise<Settings> {
   const source = await sourcesOf(place)
   const cached = settingsCache.get(place.commonDir)
   if (cached?.from === source && performance.now() - cached.at < CACHED_MS) return cached.settings
-  const at = performance.now()
+  const readAt = performance.now()
   const settings = await readSettings(place)
   // A change in an included file wouldn't be noticed.
   if (settings.ownNames.some(name => INCLUDED.test(name))) settingsCache.delete(place.commonDir)
-  else settingsCache.set(place.commonDir, { from: source, at, settings })
+  else settingsCache.set(place.commonDir, { from: source, at: readAt, settings })
   return settings
 }
 

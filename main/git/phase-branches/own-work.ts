@@ -28,7 +28,7 @@ const FETCH_TIMEOUT_MS = 5000
  */
 export async function ownWork(
   target: StageTarget | PhaseTarget,
-  { fetches: shouldFetch = false } = {},
+  { shouldFetch = false } = {},
 ): Promise<OwnCommit[]> {
   if (hasNoMerge(target)) return []
   const handle = await openCheckout(target.checkout)

@@ -153,9 +153,11 @@ function problemOf(greeting: ChildRunResult, { host, port }: GitSshServer): stri
     timed_out: notReached,
     unknown_name: `Couldn’t resolve ${host}.`,
   }
+
   const failure = sshFailure(greeting)
   if (failure) return words[failure]
   if (greeting.code !== SSH_FAILED) return null
+
   const output = `${greeting.stderr}\n${greeting.stdout}`
   const closed = `${host} closed the connection.`
   if (CONNECTION_LOST.test(output)) return closed

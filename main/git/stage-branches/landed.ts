@@ -59,12 +59,12 @@ export async function landingOf(
 async function isContinuation(
   handle: CheckoutHandle,
   commit: string,
-  { parents: [before = '', merged = ''] }: MarkedCommit,
+  { parents: [baseBefore = '', merged = ''] }: MarkedCommit,
   target: string,
 ): Promise<boolean> {
   if (await isAncestor(handle, commit, target)) return false
   const common = await askGit(handle, ['merge-base', commit, merged])
-  return common !== null && !(await isAncestor(handle, common.trim(), before))
+  return common !== null && !(await isAncestor(handle, common.trim(), baseBefore))
 }
 
 /**

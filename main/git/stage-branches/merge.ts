@@ -169,8 +169,8 @@ async function commitApproved(
   code: string,
   text: string,
 ): Promise<string | null> {
-  const { committedCode: committed, commit } = await commitIfUnchanged(handle, target, code, text)
-  if (committed === code) return commit
+  const { committedCode, commit } = await commitIfUnchanged(handle, target, code, text)
+  if (committedCode === code) return commit
   const branch = await branchOf(handle, target)
   throw new GitError(
     `${branch} isn’t what was approved anymore. Look at it, then retry to merge it as it is.`,

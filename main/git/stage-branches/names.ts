@@ -42,9 +42,9 @@ export async function branchOf(
   handle: CheckoutHandle,
   { project, stage }: { project: Pick<GitProject, 'id' | 'facts'>; stage: NamedStage },
 ): Promise<string> {
-  const wanted = branchName(await patternOf(), stage)
-  const isValid = await validBranch(handle, wanted)
-  return ownBranch(handle, project, isValid ? wanted : branchName(FALLBACK_PATTERN, stage))
+  const patternName = branchName(await patternOf(), stage)
+  const isValid = await validBranch(handle, patternName)
+  return ownBranch(handle, project, isValid ? patternName : branchName(FALLBACK_PATTERN, stage))
 }
 
 /** Whether a branch may belong to a stage or to one of its phases. */

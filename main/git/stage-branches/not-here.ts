@@ -57,11 +57,11 @@ export async function findMissingWork(
   works: readonly Work[],
 ): Promise<string | null> {
   const marks = stageMarks(project, stage).map(mark => `--grep=${mark}`)
-  for (const { label: what, commit, searchArgs: became } of works) {
+  for (const { label, commit, searchArgs } of works) {
     if (await sha(handle, commit)) continue
-    const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks, ...became]
+    const search = ['log', '-1', '--format=%H', '--fixed-strings', '--all-match', ...marks, ...searchArgs]
     if (!(await gitOrThrow(handle, [...search, await newestRef(handle, base), '--']))) {
-      return `${what} isn’t on ${base} yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.`
+      return `${label} isn’t on ${base} yet: it was approved on another computer, which hasn’t pushed it. What is done now goes on without it.`
     }
   }
   return null

@@ -36,7 +36,7 @@ async function approveAll(shop: GitProject, number: number) {
 
 /** The same, with what colleagues have pushed by then. */
 async function seenAndApproved(shop: GitProject) {
-  const seen = await ownWork(shop.stage(1), { fetches: true })
+  const seen = await ownWork(shop.stage(1), { shouldFetch: true })
   shop.approve(1, await noteApproved(shop.stage(1), seen))
 }
 
@@ -603,7 +603,7 @@ test.each<[string, (shop: GitProject) => Promise<unknown>]>([
 test('an approval elsewhere counts for all that it has merged, though an earlier one here never arrived', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
-  await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { fetches: true }))
+  await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { shouldFetch: true }))
   const colleague = shop.colleague()
   colleague.git('switch', '--quiet', FIRST)
   colleague.git('commit', '--quiet', '--allow-empty', '--message', 'The next round\n\nPlovin-Project: p1')
@@ -620,7 +620,7 @@ test('an approval elsewhere counts for all that it has merged, though an earlier
 test('so it does when that round was made here, and stands on what a colleague had pushed', async () => {
   const shop = gitProject()
   await workOn(shop, 'a spec\n')
-  await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { fetches: true }))
+  await noteApproved(shop.stage(1), await ownWork(shop.stage(1), { shouldFetch: true }))
   const colleague = shop.colleague()
   colleague.git('switch', '--quiet', FIRST)
   colleague.commit('theirs.txt', 'shown with their approval\n')
@@ -825,7 +825,7 @@ test('what a colleague has pushed to the stage’s branch is approved with the r
   colleague.commit('review.md', 'theirs\n')
   colleague.git('push', '--quiet')
   expect(await ownWork(shop.stage(1))).toEqual([])
-  expect(await ownWork(shop.stage(1), { fetches: true })).toMatchObject([{ subject: 'Change review.md' }])
+  expect(await ownWork(shop.stage(1), { shouldFetch: true })).toMatchObject([{ subject: 'Change review.md' }])
 
   shop.write(SPEC, 'a better spec\n')
   await commitStage(shop.stage(1), wording)

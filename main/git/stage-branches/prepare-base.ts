@@ -45,9 +45,9 @@ export async function prepareBase(
   /** Where the branch ends that the project names as its base. */
   tips?: BranchTips,
 ): Promise<{ base: string; warning: string | null }> {
-  const wanted = project.facts.branch
-  const isLevel = !!tips?.local && tips.local === tips.remote && (await validBranch(handle, wanted))
-  const base = isLevel ? wanted : await resolveBase(handle, wanted)
+  const wantedBase = project.facts.branch
+  const isLevel = !!tips?.local && tips.local === tips.remote && (await validBranch(handle, wantedBase))
+  const base = isLevel ? wantedBase : await resolveBase(handle, wantedBase)
   if (!isLevel) {
     await syncBase(handle, base).catch(() => {})
     if (!(await hasRef(handle, localRef(base)))) await beginBase(handle, base, project.id)
@@ -57,7 +57,7 @@ export async function prepareBase(
     .filter(other => other.number < stage.number && isApproved(other))
     .map(other => ({ project, stage: other, checkout }))
   const unmerged = await findUnmerged(handle, earlier, base)
-  let warning = base === wanted ? null : await adoptBaseName(handle, project.id, wanted, base)
+  let warning = base === wantedBase ? null : await adoptBaseName(handle, project.id, wantedBase, base)
   for (const work of unmerged) {
     const problem = await mergeEarlierStage(handle, work, base)
     warning ??= problem

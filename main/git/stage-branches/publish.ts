@@ -78,6 +78,7 @@ async function publishAll(project: GitProject): Promise<boolean> {
   const handle = await openCheckout(checkout)
   const base = await resolveBase(handle, project.facts.branch)
   const { local } = await tipsOf(handle, base)
+
   for (const stage of await stagesToPublish(handle, project, project.stages.filter(isApproved), base)) {
     const target = { project, stage, checkout }
     // A merge is under way. It pushes at its end, and reports its failures itself.

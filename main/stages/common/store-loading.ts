@@ -208,5 +208,5 @@ export async function seeOwnCommits<K extends StageKind, R extends StageRecord>(
   }
   const phase = spec.phase?.(record)
   const target = phase ? { ...targetOf(record), phase } : targetOf(record)
-  record.ownCommits = await ownWork(target, { fetches }).catch(() => record.ownCommits)
+  record.ownCommits = await ownWork(target, { shouldFetch: fetches }).catch(() => record.ownCommits)
 }
