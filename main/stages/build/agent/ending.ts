@@ -56,8 +56,8 @@ export interface Ending extends Pick<AgentOutcome, 'subject'>, Pick<Answer, 'way
 }
 
 /**
- * Work is done when its agent says so and has changed something. `untouched`: it has changed nothing. `said`: what it has said in
- * all its turns, where there were several.
+ * Work is done when its agent says so and has changed something. `untouched`: it has changed nothing. `said`: what it has said
+ * in all its turns, where there were several.
  */
 export function endingOf(
   { ok, error, text, way }: Pick<Answer, 'ok' | 'error' | 'text' | 'way'>,

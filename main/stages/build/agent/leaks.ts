@@ -19,10 +19,15 @@ const WORDS = /^(?:[a-z]{1,20}|\d{1,12})(?:[\s\-_./:@]+(?:[a-z]{1,20}|\d{1,5}))*
 /** "https://api.example.com/v1", "info@shop24.example": the code has to say where it turns to. */
 const ADDRESS = /^(?:https?:\/\/|[\w.+-]+@)[a-z\d.-]+\.[a-z]{2,}(?::\d+)?(?:\/v\d+)?\/?$/i
 
-/** "STRIPE_PUBLISHABLE_KEY", "GOOGLE_CLIENT_ID": pages have to name them, whatever builds these, and everybody can read them there. */
+/**
+ * "STRIPE_PUBLISHABLE_KEY", "GOOGLE_CLIENT_ID": pages have to name them, whatever builds these, and everybody can read them
+ * there.
+ */
 const FOR_PAGES = /(?:^|_)(?:(?:PUBLISHABLE|PUBLIC|ANON|SITE)_KEY|CLIENT_ID)$/i
 
-/** Whether the value gives a secret away wherever it stands. Words and addresses don't, unless the name speaks of a credential. */
+/**
+ * Whether the value gives a secret away wherever it stands. Words and addresses don't, unless the name speaks of a credential.
+ */
 function isRecognizable(name: string, value: string): boolean {
   if (value.length < SHORTEST_SECRET || isPublic(name) || FOR_PAGES.test(name)) return false
   const isNamedCredential = isCredential(name)
@@ -66,8 +71,8 @@ interface LeakSearch {
 }
 
 /**
- * Where files have a secret's value that wasn't committed in them before. `since` is the last commit before the agent's turn: when
- * a value is found, the agent's own commits behind it are undone.
+ * Where files have a secret's value that wasn't committed in them before. `since` is the last commit before the agent's turn:
+ * when a value is found, the agent's own commits behind it are undone.
  */
 export async function leaksIn(
   tree: Tree,

@@ -1,5 +1,5 @@
-// Which tools the agents of the build, of the tests and of the validation may use, and for how long. Commits, branches and pushes
-// are the application's business.
+// Which tools the agents of the build, of the tests and of the validation may use, and for how long. Commits, branches and
+// pushes are the application's business.
 
 import type { Ask } from '../../common/turn'
 
@@ -10,8 +10,8 @@ const WEB = ['WebFetch', 'WebSearch']
 const MINUTE_MS = 60_000
 
 /**
- * These commands usually only read, though git would write a log wherever `--output` says. `find` and `rg` are missing because they
- * can start programs: the tools Glob and Grep do their work.
+ * These commands usually only read, though git would write a log wherever `--output` says. `find` and `rg` are missing because
+ * they can start programs: the tools Glob and Grep do their work.
  */
 const READ_ONLY_BASH: readonly string[] = [
   'ls',
@@ -82,7 +82,10 @@ export const TALK_TURN: TurnRules = {
   timeoutMs: 15 * MINUTE_MS,
 }
 
-/** For agents that read what the product prints or others have written. That may try to misuse them, so they run no command and open no address. */
+/**
+ * For agents that read what the product prints or others have written. That may try to misuse them, so they run no command and
+ * open no address.
+ */
 export const READS_ONLY: Omit<TurnRules, 'timeoutMs'> = {
   tools: 'Read,Grep,Glob',
   allowedTools: [],

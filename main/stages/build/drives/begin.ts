@@ -1,4 +1,5 @@
-// Begins a piece of stage 06's work. There is one at a time, and its run is claimed first, so that no other computer works on it.
+// Begins a piece of stage 06's work. There is one at a time, and its run is claimed first, so that no other computer works on
+// it.
 
 import type { Failure, Result } from '../../../core/result'
 import { resumeRun } from '../../../session'

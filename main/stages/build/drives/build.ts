@@ -1,5 +1,5 @@
-// Builds the current phase, from its plan to its review, and stops wherever a person has to act. The user's messages are answered
-// between two tasks, or in a piece of work of their own when nothing is being built.
+// Builds the current phase, from its plan to its review, and stops wherever a person has to act. The user's messages are
+// answered between two tasks, or in a piece of work of their own when nothing is being built.
 
 import { haltOf } from '../../../../common/whose-turn'
 import { mayPass } from '../../../core/may-pass'
@@ -59,9 +59,9 @@ export function drive(record: Stage06Memory): Result<Stage06View> {
     },
     failed(error) {
       const row = currentRow(record)
-      const isFixable = record.isInConflict && row
+      const fixable = record.isInConflict ? row : null
       record.error = error
-      record.recovery = isFixable ? { kind: 'fix', phase: row.api.number } : { kind: 'retry' }
+      record.recovery = fixable ? { kind: 'fix', phase: fixable.api.number } : { kind: 'retry' }
     },
     ended(stopped) {
       monitor(record, LOOK_AFTER_MS)
@@ -70,7 +70,9 @@ export function drive(record: Stage06Memory): Result<Stage06View> {
   })
 }
 
-/** Takes the next step: plans the phase, answers messages, or builds one task. False when the work can't go on without a person. */
+/**
+ * Takes the next step: plans the phase, answers messages, or builds one task. False when the work can't go on without a person.
+ */
 async function buildNext(record: Stage06Memory, drive: Drive): Promise<boolean> {
   const row = currentRow(record)
   if (!row) return false
@@ -103,7 +105,10 @@ async function buildNext(record: Stage06Memory, drive: Drive): Promise<boolean> 
   return outcome === 'done' && !waitingOf(record)
 }
 
-/** Gets a phase ready whose tasks are all closed. Only people merge it, so the work ends here, unless a message has reopened a task. */
+/**
+ * Gets a phase ready whose tasks are all closed. Only people merge it, so the work ends here, unless a message has reopened a
+ * task.
+ */
 async function prepareReview(record: Stage06Memory, drive: Drive, row: PhaseRow): Promise<boolean> {
   await handleInbox(record, drive)
   if (waitingOf(record) || isStopped(drive)) return false
@@ -159,9 +164,9 @@ export function talkDrive(record: Stage06Memory): Result<Stage06View> {
 const answersBegun = new Set<string>()
 
 /**
- * Begins to answer messages that were written while no computer could hand them to an agent. Usually that is left to the computer of
- * their author; `fromAnybody` is for an approval, which must not pass over any. Messages from before the user stopped the work stay
- * where they are. Tells whether it has begun.
+ * Begins to answer messages that were written while no computer could hand them to an agent. Usually that is left to the
+ * computer of their author; `fromAnybody` is for an approval, which must not pass over any. Messages from before the user
+ * stopped the work stay where they are. Tells whether it has begun.
  */
 export async function answerWaitingMessages(
   record: Stage06Memory,

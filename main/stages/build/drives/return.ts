@@ -1,5 +1,5 @@
-// The round of fixes after a later stage has sent its findings back: an agent mends each finding in a turn of its own, then all is
-// merged and the stage is finished once more.
+// The round of fixes after a later stage has sent its findings back: an agent mends each finding in a turn of its own, then all
+// is merged and the stage is finished once more.
 
 import { plural } from '../../../../common/amounts'
 import { newFailure, type Result } from '../../../core/result'
@@ -20,8 +20,8 @@ import { joinOthers } from '../turns/stage-merge'
 import { begin } from './begin'
 
 /**
- * Begins the round. Without `isAsked` nobody has clicked for it: then a failure to begin isn't shown, since somebody else may have
- * been quicker.
+ * Begins the round. Without `isAsked` nobody has clicked for it: then a failure to begin isn't shown, since somebody else may
+ * have been quicker.
  */
 export function returnDrive(record: Stage06Memory, { isAsked = true } = {}): Result<Stage06View> {
   const from = pad2(returnSource(record))

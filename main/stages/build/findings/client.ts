@@ -23,8 +23,8 @@ export const rerunCheck = (id: string) =>
   call<RunCheck>('POST', path`/checks/${id}/rerun`, undefined, idempotent())
 
 /**
- * Answers the findings in the order in which they were given. Their files and rules are sent as they are, even where a secret has the
- * same text: later findings are compared by them.
+ * Answers the findings in the order in which they were given. Their files and rules are sent as they are, even where a secret
+ * has the same text: later findings are compared by them.
  */
 export const createFindings = (checkId: string, findings: readonly NewFinding[]) =>
   call<FindingRecord[]>(

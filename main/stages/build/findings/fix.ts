@@ -93,7 +93,8 @@ export async function mendWithAgent(
   const ending = endingOf(answer, { stopped: isStopped({ signal }), untouched: !changed.length })
   const { outcome, reason, way, isIdle, subject } = ending
 
-  // An agent that has committed by itself took along what the user was changing, and half a fix would be merged with the next commit.
+  // An agent that has committed by itself took along what the user was changing, and half a fix would be merged with the next
+  // commit.
   if (head && (usersFiles.length || outcome !== 'done')) await tree.uncommitAgentWork(head)
   const leak = leakReason(await leaksIn(tree, { env }, head, { paths: changed }))
 
@@ -131,7 +132,10 @@ interface Fix {
   changed: string[]
 }
 
-/** Commits and publishes only these files, and answers the commit. Null: it didn't work, and the stage's note on its branch says why. */
+/**
+ * Commits and publishes only these files, and answers the commit. Null: it didn't work, and the stage's note on its branch says
+ * why.
+ */
 export async function commitMended(
   { run, env }: Pick<Drive, 'run' | 'env'>,
   tree: Tree,

@@ -1,5 +1,5 @@
-// The user's approval of a phase: the phase is merged, that is recorded, and the next one begins. When the application ends between
-// the merge and its record, the record is made as soon as the stage is loaded again.
+// The user's approval of a phase: the phase is merged, that is recorded, and the next one begins. When the application ends
+// between the merge and its record, the record is made as soon as the stage is loaded again.
 
 import { givenText } from '../../../../common/json'
 import { LONGEST } from '../../../../common/limits'
@@ -131,8 +131,8 @@ async function mergeAndRecord(
 type ApprovalEvent = Extract<LoggedEvent, { type: 'approved' }>
 
 /**
- * Writes into the run's log that this commit is approved. It doesn't go through the outbox: when the service refuses the user, that has
- * to be known before anything is merged.
+ * Writes into the run's log that this commit is approved. It doesn't go through the outbox: when the service refuses the user,
+ * that has to be known before anything is merged.
  */
 async function writeApproval(
   record: Stage06Memory,

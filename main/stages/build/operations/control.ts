@@ -70,8 +70,8 @@ async function beginWork(projectId: string, { isAsked }: { isAsked: boolean }): 
 }
 
 /**
- * Refuses when the stage needs an agent and this computer has none that could do the work. Nothing is claimed then: the run may be a
- * colleague's.
+ * Refuses when the stage needs an agent and this computer has none that could do the work. Nothing is claimed then: the run may
+ * be a colleague's.
  */
 const checkAgentHere = (projectId: string): Promise<Result<unknown>> =>
   store.use(projectId, async record => {
@@ -203,8 +203,8 @@ export const setOptions = (projectId: string, raw: unknown): StageAnswer =>
   })
 
 /**
- * The terminal of a task in the phase with this number. `task` may also be null, for the phase's plan, or "fix-2", for the second
- * attempt at mending its pull request. In the phase that mends findings it is the service's id of a task.
+ * The terminal of a task in the phase with this number. `task` may also be null, for the phase's plan, or "fix-2", for the
+ * second attempt at mending its pull request. In the phase that mends findings it is the service's id of a task.
  */
 export const taskLog = (
   projectId: string,

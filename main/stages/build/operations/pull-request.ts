@@ -1,5 +1,5 @@
-// What the user can do about the pull request of the phase that waits for its approval. Deployments learn here which commit a merged
-// phase has become.
+// What the user can do about the pull request of the phase that waits for its approval. Deployments learn here which commit a
+// merged phase has become.
 
 import { OS } from '../../../core/platform'
 import { fail, ok, type Result } from '../../../core/result'
@@ -70,8 +70,8 @@ async function failedRuns(repository: string, sha: string): Promise<github.Workf
 }
 
 /**
- * The report as it will be once GitHub has started the failed checks again: until then, it would still show them as failed. Checks of
- * other services stay as they are.
+ * The report as it will be once GitHub has started the failed checks again: until then, it would still show them as failed.
+ * Checks of other services stay as they are.
  */
 function runningAgain(report: PullRequestReport): PullRequestReport {
   const isRerun = ({ state, actions }: CheckEntry) => state === 'failed' && actions

@@ -1,5 +1,5 @@
-// Sends the agent of a task what the user writes about it. An agent that is at work gets the message at once, any other as soon as
-// possible.
+// Sends the agent of a task what the user writes about it. An agent that is at work gets the message at once, any other as soon
+// as possible.
 
 import { randomUUID } from 'node:crypto'
 import { OS } from '../../../core/platform'
@@ -94,8 +94,8 @@ function refusal(record: Stage06Memory, row: PhaseRow, task: TaskRow, mode: Mess
 }
 
 /**
- * Hands the message to the task's agent while it works, or has it answered when nothing else is going on. Otherwise it waits in the
- * task's conversation, and is read before the next step of the work.
+ * Hands the message to the task's agent while it works, or has it answered when nothing else is going on. Otherwise it waits in
+ * the task's conversation, and is read before the next step of the work.
  */
 function deliver(record: Stage06Memory, { api }: PhaseRow, task: TaskRow, messageId: string): void {
   const message = queued(task).find(({ id }) => id === messageId)

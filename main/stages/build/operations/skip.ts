@@ -84,8 +84,8 @@ async function skipTask(record: Stage06Memory, row: PhaseRow, task: TaskRow): Pr
 }
 
 /**
- * Marks the task as skipped in its file, which agents read, and commits that. What was begun of the task is put into git's stash
- * before: answers its name there, or null when there was nothing.
+ * Marks the task as skipped in its file, which agents read, and commits that. What was begun of the task is put into git's
+ * stash before: answers its name there, or null when there was nothing.
  */
 async function markSkipped(
   record: Stage06Memory,

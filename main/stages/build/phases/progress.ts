@@ -67,8 +67,8 @@ export const isStuck = ({ status }: { status: TaskStatus }): boolean =>
 export const stuckTask = ({ tasks }: PhaseRow): TaskRow | null => tasks.find(isStuck) ?? null
 
 /**
- * Why the build stands still, and what the user can do about it. An error is known only where it came up: after a restart, and on
- * other computers, the task that is stuck tells it.
+ * Why the build stands still, and what the user can do about it. An error is known only where it came up: after a restart, and
+ * on other computers, the task that is stuck tells it.
  */
 export function stopReasonOf(record: Stage06Memory): Pick<Stage06Memory, 'error' | 'recovery'> {
   const { error, recovery } = record
@@ -103,8 +103,8 @@ export function askingTask(record: Pick<Stage06Memory, 'phases' | 'waiting'>): T
 }
 
 /**
- * The task that is built next: the first that is open and depends on no unfinished one. Tasks that depend on each other, or on a
- * later phase, would never begin: when no task is stuck, the first open one is next all the same.
+ * The task that is built next: the first that is open and depends on no unfinished one. Tasks that depend on each other, or on
+ * a later phase, would never begin: when no task is stuck, the first open one is next all the same.
  */
 export function nextTask({ phases }: Pick<Stage06Memory, 'phases'>, { tasks }: PhaseRow): TaskRow | null {
   const open = tasks.filter(({ status }) => status === 'pending' || status === 'in_progress')

@@ -105,8 +105,8 @@ export function settingsNow(): Stage06Settings {
 }
 
 /**
- * What a record that was loaded again takes over from the old one: how the pull requests stood, which isn't in the log, and what
- * went wrong here. An error counts until the log has something newer.
+ * What a record that was loaded again takes over from the old one: how the pull requests stood, which isn't in the log, and
+ * what went wrong here. An error counts until the log has something newer.
  */
 function keepOnReload(old: Stage06Memory, loaded: Stage06Memory): Partial<Stage06Memory> {
   for (const row of loaded.phases) {
@@ -140,8 +140,8 @@ export const log = (record: Stage06Memory, run: Run, ...events: Stage06Event[]):
   store.log(record, run, events.map(logLineOf))
 
 /**
- * Writes an event into the run's log before anything else happens, for what a person does: they have to hear it when the service
- * refuses them. Without a connection, the log gets it later.
+ * Writes an event into the run's log before anything else happens, for what a person does: they have to hear it when the
+ * service refuses them. Without a connection, the log gets it later.
  */
 export async function logNow(record: Stage06Memory, run: Run, event: Stage06Event): Promise<Result<unknown>> {
   const logLine = logLineOf(event)

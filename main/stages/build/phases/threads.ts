@@ -31,8 +31,8 @@ export function tasksToHear(record: Stage06Memory): TaskRow[] {
 }
 
 /**
- * The task whose messages are answered next. A rework that was cut off comes first: what it has left in the folder would go along
- * with another task's commit.
+ * The task whose messages are answered next. A rework that was cut off comes first: what it has left in the folder would go
+ * along with another task's commit.
  */
 export function nextTalk(record: Stage06Memory): { row: PhaseRow; task: TaskRow } | null {
   const row = currentRow(record)
@@ -46,8 +46,8 @@ export const asInput = (messages: readonly TaskMessage[]): { mode: MessageMode; 
   messages.map(({ mode, text }) => ({ mode: mode ?? 'comment', text }))
 
 /**
- * What the agent of `current` is told of earlier messages: the comments on the phase's other tasks, and all that its own task was
- * told in an attempt that may have failed since.
+ * What the agent of `current` is told of earlier messages: the comments on the phase's other tasks, and all that its own task
+ * was told in an attempt that may have failed since.
  */
 export const phaseNotes = ({ tasks }: PhaseRow, current: TaskRow): string[] =>
   tasks

@@ -83,7 +83,9 @@ function viewStop(record: Stage06Memory): Pick<Stage06View, 'error' | 'way' | 'r
   return { error: error?.message ?? null, way: wayOf(error), recovery }
 }
 
-/** The newest run, when something has cut it off, and what that was. Between two pieces of its work a run stays open: then null. */
+/**
+ * The newest run, when something has cut it off, and what that was. Between two pieces of its work a run stays open: then null.
+ */
 function interrupted(record: Stage06Memory): Stage06View['interrupted'] {
   const run = newestRun(record)
   const reason = run?.status === 'failed' && !record.working ? interruptionOf([run]) : null

@@ -1,5 +1,5 @@
-// What is built stays as it is, so what was changed of it afterwards is new work: with an id of its own, it can be planned
-// like any other feature.
+// Finds out which built features read otherwise now. Since begun phases stay as they are, such a change is new work: it gets an
+// id of its own, and can be planned like any other feature.
 
 import { applyPatch, parsePatch, reversePatch } from 'diff'
 import { getArtifactDiff } from '../../../session'
@@ -9,41 +9,46 @@ import { parseFeatureTexts } from '../../definition'
 import { LONGEST } from './fields'
 import type { Assumption, BasePlan, BegunPhase, Change, ScopeFeature } from './records'
 
-/** The plan whose phases the next stage builds. */
+/** What is known of the plan whose phases the next stage builds. */
 export interface HandedOnPlan {
-  /** The version of the features document. */
+  /** The version of the features document that it was made from. */
   productVersion: number | null
   designVersion: number | null
+  /** Its features that weren't in scope. */
   extra: readonly ScopeFeature[]
 }
 
-/** By the features' names. */
+/** What the features document says of each feature, by the feature's name. */
 type FeatureTexts = ReadonlyMap<string, string>
 
 /**
- * One for each built feature: also where its text is the same, the design or the user may ask for something else. `known`:
- * features of the plan before that aren't in scope, with the changes that it had work for.
+ * One change for each built feature, even when its text is the same: the design or the user may ask for something else.
+ * `before` and `now` are what the document said when it was planned, and says now. `earlierExtra` are features of the earlier
+ * plan that aren't in scope, among them its own changes.
  */
 export function changesOf(
   { before, now }: { before: FeatureTexts; now: FeatureTexts },
   scope: readonly ScopeFeature[],
   begun: readonly BegunPhase[],
-  known: readonly ScopeFeature[],
+  earlierExtra: readonly ScopeFeature[],
 ): Change[] {
-  const built = new Set(begun.flatMap(({ features }) => features))
-  const ids = new Set([...scope, ...known].map(({ id }) => id))
-  return [...built].flatMap((name): Change[] => {
-    const feature = [...scope, ...known].find(each => each.name === name)
+  const builtNames = new Set(begun.flatMap(({ features }) => features))
+  const allFeatures = [...scope, ...earlierExtra]
+  const takenIds = new Set(allFeatures.map(({ id }) => id))
+  return [...builtNames].flatMap((name): Change[] => {
+    const feature = allFeatures.find(each => each.name === name)
     const id = feature?.id ?? idOf(name)
-    // The text may have stayed since that was planned, and the change is still to be built.
-    const open = known.find(each => each.changes?.id === id && !built.has(each.name))
+    // The earlier plan may have had a change of this feature that isn't built yet.
+    const openChange = earlierExtra.find(each => each.changes?.id === id && !builtNames.has(each.name))
     const isChanged = before.get(name) !== now.get(name)
-    if (!open && !isChanged && !now.has(name)) return []
-    let count = 1
-    const nameOfWork = () => `${name} (change${count > 1 ? ` ${count}` : ''})`
-    while (built.has(nameOfWork())) count++
-    const work = open ?? { id: uniqueId(`${id}-change`, ids), name: nameOfWork() }
-    ids.add(work.id)
+    if (!openChange && !isChanged && !now.has(name)) return []
+
+    const work = openChange ?? {
+      id: uniqueId(`${id}-change`, takenIds),
+      name: nameOfChange(name, builtNames),
+    }
+    takenIds.add(work.id)
+    const textBeforeChange = openChange || isChanged ? (before.get(name) ?? '') : null
     return [
       {
         id: work.id,
@@ -54,7 +59,7 @@ export function changesOf(
         changes: {
           id,
           name,
-          before: open?.changes?.before ?? (open || isChanged ? (before.get(name) ?? '') : null),
+          before: openChange?.changes?.before ?? textBeforeChange,
           dropped: !now.has(name),
         },
       },
@@ -62,7 +67,14 @@ export function changesOf(
   })
 }
 
-/** What the features document said in a version that was replaced since. */
+/** "Cart (change)", or "Cart (change 2)" when a first change is built already. */
+function nameOfChange(name: string, builtNames: ReadonlySet<string>): string {
+  let changeName = `${name} (change)`
+  for (let count = 2; builtNames.has(changeName); count++) changeName = `${name} (change ${count})`
+  return changeName
+}
+
+/** What the features document said in an earlier version. `now` is the text of its current one. */
 export async function textsAt(
   { id, fileName, currentVersion }: Artifact,
   version: number,
@@ -75,54 +87,58 @@ export async function textsAt(
 }
 
 /**
- * A patch that doesn't fit gives only its own text, and none at all, as of texts that are too large to be compared, nothing: who plans
- * then sees too many changes, and judges them.
+ * Takes a patch back. When it doesn't fit, only the old lines that it has itself are answered, and nothing when there is no
+ * patch, because the texts were too large to compare. The agent is then told of too many changes, and judges them.
  */
-export function textBefore(now: string, text: string): string {
-  const [patch] = parsePatch(text)
+export function textBefore(now: string, patchText: string): string {
+  const [patch] = parsePatch(patchText)
   if (!patch) return ''
-  const before = applyPatch(now, reversePatch(patch))
-  if (before !== false) return before
+  const oldText = applyPatch(now, reversePatch(patch))
+  if (oldText !== false) return oldText
   const lines = patch.hunks.flatMap(hunk => hunk.lines)
   return lines.flatMap(line => (/^[ -]/.test(line) ? line.slice(1) : [])).join('\n')
 }
 
+/** Ids of the assumptions that certain changes need no work. */
 const GRANTED_IDS = {
   changed: 'changes-need-no-work',
   dropped: 'dropped-features-stay',
   design: 'design-needs-no-work',
 }
 
-/** An assumption that decides what isn't built, so that only a person can make it. */
+/** Whether the assumption decides that something isn't built. Only a person can confirm such a one. */
 export const isGranted = ({ id }: Assumption): boolean => Object.values(GRANTED_IDS).includes(id)
 
-/** For what the plan has no work, it takes for granted that none is needed: the user confirms it, or asks for another plan. */
-export function withChanges(plan: BasePlan, changes: readonly Change[], isRedesigned = false): BasePlan {
-  const planned = new Set(plan.phases.flatMap(({ features }) => features))
-  const namesOf = (dropped: boolean) =>
-    changes
-      .filter(
-        ({ id, changes: { before, ...each } }) =>
-          !planned.has(id) && before !== null && each.dropped === dropped,
-      )
-      .map(({ changes }) => changes.name)
-      .join(', ')
-  const changed = namesOf(false)
-  const dropped = namesOf(true)
-  const isBuiltAnew = changes.some(({ id }) => planned.has(id))
+/**
+ * Adds the changes to the plan. For those that it has no work for, it gets the assumption that none is needed: the user
+ * confirms that, or asks for another plan. `isRedesigned`: the design has changed since the built phases were planned.
+ */
+export function withChanges(
+  plan: BasePlan,
+  changes: readonly Change[],
+  { isRedesigned = false } = {},
+): BasePlan {
+  const plannedIds = new Set(plan.phases.flatMap(({ features }) => features))
+  const withoutWork = changes.filter(({ id, changes: { before } }) => !plannedIds.has(id) && before !== null)
+  const namesOf = (list: readonly Change[]) => list.map(({ changes: { name } }) => name).join(', ')
+  const changed = namesOf(withoutWork.filter(({ changes: { dropped } }) => !dropped))
+  const dropped = namesOf(withoutWork.filter(change => change.changes.dropped))
+  const hasPlannedChange = changes.some(({ id }) => plannedIds.has(id))
+
+  // Those with an empty text are left out below.
   const granted: Assumption[] = [
     {
       id: GRANTED_IDS.design,
-      text: isRedesigned && !isBuiltAnew ? 'What was changed in the design needs no more work.' : '',
+      text: isRedesigned && !hasPlannedChange ? 'What was changed in the design needs no more work.' : '',
     },
     { id: GRANTED_IDS.changed, text: changed && `What was changed in ${changed} needs no more work.` },
     { id: GRANTED_IDS.dropped, text: dropped && `What is built of ${dropped} stays in the product.` },
   ]
   return {
     ...plan,
-    extra: [...plan.extra, ...changes.filter(({ id }) => planned.has(id))],
+    extra: [...plan.extra, ...changes.filter(({ id }) => plannedIds.has(id))],
     assumptions: [
-      // The agent repeats those of the plan before.
+      // The agent repeats the assumptions of the earlier plan, also these.
       ...plan.assumptions.filter(assumption => !isGranted(assumption)),
       ...granted.flatMap(({ id, text }) => (text ? { id, text: text.slice(0, LONGEST.text) } : [])),
     ],

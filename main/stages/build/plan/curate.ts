@@ -1,8 +1,11 @@
-// The agent's plan with the user's edits on top.
+// Applies the user's edits to the agent's plan.
 
 import type { BasePlan, CuratedPhase, CuratedPlan, PlanDecision, ScopeFeature } from './records'
 
-/** In the order in which they were made. `confirmed` are assumptions that were confirmed before the first of them. */
+/**
+ * Applies the edits in the order in which they were made. `confirmed` are the ids of assumptions that were confirmed before the
+ * first of them.
+ */
 export function applyDecisions(
   base: BasePlan,
   decisions: readonly PlanDecision[],
@@ -10,36 +13,37 @@ export function applyDecisions(
   scope: readonly ScopeFeature[],
 ): CuratedPlan {
   const { summary, team, checkpoints, stack, estimates } = base
-  const yes = confirmedAfter(decisions, confirmed)
-  const phases = inWeeks(decisions.reduce(applyDecision, base.phases.map(asPlanned)))
-  const planned = new Set(phases.flatMap(({ features }) => features))
+  const confirmedIds = confirmedAfter(decisions, confirmed)
+  const phases = withStartWeeks(decisions.reduce(applyDecision, base.phases.map(asUnedited)))
+  const plannedIds = new Set(phases.flatMap(({ features }) => features))
   return {
     summary,
     team,
     checkpoints,
     stack,
     phases,
-    assumptions: base.assumptions.map(({ id, text }) => ({ id, text, confirmed: yes.has(id) })),
-    unplanned: scope.flatMap(({ id }) => (planned.has(id) ? [] : [id])),
+    assumptions: base.assumptions.map(({ id, text }) => ({ id, text, confirmed: confirmedIds.has(id) })),
+    unplanned: scope.flatMap(({ id }) => (plannedIds.has(id) ? [] : [id])),
     weeks: phases.reduce((weeks, phase) => weeks + phase.weeks, 0),
     ...(estimates.length && { estimates }),
   }
 }
 
+/** Ids of the assumptions that are confirmed after these edits. */
 export function confirmedAfter(
   decisions: readonly PlanDecision[],
   confirmed: ReadonlySet<string>,
 ): Set<string> {
-  const now = new Set(confirmed)
+  const confirmedIds = new Set(confirmed)
   for (const decision of decisions) {
     if (decision.kind !== 'assumption') continue
-    if (decision.confirmed) now.add(decision.assumptionId)
-    else now.delete(decision.assumptionId)
+    if (decision.confirmed) confirmedIds.add(decision.assumptionId)
+    else confirmedIds.delete(decision.assumptionId)
   }
-  return now
+  return confirmedIds
 }
 
-const asPlanned = (phase: BasePlan['phases'][number]): CuratedPhase => ({
+const asUnedited = (phase: BasePlan['phases'][number]): CuratedPhase => ({
   ...phase,
   startWeek: 1,
   edited: false,
@@ -61,8 +65,8 @@ function applyDecision(phases: CuratedPhase[], decision: PlanDecision): CuratedP
   })
 }
 
-/** One phase after the other. */
-function inWeeks(phases: readonly CuratedPhase[]): CuratedPhase[] {
+/** Has each phase begin when the one before ends. */
+function withStartWeeks(phases: readonly CuratedPhase[]): CuratedPhase[] {
   let startWeek = 1
   return phases.map(phase => {
     const placed = { ...phase, startWeek }
@@ -71,18 +75,24 @@ function inWeeks(phases: readonly CuratedPhase[]): CuratedPhase[] {
   })
 }
 
-/** A phase without features has nothing to build: its agent would find no task, and hold up those behind it. */
-export function phasesToBuild<P extends { features: readonly unknown[] }>(phases: readonly P[]): P[] {
-  const filled = phases.filter(({ features }) => features.length)
-  return filled.length ? filled : [...phases]
+/**
+ * Leaves out phases without features, unless all are. There is nothing to build in them: their agent would find no task, and
+ * hold up the phases behind.
+ */
+export function phasesToBuild<Phase extends { features: readonly unknown[] }>(
+  phases: readonly Phase[],
+): Phase[] {
+  const withFeatures = phases.filter(({ features }) => features.length)
+  return withFeatures.length ? withFeatures : [...phases]
 }
 
-/** What a commit says of an edit. */
+/** Names an edit in a commit's message: "move Cart to phase 2" */
 export function describe(decision: PlanDecision, features: readonly ScopeFeature[]): string {
   if (decision.kind === 'assumption') return `${decision.confirmed ? 'confirm' : 'unconfirm'} an assumption`
   if (decision.kind === 'phase') return `edit phase ${decision.phase}`
   return `move ${nameOf(decision.featureId, features)} to phase ${decision.phase}`
 }
 
+/** The feature's name, or its id when nothing lists it. */
 export const nameOf = (id: string, features: readonly ScopeFeature[]): string =>
   features.find(feature => feature.id === id)?.name ?? id

@@ -9,21 +9,22 @@ import type { CuratedPhase, CuratedPlan, ScopeFeature, StageEstimate } from './r
 
 interface PlanDocument {
   projectName: string
-  /** "PRODUCT.md v2" */
+  /** The documents that the plan was made from: "PRODUCT.md v2" */
   inputs: string[]
   plan: CuratedPlan
   features: readonly ScopeFeature[]
   /** The note on the approval. */
   note: string | null
-  /** "Claude Code" */
+  /** The agent that has made the plan: "Claude Code" */
   agent: string
   stages: readonly { number: number; name: string }[]
-  /** "PRODUCT.md" */
+  /** The file name of the features document: "PRODUCT.md" */
   featuresDoc: string
 }
 
 export function renderBuildPlan(document: PlanDocument): string {
   const { projectName, plan, features, note, featuresDoc } = document
+  const unplanned = plan.unplanned.map(id => `${nameOf(id, features)} (\`${id}\`)`)
   const blocks = [
     `# Build-plan.md — ${projectName}`,
     introduction(document),
@@ -31,10 +32,8 @@ export function renderBuildPlan(document: PlanDocument): string {
     `## Plan\n\n${factsOf(plan, features)}`,
     phaseTable(plan.phases),
     ...plan.phases.map(phase => phaseSection(phase, features)),
-    plan.unplanned.length > 0 &&
-      `## Not planned yet\n\nIn scope in ${featuresDoc} but in no phase:\n\n${listOf(
-        plan.unplanned.map(id => `${nameOf(id, features)} (\`${id}\`)`),
-      )}`,
+    unplanned.length > 0 &&
+      `## Not planned yet\n\nIn scope in ${featuresDoc} but in no phase:\n\n${listOf(unplanned)}`,
     plan.estimates && estimatesSection(plan.estimates, document.stages),
     `## Assumptions\n\n${assumptionsOf(plan)}`,
     note && `**Approval note:** ${note}`,
@@ -59,13 +58,10 @@ function factsOf(
   { weeks, phases, team, checkpoints, stack }: CuratedPlan,
   features: readonly ScopeFeature[],
 ) {
-  const tally = featureTally(
-    phases.flatMap(phase => phase.features),
-    features,
-  )
+  const plannedIds = phases.flatMap(phase => phase.features)
   const rows = [
     ['Duration', plural(weeks, 'week')],
-    ['Features', tally],
+    ['Features', featureTally(plannedIds, features)],
     ['Team', team ?? ''],
     ['Checkpoints', checkpoints ?? ''],
     ['Stack', stack.join(' · ')],
@@ -76,7 +72,7 @@ function factsOf(
   )
 }
 
-/** "7 (3 Must · 2 Should · 1 Could)" */
+/** Counts features by priority: "7 (3 Must · 2 Should · 1 Could)" */
 export function featureTally(ids: readonly string[], features: readonly ScopeFeature[]): string {
   const counts = new Map<string, number>()
   for (const id of ids) {
@@ -86,11 +82,11 @@ export function featureTally(ids: readonly string[], features: readonly ScopeFea
   const inOrder = [...counts].sort(
     ([one], [other]) => PRIORITY_LABELS.indexOf(one) - PRIORITY_LABELS.indexOf(other),
   )
-  const shown = inOrder.map(([priority, count]) => `${count} ${priority}`).join(' · ')
-  return shown ? `${ids.length} (${shown})` : String(ids.length)
+  const byPriority = inOrder.map(([priority, count]) => `${count} ${priority}`).join(' · ')
+  return byPriority ? `${ids.length} (${byPriority})` : String(ids.length)
 }
 
-/** "4–7" */
+/** The weeks in which the phase is built: "4–7" */
 const weeksOf = ({ startWeek, weeks }: CuratedPhase) =>
   weeks === 1 ? String(startWeek) : `${startWeek}–${startWeek + weeks - 1}`
 
@@ -107,22 +103,25 @@ const phaseTable = (phases: readonly CuratedPhase[]) =>
 
 function phaseSection(phase: CuratedPhase, features: readonly ScopeFeature[]): string {
   const when = `${phase.weeks === 1 ? 'Week' : 'Weeks'} ${weeksOf(phase)}`
-  const built = phase.features.map((id, at) => `${at + 1}. ${featureLine(id, features)}`)
+  const featureLines = phase.features.map((id, index) => `${index + 1}. ${featureLine(id, features)}`)
   const blocks = [
     `## Phase ${phase.number} · ${phase.name}`,
     `_${when} · ${plural(phase.features.length, 'feature')}_`,
     phase.goal,
-    `### Features\n\n${built.join('\n') || 'No features in this phase.'}`,
+    `### Features\n\n${featureLines.join('\n') || 'No features in this phase.'}`,
     `### Exit criteria\n\n${listOf(phase.exitCriteria) || '- —'}`,
     phase.risks.length > 0 && `### Risks\n\n${listOf(phase.risks)}`,
   ]
   return blocks.filter(Boolean).join('\n\n')
 }
 
+/** "**Cart** (`cart`) — Must · effort M. People collect what they want to buy." */
 function featureLine(id: string, features: readonly ScopeFeature[]): string {
   const { priority, effort, description } = features.find(feature => feature.id === id) ?? {}
   const facts = [priority, effort && `effort ${effort}`].filter(Boolean).join(' · ')
-  return `**${nameOf(id, features)}** (\`${id}\`)${facts && ` — ${facts}`}${description ? `. ${description}` : ''}`
+  const name = `**${nameOf(id, features)}** (\`${id}\`)`
+  const nameAndFacts = [name, facts].filter(Boolean).join(' — ')
+  return description ? `${nameAndFacts}. ${description}` : nameAndFacts
 }
 
 function estimatesSection(estimates: readonly StageEstimate[], stages: PlanDocument['stages']): string {
@@ -130,22 +129,22 @@ function estimatesSection(estimates: readonly StageEstimate[], stages: PlanDocum
     const name = stages.find(({ number }) => number === stageNumber)?.name ?? `Stage ${stageNumber}`
     return [`${pad2(stageNumber)} · ${name}`, hours, basis ?? '—']
   })
-  const all = estimates.reduce((sum, { hours }) => sum + hours, 0)
+  const totalHours = estimates.reduce((sum, { hours }) => sum + hours, 0)
   return [
     '## Man-hour estimate',
     'What each stage would take a human team without AI agents. Diviz Uzaduza compares what it actually took against it.',
-    `${tableOf(['Stage', 'Hours', 'Basis'], rows)}\n| **All stages** | **${all}** | |`,
+    `${tableOf(['Stage', 'Hours', 'Basis'], rows)}\n| **All stages** | **${totalHours}** | |`,
   ].join('\n\n')
 }
 
 function assumptionsOf({ assumptions }: CuratedPlan): string {
-  const open = assumptions.filter(({ confirmed }) => !confirmed).length
+  const openCount = assumptions.filter(({ confirmed }) => !confirmed).length
   const lines = assumptions.map(({ text, confirmed }) =>
     confirmed ? `- [x] ${text}` : `- [ ] ${text} — **not confirmed**`,
   )
   const warning =
-    open === 1
+    openCount === 1
       ? '1 assumption is not confirmed: the coding agent checks it with the reviewer before building what depends on it.'
-      : `${open} assumptions are not confirmed: the coding agent checks them with the reviewer before building what depends on them.`
-  return [lines.join('\n') || 'None.', open && warning].filter(Boolean).join('\n\n')
+      : `${openCount} assumptions are not confirmed: the coding agent checks them with the reviewer before building what depends on them.`
+  return [lines.join('\n') || 'None.', openCount && warning].filter(Boolean).join('\n\n')
 }

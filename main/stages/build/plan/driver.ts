@@ -1,5 +1,5 @@
-// Stage 05 turns the approved features into a build plan: an agent splits them into phases, the user curates these, and
-// Build-plan.md says what came out.
+// Makes the build plan of stage 05 out of the approved features: an agent splits them into phases, and the user edits these
+// until they are approved as Build-plan.md.
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
@@ -58,6 +58,8 @@ import { parseScope } from './scope'
 
 const SPECS = '.vask/specs'
 const DOCUMENT_PATH = `${SPECS}/${DOCUMENT}`
+
+/** In characters, of a reason why an automatic gate stays closed. */
 const LONGEST_REASON = 500
 
 export const store: StageStore<'phase_breakdown', Stage05Memory> = stageStore<
@@ -103,14 +105,15 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
     say(`Saving ${DOCUMENT}…`)
     await savePlan(record, run, `Run #${run.number}`)
     say('Committing…')
-    // The stage's branch tells of a commit that fails, and the next one takes it along.
-    const wording = { ...generationMessage(record), run }
-    await commitFiles(targetOf(record), wording, planFiles(record), { isGenerated: true }).catch(() => {})
+    const message = { ...generationMessage(record), run }
+    // A failure is noted on the stage's branch, and the next commit takes the files along.
+    await commitFiles(targetOf(record), message, planFiles(record), { isGenerated: true }).catch(() => {})
+
     const holdReasons = [...holdReasonsOf(record), ...(await whyNotApprovable(record))]
     await store.seeOwnCommits(record)
     const isHeld = holdReasons.length > 0 || record.ownCommits.length > 0
     if (record.stage.gateMode !== 'approval' && !isHeld && !signal.aborted) {
-      // The next stage begins as soon as the gate opens.
+      // The gate opens by itself at the end of the run, and the next stage begins at once: it needs the phases by then.
       say('Creating the build phases…')
       store.log(record, run, (await handOnPlan(record, run)).lines)
     }
@@ -119,125 +122,134 @@ export const driver: StepDriver<'phase_breakdown', Stage05Memory> = {
   },
 }
 
-/** Whatever depends on them reads them anew. */
+/** Reads which phases are begun. When the service can't be asked, the record keeps what it has. */
 async function readBegun(record: Stage05Memory): Promise<void> {
   record.begun = await begunPhases(record.project.id).catch(() => record.begun)
 }
 
+/** The attempts that are under way. */
 const handingOn = new WeakMap<Stage05Memory, Promise<void>>()
 
 /**
- * The application ended right behind the approval, or the service was away: without its phases the next stage can't begin.
- * Nobody has asked for it, so a failure says nothing, and the next to look at the stage tries again.
+ * Sends the phases of an approved plan to the service when it lacks them. That is so when the application ended right behind
+ * the approval, or the service was away, and the next stage can't begin then. A failure shows nothing: the next look at the
+ * stage tries again.
  */
 export function handOnIfMissing(record: Stage05Memory): Promise<void> {
   const run = newestRun(record)
-  const isWanted =
+  const isMissing =
     record.base &&
     !record.isHandedOn &&
     isStageDone(record.stage) &&
     !record.stage.carried &&
     !elsewhereOf(record)
-  if (!run || !isWanted) return Promise.resolve()
-  const sending = async () => {
+  if (!run || !isMissing) return Promise.resolve()
+
+  const send = async () => {
     const { taken, lines } = await handOnPlan(record, run)
     if (taken) store.log(record, run, lines)
     handingOn.delete(record)
   }
-  const sent = handingOn.get(record) ?? inWorkspace(record.workspaceId, () => inDrive(null, sending))
-  handingOn.set(record, sent)
-  return sent
+  const sending = handingOn.get(record) ?? inWorkspace(record.workspaceId, () => inDrive(null, send))
+  handingOn.set(record, sending)
+  return sending
 }
 
 // ── The agent’s plan ─────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Has an agent write the plan file, and logs what it says. */
 async function generate(record: Stage05Memory, drive: Drive, tree: Tree): Promise<void> {
+  // The SPEC is only read where there is no features document.
   const spec = record.product ? null : record.spec
-  const name = featuresDoc(record)
-  const names = [record.product ? name : spec && 'SPEC.md', record.design && 'DESIGN.md'].filter(Boolean)
-  if (!names.length) throw new Error(`There is no approved ${name}, SPEC.md or DESIGN.md to plan from.`)
-  drive.say(`Reading ${names.join(' and ')}…`)
+  const featuresName = featuresDoc(record)
+  const sources = [record.product ? featuresName : spec && 'SPEC.md', record.design && 'DESIGN.md'].filter(
+    Boolean,
+  )
+  if (!sources.length) {
+    throw new Error(`There is no approved ${featuresName}, SPEC.md or DESIGN.md to plan from.`)
+  }
+  drive.say(`Reading ${sources.join(' and ')}…`)
   const [product = null, design = null, specText = null] = await Promise.all(
     [record.product, record.design, spec].map(document => readDocument(document)),
   )
   if (product) record.scope = parseScope(product.content)
+
   const path = join(tree.path, PLAN_FILE)
-  const before = await stampOf(path)
+  const stampBefore = await stampOf(path)
   const begun = await begunPhases(record.project.id)
   const basis = await basisOf(record.project)
   const changes = product ? await changesSince(record, product, begun) : []
-  const builtFrom = record.handedOnPlan?.designVersion
-  const isRedesigned = Boolean(changes.length && design && builtFrom && design.version > builtFrom)
+  const builtDesign = record.handedOnPlan?.designVersion
+  const isRedesigned = Boolean(changes.length && design && builtDesign && design.version > builtDesign)
   const scope = [...record.scope, ...changes]
+  const sourcesOfPlan = { product, design, spec: specText, begun, changes, isRedesigned, ...basis }
+
+  const readPlan = async ({ engine }: AgentTurnResult) => {
+    const isWritten = (await stampOf(path)) !== stampBefore
+    const text = isWritten ? await readStageFile(targetOf(record), PLAN_FILE) : null
+    if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
+    const agentsPlan = parsePlan(text, scope, begun.length)
+    if (!agentsPlan) throw unreadable(PLAN_FILE, text, 'a build plan')
+    const completePlan = keepBegun(agentsPlan, begun, scope, record.handedOnPlan?.extra)
+    const plan = withChanges(completePlan, changes, { isRedesigned })
+    store.log(record, drive.run, [line.event({ type: 'plan', plan })])
+
+    // Replaces what the agent has written there, so that it isn't taken for somebody's edit of the plan.
+    const planFile = planFiles(record).find(file => file.path === PLAN_FILE)
+    if (planFile) await writeInside(tree.path, planFile.path, planFile.content)
+  }
   await askAndRead(
-    (again, onAnswer) =>
-      askForPlan(
-        record,
-        drive,
-        tree,
-        { product, design, spec: specText, begun, changes, isRedesigned, ...basis },
-        again,
-        onAnswer,
-      ),
-    async ({ engine }: AgentTurnResult) => {
-      const isWritten = (await stampOf(path)) !== before
-      const text = isWritten ? await readStageFile(targetOf(record), PLAN_FILE) : null
-      if (text === null) throw new Error(`${AGENT_PRODUCT[engine]} finished without writing ${PLAN_FILE}.`)
-      const read = parsePlan(text, scope, begun.length)
-      if (!read) throw unreadable(PLAN_FILE, text, 'a build plan')
-      const plan = withChanges(
-        keepBegun(read, begun, scope, record.handedOnPlan?.extra),
-        changes,
-        isRedesigned,
-      )
-      store.log(record, drive.run, [line.event({ type: 'plan', plan })])
-      // What the agent has written there is nobody's edit of the plan.
-      for (const { path, content } of planFiles(record)) {
-        if (path === PLAN_FILE) await writeInside(tree.path, path, content)
-      }
-    },
+    (again, onAnswer) => askForPlan(record, drive, tree, sourcesOfPlan, again, onAnswer),
+    readPlan,
   )
 }
 
-/** The next stage builds what it was handed on: what has another text since, and is begun, isn't built as it reads now. */
+/**
+ * What has changed in the begun features since the plan that was handed on: they are built as that plan's documents had them.
+ */
 async function changesSince(
-  { product, scope, handedOnPlan: handedOn }: Stage05Memory,
+  { product, scope, handedOnPlan }: Stage05Memory,
   { content, version }: DocumentText,
   begun: readonly BegunPhase[],
 ): Promise<Change[]> {
-  if (!begun.length || !scope.length || !product || !handedOn?.productVersion) return []
-  const before = await textsAt({ ...product, currentVersion: version }, handedOn.productVersion, content)
-  return changesOf({ before, now: parseFeatureTexts(content) }, scope, begun, handedOn.extra)
+  if (!begun.length || !scope.length || !product || !handedOnPlan?.productVersion) return []
+  const artifact = { ...product, currentVersion: version }
+  const before = await textsAt(artifact, handedOnPlan.productVersion, content)
+  return changesOf({ before, now: parseFeatureTexts(content) }, scope, begun, handedOnPlan.extra)
 }
 
-/** Iterations that were given up may have left code, but nothing that is in use. */
+/** What the new plan builds on: nothing, the code of an iteration that was given up, or a product that people use. */
 async function basisOf(project: Project): Promise<Pick<Planning, 'iteration' | 'isUnreleased'>> {
   const iteration = planIteration(project)
   const listed = iteration === null ? null : await listIterations(project.id)
   const isUnreleased =
-    listed?.ok === true && !listed.data.some(each => each.number < project.iteration && each.shippedAt)
+    listed?.ok === true &&
+    !listed.data.some(({ number, shippedAt }) => number < project.iteration && shippedAt)
   return { iteration: isUnreleased ? null : iteration, isUnreleased }
 }
 
+type PlanSources = Pick<
+  Planning,
+  'product' | 'design' | 'spec' | 'begun' | 'changes' | 'isRedesigned' | 'iteration' | 'isUnreleased'
+>
+
+/** `again` is set when the agent is asked once more, because its first plan couldn't be read. */
 function askForPlan(
   record: Stage05Memory,
   drive: Drive,
   tree: Tree,
-  known: Pick<
-    Planning,
-    'product' | 'design' | 'spec' | 'begun' | 'changes' | 'isRedesigned' | 'iteration' | 'isUnreleased'
-  >,
+  sources: PlanSources,
   again: SecondAttempt | null,
   onAnswer: Ask['onAnswer'],
 ) {
-  const screens = known.product || known.spec ? [] : ['.vask/design/screens.json']
-  const readable = [`${SPECS}/SPEC.md`, `${SPECS}/architecture.md`, ...screens]
-  const whole = generatePrompt({
-    ...known,
+  const screens = sources.product || sources.spec ? [] : ['.vask/design/screens.json']
+  const possibleFiles = [`${SPECS}/SPEC.md`, `${SPECS}/architecture.md`, ...screens]
+  const prompt = generatePrompt({
+    ...sources,
     features: record.scope,
     current: planOf(record),
     feedback: record.newestRequest?.feedback ?? null,
-    files: readable.filter(path => existsSync(join(tree.path, path))),
+    files: possibleFiles.filter(path => existsSync(join(tree.path, path))),
     stages: record.project.stages,
     premise: record.project.premise || record.project.description,
     featuresDoc: featuresDoc(record),
@@ -246,7 +258,7 @@ function askForPlan(
     purpose: 'plan',
     activity: ({ name }: { name: string }) => `${name} is reading the inputs…`,
     integrations: 'spec',
-    ...promptsOf(whole, again),
+    ...promptsOf(prompt, again),
     tools: FILE_TOOLS,
     appendSystemPrompt: planProtocol(featuresDoc(record)),
   } as const
@@ -257,18 +269,21 @@ function askForPlan(
   })
 }
 
-/** Why even an automatic gate must wait for a person. */
+/** Why even an automatic gate has to wait for a person. */
 function holdReasonsOf(record: Stage05Memory): string[] {
+  const reasons: string[] = []
   const unplanned = unplannedOf(record)
-  const missing = plural(unplanned.length, 'feature isn’t', 'features aren’t')
-  const unbuilt = planOf(record)?.assumptions.filter(each => !each.confirmed && isGranted(each)) ?? []
-  return [
-    ...(unplanned.length ? [`${missing} in any phase: ${unplanned.join(', ')}`] : []),
-    ...unbuilt.map(({ text }) => `Not confirmed yet: ${text}`),
-  ].map(reason => reason.slice(0, LONGEST_REASON))
+  if (unplanned.length) {
+    const missing = plural(unplanned.length, 'feature isn’t', 'features aren’t')
+    reasons.push(`${missing} in any phase: ${unplanned.join(', ')}`)
+  }
+  for (const assumption of planOf(record)?.assumptions ?? []) {
+    if (!assumption.confirmed && isGranted(assumption)) reasons.push(`Not confirmed yet: ${assumption.text}`)
+  }
+  return reasons.map(reason => reason.slice(0, LONGEST_REASON))
 }
 
-/** By name. */
+/** The names of the features that stand in no phase. */
 export function unplannedOf(record: Stage05Memory): string[] {
   const features = featuresOf(record)
   return (planOf(record)?.unplanned ?? []).flatMap(
@@ -281,15 +296,16 @@ export const planSize = ({ phases, weeks }: CuratedPlan): string => `${phases.le
 function generationMessage(record: Stage05Memory): { subject: string; body: string | null } {
   const plan = planOf(record)
   const verb = record.planCount > 1 ? 'regenerate' : 'plan'
+  const size = plan ? planSize(plan) : ''
   return {
-    subject: `docs(stage-${pad2(record.stage.number)}): ${verb} the build phases (${plan ? planSize(plan) : ''})`,
+    subject: `docs(stage-${pad2(record.stage.number)}): ${verb} the build phases (${size})`,
     body: record.newestRequest?.feedback ?? null,
   }
 }
 
 // ── The plan’s files ─────────────────────────────────────────────────────────────────────────────────────────────
 
-/** As they stand in the repository, once there is a plan. */
+/** The plan's files with their contents, as the repository gets them. None before there is a plan. */
 export function planFiles(record: Stage05Memory): { path: string; content: string }[] {
   const plan = planOf(record)
   const content = documentOf(record, plan)
@@ -300,7 +316,7 @@ export function planFiles(record: Stage05Memory): { path: string; content: strin
   ]
 }
 
-/** Uploads the document when the service has another text. */
+/** Uploads Build-plan.md, unless the service has the same text already. */
 export async function savePlan(record: Stage05Memory, run: Run, note: string): Promise<void> {
   const content = documentOf(record)
   if (content === null) return

@@ -1,4 +1,5 @@
-// What stage 05 knows of a project: the features to plan, the agent's plan, and the user's edits of it.
+// What stage 05 remembers of a project: the features to plan, the agent's plan, and the user's edits of it. Its view follows
+// from that.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import { AGENT_PRODUCT, engineOfModel } from '../../../agents'
@@ -21,6 +22,7 @@ import type { HandedOnPlan } from './changes'
 import { applyDecisions, confirmedAfter } from './curate'
 import { renderBuildPlan } from './document'
 import type {
+  Assumption,
   BasePlan,
   BegunPhase,
   CuratedPlan,
@@ -32,7 +34,9 @@ import type {
 
 export interface Stage05Memory extends WithActivity {
   working: Stage05Working | null
+  /** The stage that makes the features document. Null: the template has none before this one. */
   featuresStage: Stage | null
+  /** The features document. */
   product: Artifact | null
   /** DESIGN.md */
   design: Artifact | null
@@ -40,31 +44,36 @@ export interface Stage05Memory extends WithActivity {
   spec: Artifact | null
   /** Build-plan.md */
   buildPlan: Artifact | null
-  /** What the features document has in scope. */
+  /** The features that the features document has in scope. */
   scope: ScopeFeature[]
+  /** The phases that are built, or being built: they can't be changed any more. */
   begun: BegunPhase[]
   /** The agent's plan, without the user's edits. */
   base: BasePlan | null
-  /** Assumptions that were confirmed of an earlier plan, and stand in this one word for word. */
+  /** Ids of the assumptions that were confirmed in an earlier plan, and stand in this one word for word. */
   carried: ReadonlySet<string>
+  /** The user's edits of the agent's plan, oldest first. */
   decisions: PlanDecision[]
-  /** How many of them the document has that was saved last. */
+  /** How many of the edits were made when the document was saved last. */
   savedDecisions: number
   /** The note on the approval. */
   note: string | null
-  /** What the newest plan was asked for with, and whether that plan is still to come. */
+  /** With what a plan was asked for last. */
   newestRequest: PlanInputs | null
+  /** The plan that was asked for last is still to come. */
   isPlanDue: boolean
-  /** What the plan was made from, and by which model. */
+  /** What the current plan was made from, and by which model. */
   origin: { inputs: PlanInputs | null; model: string | null }
+  /** How many plans agents have made so far. */
   planCount: number
   /** The service has the phases of the plan as it stands. */
   isHandedOn: boolean
-  /** The newest plan that the service has got. */
+  /** The newest plan whose phases the service has got. */
   handedOnPlan: HandedOnPlan | null
 }
 
 interface PlanInputs {
+  /** What the user wants to have changed. */
   feedback: string | null
   productVersion: number | null
   designVersion: number | null
@@ -97,18 +106,19 @@ export const blank = (): Omit<Stage05Memory, keyof StageRecord> => ({
 
 export const DOCUMENT = 'Build-plan.md'
 
+/** Takes what this stage needs from its project and the artifacts of the earlier stages. */
 export function takeArtifacts(record: Stage05Memory, artifacts: Artifact[]): void {
-  const before = (kind: StageKind) => {
+  const earlierStage = (kind: StageKind) => {
     const stage = stageOfKind(record.project.stages, kind)
     return stage && stage.number < record.stage.number ? stage : null
   }
   const newest = (stage: Stage | null, name: string) =>
     current(artifacts, stage?.number).find(({ fileName }) => fileName === name) ?? null
-  record.featuresStage = before('features')
+  record.featuresStage = earlierStage('features')
   record.product =
     (record.featuresStage && featuresDocument(artifacts, record.featuresStage)) ?? record.product
-  record.design = newest(before('screen_flow'), 'DESIGN.md') ?? record.design
-  record.spec = newest(before('premise'), 'SPEC.md') ?? record.spec
+  record.design = newest(earlierStage('screen_flow'), 'DESIGN.md') ?? record.design
+  record.spec = newest(earlierStage('premise'), 'SPEC.md') ?? record.spec
   record.buildPlan = newest(record.stage, DOCUMENT) ?? record.buildPlan
 }
 
@@ -120,18 +130,18 @@ export function fold(record: Stage05Memory, line: LogLine): void {
   if (event) EVENTS[event.type]?.(record, event)
 }
 
+/** What each type of event changes in the record. */
 const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> = {
-  inputs(record, { type, ...asked }) {
-    record.newestRequest = asked as unknown as PlanInputs
+  inputs(record, { type, ...inputs }) {
+    record.newestRequest = inputs as unknown as PlanInputs
     record.isPlanDue = true
   },
   plan(record, { plan }) {
     const base = plan as BasePlan
     const confirmed = confirmedAfter(record.decisions, record.carried)
-    const before = new Map(record.base?.assumptions.map(({ id, text }) => [id, text]))
-    const isSame = ({ id, text }: { id: string; text: string }) =>
-      confirmed.has(id) && before.get(id) === text
-    record.carried = new Set(base.assumptions.filter(isSame).map(({ id }) => id))
+    const oldTexts = new Map(record.base?.assumptions.map(({ id, text }) => [id, text]))
+    const staysConfirmed = ({ id, text }: Assumption) => confirmed.has(id) && oldTexts.get(id) === text
+    record.carried = new Set(base.assumptions.filter(staysConfirmed).map(({ id }) => id))
     record.base = base
     record.origin = { inputs: record.newestRequest, model: record.model }
     record.decisions = []
@@ -159,7 +169,7 @@ const EVENTS: Record<string, (record: Stage05Memory, event: LogEvent) => void> =
   },
 }
 
-// ── What follows from it ─────────────────────────────────────────────────────────────────────────────────────────
+// ── What follows from the record ─────────────────────────────────────────────────────────────────────────────────────────
 
 export function phaseOf(record: Stage05Memory): Stage05Phase {
   if (isStageDone(record.stage)) return 'approved'
@@ -173,10 +183,11 @@ const hasInputs = ({ product, design, spec }: Stage05Memory) => Boolean(product 
 export const featuresDoc = (record: Stage05Memory): string =>
   featuresDocTitle(record.product, record.featuresStage ?? { artifactName: '' })
 
-/** What must stand in a phase. */
-const mustBePlanned = ({ scope, base }: Stage05Memory): ScopeFeature[] =>
+/** The features that must stand in a phase: those in scope, or without a features document those that the agent has named. */
+const featuresToPlan = ({ scope, base }: Stage05Memory): ScopeFeature[] =>
   scope.length ? scope : (base?.extra ?? [])
 
+/** All features that the plan may name: those in scope, and those that the agent has added. */
 export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
   const ids = new Set(scope.map(({ id }) => id))
   return [...scope, ...(base?.extra ?? []).filter(({ id }) => !ids.has(id))]
@@ -185,12 +196,13 @@ export function featuresOf({ scope, base }: Stage05Memory): ScopeFeature[] {
 export function planOf(record: Stage05Memory): CuratedPlan | null {
   const { base, decisions, carried, buildPlan } = record
   if (!base) return null
-  const after = (count: number) =>
-    applyDecisions(base, decisions.slice(0, count), carried, mustBePlanned(record))
-  const newest = after(decisions.length)
-  if (!isStageDone(record.stage)) return newest
-  const known = approvedPlans.get(record)
-  const from = [
+  const planAfter = (count: number) =>
+    applyDecisions(base, decisions.slice(0, count), carried, featuresToPlan(record))
+  const newestPlan = planAfter(decisions.length)
+  if (!isStageDone(record.stage)) return newestPlan
+
+  const cached = approvedPlans.get(record)
+  const madeFrom = [
     base,
     decisions.length,
     carried,
@@ -199,36 +211,40 @@ export function planOf(record: Stage05Memory): CuratedPlan | null {
     record.project,
     buildPlan?.checksum,
   ]
-  if (known && from.every((part, at) => part === known.from[at])) return known.plan
-  const plan = asApproved(record, newest, after)
-  approvedPlans.set(record, { from, plan })
+  if (cached && madeFrom.every((part, index) => part === cached.madeFrom[index])) return cached.plan
+  const plan = findApproved(record, newestPlan, planAfter)
+  approvedPlans.set(record, { madeFrom, plan })
   return plan
 }
 
-/** The search for it writes and hashes a whole document for each edit, and every view asks. */
-const approvedPlans = new WeakMap<Stage05Memory, { from: unknown[]; plan: CuratedPlan }>()
+/** Approved plans that were found already. Every view needs one, and to find it takes a whole document for each edit. */
+const approvedPlans = new WeakMap<Stage05Memory, { madeFrom: unknown[]; plan: CuratedPlan }>()
 
-function asApproved(
+/**
+ * The plan whose document was approved. The edits of somebody who was offline may arrive after the approval: they aren't part
+ * of it, so the newest plan isn't always the approved one. `planAfter` applies only so many edits.
+ */
+function findApproved(
   record: Stage05Memory,
-  newest: CuratedPlan,
-  after: (count: number) => CuratedPlan,
+  newestPlan: CuratedPlan,
+  planAfter: (count: number) => CuratedPlan,
 ): CuratedPlan {
   const { decisions, buildPlan } = record
-  // The edits of somebody who was offline may arrive behind the approval, and aren't part of what was approved.
   for (let count = decisions.length; count >= 0; count--) {
-    const plan = count === decisions.length ? newest : after(count)
+    const plan = count === decisions.length ? newestPlan : planAfter(count)
     if (digestOf(documentOf(record, plan) ?? '') === buildPlan?.checksum) return plan
   }
-  return newest
+  return newestPlan
 }
 
+/** The versions of the documents from which a plan would be made now. */
 export const versionsOf = ({ product, design, spec }: Stage05Memory): Omit<PlanInputs, 'feedback'> => ({
   productVersion: product?.currentVersion ?? null,
   designVersion: design?.currentVersion ?? null,
   specVersion: product ? null : (spec?.currentVersion ?? null),
 })
 
-/** "PRODUCT.md v2" */
+/** The documents that the plan was made from: "PRODUCT.md v2" */
 function inputsOf(record: Stage05Memory): string[] {
   const { productVersion, designVersion, specVersion } = record.origin.inputs ?? versionsOf(record)
   const versions = [
@@ -239,11 +255,11 @@ function inputsOf(record: Stage05Memory): string[] {
   return versions.flatMap(([name, version]) => (version ? [`${name} v${version}`] : []))
 }
 
-/** Since then, the features to plan may have changed. */
+/** Whether the plan was made from the newest features document. */
 export const isOfNewestFeatures = (record: Stage05Memory): boolean =>
   record.origin.inputs?.productVersion === versionsOf(record).productVersion
 
-/** The document as the plan stands now. */
+/** The text of Build-plan.md for this plan. Null: there is no plan yet. */
 export function documentOf(record: Stage05Memory, plan = planOf(record)): string | null {
   if (!plan) return null
   return renderBuildPlan({
@@ -283,12 +299,16 @@ export function view(record: Stage05Memory): OwnView<'phase_breakdown'> {
   }
 }
 
+/** What the stage waits for from a person. Null: nothing. */
 export const waits = (record: Stage05Memory): string | null =>
   !isBusy(record) && !failureOf(record).error && phaseOf(record) === 'review'
     ? 'Your approval of the build plan'
     : null
 
-/** The plan says all that the document does, but for the inputs' versions. */
+/**
+ * All that a click on "Approve" would approve now. The plan itself stands for the document's text, which follows from it. Null:
+ * there is nothing to approve.
+ */
 export const approves = (record: Stage05Memory): { what: string; pieces: unknown } | null =>
   phaseOf(record) === 'review'
     ? {

@@ -1,4 +1,4 @@
-// What the user, or somebody for them, can ask of stage 05.
+// All that the screens and the rest of the application can ask of stage 05.
 
 import { plural } from '../../../../common/amounts'
 import { givenText } from '../../../../common/json'
@@ -41,44 +41,42 @@ const textOf = (value: unknown) => givenText(value, LONGEST.feedback) || null
 
 // ── Planning ─────────────────────────────────────────────────────────────────────────────────────────────────────
 
+/** Has an agent make a plan. For another one, the user has to say in `feedback` what should change. */
 async function generate(projectId: string, feedback?: unknown): Answer {
   const request = textOf(feedback)
+  const refusal = (record: Stage05Memory) => refuse(record) ?? requireFeedback(record, request)
   const ready = await store.change(
     projectId,
-    async record =>
-      refuse(record) ?? askForWords(record, request) ?? (await assertToolsReady(record.stage)) ?? ok(null),
+    async record => refusal(record) ?? (await assertToolsReady(record.stage)) ?? ok(null),
   )
   if (!ready.ok) return ready
-  return store.change(
-    projectId,
-    record => refuse(record) ?? askForWords(record, request) ?? begin(record, request),
-  )
+  return store.change(projectId, record => refusal(record) ?? begin(record, request))
 }
 
-const mayRunAgain = ({ stage }: Stage05Memory) => Boolean(stage.stale || stage.carried)
+/** Whether the plan can be made anew without a reason from the user: it is outdated, or from an earlier iteration. */
+const canRunAgain = ({ stage }: Stage05Memory) => Boolean(stage.stale || stage.carried)
 
+/** Why no plan can be made now. Null: it can. */
 function refuse(record: Stage05Memory): Result<never> | null {
   const phase = phaseOf(record)
   if (phase === 'locked') {
     const pending = firstPendingBefore(record.project.stages, record.stage.number)
-    return fail(
-      'invalid_state',
-      pending
-        ? `Approve stage ${pad2(pending.number)} first.`
-        : `There is no ${featuresDoc(record)}, SPEC.md or DESIGN.md to plan from.`,
-    )
+    if (pending) return fail('invalid_state', `Approve stage ${pad2(pending.number)} first.`)
+    const sources = `${featuresDoc(record)}, SPEC.md or DESIGN.md`
+    return fail('invalid_state', `There is no ${sources} to plan from.`)
   }
-  return phase === 'approved' && !mayRunAgain(record)
+  return phase === 'approved' && !canRunAgain(record)
     ? fail('invalid_state', 'This stage is already approved.')
     : null
 }
 
-const askForWords = (record: Stage05Memory, feedback: string | null): Result<never> | null =>
-  record.base && !feedback && !mayRunAgain(record)
+const requireFeedback = (record: Stage05Memory, feedback: string | null): Result<never> | null =>
+  record.base && !feedback && !canRunAgain(record)
     ? fail('validation_failed', 'Say what should change in the plan.')
     : null
 
-function begin(record: Stage05Memory, feedback: string | null, isAsked = true): Result<Stage05View> {
+/** Begins the agent's work. Without `isAsked` nobody has clicked for it, so it begins in silence, or not at all. */
+function begin(record: Stage05Memory, feedback: string | null, { isAsked = true } = {}): Result<Stage05View> {
   const plan = planOf(record)
   const request = feedback ?? (plan ? 'Regenerate the build plan.' : 'Plan the build phases.')
   const lines = [line.user(request), line.event({ type: 'inputs', feedback, ...versionsOf(record) })]
@@ -92,50 +90,51 @@ function begin(record: Stage05Memory, feedback: string | null, isAsked = true): 
   return takeStep(driver, record, newStep(record, lines, params), workOf(record, feedback), { isAsked })
 }
 
-/** The runs that were begun here without anybody asking. */
-const begun = new Set<string>()
+/** Ids of the runs that were begun here without anybody asking. */
+const begunRuns = new Set<string>()
 
 /**
- * An automatic gate has opened, or a later stage has sent the plan back, while nobody was there: whoever looks first has the
- * phases planned. AI teammates begin where their work was given.
+ * Shows the stage. When an automatic gate has opened, or a later stage has sent the plan back, while nobody was there, the
+ * first to look at the stage has the phases planned. Runs of AI teammates begin elsewhere.
  */
 const state = (projectId: string, reload = false): Answer =>
   store.use(
     projectId,
     async record => {
       const run = newestRun(record)
-      const waits = run?.status === 'queued' && run.trigger === 'auto' && !run.teammateId && !refuse(record)
-      if (!waits || record.step || refusedNow(record, '') || begun.has(run.id)) return store.reply(record)
-      begun.add(run.id)
+      const isWaiting = run?.status === 'queued' && run.trigger === 'auto' && !run.teammateId
+      if (!isWaiting || refuse(record) || record.step || refusedNow(record, '') || begunRuns.has(run.id)) {
+        return store.reply(record)
+      }
+      begunRuns.add(run.id)
       const reason = await sentBack(record)
-      return refusedNow(record, '') ? store.reply(record) : begin(record, reason, false)
+      // Somebody may have begun to work meanwhile.
+      return refusedNow(record, '') ? store.reply(record) : begin(record, reason, { isAsked: false })
     },
     { reload },
   )
 
+/** What the screen shows of the work at its beginning. */
 function workOf(record: Stage05Memory, feedback: string | null) {
   const regenerating = record.base !== null
   return { ...workNow('Starting…'), regenerating, feedback: regenerating ? feedback : null }
 }
 
+/** Goes on with work that has failed or was cut off. */
 const retry = (projectId: string): Answer =>
   store.change(projectId, record => {
     const feedback = record.newestRequest?.feedback ?? null
     if (record.step) return takeStep(driver, record, record.step, workOf(record, feedback))
+
     const stopped = phaseOf(record) === 'review' && stoppedBeforeReview(record)
-    // Only the end is missing, and no agent is needed for that.
+    // The plan is there, and only the end of the run is missing: no agent is needed for that.
     if (stopped && !record.isPlanDue && isOfNewestFeatures(record)) {
-      return takeStep(
-        driver,
-        record,
-        newStep(record, [], newestRun(record)?.inputs.params),
-        workOf(record, feedback),
-      )
+      const step = newStep(record, [], newestRun(record)?.inputs.params)
+      return takeStep(driver, record, step, workOf(record, feedback))
     }
-    // Another computer was working on it.
-    if (stopped || (interruptionOf(record.runs) && phaseOf(record) !== 'approved')) {
-      return begin(record, feedback)
-    }
+    // Without a step, it was another computer whose work was cut off: here, it begins anew.
+    const wasCutOff = interruptionOf(record.runs) !== null && phaseOf(record) !== 'approved'
+    if (stopped || wasCutOff) return begin(record, feedback)
     return fail('invalid_state', 'There is nothing to retry.')
   })
 
@@ -147,6 +146,7 @@ const curation: Curation<Stage05Memory, PlanDecision> = {
   describe: (record, decisions) => decisions.map(decision => describe(decision, featuresOf(record))),
 }
 
+/** Makes one edit of the plan. */
 async function decide(projectId: string, raw: unknown): Answer {
   const decision = cleanDecision(raw)
   if (!decision) return fail('validation_failed', 'That change couldn’t be read.')
@@ -160,14 +160,15 @@ async function decide(projectId: string, raw: unknown): Answer {
   })
 }
 
+/** Refuses an edit of something that the plan doesn't have any more. */
 function refuseMissing(
   record: Stage05Memory,
   plan: CuratedPlan,
   decision: PlanDecision,
 ): Result<never> | null {
   if (decision.kind === 'assumption') {
-    const isThere = plan.assumptions.some(({ id }) => id === decision.assumptionId)
-    return isThere ? null : fail('not_found', 'That assumption isn’t in the plan anymore.')
+    const isInPlan = plan.assumptions.some(({ id }) => id === decision.assumptionId)
+    return isInPlan ? null : fail('not_found', 'That assumption isn’t in the plan anymore.')
   }
   if (!plan.phases.some(({ number }) => number === decision.phase)) {
     return fail('not_found', 'That phase isn’t in the plan anymore.')
@@ -180,9 +181,13 @@ function refuseMissing(
 
 // ── Approving ────────────────────────────────────────────────────────────────────────────────────────────────────
 
-const textsOf = (plan: CuratedPlan, isConfirmed: boolean) =>
-  plan.assumptions.flatMap(({ text, confirmed }) => (confirmed === isConfirmed ? [text] : []))
-const confirmedOf = (plan: CuratedPlan) => textsOf(plan, true)
+/** The texts of the plan's assumptions that the user has confirmed. */
+const confirmedOf = ({ assumptions }: CuratedPlan): string[] =>
+  assumptions.filter(({ confirmed }) => confirmed).map(({ text }) => text)
+
+/** The texts of those that they haven't. */
+const unconfirmedOf = ({ assumptions }: CuratedPlan): string[] =>
+  assumptions.filter(({ confirmed }) => !confirmed).map(({ text }) => text)
 
 const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =>
   store.change(projectId, record => {
@@ -191,47 +196,51 @@ const approvePlan = (projectId: string, input: unknown, mark: unknown): Answer =
     const run = newestRun(record)
     const plan = planOf(record)
     if (!run || !plan) return NO_PLAN
-    // A rework that was stopped leaves the stage in review, with the plan from before.
+    // When a regeneration was stopped, the old plan is still shown for review, but its run hasn't ended well.
     if (record.stage.status !== 'needs_review') {
       return fail('invalid_state', `Run #${run.number} didn’t finish. Try again, then approve.`)
     }
-    const unplanned = unplannedOf(record).length
-    if (unplanned) {
-      const missing = plural(unplanned, 'feature isn’t', 'features aren’t')
-      return fail(
-        'unplanned',
-        `${missing} in any phase. Drag ${unplanned === 1 ? 'it' : 'them'} into one first.`,
-      )
+
+    const unplannedCount = unplannedOf(record).length
+    if (unplannedCount) {
+      const missing = plural(unplannedCount, 'feature isn’t', 'features aren’t')
+      const them = unplannedCount === 1 ? 'it' : 'them'
+      return fail('unplanned', `${missing} in any phase. Drag ${them} into one first.`)
     }
-    const open = textsOf(plan, false).length
-    if (open && acknowledge !== true) {
-      return fail(
-        'assumptions_unconfirmed',
-        `${plural(open, 'assumption isn’t', 'assumptions aren’t')} confirmed.`,
-      )
+    const unconfirmedCount = unconfirmedOf(plan).length
+    if (unconfirmedCount && acknowledge !== true) {
+      const unconfirmed = plural(unconfirmedCount, 'assumption isn’t', 'assumptions aren’t')
+      return fail('assumptions_unconfirmed', `${unconfirmed} confirmed.`)
     }
+
     return approve(store, record, mark, {
       body: () => approvalOf(record, run, plan, textOf(note)),
       approved: async () => store.log(record, run, (await handOnPlan(record, run)).lines),
     })
   })
 
+/** Saves the plan as it is approved, and answers what the service is told of the approval. */
 async function approvalOf(
   record: Stage05Memory,
   run: Run,
   plan: CuratedPlan,
   note: string | null,
 ): Promise<Result<Approval>> {
-  const [late] = await whyNotApprovable(record)
-  if (late) return fail('unplanned', late)
+  const [problem] = await whyNotApprovable(record)
+  if (problem) return fail('unplanned', problem)
+
   await commitDecisions(record)
   if (note !== record.note) store.log(record, run, [line.event({ type: 'note', note })])
-  const open = textsOf(plan, false)
-  await savePlan(record, run, open.length ? 'As approved, with unconfirmed assumptions' : 'As approved')
+  const unconfirmed = unconfirmedOf(plan)
+  const unconfirmedCount = plural(unconfirmed.length, 'unconfirmed assumption')
+  const uploadNote = unconfirmed.length ? 'As approved, with unconfirmed assumptions' : 'As approved'
+  await savePlan(record, run, uploadNote)
+
   if (record.checkout) {
-    const what = `${DOCUMENT} v${record.buildPlan?.currentVersion ?? 1} for approval (${planSize(plan)})`
-    const subject = `docs(stage-${pad2(record.stage.number)}): ${what}`
-    const body = [open.length && `${plural(open.length, 'unconfirmed assumption')}.`, note]
+    const version = record.buildPlan?.currentVersion ?? 1
+    const prefix = `docs(stage-${pad2(record.stage.number)})`
+    const subject = `${prefix}: ${DOCUMENT} v${version} for approval (${planSize(plan)})`
+    const body = [unconfirmed.length && `${unconfirmedCount}.`, note]
     await commitFiles(
       targetOf(record),
       { subject, body: body.filter(Boolean).join('\n\n') || null, run },
@@ -239,9 +248,9 @@ async function approvalOf(
       { isGenerated: true },
     )
   }
-  const acknowledged =
-    open.length &&
-    `Approved with ${plural(open.length, 'unconfirmed assumption')}:\n${open.map(text => `- ${text}`).join('\n')}`
+
+  const unconfirmedList = unconfirmed.map(text => `- ${text}`).join('\n')
+  const acknowledged = unconfirmed.length && `Approved with ${unconfirmedCount}:\n${unconfirmedList}`
   return ok({
     artifactVersions: ownVersions(record.stage.number, [record.buildPlan]),
     confirmedAssumptions: confirmedOf(plan),
@@ -249,7 +258,10 @@ async function approvalOf(
   })
 }
 
-/** Takes up what was sent back or waits in the queue, as the screen's first button would. */
+/**
+ * Begins what is to be done next, as a click on the screen's first button would. The pipeline calls this when it goes on by
+ * itself.
+ */
 async function beginPlan(projectId: string): Answer {
   const reason = await store.use(projectId, async record => ok(await sentBack(record)), { reload: true })
   if (!reason.ok) return reason
@@ -264,7 +276,7 @@ async function beginPlan(projectId: string): Answer {
   })
 }
 
-/** Before a later stage begins. */
+/** Finishes what later stages need of this one. They wait for it before they begin. Answers what is missing; null: nothing. */
 async function settlePlan(projectId: string): Promise<string | null> {
   const missing = await store.driver.settle?.(projectId)
   await store.use(projectId, async record => ok(await handOnIfMissing(record)))

@@ -1,4 +1,4 @@
-// Hands the plan on to the pipeline service: its phases, which the next stage builds, and the hours that people would need.
+// Sends the plan to the pipeline service: its phases, which the next stage builds, and the hours that people would need.
 
 import { isDeepStrictEqual } from 'node:util'
 import { plural } from '../../../../common/amounts'
@@ -13,12 +13,16 @@ import { featuresOf, planOf, type Stage05Memory } from './memory'
 import type { BegunPhase, CuratedPlan } from './records'
 
 interface SentPhases {
-  /** How many phases the service has now. */
+  /** How many phases the service has now. 0: they couldn't be sent. */
   created: number
+  /** Why they couldn't be sent, or that they have replaced others. */
   note: string | null
 }
 
-/** Never fails: the lines for the log tell how it went. */
+/**
+ * Sends the phases and the estimates. Answers whether the service has the phases, and lines for the log that tell how it went.
+ * It never throws.
+ */
 export async function handOnPlan(
   record: Stage05Memory,
   run: Run,
@@ -26,14 +30,10 @@ export async function handOnPlan(
   const plan = planOf(record)
   if (!plan) return { taken: false, lines: [] }
   const { created, note } = await sendPhases(record, plan)
-  const refused = created > 0 ? await sendEstimates(record, run, plan) : null
-  return {
-    taken: created > 0,
-    lines: [
-      line.event({ type: 'phases', created, note }),
-      ...(refused ? [line.tool(`Couldn’t send the man-hour estimate to Diviz Uzaduza: ${refused}`)] : []),
-    ],
-  }
+  const lines = [line.event({ type: 'phases', created, note })]
+  const problem = created > 0 ? await sendEstimates(record, run, plan) : null
+  if (problem) lines.push(line.tool(`Couldn’t send the man-hour estimate to Diviz Uzaduza: ${problem}`))
+  return { taken: created > 0, lines }
 }
 
 async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<SentPhases> {
@@ -43,7 +43,8 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Sen
   })
   const listed = await listPhases(record.project.id)
   if (!listed.ok) return failed('read the project’s', listed.error)
-  const before = listed.data.filter(({ kind }) => kind === null)
+
+  const oldPhases = listed.data.filter(({ kind }) => kind === null)
   const features = featuresOf(record)
   const phases = phasesToBuild(plan.phases).map(
     ({ number, name, weeks, features: ids, exitCriteria, risks }) => ({
@@ -55,30 +56,34 @@ async function sendPhases(record: Stage05Memory, plan: CuratedPlan): Promise<Sen
       risks,
     }),
   )
-  // The phases may have arrived before the application could note it. Sent anew, they would be others, and lose their
-  // tasks. When all are built, the service has to hear that there is nothing more to build.
-  const isBuilt = before.every(({ status }) => status === 'merged')
-  if (!isBuilt && isDeepStrictEqual(phasesToBuild(before).map(asPlanned), phases)) {
+  // The service may have got these phases before the application ended, and could log that. Sent again, they would be new ones,
+  // and lose their tasks. When all of them are built, they are sent all the same: the service has to hear that there is nothing
+  // more to build.
+  const areAllBuilt = oldPhases.every(({ status }) => status === 'merged')
+  if (!areAllBuilt && isDeepStrictEqual(phasesToBuild(oldPhases).map(asPlanned), phases)) {
     return { created: phases.length, note: null }
   }
-  const sent = await (before.length ? replacePhases : createPhases)(record.project.id, { phases })
-  if (!sent.ok) return failed(before.length ? 'replace the' : 'create the', sent.error)
-  const note = before.length
-    ? `Replaced the ${plural(before.length, 'phase')} from the earlier approval.`
-    : null
-  return { created: sent.data.length, note }
+
+  if (!oldPhases.length) {
+    const created = await createPhases(record.project.id, { phases })
+    return created.ok ? { created: created.data.length, note: null } : failed('create the', created.error)
+  }
+  const replaced = await replacePhases(record.project.id, { phases })
+  if (!replaced.ok) return failed('replace the', replaced.error)
+  const note = `Replaced the ${plural(oldPhases.length, 'phase')} from the earlier approval.`
+  return { created: replaced.data.length, note }
 }
 
 // ── What is built already ────────────────────────────────────────────────────────────────────────────────────────
 
-/** Throws when they can't be read: that doesn't mean that there are none. */
+/** The phases that are built, or being built. Throws when the service can't be asked. */
 export async function begunPhases(projectId: string): Promise<BegunPhase[]> {
   const listed = await listPhases(projectId)
   if (!listed.ok) throw new Error(`Couldn’t read which phases are built already: ${listed.error.message}`)
   return begunOf(listed.data)
 }
 
-/** Why the plan can't be approved as it is. */
+/** Why the plan can't be approved as it is: it changes phases that are begun meanwhile. Empty: it can. */
 export async function whyNotApprovable(record: Stage05Memory): Promise<string[]> {
   try {
     record.begun = await begunPhases(record.project.id)
@@ -89,6 +94,7 @@ export async function whyNotApprovable(record: Stage05Memory): Promise<string[]>
   return plan ? problemsWithBegun(plan, record.begun, featuresOf(record)) : []
 }
 
+/** What the service was sent of the phase. */
 const asPlanned = ({ number, name, weeks, features, exitCriteria, risks }: Phase): PlannedPhase => ({
   number,
   name,
@@ -98,7 +104,7 @@ const asPlanned = ({ number, name, weeks, features, exitCriteria, risks }: Phase
   risks,
 })
 
-/** Gives why the service refuses them. */
+/** Answers why the service refuses them. Null: it has them, or is too old to take any. */
 async function sendEstimates({ project, stage, buildPlan }: Stage05Memory, run: Run, plan: CuratedPlan) {
   const stages = new Set(project.stages.map(({ number }) => number))
   const sent = await putEstimates(project.id, {

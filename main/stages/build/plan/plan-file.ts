@@ -1,5 +1,5 @@
-// The plan as it stands in the repository, where the next stage takes its phases from. The agent writes the same file
-// first, in a looser form.
+// Writes the plan's file in the repository, from which the next stage takes its phases. The agent writes the same file first,
+// in a looser form.
 
 import type { CuratedAssumption, CuratedPlan, Effort, PhaseFields, ScopeFeature } from './records'
 
@@ -13,7 +13,7 @@ interface BuildPlan {
   weeks: number
   phases: BuildPlanPhase[]
   assumptions: CuratedAssumption[]
-  /** Ids of features. */
+  /** Ids of the features that stand in no phase. */
   unplanned: string[]
   /** Missing when there are none. */
   estimates?: { stage: number; hours: number; basis: string | null }[]
@@ -31,7 +31,7 @@ interface BuildPlanPhase extends PhaseFields {
   }[]
 }
 
-/** People read it in changes of the repository, so its fields keep their order. */
+/** The fields always have the same order, so that people can read what has changed between two commits. */
 export function renderPlanJson(plan: CuratedPlan, features: readonly ScopeFeature[]): string {
   const { summary, team, checkpoints, stack, weeks, assumptions, unplanned, estimates } = plan
   const file: BuildPlan = {

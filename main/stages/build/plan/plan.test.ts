@@ -574,8 +574,8 @@ test('each change of a built feature is work of its own, until that is built as 
   expect(wanted.of).toEqual(['refunds', 'refunds-change'])
   const forgotten = planned('By mail.', 'By mail.', [REFUNDS], wanted.extra, [basics])
   expect(forgotten.assumptions).toMatchObject([{ text: 'What was changed in Refunds needs no more work.' }])
-  expect(withChanges(none, none.changes, true).assumptions).toHaveLength(1)
-  expect(withChanges(wanted, wanted.changes, true).assumptions).toEqual([])
+  expect(withChanges(none, none.changes, { isRedesigned: true }).assumptions).toHaveLength(1)
+  expect(withChanges(wanted, wanted.changes, { isRedesigned: true }).assumptions).toEqual([])
 
   // Agents also name the feature itself, once more or only where it is changed.
   for (const phases of [

@@ -1,4 +1,4 @@
-// What stage 05 tells its agent: to split the approved features into phases that are built one after the other.
+// The prompts of stage 05. Its agent splits the approved features into phases that are built one after the other.
 
 import type { Project } from '../../../session/records'
 import type { DocumentText } from '../../common/documents'
@@ -34,8 +34,11 @@ const SHAPE = {
   estimates: [{ stage: 6, hours: 160, basis: '2 developers × 2 weeks, without AI agents' }],
 }
 
-/** What agents are told of the current plan: what they write themselves, and what the user has decided of it. */
-const CURRENT = [
+/**
+ * The fields of the current plan that the agent is shown: those that it writes itself, and those that tell what the user has
+ * decided.
+ */
+const CURRENT_FIELDS = [
   'summary',
   'team',
   'checkpoints',
@@ -53,35 +56,40 @@ const CURRENT = [
 export interface Planning {
   product: DocumentText | null
   design: DocumentText | null
-  /** Only where there is no features document. */
+  /** Null also where there is a features document: then the SPEC isn't needed. */
   spec: DocumentText | null
   features: readonly ScopeFeature[]
-  /** The plan as the user has curated it; null before there is one. */
+  /** The plan as the user has edited it. Null before there is one. */
   current: CuratedPlan | null
+  /** What the user wants to have changed. */
   feedback: string | null
   /** Paths of the checkout that the agent may read. */
   files: readonly string[]
   stages: readonly { number: number; name: string }[]
-  /** Phases of the plan before that are built, or being built. */
+  /** The phases of the earlier plan that are built, or being built. */
   begun: readonly { number: number; name: string; features: readonly string[] }[]
-  /** What may have changed of their features since. */
+  /** What may have changed in their features since. */
   changes: readonly Change[]
-  /** The design has. */
+  /** The design has changed since. */
   isRedesigned?: boolean
+  /** What the product is, in the user's words. */
   premise: string | null
-  /** "PRODUCT.md", even where there is none. */
+  /** The file name of the features document, even when there is none: "PRODUCT.md" */
   featuresDoc: string
-  /** The loop's iteration, from the second on. */
+  /** The loop's iteration. Null in the first one, and where nothing was released yet. */
   iteration: number | null
   /** Iterations before this one ended without a release. */
   isUnreleased?: boolean
 }
 
 const LONGEST_PREMISE = 4000
+
+/** The heading under which the features document lists what users have already. */
 const SHIPPED = /^##\s+Shipped in earlier iterations\s*$/m
 
 const json = (value: unknown) => JSON.stringify(value, null, 2)
 
+/** The loop's iteration, from the second on. Null: the plan is for a new product. */
 export const planIteration = ({
   iteration,
   pipelineKind,
@@ -97,7 +105,7 @@ export function generatePrompt(planning: Planning): string {
     design && `${versioned(design)} — the screens and design system:\n${fence('design', design.content)}`,
     spec &&
       `${versioned(spec)} — there is no ${planning.featuresDoc}, so take the features from it:\n${fence('spec', spec.content)}`,
-    isDesignOnly(planning) && designOnly(planning),
+    isDesignOnly(planning) && designOnlyBlock(planning),
     scope.length > 0 && `The features to place, with the ids to use:\n${fence('features', json(scope))}`,
     iterationBlock(planning),
     files.length > 0 &&
@@ -119,11 +127,11 @@ export function generatePrompt(planning: Planning): string {
 
 const isDesignOnly = ({ product, design, spec }: Planning) => !product && !spec && design !== null
 
-function designOnly({ featuresDoc, premise }: Planning): string {
-  const told = premise?.trim().slice(0, LONGEST_PREMISE)
+function designOnlyBlock({ featuresDoc, premise }: Planning): string {
+  const description = premise?.trim().slice(0, LONGEST_PREMISE)
   const task = `There is no ${featuresDoc} or SPEC: this project builds an existing design. Take the features from the screens and flows in DESIGN.md (and the screens.json it names): one user-facing feature per screen or flow that does something.`
-  return told
-    ? `${task}\n\nWhat the product is, as the user described it when creating the project:\n${fence('premise', told)}`
+  return description
+    ? `${task}\n\nWhat the product is, as the user described it when creating the project:\n${fence('premise', description)}`
     : task
 }
 
@@ -181,8 +189,8 @@ function changesBlock({ changes, featuresDoc, isRedesigned }: Planning): string 
 function rulesFor(planning: Planning): string[] {
   const { iteration, features, changes, stages, product, spec } = planning
   const source = product?.name ?? (spec ? 'the SPEC' : 'DESIGN.md')
-  const whose = product ? `${product.name}’s` : spec ? 'the SPEC’s' : 'the design’s'
-  const sized =
+  const sourceOfFeatures = product?.name ?? (spec ? 'the SPEC' : 'the design')
+  const estimatedWork =
     iteration === null
       ? 'the product’s scope'
       : `the features iteration ${iteration} adds on top of the existing code, not the whole product,`
@@ -193,7 +201,7 @@ function rulesFor(planning: Planning): string[] {
     '- weeks: whole weeks per phase, 1 to 8, sized from its features’ effort (S: a few days, M: about a week, L: two to three weeks, XL: more) for one reviewer working with an AI coding agent.',
     features.length
       ? `- features: every id from <features> exactly once, in build order. Use only those ids${changes.length ? ', and those from <changes>' : ''}.`
-      : `- features: kebab-case ids of ${whose} user-facing features, each once, in build order. Write them as objects {"id", "name", "effort"} instead of plain ids, because there is no list that names them.`,
+      : `- features: kebab-case ids of ${sourceOfFeatures}’s user-facing features, each once, in build order. Write them as objects {"id", "name", "effort"} instead of plain ids, because there is no list that names them.`,
     '- name: one to three words ("Foundation", "Engagement"). goal: one sentence.',
     '- exitCriteria: one or two observable sentences that a reviewer can check at the end of the phase.',
     '- risks: at most two real risks of the phase (external approvals, unknowns, cross-cutting work), one short line each; [] when there are none.',
@@ -201,7 +209,7 @@ function rulesFor(planning: Planning): string[] {
     '- assumptions: 2 to 6 decisions the plan takes for granted that the user should confirm (hosting, integrations, tenancy, data), each with a short kebab-case id.',
     ...(stages.length
       ? [
-          `- estimates: one entry per stage in <stages>, {"stage": number, "hours", "basis"}: the hours a conventional human team working without AI agents would need for that stage’s work (product manager for the premise, specs and features; designer for the identity and screens; developers for the build; QA for testing and validation; DevOps for deploys). Count every person’s hours (two developers for a week: about 80) and give a one-line basis. Size them from ${sized} and never from the phases’ weeks, which assume an AI coding agent.`,
+          `- estimates: one entry per stage in <stages>, {"stage": number, "hours", "basis"}: the hours a conventional human team working without AI agents would need for that stage’s work (product manager for the premise, specs and features; designer for the identity and screens; developers for the build; QA for testing and validation; DevOps for deploys). Count every person’s hours (two developers for a week: about 80) and give a one-line basis. Size them from ${estimatedWork} and never from the phases’ weeks, which assume an AI coding agent.`,
         ]
       : []),
     `- Write names, goals, criteria, risks, assumptions and the summary in the language ${source} is written in.`,
@@ -213,7 +221,7 @@ function currentBlock(plan: CuratedPlan): string {
   const unplanned = plan.unplanned.length ? plan.unplanned : undefined
   return [
     'This is a regeneration. The current plan, as the user curated it (they may have moved features between phases):',
-    fence('current', JSON.stringify({ ...plan, phases, unplanned }, CURRENT, 2)),
+    fence('current', JSON.stringify({ ...plan, phases, unplanned }, CURRENT_FIELDS, 2)),
     '- Keep the user’s placement of features and the "userEdited" phases unless the feedback asks otherwise.',
     '- Assumptions with "confirmed": true were confirmed by the user: keep their id and text. You may revise or drop the unconfirmed ones.',
     '- Keep the ids of assumptions that stay.',

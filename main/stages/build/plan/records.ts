@@ -1,5 +1,4 @@
-// What stage 05, from the approved features to the phases in which they are built, shows of itself, and what its screen
-// sends.
+// The records of the build plan, what stage 05 shows of it, and what its screen sends.
 
 import type { AuthoredView, Work } from '../../../core/bridge/stage-view'
 import type { Artifact } from '../../../session/records'
@@ -57,7 +56,7 @@ export interface Assumption {
   text: string
 }
 
-/** As the agent wrote it. */
+/** The plan as the agent has made it. */
 export interface BasePlan {
   summary: string | null
   team: string | null
@@ -66,7 +65,10 @@ export interface BasePlan {
   phases: PlanPhase[]
   assumptions: Assumption[]
   estimates: StageEstimate[]
-  /** Features that aren't in scope: the agent has named them itself, or they change what is built, or were dropped since. */
+  /**
+   * Features of the plan that aren't in scope: the agent has named them itself, or they change what is built, or they were
+   * dropped since.
+   */
   extra: ScopeFeature[]
 }
 
@@ -77,9 +79,9 @@ export type PlanDecision =
   | { kind: 'phase'; phase: number; fields: Partial<PhaseFields> }
 
 export interface CuratedPhase extends PlanPhase {
-  /** From 1. */
+  /** The week in which it begins, from 1. */
   startWeek: number
-  /** The agent's, changed by the user. */
+  /** The user has changed its fields. */
   edited: boolean
 }
 
@@ -87,11 +89,11 @@ export interface CuratedAssumption extends Assumption {
   confirmed: boolean
 }
 
-/** A phase of this plan or an earlier one that is built, or being built. */
+/** A phase that is built, or being built. It may come from an earlier plan. */
 export interface BegunPhase {
   number: number
   name: string
-  /** By name. */
+  /** The names of its features. */
   features: string[]
   isMerged: boolean
 }
@@ -102,14 +104,14 @@ export interface CuratedPlan extends Pick<BasePlan, 'summary' | 'team' | 'checkp
   assumptions: CuratedAssumption[]
   /** Ids of features that stand in no phase. */
   unplanned: string[]
-  /** For all phases together. */
+  /** How many weeks all phases take together. */
   weeks: number
   /** Missing when there are none. */
   estimates?: StageEstimate[]
 }
 
 export interface PlanApproval {
-  /** Goes on although assumptions aren't confirmed. */
+  /** The user approves the plan although assumptions aren't confirmed. */
   acknowledge?: boolean
   note?: string | null
 }
@@ -117,7 +119,7 @@ export interface PlanApproval {
 export type Stage05Phase = 'locked' | 'not_started' | 'review' | 'approved'
 
 export interface Stage05Working extends Work {
-  /** There is a plan already. */
+  /** The agent makes another plan in place of one that is there. */
   regenerating: boolean
   /** What the user wants of a regeneration. */
   feedback: string | null
@@ -128,10 +130,11 @@ export interface Stage05View extends AuthoredView {
   /** The first earlier stage that isn't done. */
   pendingStage: { number: number; name: string } | null
   working: Stage05Working | null
-  /** What the agent said and did in the run at work, or else in the newest; oldest first. */
+  /** What the agent said and did in the newest run, oldest first. */
   activity: string[]
-  /** The features document, and its file name even before there is one. */
+  /** The features document. */
   product: Artifact | null
+  /** Its file name, even before there is one. */
   featuresDoc: string
   /** DESIGN.md */
   design: Artifact | null

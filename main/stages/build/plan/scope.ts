@@ -1,15 +1,18 @@
-// The features that are to be planned, as the approved features document lists them.
+// Reads the features that are to be planned out of the approved features document.
 
 import { effortOf } from '../../common/text'
 import { parseProductFeatures } from '../../definition'
 import type { Effort, ScopeFeature } from './records'
 
+/** "| 3 | Cart | Must | M | … |": a row of the document's table of features. */
 const ROW = /^\|\s*\d+\s*\|(.*)\|\s*$/
+
+/** The index of the effort among the cells behind the number. */
 const EFFORT_COLUMN = 3
 
 export function parseScope(text: string): ScopeFeature[] {
   const lines = text.split('\n')
-  const efforts = new Map([...fromTable(lines), ...fromBlocks(lines)])
+  const efforts = new Map([...effortsInTable(lines), ...effortsInSections(lines)])
   return parseProductFeatures(text).map(feature => ({
     ...feature,
     effort: efforts.get(feature.name) ?? null,
@@ -18,7 +21,8 @@ export function parseScope(text: string): ScopeFeature[] {
 
 const plain = (text: string) => text.replaceAll('\\|', '|').trim()
 
-function fromBlocks(lines: readonly string[]): [string, Effort][] {
+/** Each feature may also have a section of its own, with a line "- **Effort:** M". */
+function effortsInSections(lines: readonly string[]): [string, Effort][] {
   let name: string | null = null
   return lines.flatMap((line): [string, Effort][] => {
     const heading = /^(#{1,4})\s+(.*)/.exec(line)
@@ -28,7 +32,7 @@ function fromBlocks(lines: readonly string[]): [string, Effort][] {
   })
 }
 
-const fromTable = (lines: readonly string[]): [string, Effort][] =>
+const effortsInTable = (lines: readonly string[]): [string, Effort][] =>
   lines.flatMap((line): [string, Effort][] => {
     const cells = ROW.exec(line)?.[1]?.split(/(?<!\\)\|/) ?? []
     const effort = effortOf(cells[EFFORT_COLUMN])

@@ -9,7 +9,9 @@ import { github } from '../../../git'
 const LONGEST_LINE = 160
 const BODY_LINES = 6
 
-/** So many characters of each line are read. Some logs have whole programs in one line, and a failure shows at its beginning. */
+/**
+ * So many characters of each line are read. Some logs have whole programs in one line, and a failure shows at its beginning.
+ */
 const LONGEST_READ = 2000
 
 /** The time at which GitHub has read the line. */

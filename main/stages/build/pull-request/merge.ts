@@ -1,5 +1,5 @@
-// Brings an approved phase onto the base branch: by its pull request, or on this computer where there is none. Only what
-// the user has seen is merged, and nothing of the phase is left behind.
+// Merges an approved phase into the base branch: by its pull request, or on this computer when it has none. Only what the user
+// has seen is merged, and no commit of the phase is left behind.
 
 import { OS } from '../../../core/platform'
 import { fail, messageOf, ok, type Result, type WayOn } from '../../../core/result'
@@ -30,46 +30,52 @@ interface Merging {
   note: string | null
   /** Refuses when something is newer than what the user has seen. */
   seen(): Result<null>
-  /** Writes down that this commit is merged now, which not everybody may do. */
+  /** Logs that this commit is about to be merged. Fails when the user may not approve it. */
   announce(sha: string | null): Promise<Result<unknown>>
 }
 
-const GREEN = 'Settings → Repository providers'
+/** Where the user can decide whether a merge needs green checks. */
+const CHECKS_SETTING = 'Settings → Repository providers'
 
-const AT_GREEN = { way: { open: 'repositories' } as WayOn }
+/** Has the screen offer a way to that setting. */
+const WITH_SETTINGS = { way: { open: 'repositories' } as WayOn }
 
-const refuse = (message: string, more?: typeof AT_GREEN) => fail('merge_failed', message, more)
+const refuse = (message: string, more?: typeof WITH_SETTINGS) => fail('merge_failed', message, more)
 
-/** Any failure is an answer. */
+/** Never throws: a failure is answered. */
 export async function mergePhase(
   record: Stage06Memory,
   run: Run,
   row: PhaseRow,
-  asked: Merging,
+  options: Merging,
 ): Promise<Result<Merged>> {
   const announce = async (sha: string | null) => {
-    const allowed = await asked.announce(sha)
-    // A squash brings them under another commit: without a note, the next approval would name them again.
+    const allowed = await options.announce(sha)
+    // GitHub may squash the user's own commits into another one: without a note, the next approval would name them again.
     if (allowed.ok && record.checkout) {
       await noteApproved(phaseTarget(record, row), record.ownCommits).catch(() => {})
     }
     return allowed
   }
-  const merging = { ...asked, announce }
+  const merging = { ...options, announce }
   try {
     await store.seeOwnCommits(record, { fetches: false })
     const shown = merging.seen()
     if (!shown.ok) return shown
-    const left = row.commits.findLast(({ pushed }) => !pushed)?.sha
+
+    const unpushedCommit = row.commits.findLast(({ pushed }) => !pushed)?.sha
     await ensurePullRequest(record, run, row)
     store.emit(record)
-    const unpushed = row.pr?.state === 'merged' ? null : await pushAll(record, run, row)
-    if (unpushed) return refuse(unpushed)
-    if (record.github && row.pr) return await mergeOnGitHub(record, record.github, row, { ...merging, left })
+    const pushProblem = row.pr?.state === 'merged' ? null : await pushAll(record, run, row)
+    if (pushProblem) return refuse(pushProblem)
+
+    if (record.github && row.pr) {
+      return await mergeOnGitHub(record, record.github, row, { ...merging, unpushedCommit })
+    }
     if (record.github && record.settings.requireGreenChecks) {
       return refuse(
-        `${record.gitError ?? 'This phase has no pull request.'} ${GREEN} requires green checks.`,
-        AT_GREEN,
+        `${record.gitError ?? 'This phase has no pull request.'} ${CHECKS_SETTING} requires green checks.`,
+        WITH_SETTINGS,
       )
     }
     return await mergeHere(record, run, row, merging)
@@ -84,7 +90,7 @@ async function mergeOnGitHub(
   record: Stage06Memory,
   repository: string,
   row: PhaseRow,
-  { note, seen, announce, left }: Merging & { left?: string },
+  { note, seen, announce, unpushedCommit }: Merging & { unpushedCommit?: string },
 ): Promise<Result<Merged>> {
   const report = await refreshReport(record, row)
   if (!report || !row.pr) return refuse('This phase has no pull request.')
@@ -94,9 +100,12 @@ async function mergeOnGitHub(
   if (refused) return refused
   const shown = seen()
   if (!shown.ok) return shown
-  const isThere = left ? await github.hasCommit(repository, headSha, left) : ok(true)
-  if (!isThere.ok) return refuse(isThere.error.message)
-  if (!isThere.data) {
+
+  // A commit of the phase that was on one computer alone has to be in the pull request by now.
+  const comparison = unpushedCommit ? await github.hasCommit(repository, headSha, unpushedCommit) : ok(true)
+  if (!comparison.ok) return refuse(comparison.error.message)
+  const hasAllCommits = comparison.data
+  if (!hasAllCommits) {
     return refuse(
       `PR #${number} doesn’t have all commits of this phase yet. If another computer has made them, open the stage there. Then approve again.`,
     )
@@ -108,16 +117,18 @@ async function mergeOnGitHub(
   if (state === 'open') {
     const ready = report.draft ? await makeReady(repository, row.pr) : ok(null)
     if (!ready.ok) return refuse(ready.error.message)
-    const merged = await mergeNow(repository, row, report, note)
+    const merged = await mergePullRequest(repository, row, report, note)
     if (!merged.ok) return refuse(merged.error.message)
     sha = merged.data
   }
+
   row.pr.state = 'merged'
   row.pr.draft = false
   await settleCheckout(record, row)
   return ok({ how: 'pull_request', sha })
 }
 
+/** Why the pull request can't be merged as it stands. Null: it can, or it was merged already. */
 function refusalOf(
   { settings }: Stage06Memory,
   { checks }: PhaseRow,
@@ -129,32 +140,35 @@ function refusalOf(
   }
   if (state === 'merged') return null
   if (mergeable === 'conflicts' || mergeable === 'behind') {
-    return fail(
-      'pr_blocked',
-      `${pr} can’t be merged yet: ${problems.join(' · ') || `it conflicts with ${base}`}.`,
-    )
+    const why = problems.join(' · ') || `it conflicts with ${base}`
+    return fail('pr_blocked', `${pr} can’t be merged yet: ${why}.`)
   }
+
   if (!settings.requireGreenChecks) return null
   if (ci.unread) {
-    return refuse(`Couldn’t read the checks of ${pr}: ${ci.unread} ${GREEN} requires green checks.`, AT_GREEN)
+    return refuse(
+      `Couldn’t read the checks of ${pr}: ${ci.unread} ${CHECKS_SETTING} requires green checks.`,
+      WITH_SETTINGS,
+    )
   }
   if (ci.state === 'pending') {
     return fail(
       'checks_pending',
-      `Checks are still running on ${pr} (${checks?.summary}). Approve once they pass — ${GREEN} requires green checks.`,
-      AT_GREEN,
+      `Checks are still running on ${pr} (${checks?.summary}). Approve once they pass — ${CHECKS_SETTING} requires green checks.`,
+      WITH_SETTINGS,
     )
   }
   if (ci.state === 'failure') {
     return fail(
       'checks_failed',
-      `Checks failed on ${pr} (${checks?.summary}). Fix them, or turn off "Require green checks" in ${GREEN}.`,
-      AT_GREEN,
+      `Checks failed on ${pr} (${checks?.summary}). Fix them, or turn off "Require green checks" in ${CHECKS_SETTING}.`,
+      WITH_SETTINGS,
     )
   }
   return null
 }
 
+/** GitHub doesn't merge drafts. */
 async function makeReady(repository: string, pr: NonNullable<PhaseRow['pr']>): Promise<Result<unknown>> {
   if (!pr.nodeId) {
     const read = await github.getPullRequest(repository, pr.number)
@@ -164,7 +178,8 @@ async function makeReady(repository: string, pr: NonNullable<PhaseRow['pr']>): P
   return github.markReadyForReview(pr.nodeId)
 }
 
-async function mergeNow(
+/** Answers the merge's commit. Null: GitHub didn't tell it. */
+async function mergePullRequest(
   repository: string,
   row: PhaseRow,
   { number, headSha }: PullRequestReport,
@@ -179,13 +194,13 @@ async function mergeNow(
     used('github')
     return merged
   }
-  // The answer may have got lost behind the merge.
-  const now = await github.getPullRequest(repository, number)
-  const isMerged = now.ok && now.data.state === 'merged' && now.data.headSha === headSha
-  return isMerged ? ok(now.data.mergeCommitSha) : merged
+  // GitHub may have merged it, and only its answer was lost.
+  const pull = await github.getPullRequest(repository, number)
+  const isMerged = pull.ok && pull.data.state === 'merged' && pull.data.headSha === headSha
+  return isMerged ? ok(pull.data.mergeCommitSha) : merged
 }
 
-/** The phase is merged, whatever becomes of it. */
+/** Brings the checkout to the merged base branch. The phase is merged by now, so an error is only noted. */
 async function settleCheckout(record: Stage06Memory, row: PhaseRow): Promise<void> {
   if (!record.checkout) return
   updateWorking(record, { activity: `Updating ${record.base} in ${record.checkout.display}…` })
@@ -220,7 +235,9 @@ async function mergeHere(
   return ok({ how: 'local', sha: sha || null })
 }
 
-/** What others have pushed to the branch is merged too: it shows among the phase's commits before. */
+/**
+ * Adds the newest commit that others have pushed to the phase's commits. It will be merged as well, so the user has to see it.
+ */
 async function noteOthers(record: Stage06Memory, checkout: Checkout, run: Run, row: PhaseRow): Promise<void> {
   await lockedGit(checkout, plumbing.fetch)
   await enterPhase(phaseTarget(record, row))

@@ -1,5 +1,5 @@
-// Each phase has a pull request: opened as soon as there is something to show, and once more for what was committed after
-// somebody had merged it.
+// Opens the pull request of a phase as soon as there is something to show, and another one when somebody merges it before the
+// phase is finished.
 
 import { messageOf } from '../../../core/result'
 import { GITHUB_HOST, github, type PhaseTarget, phaseUnpushed, pushPhase } from '../../../git'
@@ -12,11 +12,13 @@ import type { PhaseRow } from '../phases/records'
 import { log, ofPhase } from '../phases/store'
 import { prBody, prTitle } from './body'
 
+/** Where git finds the phase: the checkout, the stage and the phase's branch. */
 export const phaseTarget = (record: Stage06Memory, { api }: PhaseRow): PhaseTarget => ({
   ...targetOf(record),
   phase: api,
 })
 
+/** Shows an error that doesn't stop the work. With `gitTrouble`, it disappears once that works again. */
 export function noteGitError(
   record: Stage06Memory,
   gitError: string,
@@ -26,7 +28,7 @@ export function noteGitError(
   record.gitTrouble = gitTrouble
 }
 
-/** What went wrong before has succeeded now. */
+/** Takes back an error of this kind, because the same has worked now. */
 export function forgetGitError(record: Stage06Memory, about: GitTrouble): void {
   if (record.gitTrouble === about) {
     record.gitError = null
@@ -35,8 +37,9 @@ export function forgetGitError(record: Stage06Memory, about: GitTrouble): void {
 }
 
 /**
- * The phase's pull request in the repository that the project has now. Another repository counts its own: there, the number
- * belongs to somebody else's. One that GitHub has renamed still has them all. Throws when it can't be read.
+ * The phase's pull request in the repository that the project has now. When the project has got another repository, the number
+ * stands for something else there, and the phase has none: then the row forgets it. A repository that was only renamed still
+ * has it. Throws when GitHub can't be asked.
  */
 export async function pullRequestOf(
   { github: repository }: Stage06Memory,
@@ -46,7 +49,8 @@ export async function pullRequestOf(
   if (!pr || !repository || isInRepository(repository, pr)) return pr
   const pull = await github.getPullRequest(repository, pr.number)
   if (!pull.ok && pull.error.code !== 'not_found') throw new Error(pull.error.message)
-  if (pull.ok && pull.data.headRef === branch) return pr
+  const isStillThere = pull.ok && pull.data.headRef === branch
+  if (isStillThere) return pr
   if (row.pr === pr) {
     row.pr = null
     row.report = null
@@ -58,13 +62,16 @@ export async function pullRequestOf(
 const isInRepository = (repository: string, { url }: NonNullable<PhaseRow['pr']>): boolean =>
   url.toLowerCase().startsWith(`https://${GITHUB_HOST}/${repository}/`.toLowerCase())
 
-/** Never fails, and never holds up the build: what went wrong stands in `gitError`, and the next call tries again. */
+/** Opens a pull request when the phase needs one. It never throws: an error is noted, and the next call tries again. */
 export async function ensurePullRequest(record: Stage06Memory, run: Run, row: PhaseRow): Promise<void> {
   const { github: repository } = record
   if (!repository || !row.branch) return
   try {
-    if ((await pullRequestOf(record, row)) && !(await isLeftBehind(record, repository, row))) return
-    if (await pushAll(record, run, row)) return
+    const existing = await pullRequestOf(record, row)
+    if (existing && !(await wasMergedEarly(record, repository, row))) return
+    const pushProblem = await pushAll(record, run, row)
+    if (pushProblem) return
+
     const opened = await github.openPullRequest(repository, {
       title: prTitle(record, row),
       head: row.branch,
@@ -74,6 +81,7 @@ export async function ensurePullRequest(record: Stage06Memory, run: Run, row: Ph
     })
     if (!opened.ok) throw new Error(opened.error.message)
     used('github')
+
     const { number, url, draft, nodeId } = opened.data
     log(record, run, { type: 'pr', number, url, draft, nodeId, ...ofPhase(row) })
     row.report = null
@@ -84,7 +92,10 @@ export async function ensurePullRequest(record: Stage06Memory, run: Run, row: Ph
   }
 }
 
-/** Why something of the branch stays on this computer alone, which is also in `gitError` then; null when nothing does. */
+/**
+ * Pushes all commits of the phase's branch. Answers why that didn't work, which is noted as well. Null: everything is pushed,
+ * or there is no checkout here.
+ */
 export async function pushAll(record: Stage06Memory, run: Run, row: PhaseRow): Promise<string | null> {
   if (!record.checkout) return null
   const { branch, head, unpushed } = await phaseUnpushed(phaseTarget(record, row))
@@ -100,8 +111,10 @@ export async function pushAll(record: Stage06Memory, run: Run, row: PhaseRow): P
   return null
 }
 
-/** Somebody has merged the pull request before the phase was finished, and the base branch lacks the rest. */
-async function isLeftBehind(record: Stage06Memory, repository: string, row: PhaseRow): Promise<boolean> {
+/**
+ * Whether somebody has merged the pull request before the phase was finished, so that the base branch lacks its later commits.
+ */
+async function wasMergedEarly(record: Stage06Memory, repository: string, row: PhaseRow): Promise<boolean> {
   if (!row.pr || phaseStatus(record, row) !== 'review') return false
   const pull = await github.getPullRequest(repository, row.pr.number)
   if (!pull.ok) return false
@@ -109,28 +122,27 @@ async function isLeftBehind(record: Stage06Memory, repository: string, row: Phas
   row.pr.state = state
   row.pr.draft = draft
   if (state !== 'merged') return false
-  const here = record.checkout && (await phaseUnpushed(phaseTarget(record, row)))
-  const head = here?.head ?? row.commits.at(-1)?.sha
-  const isIn = head ? await github.hasCommit(repository, headSha, head) : null
-  return isIn?.ok === true && !isIn.data
+
+  const branch = record.checkout && (await phaseUnpushed(phaseTarget(record, row)))
+  const newestCommit = branch?.head ?? row.commits.at(-1)?.sha
+  const comparison = newestCommit ? await github.hasCommit(repository, headSha, newestCommit) : null
+  return comparison?.ok === true && !comparison.data
 }
 
-/** One after the other: an older text must not arrive last. */
-const writing = new WeakMap<PhaseRow, Promise<unknown>>()
+/** The last update of each pull request's text. The next one waits for it, so that an older text never arrives last. */
+const lastUpdates = new WeakMap<PhaseRow, Promise<unknown>>()
 
-/** Nobody waits for it. */
+/** Writes the pull request's text anew, in the background. */
 export function updatePrBody(record: Stage06Memory, row: PhaseRow): void {
   const { github: repository } = record
   if (!repository || row.pr?.state !== 'open') return
   const { number } = row.pr
-  const before = writing.get(row) ?? Promise.resolve()
-  const write = async () => {
+  const update = async () => {
     if (await pullRequestOf(record, row)) {
       await github.updatePullRequest(repository, number, { body: prBody(record, row) })
     }
   }
-  writing.set(
-    row,
-    before.then(write).catch(() => {}),
-  )
+  const lastUpdate = lastUpdates.get(row) ?? Promise.resolve()
+  const newUpdate = lastUpdate.then(update).catch(() => {})
+  lastUpdates.set(row, newUpdate)
 }

@@ -78,7 +78,9 @@ const WATCH_IDLE_MS = 120_000
 
 const AFTER_LOAD_MS = 500
 
-/** Looks at the current phase's pull request after this time, and then again and again. A new call takes the place of the last. */
+/**
+ * Looks at the current phase's pull request after this time, and then again and again. A new call takes the place of the last.
+ */
 export function monitor(record: Stage06Memory, delayMs?: number): void {
   clearTimeout(record.monitor ?? undefined)
   record.monitor = null

@@ -1,5 +1,5 @@
-// How a phase's pull request stands on GitHub: what its checks and reviewers say, whether it can be merged, and what
-// stands in its way.
+// Asks GitHub how a phase's pull request stands: what its checks and reviewers say, whether it can be merged, and what stands
+// in its way.
 
 import { plural } from '../../../../common/amounts'
 import { mayPass } from '../../../core/may-pass'
@@ -13,7 +13,10 @@ interface ReportInput {
   number: number
   /** The phase's number. */
   phase: number
-  /** Asked only when GitHub speaks of conflicts or missing commits. */
+  /**
+   * Looks for conflicts in the checkout. Called only when GitHub speaks of conflicts or missing commits. Null: there is no
+   * checkout.
+   */
   conflicts(): Promise<Pick<PhaseConflicts, 'behind' | 'conflicts'> | null>
 }
 
@@ -34,27 +37,27 @@ export async function buildReport({
   const review = reviews.ok
     ? reviews.data
     : { approvals: 0, changesRequested: 0, unread: reviews.error.message }
-  const isOpen = pull.state === 'open'
+
   let mergeable = mergeabilityOf(pull)
-  const apart =
-    mergeable === 'conflicts' || mergeable === 'behind' ? await conflicts().catch(() => null) : null
-  // GitHub hasn't looked again since the last push.
-  if (mergeable === 'conflicts' && apart?.behind === 0 && !apart.conflicts.length) mergeable = 'unknown'
-  const stands = {
+  const local = hasDiverged(mergeable) ? await conflicts().catch(() => null) : null
+  // The checkout has no conflict: GitHub hasn't looked again since the last push.
+  if (mergeable === 'conflicts' && local?.behind === 0 && !local.conflicts.length) mergeable = 'unknown'
+
+  const state = {
     number,
     state: pull.state,
     base: pull.baseRef,
     headSha: pull.headSha,
     mergeable,
-    behindBy: apart?.behind ?? null,
-    conflicts: apart?.conflicts ?? [],
+    behindBy: local?.behind ?? null,
+    conflicts: local?.conflicts ?? [],
     ci,
     checks,
     review,
   }
   return {
     phase,
-    ...stands,
+    ...state,
     url: pull.url,
     title: pull.title,
     head: pull.headRef,
@@ -63,10 +66,10 @@ export async function buildReport({
     additions: pull.additions,
     deletions: pull.deletions,
     files: pull.changedFiles,
-    problems: problemsOf(stands),
-    signature: signatureOf(stands),
+    problems: problemsOf(state),
+    signature: signatureOf(state),
     canRerun: runs.some(hasFailed),
-    canFix: isOpen && (mergeable === 'conflicts' || mergeable === 'behind' || ci.failed > 0),
+    canFix: pull.state === 'open' && (hasDiverged(mergeable) || ci.failed > 0),
     checkedAt: new Date().toISOString(),
   }
 }
@@ -74,49 +77,89 @@ export async function buildReport({
 // ── Checks ───────────────────────────────────────────────────────────────────────────────────────────────────────
 
 async function readChecks(repository: string, sha: string) {
-  const [read, listed] = sha
-    ? await Promise.all([github.commitCheckRuns(repository, sha), github.workflowRuns(repository, sha)])
-    : []
-  const { runs: jobs, statuses } = read?.ok ? read.data : { runs: [], statuses: [] }
-  const runs = listed?.ok ? listed.data : []
+  const answers = await askForChecks(repository, sha)
+  const { jobs, statuses, runs } = answers
   const checks: CheckEntry[] = []
   for (const job of jobs) checks.push(await checkOf(repository, job))
-  checks.push(...statuses.map(statusOf), ...runs.filter(run => isBroken(run, jobs)).map(brokenRun))
+  checks.push(...statuses.map(checkOfStatus))
+  checks.push(...runs.filter(run => isBroken(run, jobs)).map(brokenRun))
   checks.sort(
     (one, other) =>
       ORDER.indexOf(one.state) - ORDER.indexOf(other.state) || one.name.localeCompare(other.name),
   )
 
-  const refused = [read, listed].flatMap(answer => (answer && !answer.ok ? answer.error.message : []))[0]
-  const unread = refused ?? (read?.ok ? read.data.unseenReason : undefined)
+  const ci = summarize(checks, answers)
+  if (ci.state === 'none' && answers.areJobsRead && (await areAwaited(repository, sha, runs))) {
+    ci.state = 'pending'
+  } else if (checks.length) {
+    withChecks.add(repository)
+  }
+  return { checks, ci, runs }
+}
+
+interface CheckAnswers {
+  jobs: readonly github.CheckRun[]
+  statuses: readonly github.CommitStatus[]
+  runs: readonly github.WorkflowRunInfo[]
+  areJobsRead: boolean
+  /** Why GitHub hasn't told everything. */
+  unread?: string
+}
+
+async function askForChecks(repository: string, sha: string): Promise<CheckAnswers> {
+  if (!sha) return { jobs: [], statuses: [], runs: [], areJobsRead: false }
+  const [checkRuns, workflowRuns] = await Promise.all([
+    github.commitCheckRuns(repository, sha),
+    github.workflowRuns(repository, sha),
+  ])
+  const runs = workflowRuns.ok ? workflowRuns.data : []
+  if (!checkRuns.ok) {
+    return { jobs: [], statuses: [], runs, areJobsRead: false, unread: checkRuns.error.message }
+  }
+  const { runs: jobs, statuses, unseenReason } = checkRuns.data
+  return {
+    jobs,
+    statuses,
+    runs,
+    areJobsRead: true,
+    unread: workflowRuns.ok ? unseenReason : workflowRuns.error.message,
+  }
+}
+
+function summarize(checks: readonly CheckEntry[], { jobs, statuses, runs, unread }: CheckAnswers): CiSummary {
   const count = (...states: CheckState[]) => checks.filter(({ state }) => states.includes(state)).length
   const failed = count('failed')
   const running = count('running', 'queued')
-  const [newest] = runs
+  const hasActions = checks.some(({ actions }) => actions)
+  const otherProvider = jobs[0]?.app ?? (statuses.length ? 'Commit statuses' : null)
+  const [newestRun] = runs
   const ci: CiSummary = {
-    state: failed ? 'failure' : running ? 'pending' : checks.length ? 'success' : 'none',
+    state: 'none',
     total: checks.length,
     passed: count('passed', 'skipped'),
     skipped: count('skipped'),
     failed,
     running,
-    provider: checks.some(({ actions }) => actions)
-      ? 'GitHub Actions'
-      : (jobs[0]?.app ?? (statuses.length ? 'Commit statuses' : null)),
-    runNumber: newest?.number ?? null,
-    durationMs: newest ? spanMs(newest.startedAt, isOver(newest) ? newest.updatedAt : null) : null,
+    provider: hasActions ? 'GitHub Actions' : otherProvider,
+    runNumber: newestRun?.number ?? null,
+    durationMs: newestRun
+      ? spanMs(newestRun.startedAt, isOver(newestRun) ? newestRun.updatedAt : null)
+      : null,
     ...(unread && { unread }),
   }
-  // Also when a quick service is done before the first job begins.
+  if (failed) ci.state = 'failure'
+  else if (running) ci.state = 'pending'
+  else if (checks.length) ci.state = 'success'
+
+  // All checks are done, but GitHub's run isn't. That is also so when a quick service is done before the first job begins.
   if (checks.length && !running && runs.some(run => !isOver(run))) {
     ci.ending = true
     if (ci.state === 'success') ci.state = 'pending'
   }
-  if (ci.state === 'none' && read?.ok && (await areAwaited(repository, sha, runs))) ci.state = 'pending'
-  else if (checks.length) withChecks.add(repository)
-  return { checks, ci, runs }
+  return ci
 }
 
+/** In this order, the checks are shown. */
 const ORDER: readonly CheckState[] = ['failed', 'running', 'queued', 'passed', 'skipped']
 
 const WAITING = ['queued', 'pending', 'waiting', 'requested']
@@ -141,8 +184,14 @@ async function checkOf(repository: string, job: github.CheckRun): Promise<CheckE
   }
 }
 
-function statusOf({ context, state: word, description, url }: github.CommitStatus): CheckEntry {
-  const state = word === 'success' ? 'passed' : word === 'pending' ? 'running' : 'failed'
+function stateOfStatus(word: string): CheckState {
+  if (word === 'success') return 'passed'
+  return word === 'pending' ? 'running' : 'failed'
+}
+
+/** Services without checks of their own set a status on the commit. */
+function checkOfStatus({ context, state: word, description, url }: github.CommitStatus): CheckEntry {
+  const state = stateOfStatus(word)
   return {
     id: `status-${context}`,
     name: context,
@@ -154,12 +203,13 @@ function statusOf({ context, state: word, description, url }: github.CommitStatu
   }
 }
 
-/** The workflow's file can't be read, so the run has no jobs that could fail. */
+/** Whether GitHub couldn't even start the workflow: then its run has failed, but has no jobs of which one could have. */
 const isBroken = (run: github.WorkflowRunInfo, jobs: readonly github.CheckRun[]): boolean =>
   hasFailed(run) &&
   run.conclusion !== 'cancelled' &&
   !jobs.some(({ url }) => url?.includes(`/runs/${run.id}/`))
 
+/** Such a run as a check of its own, since it would show nowhere else. */
 const brokenRun = ({ id, name, htmlUrl, path }: github.WorkflowRunInfo): CheckEntry => ({
   id: `workflow-${id}`,
   name,
@@ -170,7 +220,7 @@ const brokenRun = ({ id, name, htmlUrl, path }: github.WorkflowRunInfo): CheckEn
   actions: false,
 })
 
-/** Null when a time is missing, or when they are the wrong way round. Without an end it lasts until now. */
+/** The time between the two, or until now when there is no end. Null when the beginning is missing, or later than the end. */
 function spanMs(from: string | null, to: string | null): number | null {
   const span = (to ? Date.parse(to) : Date.now()) - Date.parse(from ?? '')
   return span >= 0 ? span : null
@@ -178,21 +228,25 @@ function spanMs(from: string | null, to: string | null): number | null {
 
 const isOver = ({ status }: github.WorkflowRunInfo) => status === 'completed'
 
-/** The run's failed jobs can be run again. */
+/** Whether the run is over and has failed jobs, which can be run again. */
 export const hasFailed = (run: github.WorkflowRunInfo): boolean =>
   isOver(run) && ['failure', 'timed_out', 'cancelled', 'startup_failure'].includes(run.conclusion ?? '')
 
 // ── Checks that are still to come ────────────────────────────────────────────────────────────────────────────────
 
-/** GitHub begins them some seconds after a push. Later there won't be any: not every workflow is for pull requests. */
+/**
+ * GitHub starts the checks some seconds after a push. After this time none are expected: not every workflow is for pull
+ * requests.
+ */
 const BEGINNING_MS = 120_000
 
-/** Repositories that have had checks. */
+/** Repositories whose commits have had checks before. */
 const withChecks = new Set<string>()
 
-/** When a commit was first seen without checks. */
+/** When each commit was first seen without checks. */
 const firstSeen = new Map<string, number>()
 
+/** Whether a commit that has no checks will probably get some. */
 async function areAwaited(
   repository: string,
   sha: string,
@@ -220,7 +274,11 @@ function mergeabilityOf({
   return word === 'unknown' || mergeable === null ? 'unknown' : 'clean'
 }
 
-type Stands = Pick<
+const hasDiverged = (mergeable: PullRequestReport['mergeable']): boolean =>
+  mergeable === 'conflicts' || mergeable === 'behind'
+
+/** The part of a report from which the rest follows. */
+type PullRequestState = Pick<
   PullRequestReport,
   | 'number'
   | 'state'
@@ -234,7 +292,8 @@ type Stands = Pick<
   | 'review'
 >
 
-export function problemsOf(report: Stands): string[] {
+/** What stands in the way of merging, in words for the user. */
+export function problemsOf(report: PullRequestState): string[] {
   const { number, state, base, mergeable, behindBy, conflicts, ci, review } = report
   if (state === 'closed') return [`PR #${number} was closed on GitHub`]
   if (state === 'merged') return []
@@ -254,17 +313,19 @@ export function problemsOf(report: Stands): string[] {
   return problems
 }
 
-/** The checks' ids, not their names: one that is run again and fails again is something new. */
-function signatureOf({ headSha, state, mergeable, conflicts, checks, review }: Stands): string {
-  const apart = mergeable === 'conflicts' || mergeable === 'behind'
+/**
+ * Changes when there is something new to show. It has the failed checks' ids and not their names: a check that is run again and
+ * fails again is something new.
+ */
+function signatureOf(report: PullRequestState): string {
+  const { headSha, state, mergeable, conflicts, checks, review } = report
+  const conflictPaths = conflicts.map(({ path }) => path).join()
+  const failedIds = checks.flatMap(check => (check.state === 'failed' ? check.id : [])).join()
   return [
     headSha,
     state,
-    apart ? `${mergeable}:${conflicts.map(({ path }) => path).join()}` : '',
-    checks
-      .filter(check => check.state === 'failed')
-      .map(({ id }) => id)
-      .join(),
+    hasDiverged(mergeable) ? `${mergeable}:${conflictPaths}` : '',
+    failedIds,
     review.changesRequested,
   ].join('|')
 }

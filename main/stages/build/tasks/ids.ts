@@ -1,3 +1,5 @@
+// The numbers of tasks, and what people call them.
+
 import type { TaskFile } from './records'
 
 /** A task's file name begins with its number. */

@@ -1,6 +1,8 @@
+// The records of tasks as their files have them, and of the design that they refer to.
+
 /** What a task file says. */
 export interface TaskFile {
-  /** At least three digits: "007". The command pack's own name for it. */
+  /** The task's number with at least three digits, as the command pack writes it: "007" */
   vaskId: string
   title: string
   feature: string | null
@@ -9,17 +11,18 @@ export interface TaskFile {
   estimate: string | null
   /** Ids of the tasks that must be closed before. */
   dependsOn: string[]
-  /** In the checkout: ".vask/tasks/feature-login/007-sign-in.md". Empty: it has none. */
+  /** The file's path in the checkout: ".vask/tasks/feature-login/007-sign-in.md". Empty for a task without a file. */
   file: string
-  /** The word in the file. */
+  /** The status as the file has it: "para implementar" */
   vaskStatus: string | null
 }
 
 /** What a turn can see of the approved design. */
 export interface DesignFacts {
-  /** There is a list of its screens. */
+  /** The checkout has the list of its screens. */
   screens: boolean
-  /** The design tools that are offered to the turn. */
+  /** The turn can use Pen.dev. */
   pen: boolean
+  /** The turn can use Figma. */
   figma: boolean
 }

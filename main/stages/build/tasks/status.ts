@@ -1,4 +1,4 @@
-// Writes how a task stands where people and the command pack read it: into its file, and into its feature's list.
+// Writes a task's status where people and the command pack read it: into the task's file, and into the README of its feature.
 
 import { posix } from 'node:path'
 import { readInside, writeInside } from '../../../git'
@@ -7,7 +7,7 @@ import { normalizeId } from './ids'
 import type { TaskFile } from './records'
 import { FRONT_MATTER } from './task-file'
 
-/** The command pack's words. */
+/** The words by which the command pack knows each status. */
 const VASK_STATUS: Record<TaskStatus, string> = {
   pending: 'para implementar',
   in_progress: 'em andamento',
@@ -17,9 +17,10 @@ const VASK_STATUS: Record<TaskStatus, string> = {
   canceled: 'cancelada',
 }
 
+/** Whether a status in a task file, also one that somebody wrote by hand, means that nothing is left to do. */
 export const isClosedWord = (word: string | null): boolean => /conclu|cancel/i.test(word ?? '')
 
-/** Gives the paths of what it has changed. Rejects when that can't be written. */
+/** Answers the paths of the files that it has changed. Throws when they can't be written. */
 export async function writeTaskStatus(
   checkout: string,
   { file, vaskId }: Pick<TaskFile, 'file' | 'vaskId'>,
@@ -27,14 +28,15 @@ export async function writeTaskStatus(
 ): Promise<string[]> {
   if (!file) return []
   const word = VASK_STATUS[status]
-  const list = posix.join(posix.dirname(file), 'README.md')
-  const written = [
-    await rewrite(checkout, file, text => inFrontMatter(text, word)),
-    await rewrite(checkout, list, text => inList(text, vaskId, word)),
+  const readme = posix.join(posix.dirname(file), 'README.md')
+  const changedPaths = [
+    await rewrite(checkout, file, text => withStatus(text, word)),
+    await rewrite(checkout, readme, text => withStatusInTable(text, vaskId, word)),
   ]
-  return written.filter(path => path !== null)
+  return changedPaths.filter(path => path !== null)
 }
 
+/** Answers the path when the file was changed. Null: there is nothing to change in it. */
 async function rewrite(
   checkout: string,
   path: string,
@@ -47,21 +49,23 @@ async function rewrite(
   return path
 }
 
-const inFrontMatter = (text: string, word: string): string =>
-  text.replace(FRONT_MATTER, (_, first: string, block: string) => {
-    const line = /^status:[^\r\n]*/m
-    const end = first.slice('---'.length)
-    return (
-      first + (line.test(block) ? block.replace(line, `status: ${word}`) : `${block}status: ${word}${end}`)
-    )
+/** Sets the status in a task file's front matter. One that has none gets it at the end. */
+const withStatus = (text: string, word: string): string =>
+  text.replace(FRONT_MATTER, (_, firstLine: string, fields: string) => {
+    const statusLine = /^status:[^\r\n]*/m
+    if (statusLine.test(fields)) return firstLine + fields.replace(statusLine, `status: ${word}`)
+    const lineEnd = firstLine.slice('---'.length)
+    return `${firstLine}${fields}status: ${word}${lineEnd}`
   })
 
-/** | ID | Título | Área | Prioridade | Estimativa | Status | Depende de | */
-const inList = (text: string, id: string, word: string): string =>
+/** Sets the status in the table "| ID | Título | Área | Prioridade | Estimativa | Status | Depende de |". */
+const withStatusInTable = (text: string, id: string, word: string): string =>
   text
     .split('\n')
     .map(line => {
+      // The line begins with "|", so the first cell is empty, and the id is the second.
       const cells = line.split(/(?<!\\)\|/)
-      return cells.length >= 8 && normalizeId(cells[1]) === id ? cells.with(6, ` ${word} `).join('|') : line
+      const isTask = cells.length >= 8 && normalizeId(cells[1]) === id
+      return isTask ? cells.with(6, ` ${word} `).join('|') : line
     })
     .join('\n')

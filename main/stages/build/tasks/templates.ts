@@ -1,4 +1,4 @@
-// What the agent that writes a phase's tasks is shown of their form.
+// Templates for the agent that writes a phase's tasks.
 
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -8,7 +8,7 @@ import type { DesignFacts } from './records'
 
 const LONGEST_TEMPLATE = 20_000
 
-/** The command pack's form of a feature's spec, as it is installed for this agent or another; null when it isn't. */
+/** The command pack's template for the spec of a feature. This agent's own comes first. Null: no agent has the pack. */
 export async function featureTemplate(engine: AgentEngine = 'claude_code'): Promise<string | null> {
   const folders = [vaskFolder(), join(opencodeFolder(process.env), 'vask')]
   for (const folder of engine === 'opencode' ? folders.toReversed() : folders) {

@@ -1,4 +1,4 @@
-// Commits what a turn has done on the phase's branch, and tells of it: in the terminal, in the log and on the screen.
+// Commits what a turn has changed to the phase's branch and pushes it. The terminal, the log and the screen show that.
 
 import type { TurnTracker } from '../../../agents'
 import { commitPhase, findPhaseCommit, type PhaseCommit, type Tree } from '../../../git'
@@ -13,15 +13,15 @@ import { checksOf } from '../pull-request/refresh'
 interface Commit {
   subject: string
   body: string
-  /** Left out: everything. */
+  /** What is committed. Without it, everything that has changed. */
   paths?: string[]
-  /** Whose work it is. */
+  /** The task that the commit belongs to. */
   task?: { id: string; label: string }
-  /** Where the branch stood before the agent's turn: what the agent has committed itself counts as the turn's. */
+  /** The last commit before the agent's turn: what the agent has committed itself since then counts as the turn's commit. */
   since?: string | null
 }
 
-/** Null when there was nothing to commit. */
+/** Answers the commit. Null: there was nothing to commit. */
 export async function commitWork(
   record: Stage06Memory,
   { run, env }: Drive,
@@ -32,19 +32,23 @@ export async function commitWork(
 ): Promise<PhaseCommit['commit']> {
   tracker.info(`● git commit — ${subject}`)
   store.emit(record)
+
   const target = phaseTarget(record, row)
-  const made = await commitPhase(target, { subject, body, run, task: task?.label }, { env, paths })
-  if (!made.commit && since) {
-    const own = await findPhaseCommit(target, { since }, { env })
-    made.commit = own && { ...own, pushed: !made.pushError }
+  const result = await commitPhase(target, { subject, body, run, task: task?.label }, { env, paths })
+  if (!result.commit && since) {
+    const agentsCommit = await findPhaseCommit(target, { since }, { env })
+    result.commit = agentsCommit && { ...agentsCommit, pushed: !result.pushError }
   }
-  const secrets = paths ? [] : (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
-  if (secrets.length) tracker.info(`  · ${secrets.join(', ')} may hold secrets and stays out of every commit`)
-  recordCommit(record, run, row, made, { task: task?.id, tracker })
-  return made.commit
+
+  const secretFiles = paths ? [] : (await tree.changedFiles()).filter(path => /(?:^|\/)\.env/.test(path))
+  if (secretFiles.length) {
+    tracker.info(`  · ${secretFiles.join(', ')} may hold secrets and stays out of every commit`)
+  }
+  recordCommit(record, run, row, result, { task: task?.id, tracker })
+  return result.commit
 }
 
-/** A push that was refused is no reason to stop: the next one takes everything along. */
+/** Logs a commit, and notes when it couldn't be pushed. That is no reason to stop: the next push takes everything along. */
 export function recordCommit(
   record: Stage06Memory,
   run: Run,
@@ -58,6 +62,7 @@ export function recordCommit(
   } else {
     forgetGitError(record, 'push')
   }
+
   if (commit) {
     const { sha, subject, at, additions, deletions, files, pushed } = commit
     if (!pushError) tracker?.info(`  ✓ ${sha.slice(0, 7)} pushed to ${row.branch}`)
@@ -68,7 +73,7 @@ export function recordCommit(
   }
 }
 
-/** Until it is read again: what it says is of a commit that isn't the newest any more. */
+/** Takes out of the report what it says of an older commit, until GitHub is asked again. */
 export function outdateReport(row: PhaseRow): void {
   const { report } = row
   if (!report) return

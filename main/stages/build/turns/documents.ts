@@ -1,4 +1,4 @@
-// Which of the earlier stages' documents are in the checkout for an agent to read.
+// Finds out which of the earlier stages' documents are in the checkout, so that agents can be told to read them.
 
 import { stageOfKind } from '../../../../common/stage-kinds'
 import type { IntegrationKit } from '../../../agents'
@@ -13,9 +13,9 @@ const SCREENS = '.vask/design/screens.json'
 const LOGO = '.vask/identity/logo.svg'
 
 interface Documents {
-  /** In the order in which they are read. */
+  /** Paths of the documents that are there, in the order in which an agent should read them. */
   files: string[]
-  /** Where the features are, or would be. */
+  /** The path of the features document, even when there is none. */
   features: string
   /** There is a list of the design's screens. */
   screens: boolean
@@ -23,15 +23,16 @@ interface Documents {
   brand: boolean
 }
 
-/** Those of the paths that an agent can read. */
+/** Those of the paths that have a file which can be read. */
 export async function readablePaths(checkout: string, paths: readonly string[]): Promise<string[]> {
   const texts = await Promise.all(paths.map(path => readInside(checkout, path).catch(() => null)))
-  return paths.filter((_, at) => texts[at] !== null)
+  return paths.filter((_, index) => texts[index] !== null)
 }
 
 export async function documentsIn(checkout: string, { stages }: Pick<Project, 'stages'>): Promise<Documents> {
-  const places = featuresDocPaths(stageOfKind(stages, 'features') ?? { artifactName: '' })
-  const features = (await readablePaths(checkout, places))[0] ?? places[0]!
+  const possiblePaths = featuresDocPaths(stageOfKind(stages, 'features') ?? { artifactName: '' })
+  const [existingPath] = await readablePaths(checkout, possiblePaths)
+  const features = existingPath ?? possiblePaths[0]!
   const documents = [
     `${SPECS}/SPEC.md`,
     features,
@@ -43,12 +44,13 @@ export async function documentsIn(checkout: string, { stages }: Pick<Project, 's
   return { files, features, screens: files.includes(SCREENS), brand: logo !== undefined }
 }
 
-/** What whoever plans or builds has to respect. */
+/** What the product has already, for agents that plan or build. */
 export const productFactsOf = ({ brand }: Documents, project: Project): ProductFacts => ({
   brand,
   isLive: planIteration(project) !== null,
 })
 
+/** What a turn can see of the design, with the design tools that come along as integrations. */
 export const designOf = (
   { screens }: Pick<Documents, 'screens'>,
   { design }: Pick<IntegrationKit, 'design'>,

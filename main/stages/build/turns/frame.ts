@@ -1,5 +1,5 @@
-// One turn of an agent as stage 06 shows it: its terminal, what it is doing, what it costs. What the agent is asked, and
-// what the end of its turn means, is for each kind of turn to say.
+// Runs an agent's turn as stage 06 shows it: with its terminal, and with what it is doing. What the agent is asked, and what
+// the end of its turn means, stands in the files of the several kinds of turns.
 
 import type { TrackerLine } from '../../../../common/agent-lines'
 import { pipelineBrief, type TurnPurpose, TurnTracker, withPipeline } from '../../../agents'
@@ -15,15 +15,18 @@ import { store } from '../phases/store'
 import { noteGitError } from '../pull-request/open'
 import { describeOutside, writtenOutside } from './outside'
 
-const WRITTEN_MS = 2500
+/** How often the terminal's new lines are written into the run's log. */
+const WRITE_EVERY_MS = 2500
 
+/** Where a turn shows. */
 interface Scene {
-  /** Under which the terminal stands in the run's log. */
+  /** The key of its terminal in the run's log. */
   key: string
+  /** The task or fix that the screen shows meanwhile. Null for the fixes of findings. */
   focus: Focus | null
-  /** The terminal of the conversation that goes on. */
+  /** The lines of earlier turns, when the conversation goes on. */
   earlier?: readonly TrackerLine[]
-  /** What else is told every now and then. */
+  /** Is called whenever the terminal is written into the log. */
   tell?(tracker: TurnTracker): void
 }
 
@@ -44,13 +47,13 @@ export async function withTerminal<T>(
     store.log(record, run, line.terminal(key, tracker.drain()))
     tell?.(tracker)
   }
-  const timer = setInterval(write, WRITTEN_MS).unref()
-  const started = Date.now()
+  const timer = setInterval(write, WRITE_EVERY_MS).unref()
+  const startedAt = Date.now()
   try {
-    const done = await work(tracker)
-    const outside = describeOutside(await writtenOutside(tree, tracker, started))
+    const result = await work(tracker)
+    const outside = describeOutside(await writtenOutside(tree, tracker, startedAt))
     if (outside) tracker.info(`! ${outside}`)
-    return done
+    return result
   } finally {
     clearInterval(timer)
     write()
@@ -60,16 +63,17 @@ export async function withTerminal<T>(
 }
 
 interface TurnDisplay {
-  /** Before everything that the agent does: "VASK-7" */
+  /** Stands before all that the screen shows of the agent's work: "VASK-7" */
   label?: string
-  /** The agent has changed its list of steps. */
+  /** Is called when the agent has changed its list of steps. */
   onSteps?(): void
+  /** The session that the turn goes on with. */
   conversation?: Conversation | null
-  /** What the brief on the pipeline is for. Without it, the same as the integrations. */
+  /** For what kind of work the agent is told about the pipeline. Without it, for that which its integrations are for. */
   brief?: Exclude<TurnPurpose, 'spec'>
 }
 
-/** One turn. It tries once, and a turn that fails is a result. */
+/** Runs one turn and shows what the agent does. A turn that fails is a result, and isn't tried again. */
 export async function askInTerminal(
   record: Stage06Memory,
   drive: Drive,
@@ -78,8 +82,8 @@ export async function askInTerminal(
   askOf: AskOf,
   { label, onSteps, conversation = null, brief }: TurnDisplay = {},
 ): Promise<Answer> {
-  const lastTool = () => tracker.lines.findLast(({ kind }) => kind === 'tool')
-  let doing = lastTool()
+  const lastToolLine = () => tracker.lines.findLast(({ kind }) => kind === 'tool')
+  let shownLine = lastToolLine()
   const answer = await askAgent(
     record,
     drive,
@@ -87,53 +91,62 @@ export async function askInTerminal(
     async agent => {
       const ask = await askOf(agent)
       const purpose = brief ?? (ask.integrations === 'spec' ? 'plan' : ask.integrations)
-      const facts = purpose && (await pipelineBrief(record.project, tree.path, purpose, drive.env))
+      const briefText = purpose && (await pipelineBrief(record.project, tree.path, purpose, drive.env))
       return {
         ...ask,
-        appendSystemPrompt: withPipeline(ask.appendSystemPrompt ?? '', facts),
+        appendSystemPrompt: withPipeline(ask.appendSystemPrompt ?? '', briefText),
         onEvent(event) {
           ask.onEvent?.(event)
           if (!tracker.feed(event)) return
           if (tracker.stepsChanged) onSteps?.()
           tracker.stepsChanged = false
           store.emit(record)
-          const tool = lastTool()
-          if (!tool || tool === doing) return
-          doing = tool
-          drive.say([label, tool.text.replace(/^● /, '')].filter(Boolean).join(' · '))
+          const toolLine = lastToolLine()
+          if (!toolLine || toolLine === shownLine) return
+          shownLine = toolLine
+          drive.say([label, toolLine.text.replace(/^● /, '')].filter(Boolean).join(' · '))
         },
       }
     },
     conversation,
   )
+
+  // Throws when another computer has taken over the run: nothing more may be written then.
   isStopped(drive)
   record.model = answer.model ?? tracker.model ?? record.model
-  // The user may as well have changed the folder.
+  // These changes may be the user's, so it isn't said that the agent has made them.
   if (answer.stashed) noteStash(record, 'what changed in the folder while the agent worked', answer.stashed)
   return answer
 }
 
-/** The same for work that is to be finished. */
+/** Runs a turn whose work is to be finished: an agent that doesn't say how it has ended is asked for that. */
 export const askToTheEnd = (
   record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   tracker: TurnTracker,
   askOf: AskOf,
-  shown: TurnDisplay = {},
-): Promise<Answer> => runToTheEnd(drive, inTerminal(record, drive, tree, tracker, shown), askOf)
+  display: TurnDisplay = {},
+): Promise<Answer> => runToTheEnd(drive, inTerminal(record, drive, tree, tracker, display), askOf)
 
+/** A function that runs turns in this terminal, for callers that decide themselves how many they need. */
 export const inTerminal =
-  (record: Stage06Memory, drive: Drive, tree: Tree, tracker: TurnTracker, shown: TurnDisplay = {}): RunTurn =>
+  (
+    record: Stage06Memory,
+    drive: Drive,
+    tree: Tree,
+    tracker: TurnTracker,
+    display: TurnDisplay = {},
+  ): RunTurn =>
   (askOf, conversation) => {
     if (conversation) tracker.info('● It didn’t say how its work has ended: asking for that')
     return askInTerminal(record, drive, tree, tracker, askOf, {
-      ...shown,
+      ...display,
       ...(conversation && { conversation }),
     })
   }
 
-/** Where the user looks, whichever task is on show. */
+/** Tells the user that something was put into git's stash, above the tasks as well as in the terminal. */
 export function noteStash(record: Stage06Memory, what: string, name: string): void {
   noteGitError(record, `Kept in git stash: ${what} (“${name}”).`, 'stash')
   record.tracker?.info(`  · ${what} is in git stash: ${name}`)

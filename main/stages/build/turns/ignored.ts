@@ -4,7 +4,10 @@ import { readInside, type Tree, writeInside } from '../../../git'
 
 const FILE = '.gitignore'
 
-/** Only what tools write in every kind of project: `build/`, `bin/` and an insurer's `src/coverage/` may be the product's own code. */
+/**
+ * Only what tools write in every kind of project: `build/`, `bin/` and an insurer's `src/coverage/` may be the product's own
+ * code.
+ */
 const CONTENT = `# Installed
 node_modules/
 .venv/

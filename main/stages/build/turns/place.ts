@@ -1,4 +1,4 @@
-// Where all turns of a phase take place: on its branch, with nobody else in the folder.
+// Brings the checkout to a phase's branch for an agent's turn, and keeps everybody else out of the folder meanwhile.
 
 import { githubOf, stashPhaseWork, type Tree } from '../../../git'
 import type { Drive } from '../../common/drive'
@@ -12,6 +12,7 @@ import { forgetGitError, noteGitError, phaseTarget } from '../pull-request/open'
 import { noteStash } from './frame'
 import { giveUpFix } from './pull-request'
 
+/** `mayConflict`: the work is there to solve a conflict with what others have pushed, so such a conflict doesn't end it. */
 export const onPhaseBranch = <T>(
   record: Stage06Memory,
   drive: Drive,
@@ -39,24 +40,28 @@ export const onPhaseBranch = <T>(
         throw error
       })
     },
-    // Until it has begun, its branch may be that of an earlier phase with the same name.
     {
       ...row.api,
+      // A branch with its name may be there already: that of an earlier phase.
       isNew: !row.startedAt,
       mayConflict,
-      knownTips: newestOf(record),
+      knownTips: newestCommits(record),
       earlierPhases: mergedPhases(record),
     },
   )
 
-const newestOf = ({ phases }: Stage06Memory): Record<string, string> =>
+/** The newest commit of each phase's branch, by the branch's name. */
+const newestCommits = ({ phases }: Stage06Memory): Record<string, string> =>
   Object.fromEntries(
     phases.flatMap(({ branch, commits }) =>
       branch && commits.length ? [[branch, commits.at(-1)!.sha]] : [],
     ),
   )
 
-/** The computer that has the run now begins anew: what is left here must not come along with a later task. */
+/**
+ * Puts away what was begun here when another computer has taken over. It begins anew, so this must not come along with a later
+ * task.
+ */
 async function keepApart(record: Stage06Memory, { env }: Drive, row: PhaseRow): Promise<void> {
   const name = `${phaseTitle(row)}, begun before another computer went on with it`
   const stash = await stashPhaseWork(phaseTarget(record, row), name, { env }).catch(() => null)

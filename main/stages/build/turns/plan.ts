@@ -1,10 +1,11 @@
-// Prepares a phase: an agent writes its tasks as files, which become the tasks that are built one after the other.
+// Plans a phase: an agent writes its tasks as files, which are then built one after the other.
 
 import { posix } from 'node:path'
 import { plural } from '../../../../common/amounts'
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { Failed, newFailure } from '../../../core/result'
 import { readInside, type Tree } from '../../../git'
+import type { Phase } from '../../../session/records'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
 import type { Answer } from '../../common/turn'
@@ -32,9 +33,10 @@ import { designOf, documentsIn, productFactsOf } from './documents'
 import { askInTerminal, withTerminal } from './frame'
 import { ignoreBuilt } from './ignored'
 
+/** The folders in which the agent may write. */
 const WRITES = ['.vask/features', '.vask/tasks']
 
-/** False when the user has stopped it. Throws when the phase has no tasks that can be built. */
+/** Answers false when the user has stopped the turn. Throws when the agent has written no tasks that can be built. */
 export async function planPhase(
   record: Stage06Memory,
   drive: Drive,
@@ -42,7 +44,7 @@ export async function planPhase(
   row: PhaseRow,
 ): Promise<boolean> {
   const { number: phase } = row.api
-  await readPlan(tree, row)
+  await readBuildPlan(tree, row)
   const firstTask = (await maxTaskId(tree.path)) + 1
   updateWorking(record, { phase, task: null, planning: true })
   const scene = { key: termKey(phase, null), focus: { phase, task: null } }
@@ -51,9 +53,10 @@ export async function planPhase(
     const answer = await askForTasks(record, drive, tree, row, { tracker, firstTask })
     const { ok, error, code, way, costUsd } = answer
     const tasks = ok ? await tasksIn(tree, row, firstTask) : []
-    const leak = await leakIn(tree, drive, head)
+    const leak = await leakInTasks(tree, drive, head)
     const problem = ok ? (problemOf(tasks, answer) ?? leak) : `Planning ${phaseTitle(row)} failed: ${error}`
     const { tokens } = tracker
+
     if (problem) {
       const reason = error ?? (tasks.length ? problem : 'no tasks')
       log(record, drive.run, { type: 'plan-failed', ...ofPhase(row), error: reason, costUsd, tokens })
@@ -61,6 +64,7 @@ export async function planPhase(
       if (isStopped(drive)) return false
       throw new Failed(newFailure(code ?? 'error', problem, way))
     }
+
     const plan = { tasks: orderTasks(tasks), features: row.features, model: record.model }
     log(record, drive.run, { type: 'plan', ...ofPhase(row), ...plan, costUsd, tokens })
     await ensureApiTasks(record, row)
@@ -70,8 +74,8 @@ export async function planPhase(
   })
 }
 
-/** What the plan says of the phase now, also where it was approved on another computer. */
-async function readPlan({ path }: Tree, row: PhaseRow): Promise<void> {
+/** Takes the phase's goal and features from the build plan in the checkout. It may have been approved on another computer. */
+async function readBuildPlan({ path }: Tree, row: PhaseRow): Promise<void> {
   const text = await readInside(path, PLAN_FILE).catch(() => null)
   const planned = plannedPhases(text).find(({ number }) => number === row.api.number)
   if (!planned) return
@@ -79,14 +83,16 @@ async function readPlan({ path }: Tree, row: PhaseRow): Promise<void> {
   if (planned.features.length) row.features = planned.features
 }
 
-/** Among the tasks. What else is changed in the folder is the user's. */
-async function leakIn(tree: Tree, drive: Drive, since: string | null): Promise<string | null> {
-  const isTasks = (path: string) => WRITES.some(folder => path.startsWith(`${folder}/`))
-  const paths = (await tree.changedFiles(since)).filter(isTasks)
+/**
+ * Tells when the written files have a secret's value. Whatever else is changed in the folder is the user's, and isn't searched.
+ */
+async function leakInTasks(tree: Tree, drive: Drive, since: string | null): Promise<string | null> {
+  const isWritten = (path: string) => WRITES.some(folder => path.startsWith(`${folder}/`))
+  const paths = (await tree.changedFiles(since)).filter(isWritten)
   return leakReason(await leaksIn(tree, drive, since, { paths }))
 }
 
-/** Why the phase can't be built from these. */
+/** Why the phase can't be built from these tasks. Null: it can. */
 const problemOf = (tasks: readonly TaskFile[], { engine }: Answer): string | null =>
   tasks.length
     ? planProblem(tasks)
@@ -100,16 +106,16 @@ async function askForTasks(
   { tracker, firstTask }: { tracker: TurnTracker; firstTask: number },
 ): Promise<Answer> {
   const { api, goal, features } = row
-  const left = await tasksIn(tree, row, firstTask)
+  const earlierTasks = await tasksIn(tree, row, firstTask)
   const documents = await documentsIn(tree.path, record.project)
   const request: Omit<PlanRequest, 'template' | 'design'> = {
     project: record.project.name,
     phase: { ...api, goal },
     features,
-    others: othersOf(record, row),
+    others: otherPhases(record, row),
     firstTask,
-    existing: left.map(({ file }) => file),
-    problem: planProblem(left) ?? (await leakIn(tree, drive, null)),
+    existing: earlierTasks.map(({ file }) => file),
+    problem: planProblem(earlierTasks) ?? (await leakInTasks(tree, drive, null)),
     specFiles: documents.files,
     ...productFactsOf(documents, record.project),
     featuresDoc: posix.basename(documents.features),
@@ -129,24 +135,31 @@ async function askForTasks(
   })
 }
 
-const othersOf = ({ phases }: Stage06Memory, { api }: PhaseRow): PlanRequest['others'] =>
-  phases
-    .filter(row => row.api !== api)
-    .map(({ api: { number, name, status }, features }) => ({
-      number,
-      name,
-      status: status === 'merged' ? 'merged' : number < api.number ? 'done' : 'later',
+/** The other phases, as the agent is told of them. */
+function otherPhases({ phases }: Stage06Memory, { api: current }: PhaseRow): PlanRequest['others'] {
+  const statusOf = ({ status, number }: Phase) => {
+    if (status === 'merged') return 'merged'
+    return number < current.number ? 'done' : 'later'
+  }
+  return phases
+    .filter(({ api }) => api !== current)
+    .map(({ api, features }) => ({
+      number: api.number,
+      name: api.name,
+      status: statusOf(api),
       features: features.map(feature => feature.name),
     }))
+}
 
-/** New ones, wherever they are, and what an earlier attempt at this phase has left open. */
+/**
+ * The phase's tasks in the checkout: all from the number `firstTask` on, whatever feature they belong to, and the open ones
+ * that an earlier attempt has left for the phase's features.
+ */
 async function tasksIn({ path }: Tree, { features }: PhaseRow, firstTask: number): Promise<TaskFile[]> {
-  const own = await readFeatureTasks(
-    path,
-    features.map(({ id }) => id),
-  )
-  const fresh = await readNewTasks(path, firstTask)
-  const byFile = new Map([...own, ...fresh].map(task => [task.file, task]))
+  const featureIds = features.map(({ id }) => id)
+  const tasksOfFeatures = await readFeatureTasks(path, featureIds)
+  const newTasks = await readNewTasks(path, firstTask)
+  const byFile = new Map([...tasksOfFeatures, ...newTasks].map(task => [task.file, task]))
   return [...byFile.values()].filter(
     ({ vaskId, vaskStatus }) => Number(vaskId) >= firstTask || !isClosedWord(vaskStatus),
   )
@@ -167,8 +180,9 @@ async function commitTasks(
     body: tasks.map(task => `- ${taskLabel(task)} ${task.title}`).join('\n'),
     paths: [...WRITES, ...(await ignoreBuilt(tree))],
   })
-  const had = row.pr
+
+  const oldPullRequest = row.pr
   await ensurePullRequest(record, drive.run, row)
   const { pr } = row
-  if (pr && pr !== had) tracker.info(`  ✓ PR #${pr.number}${pr.draft ? ' (draft)' : ''} opened`)
+  if (pr && pr !== oldPullRequest) tracker.info(`  ✓ PR #${pr.number}${pr.draft ? ' (draft)' : ''} opened`)
 }

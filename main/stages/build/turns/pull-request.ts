@@ -1,6 +1,6 @@
 // One attempt at making a phase's pull request mergeable: the base branch is merged in, an agent resolves the conflicts and
-// mends what the checks complain of, and the result is pushed. Where there is no pull request, others may have pushed to the
-// phase's branch all the same.
+// mends what the checks complain of, and the result is pushed. A phase without a pull request is merged with what others have
+// pushed to its branch.
 
 import { AGENT_PRODUCT, type TurnTracker } from '../../../agents'
 import { type Failure, messageOf, newFailure } from '../../../core/result'
@@ -13,6 +13,7 @@ import {
 } from '../../../git'
 import type { Drive } from '../../common/drive'
 import { pad2 } from '../../common/record'
+import type { Answer } from '../../common/turn'
 import { isStopped } from '../../common/work'
 import { leakReason, leaksIn } from '../agent/leaks'
 import { type AgentOutcome, parseOutcome } from '../agent/outcome'
@@ -30,10 +31,14 @@ import type { CheckEntry, PullRequestReport } from '../pull-request/records'
 import { commitWork, outdateReport } from './commit'
 import { askToTheEnd, noteStash, withTerminal } from './frame'
 
-const NAMED_FILES = 3
+/** How many files with conflicts are named. */
+const MOST_NAMED = 3
 const LONGEST_SUBJECT = 100
-const REPAIR = /^(?:fix|test|chore|refactor|build|ci)(?:\([^)]*\))?!?: /
 
+/** Subjects that suit a repair: "fix(cart): round the sum" */
+const REPAIR_SUBJECT = /^(?:fix|test|chore|refactor|build|ci)(?:\([^)]*\))?!?: /
+
+/** What this needs of the pull request's report. Without a pull request, there is a nearly empty one. */
 type Report = Readonly<
   Pick<PullRequestReport, 'base' | 'url' | 'mergeable'> & {
     conflicts: readonly PhaseConflict[]
@@ -51,15 +56,20 @@ interface Attempt {
   tree: Tree
   row: PhaseRow
   report: Report
-  /** Under way. */
+  /** The attempt as the phase's row has it. */
   fix: PrFixRow
   tracker: TurnTracker
+  /** The checks that have failed. */
   failing: readonly CheckEntry[]
-  /** What is merged into the phase's branch: "main", "origin/phase-1-cart" */
+  /** What is merged into the phase's branch: "main", "origin/phase-1-cart". Null: nothing is. */
   merging: string | null
+  /** The last commit before the attempt. */
+  head: string | null
+  /** What the agent has cost so far. */
+  costUsd: number
 }
 
-/** Why it didn't work; null when it did, or when the user has stopped it. */
+/** Answers why it didn't work. Null: it did, or the user has stopped it. */
 export async function fixPullRequest(
   record: Stage06Memory,
   drive: Drive,
@@ -69,28 +79,36 @@ export async function fixPullRequest(
 ): Promise<Failure | null> {
   const { run, env } = drive
   const target = phaseTarget(record, row)
-  const before = row.fixes.at(-1)
-  const stopped = before && before.status !== 'done' ? before.reason : null
+  const lastFix = row.fixes.at(-1)
+  const lastStop = lastFix && lastFix.status !== 'done' ? lastFix.reason : null
   const head = await tree.head()
   const failing = report.checks.filter(({ state }) => state === 'failed')
-  const isApart = report.conflicts.length || ['conflicts', 'behind'].includes(report.mergeable)
-  drive.say(isApart ? `Merging ${report.base} into ${row.branch}…` : `Looking at ${row.branch}…`)
-  // A task that stands still has left it: the merge's commit would take it along.
+  const needsBase = report.conflicts.length > 0 || ['conflicts', 'behind'].includes(report.mergeable)
+  drive.say(needsBase ? `Merging ${report.base} into ${row.branch}…` : `Looking at ${row.branch}…`)
+
+  // A task that stands still may have left something in the folder, which the merge's commit would take along.
   if (phaseStatus(record, row) !== 'review') {
     const stash = await stashPhaseWork(target, `${phaseTitle(row)}, begun before a merge`, { env })
     if (stash) noteStash(record, 'what a task had begun', stash)
   }
-  // What lies in the folder goes along, also where no agent is needed.
+  // What else lies in the folder is committed with the merge, also where no agent is needed.
   const leak = leakReason(await leaksIn(tree, drive, head))
   if (leak) return newFailure('blocked', `${nameOfWork(row)} isn’t fixed yet: ${leak}`)
-  const merge = await startBaseMerge(target, { env, withBase: Boolean(isApart) })
-  const n = (before?.n ?? 0) + 1
-  const conflicts = merge?.conflicts ?? []
-  const names = failing.map(({ name }) => name)
-  log(record, run, { type: 'fix-start', ...ofPhase(row), fix: n, conflicts, failing: names })
+
+  const merge = await startBaseMerge(target, { env, withBase: needsBase })
+  const number = (lastFix?.n ?? 0) + 1
+  log(record, run, {
+    type: 'fix-start',
+    ...ofPhase(row),
+    fix: number,
+    conflicts: merge?.conflicts ?? [],
+    failing: failing.map(({ name }) => name),
+  })
   const fix = row.fixes.at(-1)!
-  const scene = { key: fixKey(row.api.number, n), focus: { phase: row.api.number, task: null, fix: n } }
+  const { number: phase } = row.api
+  const scene = { key: fixKey(phase, number), focus: { phase, task: null, fix: number } }
   return withTerminal(record, drive, tree, scene, async tracker => {
+    const merging = merge?.base ?? null
     const attempt: Attempt = {
       record,
       drive,
@@ -100,72 +118,114 @@ export async function fixPullRequest(
       fix,
       tracker,
       failing,
-      merging: merge?.base ?? null,
-    }
-    let costUsd = 0
-    const end = async (outcome: FixOutcome, reason: string | null, commit: string | null = null) => {
-      const { tokens } = tracker
-      tracker.tokens = 0
-      log(record, run, { type: 'fix-end', ...ofPhase(row), fix: n, outcome, reason, costUsd, tokens, commit })
-      if (outcome !== 'done') await giveUp(attempt)
-      patchCost(record, run)
+      merging,
+      head,
+      costUsd: 0,
     }
     try {
-      let proposed: string | null = null
-      if (conflicts.length || failing.length) {
-        const answer = await askForFix(attempt, stopped)
-        costUsd = answer.costUsd
-        await drive.check().catch(() => {})
-        if (isStopped(drive)) {
-          await end('stopped', 'Stopped before it finished.')
-          return null
-        }
-        const { subject, question, ...said } = parseOutcome(answer.text)
-        const blocked = said.blocked ?? question
-        const leaks = await leaksIn(tree, drive, head, { merges: merge !== null })
-        const reason = answer.ok
-          ? (blocked ??
-            (await stillInConflict(attempt)) ??
-            leakReason(leaks) ??
-            (subject ? null : 'It didn’t say whether the fix is finished.'))
-          : answer.error
-        if (reason) {
-          const isBlocked = answer.ok && blocked !== null
-          await end(isBlocked ? 'blocked' : 'failed', reason)
-          const message = isBlocked
-            ? `${AGENT_PRODUCT[answer.engine]} is blocked on ${nameOfWork(row)}: ${reason}`
-            : `The fix didn’t work on ${nameOfWork(row)}: ${reason}`
-          return newFailure(isBlocked ? 'blocked' : 'failed', message, answer.way)
-        }
-        proposed = subject
-      }
-      tracker.completeSteps()
-      fix.steps = stepsOf(tracker, 'active')
-      updateWorking(record, { activity: `Pushing the fix to ${nameOfWork(row)}…` })
-      const made = await commitWork(record, drive, tree, row, tracker, {
-        ...(merge ? mergeMessage(attempt, proposed) : fixMessage(attempt, proposed)),
-        since: head,
-      })
-      if (proposed && !made) {
-        const reason = 'The agent says that it’s done, and changed nothing.'
-        await end('failed', reason)
-        return newFailure('failed', `The fix didn’t work on ${nameOfWork(row)}: ${reason}`)
-      }
-      await end('done', null, made?.sha)
-      outdateReport(row)
-      updatePrBody(record, row)
-      return null
+      return await carryOut(attempt, lastStop)
     } catch (error) {
       if (fix.status === 'running') {
-        const isEnded = isStopped(drive)
-        await end(isEnded ? 'stopped' : 'failed', isEnded ? 'Stopped before it finished.' : messageOf(error))
+        const wasStopped = isStopped(drive)
+        const reason = wasStopped ? STOPPED : messageOf(error)
+        await endAttempt(attempt, wasStopped ? 'stopped' : 'failed', reason)
       }
       throw error
     }
   })
 }
 
-/** What an attempt has left that the application's end has cut off: the next commit would take it along. */
+const STOPPED = 'Stopped before it finished.'
+
+/** Has an agent mend what is broken, then commits and pushes. `lastStop`: why the attempt before this one has stopped. */
+async function carryOut(attempt: Attempt, lastStop: string | null): Promise<Failure | null> {
+  const { record, drive, tree, row, fix, tracker, failing, merging, head } = attempt
+  let proposedSubject: string | null = null
+  if (fix.conflicts.length || failing.length) {
+    const answer = await askForFix(attempt, lastStop)
+    attempt.costUsd = answer.costUsd
+    await drive.check().catch(() => {})
+    if (isStopped(drive)) {
+      await endAttempt(attempt, 'stopped', STOPPED)
+      return null
+    }
+
+    const { subject, blocked, question } = parseOutcome(answer.text)
+    const reason = await whyUnfinished(attempt, answer)
+    if (reason) {
+      const isBlocked = answer.ok && (blocked ?? question) !== null
+      const outcome = isBlocked ? 'blocked' : 'failed'
+      await endAttempt(attempt, outcome, reason)
+      const message = isBlocked
+        ? `${AGENT_PRODUCT[answer.engine]} is blocked on ${nameOfWork(row)}: ${reason}`
+        : `The fix didn’t work on ${nameOfWork(row)}: ${reason}`
+      return newFailure(outcome, message, answer.way)
+    }
+    proposedSubject = subject
+  }
+
+  tracker.completeSteps()
+  fix.steps = stepsOf(tracker, 'active')
+  updateWorking(record, { activity: `Pushing the fix to ${nameOfWork(row)}…` })
+  const message =
+    merging === null ? fixMessage(attempt, proposedSubject) : mergeMessage(attempt, proposedSubject)
+  const commit = await commitWork(record, drive, tree, row, tracker, { ...message, since: head })
+  if (proposedSubject && !commit) {
+    const reason = 'The agent says that it’s done, and changed nothing.'
+    await endAttempt(attempt, 'failed', reason)
+    return newFailure('failed', `The fix didn’t work on ${nameOfWork(row)}: ${reason}`)
+  }
+  await endAttempt(attempt, 'done', null, commit?.sha)
+  outdateReport(row)
+  updatePrBody(record, row)
+  return null
+}
+
+/** Why the agent's work can't be committed. Null: it can. */
+async function whyUnfinished(attempt: Attempt, answer: Answer): Promise<string | null> {
+  const { drive, tree, head, merging } = attempt
+  const leaks = await leaksIn(tree, drive, head, { merges: merging !== null })
+  if (!answer.ok) return answer.error
+  const { subject, blocked, question } = parseOutcome(answer.text)
+  return (
+    blocked ??
+    question ??
+    (await stillInConflict(attempt)) ??
+    leakReason(leaks) ??
+    (subject ? null : 'It didn’t say whether the fix is finished.')
+  )
+}
+
+async function endAttempt(
+  attempt: Attempt,
+  outcome: FixOutcome,
+  reason: string | null,
+  commit: string | null = null,
+): Promise<void> {
+  const { record, drive, row, fix, tracker, costUsd } = attempt
+  const { tokens } = tracker
+  tracker.tokens = 0
+  log(record, drive.run, {
+    type: 'fix-end',
+    ...ofPhase(row),
+    fix: fix.n,
+    outcome,
+    reason,
+    costUsd,
+    tokens,
+    commit,
+  })
+  if (outcome !== 'done') {
+    const stash = await stashFix(record, drive, row, fix).catch(() => null)
+    if (stash) tracker.info(`  · what was changed is in git stash: ${stash}`)
+  }
+  patchCost(record, drive.run)
+}
+
+/**
+ * Ends an attempt that was cut off with the application. What it has left in the folder is put into git's stash: the next
+ * commit would take it along.
+ */
 export async function giveUpFix(
   record: Stage06Memory,
   drive: Pick<Drive, 'run' | 'env'>,
@@ -173,31 +233,24 @@ export async function giveUpFix(
 ): Promise<void> {
   const fix = row.fixes.at(-1)
   if (fix?.status !== 'running') return
-  const stash = await keepApart(record, drive, row, fix)
-  const reason = [
-    'Interrupted before it finished.',
-    stash && `What it had changed is in git stash: “${stash}”.`,
-  ]
-    .filter(Boolean)
-    .join(' ')
-  const spent = { costUsd: 0, tokens: 0, commit: null }
+  const stash = await stashFix(record, drive, row, fix)
+  const whereChangesAre = stash ? ` What it had changed is in git stash: “${stash}”.` : ''
   log(record, drive.run, {
     type: 'fix-end',
     ...ofPhase(row),
     fix: fix.n,
     outcome: 'stopped',
-    reason,
-    ...spent,
+    reason: `Interrupted before it finished.${whereChangesAre}`,
+    costUsd: 0,
+    tokens: 0,
+    commit: null,
   })
 }
 
-async function giveUp({ record, drive, row, fix, tracker }: Attempt): Promise<void> {
-  const name = await keepApart(record, drive, row, fix).catch(() => null)
-  if (name) tracker.info(`  · what was changed is in git stash: ${name}`)
-}
-
-/** The merge goes with it. */
-const keepApart = (
+/**
+ * Puts all that the attempt has changed into git's stash, which also ends a merge that is under way. Answers the stash's name.
+ */
+const stashFix = (
   record: Stage06Memory,
   { env }: Pick<Drive, 'env'>,
   row: PhaseRow,
@@ -206,19 +259,22 @@ const keepApart = (
   stashPhaseWork(phaseTarget(record, row), `${nameOfWork(row)} fix ${n} (not committed)`, { env })
 
 async function stillInConflict({ record, row, fix }: Attempt): Promise<string | null> {
-  const left = await unresolvedConflicts(phaseTarget(record, row), fix.conflicts)
-  const more = left.length > NAMED_FILES ? '…' : ''
-  return left.length ? `Conflicts are still in ${left.slice(0, NAMED_FILES).join(', ')}${more}.` : null
+  const paths = await unresolvedConflicts(phaseTarget(record, row), fix.conflicts)
+  if (!paths.length) return null
+  const more = paths.length > MOST_NAMED ? '…' : ''
+  return `Conflicts are still in ${paths.slice(0, MOST_NAMED).join(', ')}${more}.`
 }
 
-function askForFix(attempt: Attempt, stopped: string | null) {
+function askForFix(attempt: Attempt, lastStop: string | null): Promise<Answer> {
   const { record, drive, tree, row, report, fix, tracker, failing, merging } = attempt
   const showSteps = () => {
     fix.steps = stepsOf(tracker, 'pending')
     store.emit(record)
   }
   showSteps()
-  const known = new Map(report.conflicts.map(conflict => [conflict.path, conflict]))
+
+  const conflictAt = new Map(report.conflicts.map(conflict => [conflict.path, conflict]))
+  const conflicts = fix.conflicts.map(path => conflictAt.get(path) ?? { path, reason: null, lockfile: false })
   const label = nameOfWork(row)
   return askToTheEnd(
     record,
@@ -235,10 +291,10 @@ function askForFix(attempt: Attempt, stopped: string | null) {
         pullRequest: row.pr && { number: row.pr.number, url: report.url },
         base: report.base,
         merging: merging ?? report.base,
-        conflicts: fix.conflicts.map(path => known.get(path) ?? { path, reason: null, lockfile: false }),
+        conflicts,
         failing,
         attempt: fix.n,
-        stopped,
+        stopped: lastStop,
       }),
       appendSystemPrompt: PULL_REQUEST_PROTOCOL,
       activity: ({ name }) => `${name} is fixing ${label}…`,
@@ -260,7 +316,7 @@ const mergeMessage = ({ row, report, fix, merging }: Attempt, proposed: AgentOut
 
 function fixMessage({ record, row, fix }: Attempt, proposed: AgentOutcome['subject']) {
   const names = fix.failing.join(', ')
-  const own = `fix(stage-${pad2(record.stage.number)}): make ${nameOfWork(row)} pass ${names || 'CI'}`
-  const subject = proposed && REPAIR.test(proposed) ? proposed : own
+  const fallback = `fix(stage-${pad2(record.stage.number)}): make ${nameOfWork(row)} pass ${names || 'CI'}`
+  const subject = proposed && REPAIR_SUBJECT.test(proposed) ? proposed : fallback
   return { subject: subject.slice(0, LONGEST_SUBJECT), body: names && `Failing checks: ${names}.` }
 }

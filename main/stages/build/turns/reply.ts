@@ -1,5 +1,4 @@
-// What the agent has answered to the user's messages: found among all that it says in a turn, and put into the task's
-// conversation.
+// Finds the agent's answer to the user's messages among all that it says in a turn, and puts it into the task's conversation.
 
 import { randomUUID } from 'node:crypto'
 import type { TurnEvent } from '../../../agents'
@@ -9,9 +8,10 @@ import type { Stage06Memory } from '../phases/memory'
 import type { CommitInfo, PhaseRow, ReplyKind, TaskMessage, TaskRow } from '../phases/records'
 import { log, ofPhase } from '../phases/store'
 
-const LONGEST = 4000
+const LONGEST_REPLY = 4000
 
-const WITHOUT_WORDS: Partial<Record<ReplyKind, string>> = { changed: 'Done.', noted: 'Noted.' }
+/** What the user reads when the agent has said nothing. */
+const DEFAULT_TEXT: Partial<Record<ReplyKind, string>> = { changed: 'Done.', noted: 'Noted.' }
 
 export interface NewReply {
   /** The messages that it answers. */
@@ -20,7 +20,7 @@ export interface NewReply {
   text: string
   question?: string | null
   commit?: CommitInfo | null
-  /** What the task has changed, when that is more now. */
+  /** All files that the task has changed, when the reply comes with further changes. */
   files?: string[]
   costUsd?: number
   tokens?: number
@@ -32,7 +32,7 @@ export const logReply = (
   run: Run,
   row: PhaseRow,
   task: TaskRow,
-  { to, kind, text, question = null, commit = null, files, ...rest }: NewReply,
+  { to, kind, text, question = null, commit = null, files, ...spent }: NewReply,
 ): void =>
   log(record, run, {
     type: 'reply',
@@ -41,49 +41,56 @@ export const logReply = (
     id: randomUUID(),
     to: to.map(({ id }) => id),
     kind,
-    text: (text.trim() || (WITHOUT_WORDS[kind] ?? '')).slice(0, LONGEST),
+    text: (text.trim() || (DEFAULT_TEXT[kind] ?? '')).slice(0, LONGEST_REPLY),
     question,
     commit,
     files,
-    costUsd: rest.costUsd ?? 0,
-    tokens: rest.tokens ?? 0,
-    sessionId: rest.sessionId ?? null,
+    costUsd: spent.costUsd ?? 0,
+    tokens: spent.tokens ?? 0,
+    sessionId: spent.sessionId ?? null,
   })
 
-/** `said`: what was handed to the agent while it works, word for word. */
-export function replyCollector(said: ReadonlyMap<string, TaskMessage> = new Map()) {
+/**
+ * Listens to a turn. `liveMessages` are the messages that are handed to the agent while it works, by the text that it gets: its
+ * session repeats that text once the agent has read it, and what follows is the reply.
+ */
+export function replyCollector(liveMessages: ReadonlyMap<string, TaskMessage> = new Map()) {
   const texts: string[] = []
   const read = new Set<TaskMessage>()
-  let isBegun = false
-  let from: number | null = null
+  let hasSessionBegun = false
+  /** The index of the reply's first text. Null: there is no reply yet. */
+  let replyStart: number | null = null
   const startNow = () => {
-    from ??= texts.length
+    replyStart ??= texts.length
   }
   return {
+    /** The live messages that the agent has read. */
     read,
     /** What the agent says from here on belongs to the reply. */
     startNow,
-    /** The agent is asked once more. What comes before it begins isn't its own. */
+    /** To be called before the agent's next turn in the same session. */
     again() {
-      isBegun = false
+      hasSessionBegun = false
     },
     feed({ type, subtype, isReplay, parent_tool_use_id, message }: TurnEvent): void {
       const { content } = (message ?? {}) as { content?: unknown }
-      if (type === 'system' && subtype === 'init') isBegun = true
+      if (type === 'system' && subtype === 'init') hasSessionBegun = true
       if (type === 'user' && isReplay) {
-        const heard = typeof content === 'string' ? said.get(content) : undefined
-        if (!heard) return
-        read.add(heard)
+        const message = typeof content === 'string' ? liveMessages.get(content) : undefined
+        if (!message) return
+        read.add(message)
         startNow()
       }
-      // Before its beginning, a session repeats what was said in it earlier.
-      if (!isBegun || type !== 'assistant' || parent_tool_use_id || !Array.isArray(content)) return
+
+      // Before it begins, a session repeats what was said in it earlier. What helpers of the agent say isn't for the user.
+      const isAgentsWord = type === 'assistant' && !parent_tool_use_id
+      if (!hasSessionBegun || !isAgentsWord || !Array.isArray(content)) return
       for (const item of content) {
         if (item?.type === 'text' && typeof item.text === 'string' && item.text.trim()) {
           texts.push(item.text.trim())
         }
       }
     },
-    reply: (): string => replyText(from === null ? '' : texts.slice(from).join('\n\n')),
+    reply: (): string => replyText(replyStart === null ? '' : texts.slice(replyStart).join('\n\n')),
   }
 }

@@ -1,5 +1,5 @@
-// What others have pushed to the stage's own branch, or to the base branch, conflicts with what was mended: an agent brings them
-// together. The merge of the round takes it from there.
+// Has an agent solve the conflicts between the fixes of later stages' findings and what others have pushed, to the stage's own
+// branch or to the base branch. Afterwards, the round can merge its fixes.
 
 import { Failed, newFailure } from '../../../core/result'
 import {
@@ -17,15 +17,16 @@ import { parseOutcome } from '../agent/outcome'
 import { PULL_REQUEST_PROTOCOL, pullRequestPrompt } from '../agent/pull-request-prompt'
 import { TASK_TURN } from '../agent/tools'
 import type { Stage06Memory } from '../phases/memory'
+import type { FixOutcome } from '../phases/records'
 import { patchCost } from '../phases/service'
 import { log, updateWorking } from '../phases/store'
 import { fixTaskKey } from '../phases/terminal'
 import { askToTheEnd, withTerminal } from './frame'
 
-/** Others' commits on the same branch are merged first, then the base branch. */
+/** Usually there are two: others' commits on the same branch, then the base branch. Somebody may push again meanwhile. */
 const MOST_MERGES = 3
 
-/** Throws when it doesn't work: the merge is given up then, and what was done of it waits in git's stash. */
+/** Throws when it doesn't work. The merge is given up then, and what the agent has done of it is kept in git's stash. */
 export async function joinOthers(record: Stage06Memory, drive: Drive, tree: Tree): Promise<void> {
   const { run, env } = drive
   const target = targetOf(record)
@@ -47,12 +48,15 @@ export async function joinOthers(record: Stage06Memory, drive: Drive, tree: Tree
 }
 
 interface Conflict {
-  /** "main", "origin/plovin/stage-06-implementation" */
+  /** What is merged in: "main", "origin/plovin/stage-06-implementation" */
   from: string
+  /** Paths of the files with conflicts. */
   conflicts: string[]
+  /** The last commit before the merge. */
   head: string | null
 }
 
+/** Stands for the merge where other turns have the name and the id of a task. */
 const LABEL = 'Merge'
 
 async function resolve(
@@ -61,6 +65,16 @@ async function resolve(
   tree: Tree,
   { from, conflicts, head }: Conflict,
 ): Promise<void> {
+  /** Why the merge can't be concluded. Null: it can. */
+  const whyUnfinished = async (text: string, unresolved: readonly string[]) => {
+    const { subject, blocked, question } = parseOutcome(text)
+    if (blocked ?? question) return blocked ?? question
+    if (unresolved.length) return `conflicts are still in ${unresolved.join(', ')}.`
+    const leak = leakReason(await leaksIn(tree, drive, head, { merges: true }))
+    if (leak) return leak
+    return subject ? null : 'the agent didn’t say whether the merge is finished.'
+  }
+
   const scene = { key: fixTaskKey(LABEL), focus: null }
   await withTerminal(record, drive, tree, scene, async tracker => {
     updateWorking(record, { task: null, planning: false, fixing: true, activity: `Merging ${from}…` })
@@ -91,21 +105,23 @@ async function resolve(
       { label: LABEL },
     )
     await drive.check().catch(() => {})
-    const { subject, blocked, question } = parseOutcome(answer.text)
-    const left = await unresolvedConflicts(targetOf(record), conflicts)
-    const reason = answer.ok
-      ? (blocked ??
-        question ??
-        (left.length ? `conflicts are still in ${left.join(', ')}.` : null) ??
-        leakReason(await leaksIn(tree, drive, head, { merges: true })) ??
-        (subject ? null : 'the agent didn’t say whether the merge is finished.'))
-      : answer.error
-    const stopped = isStopped(drive)
-    const outcome = stopped ? 'stopped' : reason ? 'failed' : 'done'
+
+    const unresolved = await unresolvedConflicts(targetOf(record), conflicts)
+    const reason = answer.ok ? await whyUnfinished(answer.text, unresolved) : answer.error
+    let outcome: FixOutcome = reason ? 'failed' : 'done'
+    if (isStopped(drive)) outcome = 'stopped'
     const { tokens, model } = tracker
     tracker.tokens = 0
-    const spent = { costUsd: answer.costUsd, tokens, model }
-    log(record, drive.run, { type: 'fix-task-end', taskId: LABEL, outcome, reason, commit: null, ...spent })
+    log(record, drive.run, {
+      type: 'fix-task-end',
+      taskId: LABEL,
+      outcome,
+      reason,
+      commit: null,
+      costUsd: answer.costUsd,
+      tokens,
+      model,
+    })
     patchCost(record, drive.run)
     drive.signal.throwIfAborted()
     if (reason) throw new Failed(newFailure('failed', `Couldn’t merge ${from}: ${reason}`, answer.way))

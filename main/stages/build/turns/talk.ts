@@ -1,4 +1,4 @@
-// The user writes about a task: its agent answers, takes note, or changes once more what is done.
+// Answers what the user writes about a task: its agent replies, takes note, or changes the finished task once more.
 
 import { plural } from '../../../../common/amounts'
 import { AGENT_PRODUCT, type TurnEvent, type TurnTracker } from '../../../agents'
@@ -31,6 +31,7 @@ import { filesOfProduct, isUntouched } from './task-end'
 
 const LONGEST_QUOTE = 200
 
+/** What every step of such a turn needs. */
 interface Talk {
   record: Stage06Memory
   drive: Drive
@@ -39,19 +40,24 @@ interface Talk {
   task: TaskRow
   messages: readonly TaskMessage[]
   tracker: TurnTracker
+  /** "VASK-7" */
   label: string
-  /** The agent is to change files. */
+  /** The messages want the agent to change files. */
   reworks: boolean
-  /** The last commit before. */
+  /** The last commit before the rework. */
   head: string | null
-  /** The files that it has changed, while another task's half-done work lies beside them. Null: all are its own. */
+  /**
+   * The files that the agent has changed, when another task's half-done work lies beside them. Null: all changed files are the
+   * agent's.
+   */
   own: string[] | null
-  /** What the agent has said, and something behind it. */
+  /** What the agent has said, with `more` below it. */
   words(more?: string): string
-  reply(given: Omit<NewReply, 'to'>): void
+  /** Logs the agent's reply, together with what the turn has cost. */
+  reply(reply: Omit<NewReply, 'to'>): void
 }
 
-/** Whatever comes of it stands in the task's conversation. */
+/** Runs the turn. Its result, also a failure, stands in the task's conversation. */
 export async function talkTurn(
   record: Stage06Memory,
   drive: Drive,
@@ -71,50 +77,61 @@ export async function talkTurn(
   }
   updateWorking(record, { phase, task: vaskId, planning: false, talking: true, liveInput: false })
   await withTerminal(record, drive, tree, scene, async tracker => {
-    const about = messages.length === 1 ? 'your message' : `your ${messages.length} messages`
-    tracker.info(`● ${reworks ? 'Rework' : 'Reply'} — ${about}`)
-    const said = replyCollector()
-    said.startNow()
+    const whatIsAnswered = messages.length === 1 ? 'your message' : `your ${messages.length} messages`
+    tracker.info(`● ${reworks ? 'Rework' : 'Reply'} — ${whatIsAnswered}`)
+    const replies = replyCollector()
+    replies.startNow()
+
     if (reworks && !task.rework) {
-      const begun = { others: await tree.changedFiles(), head: await tree.head() }
-      log(record, drive.run, { type: 'rework-start', ...ofPhase(row), task: vaskId, ...begun })
+      const changedBefore = await tree.changedFiles()
+      const headBefore = await tree.head()
+      log(record, drive.run, {
+        type: 'rework-start',
+        ...ofPhase(row),
+        task: vaskId,
+        others: changedBefore,
+        head: headBefore,
+      })
     }
     const rework = reworks ? task.rework : null
-    const before = rework?.others ?? []
-    // The application may have ended right behind the commit, and that on another computer.
-    const begunAt = rework?.head && (await tree.show(rework.head)) ? rework.head : null
-    const head = begunAt ?? (await tree.head())
+    const others = rework?.others ?? []
+    // An earlier turn of the rework may have been cut off right behind its commit, which still counts as the rework's. On
+    // another computer, the commit that the rework began with may be missing.
+    const reworkHead = rework?.head && (await tree.show(rework.head)) ? rework.head : null
+    const head = reworkHead ?? (await tree.head())
+
     const turn = { record, drive, tree, row, task, messages, tracker, label, reworks, head }
-    const started = Date.now()
-    const answer = await askAbout(turn, said.feed)
-    const outside = await writtenOutside(tree, tracker, started)
+    const startedAt = Date.now()
+    const answer = await askAbout(turn, replies.feed)
+    const outside = await writtenOutside(tree, tracker, startedAt)
     await drive.check().catch(() => {})
     if (reworks) await ignoreMasses(tree, { say: line => tracker.info(line) })
-    const isBegun = (other: TaskRow) => other !== task && other.startedAt && !closed(other.status)
-    const others = new Set(before)
-    const isOwn = (path: string) => !others.has(path) || tracker.files.has(path)
-    const own =
-      before.length && row.tasks.some(isBegun) ? (await tree.changedFiles(head)).filter(isOwn) : null
+
+    const isHalfDone = (other: TaskRow) => other !== task && other.startedAt !== null && !closed(other.status)
+    const isAgents = (path: string) => !others.includes(path) || tracker.files.has(path)
+    const hasOthersWork = others.length > 0 && row.tasks.some(isHalfDone)
+    const own = hasOthersWork ? (await tree.changedFiles(head)).filter(isAgents) : null
     const talk: Talk = {
       ...turn,
       own,
-      words: more => [said.reply(), more, describeOutside(outside)].filter(Boolean).join('\n\n'),
-      reply(given) {
+      words: more => [replies.reply(), more, describeOutside(outside)].filter(Boolean).join('\n\n'),
+      reply(reply) {
         const { tokens } = tracker
         tracker.tokens = 0
         const spent = { costUsd: answer.costUsd, tokens, sessionId: answer.sessionId }
-        logReply(record, drive.run, row, task, { to: messages, ...given, ...spent })
+        logReply(record, drive.run, row, task, { to: messages, ...reply, ...spent })
         patchCost(record, drive.run)
       },
     }
-    const { subject, question, ...end } = parseOutcome(answer.text)
-    const isHalf = reworks && !subject && !question && !(await isUntouched(tree, head, before))
-    // Also of what waits for an answer: the agent may have committed it.
-    const leak = reworks && leakReason(await leaksIn(tree, drive, head, own ? { paths: own } : {}))
+
+    const { subject, question, ...outcome } = parseOutcome(answer.text)
+    const isUnclear = reworks && !subject && !question && !(await isUntouched(tree, head, others))
+    // Searched also when the agent asks something: it may have committed by itself, and such a commit is undone then.
+    const leak = reworks ? leakReason(await leaksIn(tree, drive, head, own ? { paths: own } : {})) : null
     const blocked =
-      end.blocked ??
-      (isHalf ? 'It didn’t say whether the change is finished.' : null) ??
-      (question ? null : leak || null)
+      outcome.blocked ??
+      (isUnclear ? 'It didn’t say whether the change is finished.' : null) ??
+      (question ? null : leak)
     if (isStopped(drive) || !answer.ok || blocked) {
       await breakOff(talk, answer, blocked)
     } else if (question) {
@@ -126,6 +143,7 @@ export async function talkTurn(
   })
 }
 
+/** Asks the task's agent. Only for a rework it may change files. */
 async function askAbout(
   turn: Omit<Talk, 'own' | 'words' | 'reply'>,
   onEvent: (event: TurnEvent) => void,
@@ -134,9 +152,10 @@ async function askAbout(
   const { sessionId, model, commit } = task
   const unfinished = task.status !== 'done'
   const change = reworks || !commit ? null : await tree.show(commit)
-  const promptFor = (resumed: boolean) =>
+  const promptFor = ({ resumed }: { resumed: boolean }) =>
     talkPrompt({ task, messages: asInput(messages), commit, change, resumed, unfinished })
-  return (reworks ? askToTheEnd : askInTerminal)(
+  const runTurn = reworks ? askToTheEnd : askInTerminal
+  return runTurn(
     record,
     drive,
     tree,
@@ -148,8 +167,8 @@ async function askAbout(
       integrations: reworks ? 'task' : 'plan',
       question: messages.map(({ id }) => id),
       head,
-      prompt: promptFor(sessionId !== null),
-      anew: promptFor(false),
+      prompt: promptFor({ resumed: sessionId !== null }),
+      anew: promptFor({ resumed: false }),
       appendSystemPrompt: reworks ? REWORK_PROTOCOL : TALK_PROTOCOL,
       activity: ({ name }) => `${label} · ${name} is ${reworks ? 'reworking the task' : 'replying'}…`,
       onEvent,
@@ -158,47 +177,52 @@ async function askAbout(
   )
 }
 
+/** Ends a turn that was stopped, has failed or is blocked. What was changed goes into git's stash. */
 async function breakOff(talk: Talk, { ok, error }: Answer, blocked: string | null): Promise<void> {
   const { record, drive, tree, row, tracker, label, reworks, own, words, reply } = talk
   const { env } = drive
   const name = `${label} rework (not committed)`
-  const keepApart = () =>
+  const stashRework = () =>
     own ? tree.stash(name, own) : stashPhaseWork(phaseTarget(record, row), name, { env })
-  const stash = reworks ? await keepApart().catch(() => null) : null
+  const stash = reworks ? await stashRework().catch(() => null) : null
   if (stash) tracker.info('  · the unfinished rework is in git stash')
-  const kept = (text: string) =>
+  const withStash = (text: string) =>
     stash ? `${text}\n\nThe unfinished rework is in git stash: “${stash}”.` : text
+
   if (isStopped(drive)) {
     tracker.info('  ✗ stopped')
-    reply({ kind: 'stopped', text: kept('Stopped before it answered.') })
+    reply({ kind: 'stopped', text: withStash('Stopped before it answered.') })
   } else if (ok) {
     tracker.info(`  ✗ blocked: ${blocked}`)
-    reply({ kind: 'blocked', text: kept(words(`${blocked}`)) })
+    reply({ kind: 'blocked', text: withStash(words(`${blocked}`)) })
   } else {
     tracker.info(`  ✗ ${error}`)
-    reply({ kind: 'failed', text: kept(`It didn’t finish: ${error}`) })
+    reply({ kind: 'failed', text: withStash(`It didn’t finish: ${error}`) })
   }
 }
 
+/** Ends a turn that has gone well: commits the rework, if there is one. */
 async function conclude(talk: Talk, subject: string | null): Promise<void> {
   const { record, row, task, messages, tracker, label, reworks, words, reply } = talk
-  const made = reworks ? await commitRework(talk, subject).catch(messageOf) : null
-  if (typeof made === 'string') {
-    tracker.info(`  ✗ couldn’t commit: ${made}`)
-    reply({ kind: 'failed', text: words(`Plovin couldn’t commit the rework: ${made}`) })
+  const commitOrError = reworks ? await commitRework(talk, subject).catch(messageOf) : null
+  if (typeof commitOrError === 'string') {
+    tracker.info(`  ✗ couldn’t commit: ${commitOrError}`)
+    reply({ kind: 'failed', text: words(`Plovin couldn’t commit the rework: ${commitOrError}`) })
     return
   }
-  const kind = replyKind(messages, made !== null)
-  if (!made) {
+
+  const commit = commitOrError
+  const kind = replyKind(messages, commit !== null)
+  if (!commit) {
     tracker.info(`✓ ${kind === 'noted' ? 'noted' : 'answered'} · no code changes`)
     reply({ kind, text: words() })
     return
   }
   tracker.info(
-    `✓ ${label} reworked · ${plural(made.files.length, 'file')} · +${made.additions} −${made.deletions}`,
+    `✓ ${label} reworked · ${plural(commit.files.length, 'file')} · +${commit.additions} −${commit.deletions}`,
   )
-  const files = [...new Set([...task.files, ...filesOfProduct(made.files)])]
-  reply({ kind, text: words(), commit: kind === 'changed' ? commitInfo(made) : null, files })
+  const files = [...new Set([...task.files, ...filesOfProduct(commit.files)])]
+  reply({ kind, text: words(), commit: kind === 'changed' ? commitInfo(commit) : null, files })
   syncTask(record, task, { filesChanged: files })
   outdateReport(row)
 }

@@ -1,4 +1,4 @@
-// What the agent of a task is told, at its beginning and while it works.
+// Runs the agent that builds a task, and hands it what the user writes meanwhile.
 
 import type { Ask, Conversation } from '../../common/turn'
 import { isStopped } from '../../common/work'
@@ -18,20 +18,26 @@ import { designOf, documentsIn, productFactsOf } from './documents'
 import { askToTheEnd } from './frame'
 import type { TaskTurn, Work } from './task-end'
 
+/** How many of the tasks that come later the agent is told of. */
 const NEXT_TASKS = 6
+
+/** How many files that were changed before the task the log keeps. */
 const MOST_OTHERS = 200
 
-/** One turn, and another one for as long as there are messages that it couldn't hear while it was at work. */
+/**
+ * Runs the agent's turn, and another one for as long as there are messages that it couldn't hear while it was at work.
+ * `firstMessages` are those with which it goes on after it had stopped. `liveMessages` gets those that it is handed while it
+ * works, by the text that it gets.
+ */
 export async function askForTask(
   turn: TaskTurn,
   resumed: Conversation | null,
-  asked: readonly TaskMessage[],
-  heard: Map<string, TaskMessage>,
+  firstMessages: readonly TaskMessage[],
+  liveMessages: Map<string, TaskMessage>,
 ): Promise<Work> {
-  const { record, drive, tree, row, task, tracker, label, replies: said, heardMessages: handled } = turn
+  const { record, drive, tree, row, task, tracker, label, others, replies } = turn
   const promptOf = await taskPrompts(turn, task.startedAt ? { reason: task.reason } : undefined)
-  let messages = asked.length ? asked : queued(task)
-  const { others } = turn
+  let messages = firstMessages.length ? firstMessages : queued(task)
   log(record, drive.run, {
     type: 'task-start',
     ...ofPhase(row),
@@ -42,23 +48,6 @@ export async function askForTask(
   syncTask(record, task)
 
   const live: LiveTurn = { phase: row.api.number, task: task.vaskId, say: null }
-  const take = (message: TaskMessage) => {
-    message.status = 'sent'
-    handled.add(message)
-  }
-  const onSay: Ask['onSay'] = say => {
-    live.say =
-      say &&
-      (message => {
-        const text = liveMessage(message)
-        if (!say(text)) return false
-        heard.set(text, message)
-        take(message)
-        return true
-      })
-    updateWorking(record, { liveInput: say !== null })
-  }
-
   record.live = live
   updateWorking(record, {
     phase: live.phase,
@@ -67,16 +56,18 @@ export async function askForTask(
     talking: false,
     liveInput: false,
   })
+
   let conversation = resumed
   let costUsd = 0
   const texts: string[] = []
-  let leaked: Leak[] | null = null
+  /** The secrets that the last turn has written into files. The next one takes them out. */
+  let leaks: Leak[] | null = null
   try {
     for (;;) {
-      for (const message of messages) take(message)
-      if (messages.length) said.startNow()
-      const word = conversation === resumed ? 'reply' : 'message'
-      const doing = conversation ? `reading your ${word}` : 'reading the task'
+      for (const message of messages) markAsSent(turn, message)
+      if (messages.length) replies.startNow()
+      const whatIsRead = conversation === resumed ? 'reply' : 'message'
+      const activity = conversation ? `reading your ${whatIsRead}` : 'reading the task'
       const answer = await askToTheEnd(
         record,
         drive,
@@ -88,75 +79,107 @@ export async function askForTask(
           taskId: task.apiId,
           integrations: 'task',
           ...promptOf(messages, conversation),
-          ...(leaked && { prompt: leakPrompt(leaked) }),
-          question: [row.api.id, task.vaskId, task.finishedAt, messages.map(({ id }) => id), leaked],
+          ...(leaks && { prompt: leakPrompt(leaks) }),
+          question: [row.api.id, task.vaskId, task.finishedAt, messages.map(({ id }) => id), leaks],
           appendSystemPrompt: TASK_PROTOCOL,
-          activity: ({ name }) => `${label} · ${name} is ${doing}…`,
-          onEvent: said.feed,
-          onSay,
+          activity: ({ name }) => `${label} · ${name} is ${activity}…`,
+          onEvent: replies.feed,
+          onSay: takeLiveMessages(turn, live, liveMessages),
         }),
         { label, conversation, onSteps: () => turn.showSteps('pending') },
       )
       costUsd += answer.costUsd
       texts.push(answer.text)
-      for (const message of heard.values()) {
-        if (!said.read.has(message)) {
-          message.status = 'queued'
-          handled.delete(message)
-        }
-      }
-      heard.clear()
+      queueUnread(turn, liveMessages)
+
       const sessionId = answer.sessionId ?? conversation?.id
       const work = { answer: { ...answer, sessionId: sessionId ?? null }, costUsd, text: texts.join('\n\n') }
       if (!answer.ok || !sessionId || isStopped(drive)) return work
+
       await store.readOn(record, drive.run)
       messages = queued(task)
-      const isTold: boolean = leaked !== null
-      leaked = null
+      // An agent that has just been told of leaks isn't told again: if any are left, the task ends with them.
+      const wasToldOfLeaks: boolean = leaks !== null
+      leaks = null
       if (!messages.length) {
-        const leaks: Leak[] =
-          isTold || !parseOutcome(answer.text).subject ? [] : await leaksIn(tree, drive, turn.head)
-        if (!leaks.length) return work
-        leaked = leaks
-        tracker.info(`✗ ${leakReason(leaks)}`)
+        const isFinished = parseOutcome(answer.text).subject !== null
+        const newLeaks: Leak[] = isFinished && !wasToldOfLeaks ? await leaksIn(tree, drive, turn.head) : []
+        if (!newLeaks.length) return work
+        leaks = newLeaks
+        tracker.info(`✗ ${leakReason(newLeaks)}`)
       }
       conversation = { id: sessionId, model: answer.model }
-      said.again()
+      replies.again()
     }
   } finally {
     if (record.live === live) record.live = null
   }
 }
 
-/** Each turn has the whole task at hand too, in case that the agent's session is gone. */
+function markAsSent({ heardMessages }: TaskTurn, message: TaskMessage): void {
+  message.status = 'sent'
+  heardMessages.add(message)
+}
+
+/** While the agent can hear, lets it have what the user writes. */
+function takeLiveMessages(
+  turn: TaskTurn,
+  live: LiveTurn,
+  liveMessages: Map<string, TaskMessage>,
+): Ask['onSay'] {
+  return say => {
+    const hand = (message: TaskMessage) => {
+      const text = liveMessage(message)
+      if (!say?.(text)) return false
+      liveMessages.set(text, message)
+      markAsSent(turn, message)
+      return true
+    }
+    live.say = say && hand
+    updateWorking(turn.record, { liveInput: say !== null })
+  }
+}
+
+/** Messages that the agent was handed, but hasn't read before its turn ended, wait for the next one. */
+function queueUnread({ replies, heardMessages }: TaskTurn, liveMessages: Map<string, TaskMessage>): void {
+  for (const message of liveMessages.values()) {
+    if (replies.read.has(message)) continue
+    message.status = 'queued'
+    heardMessages.delete(message)
+  }
+  liveMessages.clear()
+}
+
+/**
+ * Makes the prompts of the task's turns. A turn that goes on with a session has the whole task at hand as well, in case that
+ * the session is gone.
+ */
 async function taskPrompts({ record, tree, row, task }: TaskTurn, stopped: TaskRequest['stopped']) {
   const documents = await documentsIn(tree.path, record.project)
-  const at = row.tasks.indexOf(task)
+  const nextTasks = row.tasks.slice(row.tasks.indexOf(task) + 1).filter(({ status }) => !closed(status))
   const request = {
     project: record.project.name,
     phase: row.api,
     task,
     done: row.tasks.filter(({ status }) => status === 'done').map(taskName),
-    next: row.tasks
-      .slice(at + 1)
-      .filter(({ status }) => !closed(status))
-      .slice(0, NEXT_TASKS)
-      .map(taskName),
+    next: nextTasks.slice(0, NEXT_TASKS).map(taskName),
     notes: phaseNotes(row, task),
     ...productFactsOf(documents, record.project),
   }
   return (
-    written: readonly TaskMessage[],
+    newMessages: readonly TaskMessage[],
     conversation: Conversation | null,
   ): Pick<Ask, 'prompt' | 'anew'> => {
-    const messages = asInput(written)
-    const whole: Ask['prompt'] = kit =>
+    const messages = asInput(newMessages)
+    const wholePrompt: Ask['prompt'] = kit =>
       taskPrompt({
         ...request,
         design: designOf(documents, kit),
         messages,
         stopped: stopped ?? (conversation ? { reason: null } : undefined),
       })
-    return conversation ? { prompt: resumePrompt(task, messages), anew: whole } : { prompt: whole }
+    return conversation
+      ? { prompt: resumePrompt(task, messages), anew: wholePrompt }
+      : { prompt: wholePrompt }
   }
 }

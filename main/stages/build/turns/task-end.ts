@@ -1,4 +1,4 @@
-// The agent's last word on a task decides: its work is committed, waits for an answer, or can't go on.
+// Ends a task's turn as the agent's last word says: its work is committed, waits for an answer, or can't go on.
 
 import { isAbsolute } from 'node:path'
 import { plural } from '../../../../common/amounts'
@@ -20,7 +20,7 @@ import { writeTaskStatus } from '../tasks/status'
 import { commitWork } from './commit'
 import { logReply, type replyCollector } from './reply'
 
-/** What an agent has written outside the checkout is told apart from the task's files. */
+/** Those of the files that belong to the product: no documents of the stages, and nothing outside the checkout. */
 export const filesOfProduct = (files: Iterable<string>): string[] =>
   [...files].filter(path => !isMeta(path) && !isAbsolute(path))
 
@@ -32,110 +32,125 @@ export interface TaskTurn {
   row: PhaseRow
   task: TaskRow
   tracker: TurnTracker
+  /** "VASK-7" */
   label: string
   /** The last commit before the turn. */
   head: string | null
-  /** What was changed in the folder before its first attempt. */
+  /** Files that were changed in the folder before the task's first attempt. */
   others: readonly string[]
-  /** In the agent's words. */
+  /** Collects what the agent answers to the user's messages. */
   replies: ReturnType<typeof replyCollector>
-  /** The messages that the agent has got. */
+  /** The messages that the agent has got in this turn. */
   heardMessages: Set<TaskMessage>
-  showSteps(committing: StepChip['status']): void
+  /** Shows the agent's steps, and behind them the commit with this status. */
+  showSteps(commitStatus: StepChip['status']): void
 }
 
+/** What came of the agent's turns. */
 export interface Work {
+  /** That of the last turn. */
   answer: Answer
+  /** Of all turns together. */
   costUsd: number
   /** All that the agent has said. */
   text: string
 }
 
-type Result = Work & Ending & Required<Pick<TaskEnd, 'outside' | 'durationMs'>>
+type TaskResult = Work & Ending & Required<Pick<TaskEnd, 'outside' | 'durationMs'>>
 
-/** `others` are files that were changed before it began. */
+/** Whether the agent has changed nothing that could be committed. `others` are files that were changed before it began. */
 export async function isUntouched(
   tree: Pick<Tree, 'changedFiles' | 'contentAt'>,
   head: string | null,
   others: readonly string[],
 ): Promise<boolean> {
-  const before = new Set(others)
+  const changedBefore = new Set(others)
   for (const path of await tree.changedFiles(head)) {
-    if (isMeta(path) || before.has(path)) continue
-    // Without it in the repository, no commit takes it.
+    if (isMeta(path) || changedBefore.has(path)) continue
+    // A file with secrets is only committed when the repository has it already.
     if (isSecret(path) && !(head && (await tree.contentAt(path, head)))) continue
     return false
   }
   return true
 }
 
-const FAILED_WITH: Partial<Record<TaskOutcome, string>> = { blocked: 'is blocked', failed: 'failed' }
+/** Outcomes that stop the build, in words. */
+const PROBLEM: Partial<Record<TaskOutcome, string>> = { blocked: 'is blocked', failed: 'failed' }
 
-export function stopTask(turn: TaskTurn, { answer, ...end }: Result): TaskOutcome {
-  const { record, drive, row, task, tracker, label, replies: said, heardMessages: handled } = turn
+/** Ends a turn after which the task isn't done. */
+export function stopTask(turn: TaskTurn, { answer, ...end }: TaskResult): TaskOutcome {
+  const { record, drive, row, task, tracker, label, replies, heardMessages } = turn
   const { outcome, reason } = end
-  const to = [...handled]
-  const { sessionId } = answer
-  const isAsked = outcome === 'question'
+  const messages = [...heardMessages]
+  const isQuestion = outcome === 'question'
   task.steps = task.steps.map(step => (step.status === 'active' ? { ...step, status: 'pending' } : step))
-  if (isAsked) tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${reason}`)
+  if (isQuestion) tracker.info(`? ${label} · ${AGENT_PRODUCT[answer.engine]} asks: ${reason}`)
   logEnd(record, drive, row, task, {
     ...answer,
     ...end,
     files: filesOfProduct(tracker.files),
     tracker,
   })
+
   if (outcome === 'stopped') {
-    for (const message of to) message.status = 'queued'
-  } else if (isAsked || to.length) {
-    // The agent's last words may be the reason.
-    const words = outcome === 'failed' ? '' : said.reply()
+    for (const message of messages) message.status = 'queued'
+  } else if (isQuestion || messages.length) {
+    const words = outcome === 'failed' ? '' : replies.reply()
+    // The reason may be taken from the agent's last words: then it isn't repeated.
     const text = words.endsWith(`${reason}`) ? words : [words, reason].filter(Boolean).join('\n\n')
-    const kind = isAsked ? 'question' : outcome === 'blocked' ? 'blocked' : 'failed'
-    logReply(record, drive.run, row, task, { to, kind, text, question: isAsked ? reason : null, sessionId })
+    logReply(record, drive.run, row, task, {
+      to: messages,
+      kind: outcome === 'question' || outcome === 'blocked' ? outcome : 'failed',
+      text,
+      question: isQuestion ? reason : null,
+      sessionId: answer.sessionId,
+    })
   }
+
   syncTask(record, task, { filesChanged: task.files })
-  const what = FAILED_WITH[outcome]
-  if (what) {
-    record.error = newFailure(outcome, `${label} ${what}: ${reason}`, end.way)
+  const problem = PROBLEM[outcome]
+  if (problem) {
+    record.error = newFailure(outcome, `${label} ${problem}: ${reason}`, end.way)
     record.recovery = { kind: 'task', phase: row.api.number, task: task.vaskId }
   }
   updatePrBody(record, row)
   return outcome
 }
 
-export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOutcome> {
-  const { record, drive, tree, row, task, tracker, label, head, replies: said, heardMessages: handled } = turn
+/** Commits a finished task. When that fails, the task has failed. */
+export async function commitTask(turn: TaskTurn, result: TaskResult): Promise<TaskOutcome> {
+  const { record, drive, tree, row, task, tracker, label, head, replies, heardMessages } = turn
   tracker.completeSteps()
   turn.showSteps('active')
   updateWorking(record, { activity: `${label} · Committing…` })
   await writeTaskStatus(tree.path, task, 'done').catch(() => {})
-  const made = await commitWork(record, drive, tree, row, tracker, {
+  const commitOrError = await commitWork(record, drive, tree, row, tracker, {
     subject: commitSubject(task, result.subject),
     body: [`VASK task ${task.vaskId} — ${task.title}`, task.file].filter(Boolean).join('\n'),
     task: { id: task.vaskId, label },
     since: head,
   }).catch((error: unknown) => messageOf(error))
-  if (typeof made === 'string') {
-    const reason = `Couldn’t commit: ${made}`
+  if (typeof commitOrError === 'string') {
+    const reason = `Couldn’t commit: ${commitOrError}`
     stopTask(turn, { ...result, outcome: 'failed', reason })
     record.error = newFailure('not_committed', `${label}: ${reason}`)
     record.recovery = { kind: 'retry' }
     return 'failed'
   }
 
-  const files = filesOfProduct(made ? await committedSince(tree, head) : tracker.files)
-  const isReviewed = record.options.stopAfterTask || record.pausing
+  const commit = commitOrError
+  const files = filesOfProduct(commit ? await committedSince(tree, head) : tracker.files)
+  const waitsForReview = record.options.stopAfterTask || record.pausing
   const facts = [
     `✓ ${label} done`,
     plural(files.length, 'file'),
-    made && `+${made.additions} −${made.deletions}`,
-    isReviewed && 'waiting for your review',
+    commit && `+${commit.additions} −${commit.deletions}`,
+    waitsForReview && 'waiting for your review',
   ]
   tracker.info(facts.filter(Boolean).join(' · '))
   turn.showSteps('done')
+
   const { answer, text, costUsd, durationMs, outside } = result
-  const commit = made?.sha ?? null
   logEnd(record, drive, row, task, {
     ...answer,
     outcome: 'done',
@@ -143,21 +158,21 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
     durationMs,
     files,
     outside,
-    commit,
+    commit: commit?.sha ?? null,
     tracker,
   })
-  const to = [...handled]
-  if (to.length) {
-    const kind = replyKind(to, made !== null)
+  const messages = [...heardMessages]
+  if (messages.length) {
+    const kind = replyKind(messages, commit !== null)
     logReply(record, drive.run, row, task, {
-      to,
+      to: messages,
       kind,
-      text: said.reply() || replyText(text),
-      commit: kind === 'changed' ? commitInfo(made) : null,
+      text: replies.reply() || replyText(text),
+      commit: kind === 'changed' ? commitInfo(commit) : null,
       sessionId: answer.sessionId,
     })
   }
-  if (isReviewed) log(record, drive.run, { type: 'checkpoint', ...ofPhase(row), task: task.vaskId })
+  if (waitsForReview) log(record, drive.run, { type: 'checkpoint', ...ofPhase(row), task: task.vaskId })
   const { pr } = row
   syncTask(record, task, {
     filesChanged: files,
@@ -167,10 +182,10 @@ export async function commitTask(turn: TaskTurn, result: Result): Promise<TaskOu
   return 'done'
 }
 
-/** Also by the agent itself. */
+/** Paths of all files in the commits since `head`, those of the agent's own commits included. */
 async function committedSince(tree: Tree, head: string | null): Promise<string[]> {
-  const left = new Set(await tree.changedFiles())
-  return (await tree.changedFiles(head)).filter(path => !left.has(path))
+  const uncommitted = new Set(await tree.changedFiles())
+  return (await tree.changedFiles(head)).filter(path => !uncommitted.has(path))
 }
 
 interface TaskEnd {
@@ -180,7 +195,7 @@ interface TaskEnd {
   costUsd?: number
   durationMs?: number
   files: string[]
-  /** Written elsewhere than in the checkout. */
+  /** Files that the agent has written outside the checkout. */
   outside?: string[]
   commit?: string | null
   model?: string | null
@@ -188,6 +203,7 @@ interface TaskEnd {
   tracker?: TurnTracker
 }
 
+/** Logs how the task's turn has ended, with all that it has cost. */
 export function logEnd(
   record: Stage06Memory,
   { run }: Drive,
@@ -202,12 +218,16 @@ export function logEnd(
     files,
     outside = [],
     commit = null,
+    model = null,
+    sessionId = null,
     tracker,
-    ...rest
   }: TaskEnd,
 ): void {
-  const { model = null, sessionId = null } = rest
-  const end = {
+  log(record, run, {
+    type: 'task-end',
+    ...ofPhase(row),
+    task: task.vaskId,
+    tokens: tracker?.tokens ?? 0,
     outcome,
     reason,
     way,
@@ -218,15 +238,8 @@ export function logEnd(
     model,
     sessionId,
     ...(outside.length > 0 && { outside }),
-  }
-  log(record, run, {
-    type: 'task-end',
-    ...ofPhase(row),
-    task: task.vaskId,
-    tokens: tracker?.tokens ?? 0,
-    ...end,
   })
-  // The screen adds those of the turn under way.
+  // The screen adds the tracker's tokens to those of the log: without this, they would be counted twice.
   if (tracker) tracker.tokens = 0
   patchCost(record, run)
 }

@@ -24,33 +24,35 @@ import { replyCollector } from './reply'
 import { askForTask } from './task-agent'
 import { commitTask, filesOfProduct, isUntouched, logEnd, stopTask, type TaskTurn } from './task-end'
 
-/** `asked` are messages that the agent goes on with, where it has stopped. */
+/** Runs the turn of a task. With `messages`, its agent goes on where it had stopped, since the user has written to it. */
 export async function runTask(
   record: Stage06Memory,
   drive: Drive,
   tree: Tree,
   row: PhaseRow,
   task: TaskRow,
-  asked: readonly TaskMessage[] = [],
+  messages: readonly TaskMessage[] = [],
 ): Promise<TaskOutcome> {
-  if (!asked.length && (await isCommitted(record, drive, row, task))) return 'done'
+  if (!messages.length && (await takeUpCommit(record, drive, row, task))) return 'done'
+
   const { number: phase } = row.api
-  const { vaskId, sessionId, model, steps: before } = task
-  const conversation = asked.length && sessionId ? { id: sessionId, model } : null
+  const { vaskId, sessionId, model, steps: earlierSteps } = task
+  const conversation = messages.length && sessionId ? { id: sessionId, model } : null
   const scene = {
     key: termKey(phase, vaskId),
     focus: { phase, task: vaskId },
     earlier: conversation ? await taskLines(record, phase, vaskId) : [],
-    tell: tellSteps(record, task),
+    tell: stepsTeller(record, task),
   }
   return withTerminal(record, drive, tree, scene, async tracker => {
-    // The phase may have been planned before its plan brought one along.
+    // The phase's plan usually comes with a .gitignore, but not when an older version of the application has made it.
     const paths = await ignoreBuilt(tree)
     const subject = 'chore: leave out what is installed and built'
     if (paths.length) await commitWork(record, drive, tree, row, tracker, { subject, body: '', paths })
+
     const head = await tree.head()
-    const others = othersOf(record, row, task) ?? (await tree.changedFiles())
-    const heard = new Map<string, TaskMessage>()
+    const others = changedBefore(record, row, task) ?? (await tree.changedFiles())
+    const liveMessages = new Map<string, TaskMessage>()
     const turn: TaskTurn = {
       record,
       drive,
@@ -61,40 +63,46 @@ export async function runTask(
       head,
       others,
       label: taskLabel(task),
-      replies: replyCollector(heard),
+      replies: replyCollector(liveMessages),
       heardMessages: new Set(),
-      showSteps(committing) {
-        const earlier = conversation && !tracker.steps.length ? before.filter(isOwnStep) : []
-        const done = earlier.map(step =>
-          committing === 'done' ? { ...step, status: 'done' as const } : step,
-        )
-        task.steps = done.length
-          ? [...done, { ...COMMIT_STEP, status: committing }]
-          : stepsOf(tracker, committing)
+      showSteps(commitStatus) {
+        // An agent that goes on with its work may list no steps anew: then those of its last turn stay.
+        const keepsSteps = conversation && !tracker.steps.length
+        const keptSteps = keepsSteps ? earlierSteps.filter(({ key }) => key !== COMMIT_STEP.key) : []
+        task.steps = keptSteps.length
+          ? [
+              ...(commitStatus === 'done' ? keptSteps.map(asDone) : keptSteps),
+              { ...COMMIT_STEP, status: commitStatus },
+            ]
+          : stepsOf(tracker, commitStatus)
         store.emit(record)
       },
     }
-    const started = Date.now()
+
+    const startedAt = Date.now()
     try {
-      const work = await askForTask(turn, conversation, asked, heard)
+      const work = await askForTask(turn, conversation, messages, liveMessages)
       // A computer that has taken over the run must not find a commit of ours behind its own.
       await drive.check().catch(() => {})
       await ignoreMasses(tree, { say: line => tracker.info(line) })
-      const own = new Set([...task.files, ...tracker.files])
-      const untouched = others.filter(path => !own.has(path))
+
+      // A file that was changed before counts as the task's once the agent has written into it.
+      const filesOfTask = new Set([...task.files, ...tracker.files])
+      const othersFiles = others.filter(path => !filesOfTask.has(path))
       const end = endingOf(work.answer, {
         stopped: isStopped(drive),
-        untouched: await isUntouched(tree, head, untouched),
+        untouched: await isUntouched(tree, head, othersFiles),
         said: work.text,
       })
-      // Also of what isn't done yet: the agent may have committed it.
+      // Searched also when the task isn't done: the agent may have committed by itself, and such a commit is undone then.
       const leak = leakReason(await leaksIn(tree, drive, head))
       if (leak && end.outcome === 'done') {
         end.outcome = 'blocked'
         end.reason = leak
       }
-      const outside = await writtenOutside(tree, tracker, started)
-      const result = { ...work, ...end, outside, durationMs: Date.now() - started }
+
+      const outside = await writtenOutside(tree, tracker, startedAt)
+      const result = { ...work, ...end, outside, durationMs: Date.now() - startedAt }
       return end.outcome === 'done' ? await commitTask(turn, result) : stopTask(turn, result)
     } catch (error) {
       for (const message of turn.heardMessages) {
@@ -105,18 +113,24 @@ export async function runTask(
   })
 }
 
-/** Whatever else an earlier attempt has left is the task's own. Null: this is the first. */
-function othersOf({ events }: Stage06Memory, { api }: PhaseRow, { vaskId }: TaskRow): string[] | null {
+/**
+ * The files that were changed before the task's first attempt. Whatever else is changed in the folder is the task's own work.
+ * Null: there was no attempt yet.
+ */
+function changedBefore({ events }: Stage06Memory, { api }: PhaseRow, { vaskId }: TaskRow): string[] | null {
   const first = events.find(
     event => event.type === 'task-start' && event.phaseId === api.id && event.task === vaskId,
   )
   return first?.type === 'task-start' ? (first.others ?? []) : null
 }
 
-const isOwnStep = ({ key }: StepChip) => key !== COMMIT_STEP.key
+const asDone = (step: StepChip): StepChip => ({ ...step, status: 'done' })
 
-/** The application has ended right behind the task's commit. */
-async function isCommitted(
+/**
+ * Ends a task whose commit is there already, because the application has ended right behind it. Answers false when there is no
+ * such commit.
+ */
+async function takeUpCommit(
   record: Stage06Memory,
   drive: Drive,
   row: PhaseRow,
@@ -126,24 +140,26 @@ async function isCommitted(
   const { run, env } = drive
   const target = phaseTarget(record, row)
   // An earlier phase on this branch may have had a task with the same id.
-  const found = await findPhaseCommit(target, { task: taskLabel(task), after: task.startedAt }, { env })
-  if (!found) return false
-  if (!row.commits.some(({ sha }) => sha === found.sha)) {
+  const commit = await findPhaseCommit(target, { task: taskLabel(task), after: task.startedAt }, { env })
+  if (!commit) return false
+
+  if (!row.commits.some(({ sha }) => sha === commit.sha)) {
     const pushError = await pushPhase(target, { env })
-    const commit = { ...found, pushed: !pushError }
-    recordCommit(record, run, row, { commit, pushError }, { task: task.vaskId })
+    const result = { commit: { ...commit, pushed: !pushError }, pushError }
+    recordCommit(record, run, row, result, { task: task.vaskId })
   }
-  logEnd(record, drive, row, task, { outcome: 'done', files: filesOfProduct(found.files), commit: found.sha })
+  const files = filesOfProduct(commit.files)
+  logEnd(record, drive, row, task, { outcome: 'done', files, commit: commit.sha })
   return true
 }
 
-/** Whenever they have changed. */
-function tellSteps(record: Stage06Memory, task: TaskRow) {
-  let told = JSON.stringify(task.steps)
+/** A function that tells the service of the task's steps, if they have changed since its last call. */
+function stepsTeller(record: Stage06Memory, task: TaskRow) {
+  let lastSteps = JSON.stringify(task.steps)
   return ({ files }: TurnTracker) => {
-    const now = JSON.stringify(task.steps)
-    if (now === told) return
-    told = now
+    const steps = JSON.stringify(task.steps)
+    if (steps === lastSteps) return
+    lastSteps = steps
     syncTask(record, task, { filesChanged: filesOfProduct(files) })
   }
 }
