@@ -1,5 +1,5 @@
-// Makes a drawing from outside safe to keep, to show, and to put into a product's pages: it is read, and only what is known
-// to be harmless is written again.
+// Makes an SVG from outside safe to keep, to show, and to put into a product's pages: only what is known to be harmless in it is written
+// again.
 
 import { readSvg } from './svg/read'
 import { everyElement, type SvgElement, TooMuch } from './svg/tree'
@@ -8,14 +8,14 @@ import { SHAPES } from './svg/vocabulary'
 import { MAX_WEIGHT, weightOf } from './svg/weight'
 import { writeSvg } from './svg/write'
 
-/** Null when the text is no drawing, or one that would hold a browser up. */
+/** Null when the text is no drawing, or one that would keep a browser busy for too long. */
 export function sanitizeSvg(text: string): string | null {
   const tree = readSvg(text)
   if (!tree) return null
   const { root } = tree
   try {
     writeOutNestedUses(root)
-    // Lengths beyond all numbers make none at all.
+    // Also refuses a weight of NaN, as absurd lengths may give it.
     const isLight = weightOf(tree) <= MAX_WEIGHT
     if (!isLight) return null
   } catch (error) {
@@ -23,12 +23,17 @@ export function sanitizeSvg(text: string): string | null {
     throw error
   }
   if (!everyElement(root).some(({ name }) => SHAPES.has(name))) return null
-  Object.assign(root.attributes, viewBoxOf(root))
+  addViewBox(root)
   return writeSvg(root)
 }
 
-/** Without it, a drawing is cut off instead of scaled. */
-function viewBoxOf({ attributes: { viewBox, width = '', height = '' } }: SvgElement): Record<string, string> {
-  const [wide, high] = [width, height].map(length => Number(/^\s*([\d.]+)/.exec(length)?.[1]))
-  return !viewBox && wide && high ? { viewBox: `0 0 ${wide} ${high}` } : {}
+/** A drawing that only has a width and a height is cut off where it should be scaled. */
+function addViewBox({ attributes }: SvgElement): void {
+  if (attributes.viewBox) return
+  const width = leadingNumber(attributes.width)
+  const height = leadingNumber(attributes.height)
+  if (width && height) attributes.viewBox = `0 0 ${width} ${height}`
 }
+
+/** The 24 in "24px". */
+const leadingNumber = (length = ''): number => Number(/^\s*([\d.]+)/.exec(length)?.[1])

@@ -1,18 +1,20 @@
-// Keeps the drawing of a logo of the user's own when all of it gets one color.
+// Finds out whether the user's own logo stays recognizable in a single color, and draws it anew for that where it wouldn't.
 
 import { vectorize } from './trace'
 import { pictureOf, shapeOf } from './tracing/decode'
-import { inThread } from './tracing/thread'
+import { runLogoJob } from './tracing/thread'
 
-/** A drawing to be recolored in its place. Null: the logo itself can be. "lost": nothing would show its drawing. */
-export async function inOneColor(svg: string): Promise<string | null | 'lost'> {
-  const told = await inThread('separate', svg)
-  if (told) return told.svg
+/** The drawing that takes the logo's place in one color. Null: the logo itself will do. "lost": nothing would show what it shows. */
+export async function drawingForOneColor(svg: string): Promise<string | null | 'lost'> {
+  const separated = await runLogoJob('separate', svg)
+  if (separated) return separated.svg
+
+  // The shapes can't be told apart, as with a picture or a pattern in the logo. So they are traced from how it looks.
   const picture = await pictureOf(svg)
   const traced = picture && (await vectorize(picture))
   const shape = picture && traced === 'differs' ? await shapeOf(picture) : null
   const drawing = shape ? await vectorize(shape) : traced
   if (!drawing || drawing === 'differs') return 'lost'
-  const again = await inThread('separate', drawing.svg)
-  return again ? (again.svg ?? drawing.svg) : 'lost'
+  const separatedTrace = await runLogoJob('separate', drawing.svg)
+  return separatedTrace ? (separatedTrace.svg ?? drawing.svg) : 'lost'
 }

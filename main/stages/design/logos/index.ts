@@ -1,4 +1,4 @@
-// Reads, cleans, colors, traces and picks logos. Knows no record of a stage.
+// What the design stages may use for logos: to pick, clean, trace and recolor them. Nothing in here depends on a stage.
 
 export { hexOfColor } from './colors'
 export { separateLayers } from './one-color'

@@ -9,7 +9,7 @@ import type { ShellWindow } from '../../../shell/types'
 import type { PickedLogo } from '../identity/records'
 import { sanitizeSvg } from './clean'
 import { svgColors } from './colors'
-import { inOneColor } from './in-one-color'
+import { drawingForOneColor } from './in-one-color'
 import { vectorize } from './trace'
 import { asPicture } from './tracing/decode'
 
@@ -25,11 +25,12 @@ interface Pick {
   ext: string
 }
 
+/** The logos that people have picked, by the tokens that the screen has for them. */
 const picks = pickedFiles<Pick>()
 
 export const pickedLogo = picks.find
 
-/** `onDark`: it is for dark backgrounds. */
+/** Null: the user has chosen none. `onDark`: the logo is for dark backgrounds. */
 export async function pickLogo(
   over: ShellWindow,
   onDark = false,
@@ -94,9 +95,9 @@ async function logoOf(
   )
 }
 
-/** The version for dark backgrounds is shown as it is, and nowhere in one color. */
+/** Adds the drawing for one color. The version for dark backgrounds needs none: it is only shown as it is. */
 async function withOneColor(logo: PickedLogo, onDark: boolean): Promise<Result<PickedLogo>> {
-  const oneColor = onDark ? null : await inOneColor(logo.svg)
+  const oneColor = onDark ? null : await drawingForOneColor(logo.svg)
   if (oneColor === 'lost') {
     return invalid(
       `${logo.fileName} would lose its drawing in one color. Upload an SVG of plain shapes, without pictures or patterns in it.`,

@@ -12,7 +12,7 @@ import { rgbOf } from '../../../core/bridge/brand'
 import { TOKENS } from '../identity/fixtures'
 import { renderLogos } from '../identity/render-logos'
 import { sanitizeSvg } from './clean'
-import { inOneColor } from './in-one-color'
+import { drawingForOneColor } from './in-one-color'
 import { type TracedMark, traceMark, vectorize } from './trace'
 import { asPicture, pictureOf } from './tracing/decode'
 import { setTraceWorker } from './tracing/thread'
@@ -225,7 +225,7 @@ test.each([
   'an uploaded SVG keeps its drawing in one color: %s',
   async (_, logo, _colors, meant) => {
     const svg = sanitizeSvg(`<svg viewBox="0 0 512 512">${logo}</svg>`)!
-    const { mono, inverse } = logoVariants((await inOneColor(svg))!, INK)
+    const { mono, inverse } = logoVariants((await drawingForOneColor(svg))!, INK)
     expect(await difference(Buffer.from(mono), await drawn(meant).toBuffer())).toBeLessThan(0.01)
     expect(inverse).toBe(mono.replaceAll(INK, '#FFFFFF'))
   },
@@ -245,7 +245,7 @@ test.each([
   const svg = sanitizeSvg(
     `<svg viewBox="0 0 512 512">${logo.replace('PHOTO', photo.toString('base64'))}</svg>`,
   )!
-  expect(await inOneColor(svg)).toBe(expected)
+  expect(await drawingForOneColor(svg)).toBe(expected)
 })
 
 test('a drawing in huge numbers can be looked at', async () => {
@@ -433,7 +433,7 @@ test('a gradient that was enlarged in squares has smooth edges in one color', as
     .toBuffer()
   const picture = await sharp(small).resize(360, 360, { kernel: 'nearest' }).toBuffer()
   expect(await vectorize(picture)).toBe('differs')
-  const oneColor = await inOneColor((await asPicture(picture))!)
+  const oneColor = await drawingForOneColor((await asPicture(picture))!)
   expect(oneColor?.match(/M/g)).toHaveLength(1)
 })
 

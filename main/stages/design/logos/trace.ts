@@ -1,12 +1,12 @@
-// Turns pictures of marks and logos into outlines.
+// Turns pictures of marks and logos into vector shapes.
 
 import { decode, decodeLogo, drawn } from './tracing/decode'
 import type { TracedMark } from './tracing/outlines'
-import { inThread } from './tracing/thread'
+import { runLogoJob } from './tracing/thread'
 
 export type { TracedMark } from './tracing/outlines'
 
-/** Null when no clear mark can be seen. Rejects with the signal's reason. */
+/** `markColors`: the hexes that the mark is drawn in. Null: no clear mark can be seen. Rejects with the signal's reason when it is stopped. */
 export async function traceMark(
   png: Uint8Array,
   markColors: readonly string[],
@@ -14,7 +14,7 @@ export async function traceMark(
 ): Promise<TracedMark | null> {
   const picture = await decode(png)
   const traced =
-    picture && (await inThread('trace', { ...picture, colors: markColors, ground: null }, signal))
+    picture && (await runLogoJob('trace', { ...picture, colors: markColors, ground: null }, signal))
   signal?.throwIfAborted()
   return traced?.mark ?? null
 }
@@ -24,26 +24,30 @@ interface TracedLogo {
   colors: string[]
 }
 
-/** Twice what a rich logo takes. More comes of noise and textures, whatever they look like as shapes. */
-const LARGEST_SVG = 120_000
+/** In characters: twice what a rich logo takes. Only noise and textures need more, and they don't make good shapes. */
+const LONGEST_SVG = 120_000
 
-/** A logo that people have as a picture only. "differs": as shapes in plain colors it would be another one. */
+/** Traces a logo that people only have as a picture. "differs": in plain shapes it wouldn't look the same. Null: there is no clear logo. */
 export async function vectorize(bytes: Uint8Array, onDark = false): Promise<TracedLogo | 'differs' | null> {
   const picture = await decodeLogo(bytes, onDark)
-  const traced = picture && (await inThread('trace', { ...picture, colors: null }))
+  const traced = picture && (await runLogoJob('trace', { ...picture, colors: null }))
   if (!traced) return null
+
   const { width, height, layers, frame } = traced.mark
-  // Without the thin line, light shines through where two colors meet.
+  // The thin line closes the gap through which light would shine where two colors meet.
   const paths = layers.map(
     ({ hex, d }) =>
       `<path fill="${hex}" stroke="${hex}" stroke-width="0.25" stroke-linejoin="round" d="${d}"/>`,
   )
   const svg = (viewBox: string, size = '') =>
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${viewBox}"${size}>${paths.join('')}</svg>\n`
+
+  // The shapes are drawn at the same places as in the picture, to be compared with it.
   const inPlace = svg(frame.join(' '), ` width="${picture.width}" height="${picture.height}"`)
-  if (inPlace.length > LARGEST_SVG) return 'differs'
-  const made = await drawn(inPlace, picture)
-  const isAlike = await inThread('compare', { made, meant: picture })
-  if (!isAlike) return isAlike === null ? null : 'differs'
+  if (inPlace.length > LONGEST_SVG) return 'differs'
+  const drawnSvg = await drawn(inPlace, picture)
+  const isAlike = await runLogoJob('compare', { made: drawnSvg, meant: picture })
+  if (isAlike === null) return null
+  if (!isAlike) return 'differs'
   return { svg: svg(`0 0 ${width} ${height}`), colors: layers.map(({ hex }) => hex) }
 }

@@ -1,4 +1,4 @@
-// The same logo in one color, and for dark backgrounds.
+// Makes two versions of a logo: one in a single dark color, and one for dark backgrounds.
 
 import { luminance, NEAR_WHITE } from '../../../core/bridge/brand'
 import { paintsOf, recolorSvg } from './colors'
@@ -10,22 +10,27 @@ const WHITE = '#FFFFFF'
 
 export const isLight = (hex: string) => luminance(hex) > NEAR_WHITE
 
+/** `ink`: the dark color, as a hex. */
 export function logoVariants(svg: string, ink: string): { mono: string; inverse: string } {
   const tree = readSvg(svg)
   if (tree && isAllLight(tree)) {
     return { mono: recolorSvg(svg, () => ink), inverse: recolorSvg(svg, () => WHITE) }
   }
-  const paint = (light: string, dark: string) => (hex: string) => (isLight(hex) ? light : dark)
-  return { mono: recolorSvg(svg, paint(WHITE, ink)), inverse: recolorSvg(svg, paint(ink, WHITE)) }
+  // The light parts of a drawing lie on dark ones, and have to stand out from them in both versions.
+  return {
+    mono: recolorSvg(svg, hex => (isLight(hex) ? WHITE : ink)),
+    inverse: recolorSvg(svg, hex => (isLight(hex) ? ink : WHITE)),
+  }
 }
 
-/** A logo that is made for dark backgrounds has no ground of its own from which its light parts stand out. */
+/** Whether the logo is made for dark backgrounds: then it has nothing dark in it from which its light parts would stand out. */
 export function isAllLight(tree: SvgTree): boolean {
   const paints = paintsOf(tree)
-  // A shape that nothing paints is black.
+  // `isPainted`, since a shape that nothing paints is black.
   return paints.length > 0 && paints.every(isLight) && isPainted(tree.root)
 }
 
+/** Whether everything that is drawn in the element has a paint. */
 const isPainted = (element: SvgElement): boolean =>
   ['mask', 'clipPath'].includes(element.name) ||
   ['fill', 'style', 'class'].some(name => name in element.attributes) ||

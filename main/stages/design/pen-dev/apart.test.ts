@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, expect, onTestFinished, test } from 'vitest'
 import { ensureBuild } from '../../../../scripts/prepare.mjs'
-import { apart, setDesignWorker } from './apart'
+import { setDesignWorker, workOnDesign } from './apart'
 
 const bytes = (text: string) => new Uint8Array(Buffer.from(text))
 
@@ -22,15 +22,15 @@ test('the built thread reads, compares and writes a large design while this one 
   const file = JSON.stringify({ version: '2.20', children: [JSON.parse(node)] })
   const shown = () => ({ nodes: [bytes(node)] })
   const work = async () => {
-    const live = await apart('read', shown(), bytes(file))
-    const written = await apart('write', live, bytes(file), place)
-    const other = await apart(
+    const live = await workOnDesign('readShown', shown(), bytes(file))
+    const written = await workOnDesign('write', live, bytes(file), place)
+    const other = await workOnDesign(
       'write',
       { ...live, text: bytes(String(Buffer.from(live.text)).replace('2.20', '2.21')) },
       bytes(file),
       place,
     )
-    const isShown = await apart('isShown', shown(), bytes(file))
+    const isShown = await workOnDesign('isShown', shown(), bytes(file))
     return [...[live, written, other].map(inWords), isShown, readFileSync(place, 'utf8')]
   }
   const here = await work()
@@ -41,10 +41,10 @@ test('the built thread reads, compares and writes a large design while this one 
   expect(await work()).toEqual(here)
   clearInterval(watch)
   expect(turns).toBeGreaterThan(10)
-  await expect(apart('read', { nodes: [bytes(`${node}]`)] }, null)).rejects.toThrow(/JSON/)
+  await expect(workOnDesign('readShown', { nodes: [bytes(`${node}]`)] }, null)).rejects.toThrow(/JSON/)
 })
 
 test('without its program, the same is done here', async () => {
   setDesignWorker('/a/build/that/is/gone')
-  expect(await apart('nodesIn', bytes(`{"children":[1,"${'x'.repeat(600_000)}"]}`))).toBe(2)
+  expect(await workOnDesign('countNodes', bytes(`{"children":[1,"${'x'.repeat(600_000)}"]}`))).toBe(2)
 })

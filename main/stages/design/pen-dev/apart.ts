@@ -1,15 +1,16 @@
-// Does the work with whole designs in a thread, once they are large enough for anybody to notice.
+// Does the work with whole designs. With large ones it takes so long that it is done in a thread.
 
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { runThread } from '../../../../common/node/thread'
-import { WORK } from './whole'
+import { DESIGN_WORK } from './whole'
 
-type Work = typeof WORK
+type DesignWork = typeof DESIGN_WORK
 
-/** Less is done before a thread has begun. */
-const LARGE = 512 * 1024
+/** In bytes or characters. Work with less is over before a thread has begun. */
+const THREAD_FROM = 512 * 1024
 
+/** The path of the thread's program. */
 let program: string | null = null
 
 /** The folder of the built main process. Without one, as in tests, there is no thread. */
@@ -17,30 +18,34 @@ export function setDesignWorker(build: string | null): void {
   program = build && join(build, 'design-worker.js')
 }
 
-/** Bytes are given away by it. A build that was cleared away under the running application only makes it slower. */
-export async function apart<W extends keyof Work>(
-  what: W,
-  ...given: Parameters<Work[W]>
-): Promise<ReturnType<Work[W]>> {
-  if (program && sizeOf(given) > LARGE && existsSync(program)) {
-    return runThread(program, { what, given }, { transferList: bytesIn(given).flatMap(ownOf) })
+/**
+ * Does one task of `DESIGN_WORK`. Bytes among its inputs can't be used any more afterwards: the thread gets them as its own. Without its program,
+ * as when the build was cleared away while the application runs, the work is done here, and only holds up everything else.
+ */
+export async function workOnDesign<Task extends keyof DesignWork>(
+  task: Task,
+  ...inputs: Parameters<DesignWork[Task]>
+): Promise<ReturnType<DesignWork[Task]>> {
+  if (program && sizeOf(inputs) > THREAD_FROM && existsSync(program)) {
+    return runThread(program, { task, inputs }, { transferList: bytesIn(inputs).flatMap(ownBuffer) })
   }
-  return (WORK[what] as (...given: Parameters<Work[W]>) => ReturnType<Work[W]>)(...given)
+  const work = DESIGN_WORK[task] as (...inputs: Parameters<DesignWork[Task]>) => ReturnType<DesignWork[Task]>
+  return work(...inputs)
 }
 
+/** All bytes within the value, at any depth. */
 function bytesIn(value: unknown): Uint8Array[] {
   if (value instanceof Uint8Array) return [value]
   return value && typeof value === 'object' ? Object.values(value).flatMap(bytesIn) : []
 }
 
-/** Small ones may share theirs with others. */
-const ownOf = ({ buffer, byteLength }: Uint8Array): ArrayBuffer[] =>
+/** The memory behind the bytes, if they have it to themselves: small buffers may share theirs, and can't give it away. */
+const ownBuffer = ({ buffer, byteLength }: Uint8Array): ArrayBuffer[] =>
   buffer instanceof ArrayBuffer && byteLength === buffer.byteLength ? [buffer] : []
 
 function sizeOf(value: unknown): number {
   if (typeof value === 'string') return value.length
   if (value instanceof Uint8Array) return value.byteLength
-  return value && typeof value === 'object'
-    ? Object.values(value).reduce((sum: number, each) => sum + sizeOf(each), 0)
-    : 0
+  if (!value || typeof value !== 'object') return 0
+  return Object.values(value).reduce((sum: number, part) => sum + sizeOf(part), 0)
 }

@@ -1,24 +1,29 @@
-// Waits until Pen.dev answers for the project's document. For up to a minute after a session has closed it refuses everybody.
+// Waits until Pen.dev answers for the project's document. That takes patience: for up to a minute after a session has closed, Pen.dev
+// refuses everybody.
 
 import { realpath } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { used } from '../../../integrations'
 import { PenError } from './records'
-import { NOTHING } from './scripts'
-import { notOpen, type Session, stopped, type Target, withSession } from './session'
+import { ONLY_ANSWER } from './scripts'
+import { notOpenError, type Session, stoppedError, type Target, withSession } from './session'
 
 const ANSWER_MS = 15_000
 const PAUSE_MS = 3000
 
 interface Patience {
+  /** How long to wait at most. */
   ms: number
-  /** Waiting longer wouldn't help. */
+  /** Whether waiting longer wouldn't help. */
   isFinal?(problem: PenError, session: Session): boolean | Promise<boolean>
 }
 
 type Attached<T> = { value: T } | { problem: PenError }
 
-/** Rejects with what `use` rejects with, and when it is stopped. */
+/**
+ * Gives what `use` gives, once Pen.dev answers for the document, or the problem that has lasted until the end. Rejects with what `use` rejects
+ * with, and when it is stopped.
+ */
 export async function attach<T>(
   target: Target,
   { ms, isFinal = () => false }: Patience,
@@ -26,10 +31,10 @@ export async function attach<T>(
 ): Promise<Attached<T>> {
   const until = Date.now() + ms
   for (;;) {
-    if (target.signal?.aborted) throw stopped()
-    let isOver = false
+    if (target.signal?.aborted) throw stoppedError()
+    let hasGivenUp = false
     let isInUse = false
-    const work = async (session: Session): Promise<Attached<T>> => {
+    const waitAndUse = async (session: Session): Promise<Attached<T>> => {
       for (;;) {
         const problem = await problemOf(session, target.document)
         if (!problem) {
@@ -37,39 +42,41 @@ export async function attach<T>(
           used('pen_dev')
           return { value: await use(session) }
         }
-        isOver = Date.now() > until || (await isFinal(problem, session))
-        // Closed, a session begins the time of refusals anew. One that never found the application won't find it anymore.
-        if (isOver || !session.registered || problem.code === 'failed') return { problem }
+        hasGivenUp = Date.now() > until || (await isFinal(problem, session))
+        // Waits in the same session: its end would begin the time of refusals anew. But a session that hasn't found the application yet
+        // never will.
+        if (hasGivenUp || !session.isRegistered || problem.code === 'failed') return { problem }
         await pause(target.signal)
       }
     }
-    const outcome = await withSession(target, work).catch((error): Attached<T> => {
+    const outcome = await withSession(target, waitAndUse).catch((error): Attached<T> => {
       if (isInUse || !(error instanceof PenError) || error.code !== 'unreachable') throw error
       return { problem: error }
     })
-    if ('value' in outcome || isOver || Date.now() > until) return outcome
+    if ('value' in outcome || hasGivenUp || Date.now() > until) return outcome
     await pause(target.signal)
   }
 }
 
+/** Why the document can't be worked with now. Null: it can. */
 async function problemOf(session: Session, document: string): Promise<PenError | null> {
   try {
-    await session.execute(NOTHING, ANSWER_MS)
-    return (await isAnother(await session.shown(), document)) ? notOpen() : null
+    await session.execute(ONLY_ANSWER, ANSWER_MS)
+    return (await isOtherDocument(await session.documentShown(), document)) ? notOpenError() : null
   } catch (error) {
     return error as PenError
   }
 }
 
-/** One that was saved under another name still says that it is this project's. */
-async function isAnother(shown: string | null, document: string): Promise<boolean> {
-  const [one, other] = await Promise.all(
+/** Whether Pen.dev shows another file. A copy that was saved under another name has the project's mark, too, so the path has to tell. */
+async function isOtherDocument(shown: string | null, document: string): Promise<boolean> {
+  const [shownPath, documentPath] = await Promise.all(
     [shown, document].map(path => path && realpath(path).catch(() => null)),
   )
-  return Boolean(one && other && one !== other)
+  return Boolean(shownPath && documentPath && shownPath !== documentPath)
 }
 
 const pause = (signal?: AbortSignal) =>
   wait(PAUSE_MS, undefined, { signal }).catch(() => {
-    throw stopped()
+    throw stoppedError()
   })

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Screen } from '../screen-flow/records'
-import { documentText, newDocument, sameDocument, sameFile, withMarker } from './document'
+import { documentText, isSameFile, newDocument, sameDocument, withMarker } from './document'
 import { matchFrames } from './read-back'
 import type { Frame } from './scripts'
 
@@ -32,8 +32,8 @@ test('what Pen.dev doesn’t tell comes from the file', () => {
   expect(JSON.parse(themed)).toEqual({ version: '2.20', themes: { mode: ['dark'] }, ...shown })
   expect([
     sameDocument(text, themed),
-    sameFile(text, themed),
-    sameFile(text, JSON.stringify(expected)),
+    isSameFile(text, themed),
+    isSameFile(text, JSON.stringify(expected)),
   ]).toEqual([true, false, true])
   expect(sameDocument('{"children":[]}', '{"children":[],"variables":{}}')).toBe(true)
   expect(sameDocument(text, null)).toBe(false)

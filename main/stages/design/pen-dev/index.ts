@@ -1,6 +1,6 @@
 // What the stages may use of Pen.dev: the design file, and the document that the application shows.
 
-export { apart, setDesignWorker } from './apart'
+export { setDesignWorker, workOnDesign } from './apart'
 export { penInstalled, penRunning, penServer, penStatus } from './app'
 export { digestOfDesign, penFileDigest, replacePenFile, writeLive } from './file'
 export { designsToWait, noteShown, outdatedBy } from './newest'

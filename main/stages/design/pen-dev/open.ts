@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import { noteDesign, openInPen } from '../../../agents'
 import { OS } from '../../../core/platform'
 import { inIntegrations } from '../../../core/result'
-import { apart } from './apart'
+import { workOnDesign } from './apart'
 import { penInstalled, penRunning, penServer } from './app'
 import { attach } from './attach'
 import { ensurePenFile, restoreLive } from './file'
-import { mustBeNewest, outdatedBy } from './newest'
+import { outdatedBy, requireNewest } from './newest'
 import { nodesShown, readBack } from './read-back'
 import {
   IN_DESIGN,
@@ -20,18 +20,23 @@ import {
   type PenOptions,
 } from './records'
 import { TOP_FRAMES } from './scripts'
-import { notOpen, type Session, type Target } from './session'
+import { notOpenError, type Session, type Target } from './session'
 
-/** Longer than Pen.dev refuses calls after a session has closed. */
+/** How long to wait for a document that should be open. Pen.dev refuses all calls for up to a minute after a session has closed. */
 const REFUSALS_MS = 75_000
+/** How long Pen.dev may need to start, and to open the document. */
 const OPENING_MS = 150_000
-const WAITING = 'Waiting for Pen.dev…'
+/** How long a person waits at most for the look at a document that they have opened. */
 const LOOK_MS = 20_000
+const WAITING = 'Waiting for Pen.dev…'
 
-/** Rejects with a PenError, or with what `use` rejects with. The document stays open in Pen.dev afterwards. */
+/**
+ * Works with the project's document in Pen.dev, and leaves it open there. Rejects with a PenError when it can't be reached, or with what `use`
+ * rejects with.
+ */
 export async function withPen<T>(
   file: PenFile,
-  { launch, signal, say, reopened }: PenOptions,
+  { launch, signal, say, onReopened: reopened }: PenOptions,
   use: (pen: OpenPen) => Promise<T>,
 ): Promise<T> {
   const target = { ...(await targetOf(file)), signal }
@@ -44,48 +49,50 @@ export async function withPen<T>(
       readBack: (inventory, known) => readBack(session, checkout, inventory, known),
     })
   const workInNewest = async (session: Session) => {
-    await checkNewest(session, checkout)
+    await requireNewestIn(session, checkout)
     return work(session)
   }
+
   if (await penRunning()) {
-    const isFinal = async ({ code }: PenError, { registered }: Session) => {
+    const isFinal = async ({ code }: PenError, { isRegistered: registered }: Session) => {
       if (code === 'wrong_document' || (launch && !registered) || !(await penRunning())) return true
       say?.(WAITING)
       return false
     }
-    const found = await attach(target, { ms: REFUSALS_MS, isFinal }, workInNewest)
-    if ('value' in found) return found.value
-    if (!launch && (await penRunning())) throw found.problem
+    const attached = await attach(target, { ms: REFUSALS_MS, isFinal }, workInNewest)
+    if ('value' in attached) return attached.value
+    if (!launch && (await penRunning())) throw attached.problem
   }
-  if (!launch) throw notOpen()
+
+  if (!launch) throw notOpenError()
   say?.('Opening design.pen in Pen.dev…')
   const wasClosed = !(await penRunning())
   reopened?.(wasClosed ? 'application' : 'document')
-  await show(file, wasClosed)
+  await openInApp(file, wasClosed)
   say?.(WAITING)
-  const found = await attach(target, { ms: OPENING_MS }, wasClosed ? work : workInNewest)
-  if ('value' in found) return found.value
-  throw silent(found.problem)
+  const attached = await attach(target, { ms: OPENING_MS }, wasClosed ? work : workInNewest)
+  if ('value' in attached) return attached.value
+  throw noAnswerError(attached.problem)
 }
 
-const checkNewest = (session: Session, checkout: string) =>
-  mustBeNewest(checkout, async design => apart('isShown', await nodesShown(session), design))
+const requireNewestIn = (session: Session, checkout: string) =>
+  requireNewest(checkout, async design => workOnDesign('isShown', await nodesShown(session), design))
 
-/** For people. Rejects with a sentence for them. Answers with what is to be kept as `live`. */
+/** Opens the document for a person to work with. Rejects with a sentence for them. Gives what the caller has to keep as `live`. */
 export async function openPenFile(file: PenFile): Promise<LivePen | null> {
   const target = await targetOf(file)
   await ensurePenFile(file)
   const wasClosed = !(await penRunning())
-  const live = await show(file, wasClosed)
-  // Without a look now, nobody could tell later which version it was that they have changed.
+  const live = await openInApp(file, wasClosed)
+  // Pen.dev may go on showing an older version. That has to be found out now: nobody can tell any more once the user has changed it.
   if (!wasClosed && (await outdatedBy(file.checkout))) {
-    await attach(target, { ms: LOOK_MS }, session => checkNewest(session, file.checkout))
+    await attach(target, { ms: LOOK_MS }, session => requireNewestIn(session, file.checkout))
   }
   return live
 }
 
-/** `wasClosed`: Pen.dev can only read the file as it is now. */
-async function show(file: PenFile, wasClosed: boolean): Promise<LivePen | null> {
+/** `wasClosed`: Pen.dev starts now, so it is sure to read the file as it is. */
+async function openInApp(file: PenFile, wasClosed: boolean): Promise<LivePen | null> {
   const live = await restoreLive(file)
   const { ok, message } = await openInPen(join(file.checkout, PEN_FILE))
   if (!ok) {
@@ -97,7 +104,7 @@ async function show(file: PenFile, wasClosed: boolean): Promise<LivePen | null> 
 }
 
 async function targetOf(file: PenFile): Promise<Target> {
-  if (!(await penInstalled())) throw notInstalled()
+  if (!(await penInstalled())) throw notInstalledError()
   const server = await penServer()
   if (!server) {
     throw new PenError(
@@ -108,23 +115,25 @@ async function targetOf(file: PenFile): Promise<Target> {
   return { command: server.command, file, document: join(file.checkout, PEN_FILE) }
 }
 
-const notInstalled = () =>
+const notInstalledError = () =>
   new PenError(`Pen.dev isn’t installed on ${OS.thisDevice}. Set it up in Integrations.`, 'unreachable', {
     way: inIntegrations('pen_dev'),
   })
 
-function silent({ code, message, isSilent }: PenError): PenError {
-  const isAnother = code === 'wrong_document'
-  const reason = isAnother
-    ? 'Pen.dev shows another document (if design.pen is open there with unsaved changes from before Plovin, close it and try again).'
-    : isSilent
-      ? ''
-      : message
-  return new PenError(
-    `design.pen didn’t answer in Pen.dev. ${reason} If Pen.dev shows a blank window or an error, quit it and try again.`
-      .replace(/\s+/g, ' ')
-      .trim(),
-    'unreachable',
-    isAnother ? IN_DESIGN : {},
-  )
+/** The error after all waiting was in vain. */
+function noAnswerError(problem: PenError): PenError {
+  const sentences = [
+    'design.pen didn’t answer in Pen.dev.',
+    reasonOf(problem),
+    'If Pen.dev shows a blank window or an error, quit it and try again.',
+  ]
+  const text = sentences.join(' ').replace(/\s+/g, ' ').trim()
+  return new PenError(text, 'unreachable', problem.code === 'wrong_document' ? IN_DESIGN : {})
+}
+
+function reasonOf({ code, message, isSilent }: PenError): string {
+  if (code === 'wrong_document') {
+    return 'Pen.dev shows another document (if design.pen is open there with unsaved changes from before Plovin, close it and try again).'
+  }
+  return isSilent ? '' : message
 }

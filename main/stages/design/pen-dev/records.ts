@@ -1,4 +1,4 @@
-// What the stage keeps of the design that Pen.dev shows, and what it can do there.
+// The types for work with Pen.dev: the design file, the document that the application shows, and what can be done there.
 
 import { Failed, newFailure, type WayOn } from '../../../core/result'
 import type { ScreensInventory, ShownScreen } from '../screen-flow/records'
@@ -9,11 +9,11 @@ export const THUMBS_DIR = '.vask/design/thumbs'
 
 /** The document as Pen.dev showed it when it was last read back. */
 export interface LivePen {
-  /** As bytes that threads share: a text of many megabytes would hold up everything else on its way to one and back. */
+  /** As bytes that threads share: to copy a text of many megabytes to a thread and back would hold up everything else. */
   text: Uint8Array
-  /** The digest of the file at that moment; null: there was none. */
-  disk: string | null
-  /** The file held the same document then. */
+  /** The digest of the design file at that moment. Null: there was none. */
+  fileDigest: string | null
+  /** Whether the file held the same document at that moment. */
   saved: boolean
 }
 
@@ -21,21 +21,23 @@ export interface PenFile {
   /** The folder of the checkout. */
   checkout: string
   projectId: string
+  /** What Pen.dev has shown last. Null: this process hasn't read it yet. */
   live: LivePen | null
-  /** The text of the stage's document, as last uploaded. Null: there is none. */
+  /** Gives the design as it was last uploaded. Null: it never was. */
   uploaded(): Promise<string | null>
 }
 
 export interface PenOptions {
-  /** Pen.dev may be started, and the file opened in it. */
+  /** Whether Pen.dev may be started, and the file be opened in it. */
   launch: boolean
   signal?: AbortSignal
+  /** Hears what is being waited for, for the screen. */
   say?(activity: string): void
   /**
-   * The document was opened anew. When Pen.dev itself wasn't running, what was drawn there and not saved is gone; else it may
-   * only have been behind another one.
+   * Called when the document had to be opened anew. "application": Pen.dev wasn't running, so what was drawn there and not saved is gone.
+   * "document": the document may only have been behind another one.
    */
-  reopened?(what: 'application' | 'document'): void
+  onReopened?(part: 'application' | 'document'): void
 }
 
 export interface ReadBack {
@@ -44,20 +46,20 @@ export interface ReadBack {
 }
 
 export interface OpenPen {
-  /** Answers with what the script prints behind "PLOVIN:", as JSON. The line that guards the document is put before it. */
+  /** Runs a script in the project's document, and gives the JSON that it prints behind "PLOVIN:". */
   execute<T>(script: string, timeoutMs?: number): Promise<T>
-  /** Those that are on no other one. */
+  /** The frames that aren't within another one. */
   frames(): Promise<Frame[]>
   /**
-   * Also makes the thumbnails anew. `known`: the screens before, of which the design may have more than are listed. Without it,
-   * only those that are listed count.
+   * Reads the screens, and makes new pictures of them. With `earlierScreens`, frames of screens that `inventory` doesn't list are read, too:
+   * those that are among them keep their names.
    */
-  readBack(inventory: ScreensInventory, known?: readonly ShownScreen[]): Promise<ReadBack>
+  readBack(inventory: ScreensInventory, earlierScreens?: readonly ShownScreen[]): Promise<ReadBack>
 }
 
 /**
- * "unreachable": Pen.dev isn't there or doesn't answer; "wrong_document": it is closed or shows something else;
- * "failed": all else, a stop included.
+ * "unreachable": Pen.dev isn't there, or doesn't answer. "wrong_document": the project's design is closed, or another one is shown. "failed":
+ * all else, as when the work was stopped.
  */
 export class PenError extends Failed {
   constructor(
@@ -69,8 +71,9 @@ export class PenError extends Failed {
     this.isSilent = isSilent
   }
 
-  /** Pen.dev is there, and didn't answer in time. */
+  /** Whether Pen.dev is there, but didn't answer in time. */
   readonly isSilent: boolean
 }
 
+/** For errors that the user mends by opening the design. */
 export const IN_DESIGN: { way: WayOn } = { way: { open: 'design' } }

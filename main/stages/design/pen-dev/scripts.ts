@@ -1,23 +1,25 @@
-// Everything that is run inside Pen.dev, in its own scripting calls. What a script answers with is printed behind "PLOVIN:".
+// The scripts that run inside Pen.dev. They know only what Pen.dev offers to scripts, as `Get` and `Print`, and print their answer as JSON
+// behind "PLOVIN:".
 
 export const RESULT = 'PLOVIN:'
 
-const answer = (value: string) => `Print(${JSON.stringify(RESULT)} + JSON.stringify(${value}));`
+const printAnswer = (value: string) => `Print(${JSON.stringify(RESULT)} + JSON.stringify(${value}));`
 
-/** Only finds out whether the document answers. */
-export const NOTHING = answer('true')
+/** Does nothing but answer, to find out whether the document can be reached. */
+export const ONLY_ANSWER = printAnswer('true')
 
 export interface Frame {
   id: string
   name: string
   width: number | null
   height: number | null
-  /** The screen that it was drawn for. */
+  /** The id of the screen that it was drawn for. Null: nobody has said. */
   screen: string | null
-  /** A component. */
+  /** It is a component, and no screen. */
   reusable: boolean
 }
 
+/** Answers with the frames that aren't within another one. */
 export const TOP_FRAMES = `const frames = [];
 Get(null, node => {
   if (node.type === "frame") {
@@ -34,40 +36,41 @@ Get(null, node => {
   }
   return false;
 });
-${answer('frames')}`
+${printAnswer('frames')}`
 
+/** Answers with the names of all components. */
 export const COMPONENTS = `const names = [];
 Get(null, node => {
   if (node.reusable) names.push(String(node.name || node.id));
 });
-${answer('names')}`
+${printAnswer('names')}`
 
-/** All but the nodes themselves: a whole document would be too much for one answer. */
+/** Answers with the ids of the top nodes, and with all that isn't in a node. A whole document would be too much for one answer. */
 export const OUTLINE = `const ids = [];
 Get(null, node => {
   ids.push(node.id);
   return false;
 });
 const { variables, themes } = GetVariables();
-${answer('{ ids, variables, themes }')}`
+${printAnswer('{ ids, variables, themes }')}`
 
 export const wholeNode = (id: unknown): string =>
-  answer(`Get(${JSON.stringify(id)}, { includePathGeometry: true })`)
+  printAnswer(`Get(${JSON.stringify(id)}, { includePathGeometry: true })`)
 
 export const exportPng = (id: string, folder: string, scale: number): string =>
   `Export([${JSON.stringify(id)}], "png", ${JSON.stringify(folder)}, { scale: ${scale} });
-${answer('true')}`
+${printAnswer('true')}`
 
 export interface LogoComponent {
   name: string
-  /** `sha` tells what it was made from. */
+  /** `sha`: the digest of the SVG that the component was made from. */
   metadata: { type: string; variant: string; sha: string }
   paths: object[]
 }
 
 /**
- * Answers with the components' ids by their variants. One that is there already keeps its id, and its paths unless they
- * differ. The agent may have moved it into a frame of components.
+ * Puts the components into the document, and answers with their ids by their variants. One that is there already keeps its id, and is only
+ * drawn anew when its SVG has changed. It is looked for in frames as well: the agent may have moved it.
  */
 export const logoComponents = (
   components: readonly LogoComponent[],
@@ -93,4 +96,4 @@ for (const { name, metadata, paths } of ${JSON.stringify(components)}) {
   }
   for (const path of paths) Insert(placed[variant], path);
 }
-${answer('placed')}`
+${printAnswer('placed')}`

@@ -1,7 +1,8 @@
-// The thread that works with one whole design. The build makes a program of its own of this file.
+// The program of the thread that `workOnDesign` starts: it does one task and ends. The build makes a file of its own of it.
 
 import { parentPort, workerData } from 'node:worker_threads'
-import { WORK } from './whole'
+import { DESIGN_WORK } from './whole'
 
-const { what, given } = workerData as { what: keyof typeof WORK; given: unknown[] }
-parentPort?.postMessage((WORK[what] as (...given: unknown[]) => unknown)(...given))
+const { task, inputs } = workerData as { task: keyof typeof DESIGN_WORK; inputs: unknown[] }
+const work = DESIGN_WORK[task] as (...inputs: unknown[]) => unknown
+parentPort?.postMessage(work(...inputs))

@@ -94,11 +94,11 @@ async function runAgent(work: DesignWork): Promise<string> {
 function withOpenPen<T>(
   { record, drive: { signal, say }, tree }: DesignWork,
   use: (pen: OpenPen) => Promise<T>,
-  reopened?: PenOptions['reopened'],
+  reopened?: PenOptions['onReopened'],
 ): Promise<T> {
   // Pen.dev may refuse to talk for a minute after the agent has left.
   say('Waiting for Pen.dev…')
-  return withPen(penFile(record, tree), { launch: true, signal, say, reopened }, use)
+  return withPen(penFile(record, tree), { launch: true, signal, say, onReopened: reopened }, use)
 }
 
 /** Places the logo in the document, and looks what is drawn there already. */

@@ -28,7 +28,7 @@ export async function readPen(
   record.thumbsVersion++
   record.document = await writeLive(penFile(record, tree), live)
   record.pen = await penStatus(tree.path, record.document.saved)
-  const { text, disk } = record.document
+  const { text, fileDigest: disk } = record.document
   return { ...inventory, design: disk, copy: await digestOfLong(text) }
 }
 

@@ -7,7 +7,7 @@ import { OS } from '../../../core/platform'
 import { fail, messageOf, ok, type Result } from '../../../core/result'
 import { shell } from '../../../core/shell'
 import type { ShellWindow } from '../../../shell/types'
-import { apart, penInstalled } from '../pen-dev'
+import { penInstalled, workOnDesign } from '../pen-dev'
 import { figmaReady } from './figma/read'
 import type { ImportOption } from './records'
 
@@ -28,7 +28,7 @@ export async function pickPen(over: ShellWindow): Promise<Result<{ token: string
   if (file.size > MOST_BYTES) return fail('payload_too_large', 'That document is over 50 MB.')
   const name = basename(path)
   const design = await readFile(path).catch(() => null)
-  const nodeCount = design && (await apart('nodesIn', design))
+  const nodeCount = design && (await workOnDesign('countNodes', design))
   if (nodeCount === null) return fail('invalid_file', `${name} isn’t a Pen.dev document.`)
   // Refused here, since an agent would be paid to find nothing.
   if (!nodeCount) return fail('invalid_file', `Nothing is drawn in ${name} yet.`)

@@ -1,13 +1,14 @@
-// What shapes cover, as polygons that can be cut out of each other.
+// Turns shapes into polygons, which can be joined and cut out of each other.
 
 import { Clipper, EndType, FillRule, JoinType, type Path64, type Paths64 } from 'clipper2-ts'
 import svgpath from 'svgpath'
 import type { DrawnShape } from '../svg/look'
 
-/** The drawing's size: whole numbers are what polygons are reckoned in. */
+/** The size of a drawing in the units of its polygons, whose points have whole numbers. */
 export const UNITS = 50_000
-/** How far a line may be off its curve. */
-const OFF = 8
+/** How many units a polygon may be off the curve that it stands for. */
+const MOST_DEVIATION = 8
+const MOST_CURVE_POINTS = 500
 const FARTHEST = 100 * UNITS
 
 interface Line {
@@ -15,7 +16,9 @@ interface Line {
   isClosed: boolean
 }
 
-/** Throws when it can't be read. */
+type Point = readonly [x: number, y: number]
+
+/** The lines of path data, with points along its curves. Throws when it can't be read. */
 export function linesOf(d: string, transforms: readonly string[], scale: number): Line[] {
   const path = svgpath(d)
   for (const transform of transforms) {
@@ -23,6 +26,7 @@ export function linesOf(d: string, transforms: readonly string[], scale: number)
   }
   path.scale(scale).abs().unshort().unarc()
   if (path.err) throw new Error(path.err)
+
   const lines: Line[] = []
   const add = (x: number, y: number) => {
     if (!(Math.abs(x) < FARTHEST && Math.abs(y) < FARTHEST)) throw new Error('It reaches too far.')
@@ -35,6 +39,7 @@ export function linesOf(d: string, transforms: readonly string[], scale: number)
       if (last) last.isClosed = true
       return
     }
+    // After a closed line, the next one may begin at its start without an "M".
     if (letter === 'M' || lines.at(-1)?.isClosed !== false) {
       lines.push({ points: [], isClosed: false })
       if (letter !== 'M') add(fromX, fromY)
@@ -50,35 +55,43 @@ export function linesOf(d: string, transforms: readonly string[], scale: number)
   return lines
 }
 
-/** Points along a curve, or the end of a line. */
-function pointsOn(curve: readonly number[]): [x: number, y: number][] {
+/** Points along a curve, without its start, or the end of a straight line. `curve`: its start, its control points and its end. */
+function pointsOn(curve: readonly number[]): readonly Point[] {
   const points = Array.from(
     { length: curve.length / 2 },
-    (_, at) => [curve[at * 2]!, curve[at * 2 + 1]!] as const,
+    (_, index): Point => [curve[index * 2]!, curve[index * 2 + 1]!],
   )
-  if (points.length < 3) return points.slice(1).map(([x, y]) => [x, y])
+  const isStraight = points.length < 3
+  if (isStraight) return points.slice(1)
+
+  // The more a curve bends, the more points it takes to stay close to it.
   const bend = Math.max(
-    ...points.slice(2).map(([x, y], at) => {
-      const [x0, y0] = points[at]!
-      const [x1, y1] = points[at + 1]!
+    ...points.slice(2).map(([x, y], index) => {
+      const [x0, y0] = points[index]!
+      const [x1, y1] = points[index + 1]!
       return Math.hypot(x0 - 2 * x1 + x, y0 - 2 * y1 + y)
     }),
   )
-  const steps = Math.min(500, Math.max(1, Math.ceil(Math.sqrt((0.75 * bend) / OFF))))
-  return Array.from({ length: steps }, (_, step) => {
-    let between = points
-    for (const share = (step + 1) / steps; between.length > 1; ) {
-      between = between.slice(1).map(([x, y], at) => {
-        const [fromX, fromY] = between[at]!
-        return [fromX + (x - fromX) * share, fromY + (y - fromY) * share] as const
-      })
-    }
-    return [between[0]![0], between[0]![1]]
-  })
+  const needed = Math.ceil(Math.sqrt((0.75 * bend) / MOST_DEVIATION))
+  const count = Math.min(MOST_CURVE_POINTS, Math.max(1, needed))
+  return Array.from({ length: count }, (_, index) => pointAt(points, (index + 1) / count))
 }
 
-/** An edge that turns back on itself can keep the union from ever ending. */
-export const filled = (lines: readonly Line[], rule?: string): Paths64 =>
+/** The point of a Bézier curve at a share of the way: the points between its control points are taken until one is left. */
+function pointAt(controlPoints: readonly Point[], share: number): Point {
+  let points = controlPoints
+  while (points.length > 1) {
+    const before = points
+    points = before.slice(1).map(([x, y], index): Point => {
+      const [fromX, fromY] = before[index]!
+      return [fromX + (x - fromX) * share, fromY + (y - fromY) * share]
+    })
+  }
+  return points[0]!
+}
+
+/** `trimCollinear`, since an edge that turns back on itself can keep the union from ever ending. */
+export const filledRegion = (lines: readonly Line[], rule?: string): Paths64 =>
   Clipper.union(
     lines.map(({ points }) => Clipper.trimCollinear(points)).filter(ring => ring.length),
     rule === 'evenodd' ? FillRule.EvenOdd : FillRule.NonZero,
@@ -87,43 +100,49 @@ export const filled = (lines: readonly Line[], rule?: string): Paths64 =>
 const JOINS: Record<string, JoinType> = { round: JoinType.Round, bevel: JoinType.Bevel }
 const ENDS: Record<string, EndType> = { round: EndType.Round, square: EndType.Square }
 
-export function stroked(lines: readonly Line[], width: number, look: DrawnShape['look']): Paths64 {
-  // A line without a width would leave all that it surrounds.
+/** The region that is covered by lines of this width. */
+export function strokedRegion(lines: readonly Line[], width: number, look: DrawnShape['look']): Paths64 {
+  // For a line without a width, the library would give all that it surrounds.
   if (width < 1) return []
   const join = JOINS[look['stroke-linejoin'] ?? ''] ?? JoinType.Miter
-  const sharpest = Number(look['stroke-miterlimit'] ?? 4)
-  const around = (isClosed: boolean, end: EndType) =>
-    Clipper.inflatePaths(
-      lines.filter(line => line.isClosed === isClosed).map(({ points }) => points),
-      width / 2,
-      join,
-      end,
-      sharpest,
-      OFF,
-    )
-  const open = around(false, ENDS[look['stroke-linecap'] ?? ''] ?? EndType.Butt)
-  return Clipper.union([...around(true, EndType.Joined), ...open], FillRule.NonZero)
+  const miterLimit = Number(look['stroke-miterlimit'] ?? 4)
+  const covered = (someLines: readonly Line[], end: EndType) => {
+    const paths = someLines.map(({ points }) => points)
+    return Clipper.inflatePaths(paths, width / 2, join, end, miterLimit, MOST_DEVIATION)
+  }
+  const lineEnd = ENDS[look['stroke-linecap'] ?? ''] ?? EndType.Butt
+  const openRegion = covered(
+    lines.filter(line => !line.isClosed),
+    lineEnd,
+  )
+  const closedRegion = covered(
+    lines.filter(line => line.isClosed),
+    EndType.Joined,
+  )
+  return Clipper.union([...closedRegion, ...openRegion], FillRule.NonZero)
 }
 
-export const without = (one: Paths64, other: Paths64): Paths64 =>
+/** What the first region has and the second hasn't. */
+export const difference = (one: Paths64, other: Paths64): Paths64 =>
   one.length && other.length ? Clipper.difference(one, other, FillRule.NonZero) : one
 
-export const shared = (one: Paths64, other: Paths64): Paths64 =>
+export const intersection = (one: Paths64, other: Paths64): Paths64 =>
   one.length && other.length ? Clipper.intersect(one, other, FillRule.NonZero) : []
 
-export const joined = (...regions: Paths64[]): Paths64 => Clipper.union(regions.flat(), FillRule.NonZero)
+export const union = (...regions: Paths64[]): Paths64 => Clipper.union(regions.flat(), FillRule.NonZero)
 
-export const wider = (region: Paths64, by: number): Paths64 =>
-  Clipper.inflatePaths(region, by, JoinType.Round, EndType.Polygon, 2, 4 * OFF)
+export const widened = (region: Paths64, by: number): Paths64 =>
+  Clipper.inflatePaths(region, by, JoinType.Round, EndType.Polygon, 2, 4 * MOST_DEVIATION)
 
 export type Box = ReturnType<typeof boxOf>
 
 export const boxOf = (region: Paths64) => Clipper.getBoundsPaths(region)
 
-export const meet = (one: Box, other: Box, near = 0): boolean =>
+/** Whether the boxes are less than `near` units apart. */
+export const boxesMeet = (one: Box, other: Box, near = 0): boolean =>
   one.left - near < other.right &&
   other.left - near < one.right &&
   one.top - near < other.bottom &&
   other.top - near < one.bottom
 
-export const sizeOf = (region: Paths64): number => Math.abs(Clipper.areaPaths(region))
+export const areaOf = (region: Paths64): number => Math.abs(Clipper.areaPaths(region))

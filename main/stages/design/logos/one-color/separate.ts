@@ -1,25 +1,37 @@
-// Keeps a drawing apart where its colors touch and all of them become one: what lies on another color stays open, and
+// Keeps the parts of a drawing apart when all of its colors become one: a part that lies on another color becomes a hole in that, and
 // between colors that lie side by side there is a gap.
 
 import { Clipper, ClipType, FillRule, type Paths64, type PolyPath64, PolyTree64 } from 'clipper2-ts'
-import { type Box, boxOf, joined, meet, shared, sizeOf, UNITS, wider, without } from './regions'
+import {
+  areaOf,
+  type Box,
+  boxesMeet,
+  boxOf,
+  difference,
+  intersection,
+  UNITS,
+  union,
+  widened,
+} from './regions'
 
 export interface PaintedRegion {
-  /** Null: the color of the ground. */
+  /** Any name for the color. Null: that of the ground. */
   paint: string | null
   region: Paths64
 }
 
-/** How far apart two outlines may be that were drawn along the same edge. */
-const NEAR = UNITS * 0.006
-/** How much of a part's edge may lie on another color. */
-const MOST = 0.6
-const TOUCHING = 0.02
-const GAP = UNITS * 0.016
-/** What is left between two shapes that were meant to meet. */
-const CRUMB = (UNITS * 0.004) ** 2
+/** Two outlines that are no farther apart were drawn along the same edge. */
+const SAME_EDGE = UNITS * 0.006
+/** A part with a larger share of its edge on one other color lies on that color, and becomes a hole. */
+const MOST_EDGE_ON_COLOR = 0.6
+/** With a smaller share of its edge beside another part, it doesn't touch that part. */
+const LEAST_SHARED_EDGE = 0.02
+const GAP_WIDTH = UNITS * 0.016
+/** Smaller pieces are only what is left between two shapes that were meant to meet. */
+const CRUMB_AREA = (UNITS * 0.004) ** 2
 const MOST_PARTS = 400
 
+/** A connected piece of one color, with its holes. */
 interface Part {
   paint: string
   region: Paths64
@@ -27,104 +39,132 @@ interface Part {
   box: Box
 }
 
-/** From the bottom up. Null: no two colors touch. Throws when there is too much of it. */
+/**
+ * Gives the region that is drawn in the one color. `painted` has the regions from the bottom up. Null: no two colors touch, so nothing has to be
+ * kept apart. Throws when the drawing has too many parts.
+ */
 export function separate(painted: readonly PaintedRegion[]): Paths64 | null {
-  const { inked: colors, light } = seen(painted)
-  const parts = partsOf(colors).sort((one, other) => other.size - one.size)
+  const { inked, light } = visibleRegions(painted)
+  // The largest first: what lies on another color is smaller than that.
+  const parts = partsOf(inked).sort((one, other) => other.size - one.size)
   if (parts.length > MOST_PARTS) throw new Error('It has too many parts.')
-  const inked: Part[] = []
+
+  const drawnParts: Part[] = []
   const touching = new Map<Part, Part[]>()
-  let isOpen = false
   for (const part of parts) {
-    const edge = without(wider(part.region, NEAR), part.region)
-    const length = sizeOf(edge)
-    const beside = inked
-      .filter(other => other.paint !== part.paint && meet(part.box, other.box, NEAR))
-      .map(other => ({ other, share: sizeOf(shared(edge, other.region)) / length }))
-      .filter(({ share }) => share > TOUCHING)
-    // A ring has the same color within as around it.
-    const shareOf = (paint: string) =>
-      beside.reduce((sum, { other, share }) => sum + (other.paint === paint ? share : 0), 0)
-    if (beside.some(({ other }) => shareOf(other.paint) > MOST)) {
-      isOpen = true
-      continue
-    }
-    inked.push(part)
+    const neighbors = neighborsOf(part, drawnParts)
+    if (liesOnColor(neighbors)) continue
+    drawnParts.push(part)
     touching.set(
       part,
-      beside.map(({ other }) => other),
+      neighbors.map(neighbor => neighbor.part),
     )
-    for (const { other } of beside) touching.get(other)!.push(part)
+    for (const neighbor of neighbors) touching.get(neighbor.part)!.push(part)
   }
-  const apart = inked.some(part => touching.get(part)!.length)
-  const alone = partsOf(new Map([['', light]])).filter(part => standsAlone(part, parts))
-  if (!isOpen && !apart && !alone.length) return null
-  return joined(...withGaps(inked, touching), ...alone.map(({ region }) => region))
+
+  const hasHoles = drawnParts.length < parts.length
+  const needsGaps = drawnParts.some(part => touching.get(part)!.length)
+  const loneLightParts = partsOf(new Map([['', light]])).filter(part => standsAlone(part, parts))
+  if (!hasHoles && !needsGaps && !loneLightParts.length) return null
+  return union(...withGaps(drawnParts, touching), ...loneLightParts.map(({ region }) => region))
 }
 
-/** Such as a white word beside a mark: nobody would draw it for any but dark backgrounds. */
+interface Neighbor {
+  part: Part
+  /** The share of the edge that lies beside the neighbor. */
+  share: number
+}
+
+/** The drawn parts of other colors that touch this one. */
+function neighborsOf(part: Part, drawnParts: readonly Part[]): Neighbor[] {
+  const edge = difference(widened(part.region, SAME_EDGE), part.region)
+  const edgeArea = areaOf(edge)
+  return drawnParts
+    .filter(other => other.paint !== part.paint && boxesMeet(part.box, other.box, SAME_EDGE))
+    .map(other => ({ part: other, share: areaOf(intersection(edge, other.region)) / edgeArea }))
+    .filter(({ share }) => share > LEAST_SHARED_EDGE)
+}
+
+/** Whether most of a part's edge lies on one color. That may be several parts: a ring has them within and around it. */
+function liesOnColor(neighbors: readonly Neighbor[]): boolean {
+  const shareOf = (paint: string) =>
+    neighbors.reduce((sum, { part, share }) => sum + (part.paint === paint ? share : 0), 0)
+  return neighbors.some(({ part }) => shareOf(part.paint) > MOST_EDGE_ON_COLOR)
+}
+
+/**
+ * Whether a light part touches no color, as a white word beside a mark. Such a logo is made for dark backgrounds, and the part has to be seen in
+ * the one color, too.
+ */
 function standsAlone({ region, box }: Part, colors: readonly Part[]): boolean {
-  const around = wider(region, NEAR)
-  return !colors.some(other => meet(box, other.box, NEAR) && shared(around, other.region).length)
+  const around = widened(region, SAME_EDGE)
+  return !colors.some(
+    other => boxesMeet(box, other.box, SAME_EDGE) && intersection(around, other.region).length,
+  )
 }
 
-/** All that can be seen, as one. */
-export const together = (painted: readonly PaintedRegion[]): Paths64 =>
-  joined(...seen(painted).inked.values())
+/** One region of all that can be seen, but for light parts. */
+export const allVisible = (painted: readonly PaintedRegion[]): Paths64 =>
+  union(...visibleRegions(painted).inked.values())
 
-/** Half of each gap is taken from either side, or all of it where the other side is too thin. */
+/** Half of each gap is taken from either side, or all of it from one side where the other is too thin. */
 function withGaps(parts: readonly Part[], touching: ReadonlyMap<Part, readonly Part[]>): Paths64[] {
-  const cut = ({ region }: Part, others: readonly Part[], by: number) =>
-    others.reduce((left, other) => without(left, wider(other.region, by)), region)
-  const halves = new Map(parts.map(part => [part, cut(part, touching.get(part)!, GAP / 2)]))
-  const isThin = (part: Part) => sizeOf(halves.get(part)!) < part.size / 2
+  const withDistance = (region: Paths64, others: readonly Part[], distance: number) =>
+    others.reduce((rest, other) => difference(rest, widened(other.region, distance)), region)
+  const narrowed = new Map(
+    parts.map(part => [part, withDistance(part.region, touching.get(part)!, GAP_WIDTH / 2)]),
+  )
+  const isThin = (part: Part) => areaOf(narrowed.get(part)!) < part.size / 2
   return parts.map(part => {
     if (isThin(part)) return part.region
-    const thin = touching.get(part)!.filter(isThin)
-    const left = thin.reduce((left, other) => without(left, wider(other.region, GAP)), halves.get(part)!)
-    // Corners that only just looked out from under the other color.
-    return left.filter(ring => sizeOf([ring]) > Math.min(GAP ** 2, part.size / 10))
+    const thinNeighbors = touching.get(part)!.filter(isThin)
+    const rings = withDistance(narrowed.get(part)!, thinNeighbors, GAP_WIDTH)
+    // Without the corners that only just looked out from under the other color.
+    return rings.filter(ring => areaOf([ring]) > Math.min(GAP_WIDTH ** 2, part.size / 10))
   })
 }
 
-/** By its color, what can be seen of it. */
-function seen(painted: readonly PaintedRegion[]): { inked: Map<string, Paths64>; light: Paths64 } {
+/** What can be seen of each color, since nothing lies above it. */
+function visibleRegions(painted: readonly PaintedRegion[]): { inked: Map<string, Paths64>; light: Paths64 } {
   const byPaint = new Map<string, Paths64[]>()
   const light: Paths64[] = []
-  /** Heaps of what lies above, apart from each other. */
-  let above: { region: Paths64; box: Box }[] = []
+  /** All that lies above the region that is looked at, in heaps that don't touch each other: small polygons are quick to cut out. */
+  let heaps: { region: Paths64; box: Box }[] = []
   for (const { paint, region } of painted.toReversed()) {
     if (!region.length) continue
     const box = boxOf(region)
-    const over = above.filter(heap => meet(heap.box, box)).map(heap => heap.region)
-    const visible = without(region, over.flat())
-    const others = paint === null ? light : byPaint.get(paint)
-    if (others) others.push(visible)
+    const above = heaps.filter(heap => boxesMeet(heap.box, box))
+    const regionsAbove = above.map(heap => heap.region)
+    const visible = difference(region, regionsAbove.flat())
+    const sameColor = paint === null ? light : byPaint.get(paint)
+    if (sameColor) sameColor.push(visible)
     else byPaint.set(paint!, [visible])
-    const heap = joined(...over, region)
-    above = [...above.filter(other => !over.includes(other.region)), { region: heap, box: boxOf(heap) }]
+
+    const heap = union(...regionsAbove, region)
+    heaps = [...heaps.filter(other => !above.includes(other)), { region: heap, box: boxOf(heap) }]
   }
-  const inked = new Map([...byPaint].map(([paint, regions]) => [paint, joined(...regions)]))
-  return { inked, light: joined(...light) }
+  const inked = new Map([...byPaint].map(([paint, regions]) => [paint, union(...regions)]))
+  return { inked, light: union(...light) }
 }
 
-const partsOf = (seen: ReadonlyMap<string, Paths64>): Part[] =>
-  [...seen].flatMap(([paint, region]) => {
+/** Takes the region of each color apart into its connected pieces. */
+const partsOf = (regionsByPaint: ReadonlyMap<string, Paths64>): Part[] =>
+  [...regionsByPaint].flatMap(([paint, region]) => {
     const tree = new PolyTree64()
     Clipper.booleanOpWithPolyTree(ClipType.Union, region, null, tree, FillRule.NonZero)
     return outlinesIn(tree).flatMap(outline => {
-      const size = sizeOf(outline)
-      return size > CRUMB ? { paint, region: outline, size, box: boxOf(outline) } : []
+      const size = areaOf(outline)
+      return size > CRUMB_AREA ? { paint, region: outline, size, box: boxOf(outline) } : []
     })
   })
 
-/** Each with its holes. */
+/** The outline of each piece, together with those of its holes. In a hole, there may be further pieces. */
 function outlinesIn(tree: PolyPath64): Paths64[] {
-  const children = Array.from({ length: tree.count }, (_, at) => tree.child(at))
-  return children.flatMap(outline => {
-    const holes = Array.from({ length: outline.count }, (_, at) => outline.child(at))
+  const childrenOf = (path: PolyPath64) => Array.from({ length: path.count }, (_, index) => path.child(index))
+  return childrenOf(tree).flatMap(outline => {
+    const holes = childrenOf(outline)
     return [
-      [outline, ...holes].flatMap(({ poly }) => (poly && sizeOf([poly]) > CRUMB ? [poly] : [])),
+      [outline, ...holes].flatMap(({ poly }) => (poly && areaOf([poly]) > CRUMB_AREA ? [poly] : [])),
       ...holes.flatMap(outlinesIn),
     ]
   })

@@ -1,14 +1,16 @@
-// The outlines of plain shapes, as path data.
+// Turns plain shapes, such as rectangles and circles, into path data.
 
 import { numbersOf } from './lengths'
 import type { SvgElement } from './tree'
 
-/** Null: the element draws nothing. Throws when it can't be read: a part of the logo would be missing. */
+type FourNumbers = [number, number, number, number]
+
+/** Null: the element draws nothing. Throws when it can't be read, since a part of the logo would be missing without a word. */
 export function geometryOf({ name, attributes }: SvgElement): string | null {
   const read = (...names: string[]) => {
     const values = names.map(name => Number(attributes[name] ?? 0))
     if (!values.every(Number.isFinite)) throw new Error(`The size of a ${name} can’t be read.`)
-    return values as [number, number, number, number]
+    return values as FourNumbers
   }
   switch (name) {
     case 'path':
@@ -26,28 +28,39 @@ export function geometryOf({ name, attributes }: SvgElement): string | null {
     case 'polyline':
     case 'polygon': {
       const { points = '' } = attributes
-      const [x, y, ...others] = numbersOf(points)
-      if (others.length % 2 || !/^[\d\s,.e+-]*$/i.test(points)) throw new Error('A point can’t be read.')
-      if (others.length < (name === 'polygon' ? 4 : 2)) return null
-      return `M${x} ${y}L${others.join(' ')}${name === 'polygon' ? 'Z' : ''}`
+      const isClosed = name === 'polygon'
+      const [startX, startY, ...otherNumbers] = numbersOf(points)
+      const isReadable = otherNumbers.length % 2 === 0 && /^[\d\s,.e+-]*$/i.test(points)
+      if (!isReadable) throw new Error('A point can’t be read.')
+      const otherPoints = otherNumbers.length / 2
+      if (otherPoints < (isClosed ? 2 : 1)) return null
+      return `M${startX} ${startY}L${otherNumbers.join(' ')}${isClosed ? 'Z' : ''}`
     }
     default:
       return null
   }
 }
 
-function rectangle([x, y, w, h]: [number, number, number, number], radius: number): string | null {
-  if (!(w > 0 && h > 0)) return null
-  const right = x + w
-  const bottom = y + h
-  const r = Math.min(radius, w / 2, h / 2)
-  if (!(r > 0)) return `M${x} ${y}H${right}V${bottom}H${x}Z`
-  const arc = `A${r} ${r} 0 0 1`
-  return `M${x + r} ${y}H${right - r}${arc} ${right} ${y + r}V${bottom - r}${arc} ${right - r} ${bottom}H${x + r}${arc} ${x} ${bottom - r}V${y + r}${arc} ${x + r} ${y}Z`
+/** `cornerRadius`: 0 for a rectangle with sharp corners. */
+function rectangle([left, top, width, height]: FourNumbers, cornerRadius: number): string | null {
+  if (!(width > 0 && height > 0)) return null
+  const right = left + width
+  const bottom = top + height
+  const radius = Math.min(cornerRadius, width / 2, height / 2)
+  if (!(radius > 0)) return `M${left} ${top}H${right}V${bottom}H${left}Z`
+
+  const arcTo = (x: number, y: number) => `A${radius} ${radius} 0 0 1 ${x} ${y}`
+  return [
+    `M${left + radius} ${top}H${right - radius}${arcTo(right, top + radius)}`,
+    `V${bottom - radius}${arcTo(right - radius, bottom)}`,
+    `H${left + radius}${arcTo(left, bottom - radius)}`,
+    `V${top + radius}${arcTo(left + radius, top)}Z`,
+  ].join('')
 }
 
-function ellipse([cx, cy, rx, ry]: [number, number, number, number]): string | null {
-  if (!(rx > 0 && ry > 0)) return null
-  const half = `A${rx} ${ry} 0 1 0`
-  return `M${cx - rx} ${cy}${half} ${cx + rx} ${cy}${half} ${cx - rx} ${cy}Z`
+function ellipse([centerX, centerY, radiusX, radiusY]: FourNumbers): string | null {
+  if (!(radiusX > 0 && radiusY > 0)) return null
+  const left = centerX - radiusX
+  const halfTo = (x: number) => `A${radiusX} ${radiusY} 0 1 0 ${x} ${centerY}`
+  return `M${left} ${centerY}${halfTo(centerX + radiusX)}${halfTo(left)}Z`
 }

@@ -1,45 +1,52 @@
-// How each shape of a drawing is painted, after its groups, its stylesheets and its own styles.
+// Finds the shapes of a drawing and how each of them looks, after its groups, its stylesheets and its own styles. Throws for drawings that
+// it can't read exactly.
 
 import { geometryOf } from './geometry'
 import { declarationsIn, type StyleRule } from './styles'
 import { elementsOf, idsOf, MAX_DEPTH, type SvgElement, type SvgTree, targetOf } from './tree'
 import { PROPERTIES } from './vocabulary'
 
+/** The properties that count for an element: "fill" to "#1D4ED8" */
 type Look = Readonly<Record<string, string | undefined>>
 
 export interface DrawnShape {
-  /** In its own coordinates. */
+  /** Path data, in the shape's own coordinates. */
   d: string
-  /** What moves them, the innermost first. */
+  /** What moves it from there to its place in the drawing, the innermost first. */
   transforms: readonly string[]
   look: Look
   /** The opacity of the shape and of all groups around it. */
   opacity: number
   /** The clip paths and masks that it is cut by. */
   cuts: readonly { id: string; transforms: readonly string[] }[]
-  /** Ids, as far as they can be read. */
+  /** The ids of the filters on the shape and on the groups around it. */
   filters: readonly string[]
 }
 
-/** What the elements within take over. */
+/** Properties that a group hands on to the elements in it. */
 const INHERITED = new Set(
   `clip-rule color fill fill-opacity fill-rule stroke stroke-dasharray stroke-linecap stroke-linejoin stroke-miterlimit
   stroke-opacity stroke-width visibility`.split(/\s+/),
 )
 const GROUPS = new Set(['svg', 'g', 'switch'])
 const SHAPES = new Set(['path', 'rect', 'circle', 'ellipse', 'polygon', 'polyline', 'line'])
-const UNREADABLE = new Set(['text', 'image'])
+/** Elements that draw something, and can't be turned into shapes. */
+const NO_SHAPES = new Set(['text', 'image'])
 const NONE = /^none$/i
 const MARKERS = ['marker', 'marker-start', 'marker-mid', 'marker-end']
 
-type Around = Omit<DrawnShape, 'd'>
+/** What an element takes over from all that is around it. */
+type Surroundings = Omit<DrawnShape, 'd'>
 
-const FIRST: Around = { transforms: [], look: {}, opacity: 1, cuts: [], filters: [] }
+const NO_SURROUNDINGS: Surroundings = { transforms: [], look: {}, opacity: 1, cuts: [], filters: [] }
 
 export interface Drawing {
   ids: ReadonlyMap<string, SvgElement>
-  /** From the bottom up, of the whole drawing or of a mask or clip path. Throws when a part can't be taken for shapes. */
+  /**
+   * The shapes of the drawing's root, or of a mask or clip path, from the bottom up. Throws when one of its parts can't be turned into shapes.
+   */
   shapesIn: (element: SvgElement) => DrawnShape[]
+  /** How an element looks without what it takes over from its groups. */
   ownLook: (element: SvgElement) => Look
 }
 
@@ -47,69 +54,81 @@ export function drawingOf({ root, rules }: SvgTree): Drawing {
   const ids = idsOf(root)
   const ownLook = lookWith(rules)
 
-  function shapesOf(element: SvgElement, around: Around, depth: number): DrawnShape[] {
+  function shapesOf(element: SvgElement, around: Surroundings, depth: number): DrawnShape[] {
     if (depth > MAX_DEPTH) throw new Error('Too deep.')
-    if (UNREADABLE.has(element.name)) throw new Error(`A ${element.name} is no shape.`)
-    const within = (isRoot: boolean) => placed(element, ownLook(element), around, isRoot)
+    if (NO_SHAPES.has(element.name)) throw new Error(`A ${element.name} is no shape.`)
     if (GROUPS.has(element.name)) {
-      if (element.name === 'svg' && depth) throw new Error('A drawing within a drawing.')
-      const inner = within(!depth)
+      const isRoot = depth === 0
+      if (element.name === 'svg' && !isRoot) throw new Error('A drawing within a drawing.')
+      const inner = surroundingsIn(element, ownLook(element), around, { isRoot })
       return inner ? elementsOf(element).flatMap(child => shapesOf(child, inner, depth + 1)) : []
     }
     if (element.name === 'use') {
       const target = ids.get(targetOf(element))
       if (target?.name === 'symbol') throw new Error('A symbol has a size of its own.')
-      const inner = within(false)
+      const inner = surroundingsIn(element, ownLook(element), around)
       return target && inner ? shapesOf(target, inner, depth + 1) : []
     }
+
     const d = SHAPES.has(element.name) && geometryOf(element)
-    const shape = d && within(false)
-    return shape && !/^(?:hidden|collapse)$/.test(shape.look.visibility ?? '') ? [{ d, ...shape }] : []
+    const shape = d && surroundingsIn(element, ownLook(element), around)
+    if (!shape) return []
+    const isHidden = /^(?:hidden|collapse)$/.test(shape.look.visibility ?? '')
+    return isHidden ? [] : [{ d, ...shape }]
   }
 
   return {
     ids,
     ownLook,
     shapesIn(element) {
-      if (element === root) return shapesOf(root, FIRST, 0)
-      const inner = placed(element, ownLook(element), FIRST, true) ?? FIRST
-      return elementsOf(element).flatMap(child => shapesOf(child, inner, 1))
+      if (element === root) return shapesOf(root, NO_SURROUNDINGS, 0)
+      const inner = surroundingsIn(element, ownLook(element), NO_SURROUNDINGS, { isRoot: true })
+      return elementsOf(element).flatMap(child => shapesOf(child, inner ?? NO_SURROUNDINGS, 1))
     },
   }
 }
 
-/** Reads "0.5" or "50%". What can't be read hides nothing. */
+/** Reads an opacity, as "0.5" or "50%". What can't be read counts as 1. */
 export function shareOf(value: string): number {
   const number = Number.parseFloat(value)
   return Number.isNaN(number) ? 1 : number / (value.endsWith('%') ? 100 : 1)
 }
 
-/** Null: it isn't drawn. */
-function placed({ name, attributes }: SvgElement, own: Look, around: Around, isRoot: boolean): Around | null {
+/** `around` with what the element adds to it. Null: the element isn't drawn. The transform of a root moves nothing in it. */
+function surroundingsIn(
+  { name, attributes }: SvgElement,
+  own: Look,
+  around: Surroundings,
+  { isRoot = false } = {},
+): Surroundings | null {
   if (NONE.test(own.display ?? '')) return null
-  const { transform, ...others } = own
-  if (transform !== attributes.transform || others['transform-origin']) throw new Error('A style moves it.')
+  const { transform } = own
+  if (transform !== attributes.transform || own['transform-origin']) throw new Error('A style moves it.')
   if (MARKERS.some(marker => !NONE.test(own[marker] ?? 'none'))) {
     throw new Error('A line has ends of its own.')
   }
+
   const look = { ...around.look }
-  for (const [property, value] of Object.entries(others)) {
+  for (const [property, value] of Object.entries(own)) {
     if (INHERITED.has(property) && value !== 'inherit') look[property] = value
   }
-  const move =
-    name === 'use' ? `translate(${Number(attributes.x ?? 0)} ${Number(attributes.y ?? 0)})` : undefined
-  const transforms = [move, isRoot ? undefined : transform].filter(step => step !== undefined)
-  const inForce = [...transforms, ...around.transforms]
+
+  const transforms = [...around.transforms]
+  if (transform !== undefined && !isRoot) transforms.unshift(transform)
+  if (name === 'use') {
+    transforms.unshift(`translate(${Number(attributes.x ?? 0)} ${Number(attributes.y ?? 0)})`)
+  }
+
   const cuts = [own['clip-path'], own.mask].flatMap(value => {
     if (!value || NONE.test(value)) return []
     const id = idIn(value)
     if (!id) throw new Error('It is cut by what can’t be read.')
-    return { id, transforms: inForce }
+    return { id, transforms }
   })
   const filter = idIn(own.filter ?? '')
   return {
     look,
-    transforms: inForce,
+    transforms,
     opacity: around.opacity * shareOf(own.opacity ?? '1'),
     cuts: [...around.cuts, ...cuts],
     filters: filter === undefined ? around.filters : [...around.filters, filter],
@@ -119,33 +138,45 @@ function placed({ name, attributes }: SvgElement, own: Look, around: Around, isR
 /** The "a" in "url(#a)". */
 const idIn = (value: string) => /^url\(#([^)]*)\)$/.exec(value)?.[1]
 
-/** Attributes first, then the rules that apply, the more exact ones last, then the element's own style. */
-function lookWith(rules: readonly StyleRule[]) {
-  const sorted = rules
+/**
+ * Gives the look of elements under these rules. Of a property that is set several times, the last value counts: attributes come first, then the
+ * rules, the more exact ones last, and then the element's own style.
+ */
+function lookWith(rules: readonly StyleRule[]): (element: SvgElement) => Look {
+  const rulesByExactness = rules
     .flatMap(({ selector, declarations }) =>
-      selector.split(',').map(one => ({ selector: one.trim(), declared: declarationsIn(declarations) })),
+      selector
+        .split(',')
+        .map(single => ({ selector: single.trim(), properties: declarationsIn(declarations) })),
     )
     .sort((one, other) => exactness(one.selector) - exactness(other.selector))
-  if (sorted.some(({ selector }) => /[\s>+~]/.test(selector))) throw new Error('A rule looks around.')
-  return (element: SvgElement): Look => {
+  // Selectors such as "g > path" also depend on the elements around.
+  const looksAround = rulesByExactness.some(({ selector }) => /[\s>+~]/.test(selector))
+  if (looksAround) throw new Error('A rule looks around.')
+
+  return element => {
     const { attributes } = element
-    return Object.fromEntries(
-      [
-        ...Object.entries(attributes).filter(([name]) => PROPERTIES.has(name)),
-        ...sorted.flatMap(({ selector, declared }) => (applies(selector, element) ? declared : [])),
-        ...declarationsIn(attributes.style ?? ''),
-      ].map(([name, value]) => [name, value.split('!', 1).join().trim()]),
-    )
+    const properties = [
+      ...Object.entries(attributes).filter(([name]) => PROPERTIES.has(name)),
+      ...rulesByExactness.flatMap(rule => (applies(rule.selector, element) ? rule.properties : [])),
+      ...declarationsIn(attributes.style ?? ''),
+    ]
+    return Object.fromEntries(properties.map(([name, value]) => [name, withoutImportant(value)]))
   }
 }
 
+const withoutImportant = (value: string): string => value.split('!', 1).join().trim()
+
+/** Takes "path#logo.cls-1" apart into "path", "#logo" and ".cls-1". */
 const partsOf = (selector: string) => selector.match(/[.#]?[^.#*]+/g) ?? []
 
 const exactness = (selector: string): number =>
-  partsOf(selector).reduce(
-    (sum, part) => sum + (part.startsWith('#') ? 10_000 : part.startsWith('.') ? 100 : 1),
-    0,
-  )
+  partsOf(selector).reduce((sum, part) => sum + exactnessOfPart(part), 0)
+
+function exactnessOfPart(part: string): number {
+  if (part.startsWith('#')) return 10_000
+  return part.startsWith('.') ? 100 : 1
+}
 
 const applies = (selector: string, { name, attributes: { id, class: names = '' } }: SvgElement): boolean =>
   partsOf(selector).every(part => {

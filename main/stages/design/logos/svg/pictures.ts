@@ -1,6 +1,7 @@
-// How many pixels the pictures within a drawing have: a few kilobytes can hold hundreds of millions.
+// Counts the pixels of pictures that are embedded in a drawing: a few kilobytes can hold hundreds of millions.
 
-const SIZES: [beginning: RegExp, size: (bytes: Buffer) => [width: number, height: number]][] = [
+/** How each format's files begin, and where they have their size. */
+const FORMATS: [beginning: RegExp, size: (bytes: Buffer) => [width: number, height: number]][] = [
   [/^\x89PNG/, bytes => [bytes.readUInt32BE(16), bytes.readUInt32BE(20)]],
   [/^GIF8/, bytes => [bytes.readUInt16LE(6), bytes.readUInt16LE(8)]],
   [/^\xff\xd8/, sizeOfJpeg],
@@ -12,24 +13,30 @@ const SIZES: [beginning: RegExp, size: (bytes: Buffer) => [width: number, height
   [/^RIFF.{8}VP8 /s, bytes => [bytes.readUInt16LE(26) & 0x3fff, bytes.readUInt16LE(28) & 0x3fff]],
 ]
 
-/** How many pixels a "data:" address has. None where it can't be read: no browser shows the picture then. */
+/** The pixels of the picture in a "data:" address. 0 when it can't be read: no browser shows such a picture. */
 export function pixelsIn(address: string): number {
   const bytes = Buffer.from(address.slice(address.indexOf(',') + 1), 'base64')
   const beginning = bytes.toString('latin1', 0, 16)
   try {
-    const [width, height] = SIZES.find(([begins]) => begins.test(beginning))?.[1](bytes) ?? [0, 0]
+    const format = FORMATS.find(([pattern]) => pattern.test(beginning))
+    if (!format) return 0
+    const [, sizeOf] = format
+    const [width, height] = sizeOf(bytes)
     return width * height
   } catch {
     return 0
   }
 }
 
-/** A JPEG picture's size stands behind notes, color profiles and previews. */
+/** A JPEG file is a row of segments. The size is in the frame's, behind those with notes, color profiles and previews. */
 function sizeOfJpeg(bytes: Buffer): [number, number] {
-  for (let at = 2; ; at += 2 + bytes.readUInt16BE(at + 2)) {
-    while (bytes.readUInt8(at + 1) === 0xff) at++
-    const mark = bytes.readUInt8(at + 1)
-    const isFrame = mark >= 0xc0 && mark <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(mark)
-    if (isFrame) return [bytes.readUInt16BE(at + 7), bytes.readUInt16BE(at + 5)]
+  let segment = 2
+  for (;;) {
+    // There may be any number of filling bytes before the marker.
+    while (bytes.readUInt8(segment + 1) === 0xff) segment++
+    const marker = bytes.readUInt8(segment + 1)
+    const isFrame = marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
+    if (isFrame) return [bytes.readUInt16BE(segment + 7), bytes.readUInt16BE(segment + 5)]
+    segment += 2 + bytes.readUInt16BE(segment + 2)
   }
 }

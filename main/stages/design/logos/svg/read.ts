@@ -1,4 +1,4 @@
-// Reads the text of a drawing into a tree of what is known and harmless.
+// Reads the text of an SVG into a tree. Only elements and attributes that are known to be harmless get into it.
 
 import { SaxesParser } from 'saxes'
 import { cleanDeclarations, cleanStylesheet, cleanValue, type StyleRule } from './styles'
@@ -8,16 +8,17 @@ import { SVG, XLINK } from './write'
 
 const XML = 'http://www.w3.org/XML/1998/namespace'
 
+/** In characters. */
 const MAX_FROM_ENTITIES = 1_000_000
 
-const PICTURE = /^data:image\/(?:png|jpe?g|gif|webp);base64,[a-z\d+/=\s]+$/i
+const PICTURE_ADDRESS = /^data:image\/(?:png|jpe?g|gif|webp);base64,[a-z\d+/=\s]+$/i
 
-/** Null for what isn't XML, or no drawing. */
+/** Null: the text isn't XML, or no drawing. */
 export function readSvg(text: string): SvgTree | null {
   const parser = new SaxesParser({
     xmlns: true,
     position: false,
-    // Some programs forget to declare what they use.
+    // Some drawing programs forget to declare the namespaces that they use.
     resolvePrefix: (prefix: string) => {
       if (prefix === 'xlink') return XLINK
       if (prefix) return `unknown:${prefix}`
@@ -25,41 +26,40 @@ export function readSvg(text: string): SvgTree | null {
     },
   })
   const rules: StyleRule[] = []
-  const open: SvgElement[] = []
+  const openElements: SvgElement[] = []
   let root: SvgElement | null = null
-  /** How many elements are open within one that is left out, itself included. */
-  let left = 0
+  /** How deep the parser is within an element that is left out. 0: it is in none. */
+  let leftOutDepth = 0
 
   parser.on('doctype', doctype => addEntities(parser.ENTITIES, doctype))
   parser.on('opentag', tag => {
-    const parent = open.at(-1)
-    // The parser looks through all open elements for each prefix.
-    if (open.length + left > MAX_DEPTH) throw new Error('Too deep.')
+    const parent = openElements.at(-1)
+    // For each prefix, the parser looks through all open elements: deep ones would take it hours.
+    if (openElements.length + leftOutDepth > MAX_DEPTH) throw new Error('Too deep.')
     const name = root ? tag.local : tag.local.toLowerCase()
-    const known = tag.uri === SVG || !tag.uri
-    if (!root && !(known && name === 'svg')) throw new Error('Not a drawing.')
-    // A link shows what is in it.
-    const written = name === 'a' ? (parent && TEXTS.has(parent.name) ? 'tspan' : 'g') : name
-    if (left || !known || !ELEMENTS.has(written) || (parent && isText(parent))) {
-      left++
+    const isSvgElement = tag.uri === SVG || !tag.uri
+    if (!root && !(isSvgElement && name === 'svg')) throw new Error('Not a drawing.')
+    const keptName = name === 'a' ? replacementOfLink(parent) : name
+    if (leftOutDepth || !isSvgElement || !ELEMENTS.has(keptName) || (parent && isText(parent))) {
+      leftOutDepth++
       return
     }
-    const element: SvgElement = { name: written, attributes: {}, children: [] }
+    const element: SvgElement = { name: keptName, attributes: {}, children: [] }
     for (const { uri, local, value } of Object.values(tag.attributes)) {
-      const attribute = cleanAttribute(written, uri, local, value)
+      const attribute = cleanAttribute(keptName, uri, local, value)
       if (attribute) element.attributes[attribute[0]] = attribute[1]
     }
     root ??= element
     parent?.children.push(element)
-    open.push(element)
+    openElements.push(element)
   })
   parser.on('closetag', () => {
-    if (left) {
-      left--
+    if (leftOutDepth) {
+      leftOutDepth--
       return
     }
-    const element = open.pop()
-    const parent = open.at(-1)
+    const element = openElements.pop()
+    const parent = openElements.at(-1)
     if (!element || !parent) return
     if (element.name === 'style') {
       element.rules = cleanStylesheet(element.children.join(''))
@@ -72,10 +72,11 @@ export function readSvg(text: string): SvgTree | null {
     }
   })
   const addText = (content: string) => {
-    const element = open.at(-1)
-    if (!element || left) return
-    if (TEXTS.has(element.name)) element.children.push(content)
-    else if (!content.trim() && typeof element.children.at(-1) !== 'string') element.children.push(content)
+    const element = openElements.at(-1)
+    if (!element || leftOutDepth) return
+    // Elsewhere than in texts, only the white space between two elements is kept.
+    const isFirstSpace = !content.trim() && typeof element.children.at(-1) !== 'string'
+    if (TEXTS.has(element.name) || isFirstSpace) element.children.push(content)
   }
   parser.on('text', addText)
   parser.on('cdata', addText)
@@ -88,20 +89,25 @@ export function readSvg(text: string): SvgTree | null {
   return root && { root, rules }
 }
 
-/** Within these, a browser would read elements as HTML or not at all. */
+/** A link leads out of the drawing. What it shows stays, in an element that does nothing else. */
+const replacementOfLink = (parent: SvgElement | undefined): string =>
+  parent && TEXTS.has(parent.name) ? 'tspan' : 'g'
+
+/** Whether the element holds text alone. Elements within it, a browser would read as HTML, or not at all. */
 const isText = ({ name }: SvgElement) => name === 'title' || name === 'desc' || name === 'style'
 
-/** What is left of a reference that led elsewhere, and styles that don't apply. */
+/** Whether nothing useful is left of the element after it was cleaned: no rules of a stylesheet, or no target of a reference. */
 function isEmpty({ name, attributes, rules }: SvgElement): boolean {
   if (name === 'style') return !rules?.length || !/^(?:text\/css)?$/i.test(attributes.type ?? '')
   return (name === 'use' || name === 'image') && !attributes.href && !attributes['xlink:href']
 }
 
+/** Gives the attribute's name and value. Null: it is left out. */
 function cleanAttribute(element: string, uri: string, name: string, value: string): [string, string] | null {
   if (name === 'href' && (!uri || uri === XLINK)) {
     const target = value.trim()
-    const fits = element === 'image' ? PICTURE.test(target) : /^#[^\s]+$/.test(target)
-    return fits ? [uri ? 'xlink:href' : 'href', target.replace(/\s+/g, '')] : null
+    const isHarmless = element === 'image' ? PICTURE_ADDRESS.test(target) : /^#[^\s]+$/.test(target)
+    return isHarmless ? [uri ? 'xlink:href' : 'href', target.replace(/\s+/g, '')] : null
   }
   if (uri === XML && name === 'space') return ['xml:space', value]
   if (uri) return null
@@ -116,17 +122,20 @@ function cleanAttribute(element: string, uri: string, name: string, value: strin
   return ATTRIBUTES.has(name) ? [name, value] : null
 }
 
-/** Older drawing programs keep namespaces in them. One that stands for others, or for elements, isn't resolved. */
+/**
+ * Has the parser resolve the document's own entities: older drawing programs keep namespaces in them. Entities that stand for others, or for
+ * elements, aren't resolved, and neither are too many: a short text could grow without end.
+ */
 function addEntities(entities: Record<string, string>, doctype: string): void {
-  let length = 0
-  const plain = /<!ENTITY\s+([\w.-]+)\s+(?:"([^"&%<]*)"|'([^'&%<]*)')\s*>/g
-  for (const [, name = '', quoted, single = ''] of doctype.matchAll(plain)) {
+  let resolvedLength = 0
+  const plainEntity = /<!ENTITY\s+([\w.-]+)\s+(?:"([^"&%<]*)"|'([^'&%<]*)')\s*>/g
+  for (const [, name = '', quoted, single = ''] of doctype.matchAll(plainEntity)) {
     const value = quoted ?? single
     if (name in entities) continue
     Object.defineProperty(entities, name, {
       get() {
-        length += value.length
-        if (length > MAX_FROM_ENTITIES) throw new Error('Too long.')
+        resolvedLength += value.length
+        if (resolvedLength > MAX_FROM_ENTITIES) throw new Error('Too long.')
         return value
       },
     })

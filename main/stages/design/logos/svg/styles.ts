@@ -1,38 +1,43 @@
-// Cleans what styles a drawing: known properties, and nothing that could load from elsewhere.
+// Cleans the styles of a drawing: only known properties stay, and nothing that could load something from elsewhere.
 
 import { FUNCTIONS, PROPERTIES } from './vocabulary'
 
 export interface StyleRule {
   selector: string
-  /** What its elements have at least: ".cls-1", "#logo", "path" or "*", one for each of its selectors. */
+  /**
+   * For each of its selectors, what an element must have for the rule to apply: ".cls-1", "#logo", "path" or "*". It tells quickly which elements
+   * the rule may mean.
+   */
   marks: string[]
   declarations: string
 }
 
-/** References may only lead to parts of the drawing itself. Null when the value can't be trusted. */
+/** Takes out references that lead out of the drawing. Null: the value can't be trusted at all. */
 export function cleanValue(value: string): string | null {
-  const local = value.replace(/url\(\s*["']?([^"')]*)["']?\s*\)?/gi, (_, target: string) =>
+  const localValue = value.replace(/url\(\s*["']?([^"')]*)["']?\s*\)?/gi, (_, target: string) =>
     /^#[^\s\\<>(]+$/.test(target.trim()) ? `url(${target.trim()})` : 'none',
   )
-  if (/[@\\{}<>;]/.test(local) || isOpen(local, '"') || isOpen(local, "'")) return null
-  for (const [, name = ''] of local.matchAll(/(?<![\w-])([\w-]+)\s*\(/g)) {
+  const hasOpenQuote = isOpen(localValue, '"') || isOpen(localValue, "'")
+  if (/[@\\{}<>;]/.test(localValue) || hasOpenQuote) return null
+  for (const [, name = ''] of localValue.matchAll(/(?<![\w-])([\w-]+)\s*\(/g)) {
     if (name !== 'url' && !FUNCTIONS.has(name.toLowerCase())) return null
   }
-  return local
+  return localValue
 }
 
+/** Whether the last of these quotes isn't closed. */
 const isOpen = (text: string, quote: string) => text.split(quote).length % 2 === 0
 
 const withoutComments = (css: string): string => css.replace(/\/\*.*?(?:\*\/|$)/gs, ' ')
 
-/** "fill:red;stroke:none" */
+/** Gives the declarations that can stay, as "fill:red;stroke:none". */
 export function cleanDeclarations(css: string): string {
   return withoutComments(css)
     .split(';')
     .flatMap(declaration => {
       const colon = declaration.indexOf(':')
       const name = declaration.slice(0, colon).trim().toLowerCase()
-      // Some programs write a plain ground in the short form.
+      // Some drawing programs write the color of the ground as "background".
       const property = name === 'background' ? 'background-color' : name
       const value =
         colon > 0 && PROPERTIES.has(property) ? cleanValue(declaration.slice(colon + 1).trim()) : null
@@ -41,23 +46,23 @@ export function cleanDeclarations(css: string): string {
     .join(';')
 }
 
-/** Only for clean styles: no value has a semicolon. */
+/** Takes clean declarations apart. In others, a value could have a semicolon. */
 export const declarationsIn = (css: string): [property: string, value: string][] =>
   css.split(';').flatMap(declaration => {
     const colon = declaration.indexOf(':')
     return colon > 0 ? [[declaration.slice(0, colon), declaration.slice(colon + 1)]] : []
   })
 
-/** Rules of plain selectors. What begins with "@" is left out, with its whole block. */
+/** Gives the rules with plain selectors. What begins with "@", as "@import" or "@media", is left out with its whole block. */
 export function cleanStylesheet(css: string): StyleRule[] {
   const text = withoutComments(css).replace(/<!--|-->/g, ' ')
   const rules: StyleRule[] = []
-  let at = 0
-  for (let open = text.indexOf('{'); open >= 0; open = text.indexOf('{', at)) {
-    const before = text.slice(at, open)
+  let position = 0
+  for (let open = text.indexOf('{'); open >= 0; open = text.indexOf('{', position)) {
+    const before = text.slice(position, open)
     const selector = before.slice(before.lastIndexOf(';') + 1).trim()
     const end = blockEnd(text, open)
-    at = end + 1
+    position = end + 1
     const block = text.slice(open + 1, end)
     if (!/^[\p{L}\p{N}\s.#,*>+~_-]+$/u.test(selector) || block.includes('{')) continue
     const declarations = cleanDeclarations(block)
@@ -71,6 +76,7 @@ export function cleanStylesheet(css: string): StyleRule[] {
   return rules
 }
 
+/** Where the block ends that begins with the brace at `open`. */
 function blockEnd(text: string, open: number): number {
   const braces = /[{}]/g
   braces.lastIndex = open
@@ -82,7 +88,7 @@ function blockEnd(text: string, open: number): number {
   return text.length
 }
 
-/** In "g > path.cls-1", the mark is ".cls-1": without it, no element is meant. */
+/** What an element must have for the selector to mean it: ".cls-1" in "g > path.cls-1". */
 function markOf(selector: string): string {
   const last = selector.split(/[\s>+~]+/).findLast(Boolean)
   return last?.match(/[.#]?[^.#*]+/g)?.at(-1) ?? '*'

@@ -1,4 +1,4 @@
-// A drawing as a tree.
+// The tree of a drawing's elements, and ways through it.
 
 import type { StyleRule } from './styles'
 
@@ -6,7 +6,7 @@ export interface SvgElement {
   name: string
   attributes: Record<string, string>
   children: (SvgElement | string)[]
-  /** What a stylesheet has in place of children. */
+  /** The rules of a stylesheet, which has no children. */
   rules?: StyleRule[]
 }
 
@@ -16,10 +16,10 @@ export interface SvgTree {
   rules: StyleRule[]
 }
 
-/** Drawing programs stay far below. */
+/** How many elements may be within each other. Drawing programs stay far below that. */
 export const MAX_DEPTH = 250
 
-/** A browser would take too long for the drawing. */
+/** Thrown for a drawing that would keep a browser busy for too long. */
 export class TooMuch extends Error {}
 
 export const elementsOf = ({ children }: SvgElement): SvgElement[] =>
@@ -29,7 +29,7 @@ export function everyElement(root: SvgElement): SvgElement[] {
   return elementsWithin(root, elementsOf)
 }
 
-/** Whose colors are seen: in a mask they say how much is let through, in a clip path nothing. */
+/** The elements whose colors are seen. In a mask, colors only say how much is let through, and in a clip path they say nothing. */
 export function paintedElements(root: SvgElement): SvgElement[] {
   return elementsWithin(root, element =>
     elementsOf(element).filter(({ name }) => name !== 'mask' && name !== 'clipPath'),
@@ -37,12 +37,12 @@ export function paintedElements(root: SvgElement): SvgElement[] {
 }
 
 function elementsWithin(root: SvgElement, childrenOf: typeof elementsOf): SvgElement[] {
-  const all = [root]
-  // The list grows meanwhile.
-  for (const element of all) {
-    for (const child of childrenOf(element)) all.push(child)
+  const elements = [root]
+  // The loop also gets to the elements that it adds itself.
+  for (const element of elements) {
+    for (const child of childrenOf(element)) elements.push(child)
   }
-  return all
+  return elements
 }
 
 export function idsOf(root: SvgElement): Map<string, SvgElement> {
@@ -54,6 +54,6 @@ export function idsOf(root: SvgElement): Map<string, SvgElement> {
   return ids
 }
 
-/** The id that a `use` names. */
+/** The id of the element that a `use` or a gradient refers to. */
 export const targetOf = ({ attributes }: SvgElement): string =>
   (attributes.href ?? attributes['xlink:href'] ?? '').slice(1)

@@ -1,10 +1,12 @@
-// What a cleaned drawing may consist of. Everything else is left out: scripts, animations, foreign documents, notes that
-// drawing programs keep for themselves.
+// Lists what a cleaned SVG may consist of. Everything else is left out: scripts, animations, foreign documents, and notes that drawing
+// programs keep for themselves.
 
 const words = (text: string): ReadonlySet<string> => new Set(text.trim().split(/\s+/))
 
+/** Elements that draw something. */
 export const SHAPES = words('path rect circle ellipse polygon polyline line text use image')
 
+/** Elements of a filter that each work on all of its pixels. */
 export const FILTER_STEPS = words(`
   feBlend feColorMatrix feComponentTransfer feComposite feConvolveMatrix feDiffuseLighting feDisplacementMap
   feDropShadow feFlood feGaussianBlur feMerge feMorphology feOffset feSpecularLighting feTile feTurbulence`)
@@ -18,10 +20,10 @@ export const ELEMENTS = new Set([
     feDistantLight feFuncA feFuncB feFuncG feFuncR feMergeNode fePointLight feSpotLight`),
 ])
 
-/** Whose text is shown, or says what is shown. */
+/** Elements whose text counts: it is shown, describes the drawing, or styles it. */
 export const TEXTS = words('text tspan textPath title desc style')
 
-/** As attributes and in styles. */
+/** Properties that may stand in attributes as well as in styles. */
 export const PROPERTIES = words(`
   alignment-baseline background-color baseline-shift clip-path clip-rule color color-interpolation
   color-interpolation-filters cx cy direction display dominant-baseline fill fill-opacity fill-rule filter flood-color
@@ -33,6 +35,7 @@ export const PROPERTIES = words(`
   text-anchor text-decoration text-orientation text-rendering text-transform transform transform-box transform-origin
   unicode-bidi vector-effect visibility white-space width word-spacing writing-mode x y`)
 
+/** Attributes that no style can set. */
 export const ATTRIBUTES = words(`
   amplitude aria-hidden aria-label aria-labelledby azimuth baseFrequency bias class clipPathUnits d diffuseConstant
   divisor dx dy edgeMode elevation exponent filterUnits fr fx fy gradientTransform gradientUnits id in in2 intercept k1
@@ -43,7 +46,7 @@ export const ATTRIBUTES = words(`
   specularExponent spreadMethod startOffset stdDeviation stitchTiles surfaceScale systemLanguage tableValues targetX
   targetY textLength type values version viewBox x1 x2 xChannelSelector y1 y2 yChannelSelector z`)
 
-/** Colors and transforms. Whatever else a style can call may load something. */
+/** Functions that a value may call: for colors and transforms. Others may load something. */
 export const FUNCTIONS = words(`
   rgb rgba hsl hsla hwb lab lch oklab oklch color matrix rotate scale scalex scaley skew skewx skewy translate translatex
   translatey`)

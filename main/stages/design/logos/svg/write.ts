@@ -1,4 +1,4 @@
-// Writes a tree as text again.
+// Writes the tree of a drawing as the text of an SVG.
 
 import { everyElement, type SvgElement } from './tree'
 
@@ -11,17 +11,16 @@ export const escapeXml = (text: string): string =>
 export function writeSvg(root: SvgElement): string {
   const usesXlink = everyElement(root).some(({ attributes }) => 'xlink:href' in attributes)
   const namespaces = { xmlns: SVG, ...(usesXlink && { 'xmlns:xlink': XLINK }) }
-  return `${written({ ...root, attributes: { ...namespaces, ...root.attributes } })}\n`
+  return `${elementText({ ...root, attributes: { ...namespaces, ...root.attributes } })}\n`
 }
 
-function written({ name, attributes, children, rules = [] }: SvgElement): string {
-  const inner = [
-    ...children.map(child => (typeof child === 'string' ? escapeXml(child) : written(child))),
-    escapeXml(rules.map(({ selector, declarations }) => `${selector}{${declarations}}`).join('\n')),
-  ].join('')
-  const tag = [
-    name,
-    ...Object.entries(attributes).map(([key, value]) => `${key}="${escapeXml(value)}"`),
-  ].join(' ')
+function elementText({ name, attributes, children, rules = [] }: SvgElement): string {
+  const childTexts = children.map(child =>
+    typeof child === 'string' ? escapeXml(child) : elementText(child),
+  )
+  const stylesheet = rules.map(({ selector, declarations }) => `${selector}{${declarations}}`).join('\n')
+  const inner = childTexts.join('') + escapeXml(stylesheet)
+  const attributeTexts = Object.entries(attributes).map(([key, value]) => `${key}="${escapeXml(value)}"`)
+  const tag = [name, ...attributeTexts].join(' ')
   return inner ? `<${tag}>${inner}</${name}>` : `<${tag}/>`
 }

@@ -19,7 +19,7 @@ export function setTraceWorker(build: string | null): void {
 type Job<Name extends JobName> = (typeof JOBS)[Name]
 
 /** Null when it can't be done, or is stopped. */
-export async function inThread<Name extends JobName>(
+export async function runLogoJob<Name extends JobName>(
   name: Name,
   input: Parameters<Job<Name>>[0],
   signal?: AbortSignal,
