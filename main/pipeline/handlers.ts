@@ -12,15 +12,15 @@ import { onBaseWork, onState, readStageState, retryStage, runningGitWork } from 
 import * as service from '../session'
 import type { Project, ProjectCard, Run } from '../session/records'
 import { download, downloadAll, downloadDiff, downloadPullRequestDiff } from './files/download'
-import { producers } from './files/producers'
+import { artifactProducers } from './files/producers'
 import { pickFile, uploadVersion } from './files/upload'
 import { cancelRun, createProject, deleteProject, kindOfRun, moveProject } from './operations'
 import { pipelineChanged } from './pipeline-changes'
 import {
   beginStage,
   cancelStageWork,
+  checkStageReady,
   forgetStages,
-  isStageReady,
   leaveStages,
   reloadStage,
   stageWork,
@@ -29,68 +29,70 @@ import {
 const text = (value: unknown) => String(value ?? '')
 
 export function registerPipelineHandlers(): void {
-  answer(ProjectChannels.listProjects, listProjects)
-  answer(ProjectChannels.createProject, createProject)
-  answer(ProjectChannels.getProject, service.getProject)
-  answer(ProjectChannels.updateProject, service.updateProject)
-  answer(ProjectChannels.moveProject, moveProject)
-  answer(ProjectChannels.deleteProject, deleteProject)
-  answer(ProjectChannels.pauseProject, service.pauseProject)
-  answer(ProjectChannels.resumeProject, service.resumeProject)
+  answerWith(ProjectChannels.listProjects, listProjects)
+  answerWith(ProjectChannels.createProject, createProject)
+  answerWith(ProjectChannels.getProject, service.getProject)
+  answerWith(ProjectChannels.updateProject, service.updateProject)
+  answerWith(ProjectChannels.moveProject, moveProject)
+  answerWith(ProjectChannels.deleteProject, deleteProject)
+  answerWith(ProjectChannels.pauseProject, service.pauseProject)
+  answerWith(ProjectChannels.resumeProject, service.resumeProject)
 
-  answer(ProjectChannels.getTemplateSync, id => service.getTemplateSync(text(id)))
-  answer(ProjectChannels.applyTemplateSync, (id, version) =>
-    thenCompared(id, service.applyTemplateSync(text(id), Number(version))),
+  answerWith(ProjectChannels.getTemplateSync, id => service.getTemplateSync(text(id)))
+  answerWith(ProjectChannels.applyTemplateSync, (id, version) =>
+    comparePipelineFileAfter(id, service.applyTemplateSync(text(id), Number(version))),
   )
-  answer(ProjectChannels.getTemplateSwitch, (id, templateId) =>
+  answerWith(ProjectChannels.getTemplateSwitch, (id, templateId) =>
     service.getTemplateSwitch(text(id), text(templateId)),
   )
-  answer(ProjectChannels.applyTemplateSwitch, (id, templateId, version) =>
-    thenCompared(id, service.applyTemplateSwitch(text(id), text(templateId), Number(version))),
+  answerWith(ProjectChannels.applyTemplateSwitch, (id, templateId, version) =>
+    comparePipelineFileAfter(id, service.applyTemplateSwitch(text(id), text(templateId), Number(version))),
   )
 
-  answer(ProjectChannels.getStages, service.getStages)
-  answer(ProjectChannels.getRun, service.getRun)
-  answer(ProjectChannels.cancelRun, cancelRun)
-  answer(ProjectChannels.takeOver, takeOver)
-  answer(ProjectChannels.getRunLogs, service.getRunLogs)
-  answer(ProjectChannels.getChecks, service.getChecks)
-  answer(ProjectChannels.startStage, startStage)
-  answer(ProjectChannels.listStageRuns, (id, stage, iteration) =>
+  answerWith(ProjectChannels.getStages, service.getStages)
+  answerWith(ProjectChannels.getRun, service.getRun)
+  answerWith(ProjectChannels.cancelRun, cancelRun)
+  answerWith(ProjectChannels.takeOver, takeOver)
+  answerWith(ProjectChannels.getRunLogs, service.getRunLogs)
+  answerWith(ProjectChannels.getChecks, service.getChecks)
+  answerWith(ProjectChannels.startStage, startStage)
+  answerWith(ProjectChannels.listStageRuns, (id, stage, iteration) =>
     service.listStageRuns(text(id), Number(stage), iteration == null ? null : Number(iteration)),
   )
-  answer(ProjectChannels.listRuns, query => service.listRuns(query ?? {}))
+  answerWith(ProjectChannels.listRuns, query => service.listRuns(query ?? {}))
 
-  answer(ProjectChannels.listIterations, id => service.listIterations(text(id)))
-  answer(ProjectChannels.updateIteration, (id, number, change) =>
+  answerWith(ProjectChannels.listIterations, id => service.listIterations(text(id)))
+  answerWith(ProjectChannels.updateIteration, (id, number, change) =>
     service.updateIteration(text(id), Number(number), change),
   )
-  answer(ProjectChannels.startIteration, (id, force) => service.startIteration(text(id), Boolean(force)))
-  answer(ProjectChannels.listBacklog, id => service.listBacklog(text(id)))
-  answer(ProjectChannels.createBacklogItem, (id, input) => service.createBacklogItem(text(id), input))
-  answer(ProjectChannels.updateBacklogItem, (id, itemId, change) =>
+  answerWith(ProjectChannels.startIteration, (id, force) => service.startIteration(text(id), Boolean(force)))
+  answerWith(ProjectChannels.listBacklog, id => service.listBacklog(text(id)))
+  answerWith(ProjectChannels.createBacklogItem, (id, input) => service.createBacklogItem(text(id), input))
+  answerWith(ProjectChannels.updateBacklogItem, (id, itemId, change) =>
     service.updateBacklogItem(text(id), text(itemId), change),
   )
-  answer(ProjectChannels.deleteBacklogItem, (id, itemId) => service.deleteBacklogItem(text(id), text(itemId)))
+  answerWith(ProjectChannels.deleteBacklogItem, (id, itemId) =>
+    service.deleteBacklogItem(text(id), text(itemId)),
+  )
 
-  answer(ProjectChannels.getArtifacts, service.getArtifacts)
-  answer(ProjectChannels.getArtifactContent, service.getArtifactContent)
-  answer(ProjectChannels.getArtifactDiff, (id, from, to) =>
+  answerWith(ProjectChannels.getArtifacts, service.getArtifacts)
+  answerWith(ProjectChannels.getArtifactContent, service.getArtifactContent)
+  answerWith(ProjectChannels.getArtifactDiff, (id, from, to) =>
     service.getArtifactDiff(id, Number(from), Number(to)),
   )
-  answer(ProjectChannels.getArtifactVersions, id => service.getArtifactVersions(text(id)))
+  answerWith(ProjectChannels.getArtifactVersions, id => service.getArtifactVersions(text(id)))
   handle(ProjectChannels.downloadArtifact, download)
   handle(ProjectChannels.downloadArtifactDiff, downloadDiff)
   handle(ProjectChannels.downloadAllArtifacts, downloadAll)
   handle(ProjectChannels.downloadPullRequestDiff, downloadPullRequestDiff)
   handle(ProjectChannels.pickArtifactFile, pickFile)
-  answer(ProjectChannels.uploadArtifactVersion, uploadVersion)
-  answer(ProjectChannels.artifactProducers, producers)
+  answerWith(ProjectChannels.uploadArtifactVersion, uploadVersion)
+  answerWith(ProjectChannels.artifactProducers, artifactProducers)
 
-  answer(ProjectChannels.stageGit, (id, stage) => readStageState(id, Number(stage)))
-  answer(ProjectChannels.stageGitRetry, (id, stage) => retryStage(id, Number(stage)))
-  answer(ProjectChannels.integrationsSummary, service.integrationsSummary)
-  answer(ProjectChannels.listRepositories, service.listRepositories)
+  answerWith(ProjectChannels.stageGit, (id, stage) => readStageState(id, Number(stage)))
+  answerWith(ProjectChannels.stageGitRetry, (id, stage) => retryStage(id, Number(stage)))
+  answerWith(ProjectChannels.integrationsSummary, service.integrationsSummary)
+  answerWith(ProjectChannels.listRepositories, service.listRepositories)
 
   onState(news => push(ProjectChannels.stageGitEvent, news))
   onBaseWork(pipelineChanged)
@@ -98,7 +100,7 @@ export function registerPipelineHandlers(): void {
   shell().app.on('will-quit', cancelStageWork)
   service.onIterationChange(forgetStages)
   service.onAnotherUser(() => leaveStages())
-  // Nobody works on for a workspace that they were taken out of.
+  // The user was taken out of a workspace, so their work for it ends.
   service.onRemoved(leaveStages)
 }
 
@@ -109,18 +111,20 @@ async function listProjects(): Promise<Result<ProjectCard[]>> {
   return listed
 }
 
-/** The other computer that works on the run stops, and the stage can go on with it here. */
+/** Takes a run over from the computer that works on it. That one stops, and the stage can go on here. */
 async function takeOver(id: string): Promise<Result<Run>> {
   const run = await service.getRun(text(id))
   if (!run.ok) return run
   const kind = await kindOfRun(run.data)
-  const ready = kind && (await isStageReady(kind, run.data.projectId))
+  const ready = kind && (await checkStageReady(kind, run.data.projectId))
   if (ready?.ok === false) return ready
-  const taken = await service.claimDrive(run.data.id, { device: device(), takeOver: true })
-  if (!taken.ok) return taken
-  await service.inDrive(service.driveMark(taken.data), () => service.endDrive(taken.data.id))
-  if (kind) await reloadStage(kind, taken.data.projectId)
-  return taken
+
+  const claimed = await service.claimDrive(run.data.id, { device: device(), takeOver: true })
+  if (!claimed.ok) return claimed
+  // The claim is only to stop the other computer. The stage claims the run anew when somebody clicks on "Continue".
+  await service.inDrive(service.driveMark(claimed.data), () => service.endDrive(claimed.data.id))
+  if (kind) await reloadStage(kind, claimed.data.projectId)
+  return claimed
 }
 
 async function startStage(id: string, stageNumber: number): Promise<Result<Run | null>> {
@@ -130,14 +134,17 @@ async function startStage(id: string, stageNumber: number): Promise<Result<Run |
   return beginStage(stage ? kindOf(stage) : null, text(id))
 }
 
-/** The operation takes what the screen has sent. */
-const answer = <F extends Form>(
+/** Answers a channel with an operation that gets what the screen has sent, without the window. */
+const answerWith = <F extends Form>(
   channel: string & Asked<F>,
   operation: (...args: Parameters<F>) => Answer<F>,
 ): void => handle(channel, (_, ...args) => operation(...args))
 
-/** The pipeline file in the repository may say something else now. */
-async function thenCompared(id: string, applied: Promise<Result<Project>>): Promise<Result<Project>> {
+/** For changes after which the project and the pipeline file in its repository may differ. */
+async function comparePipelineFileAfter(
+  id: string,
+  applied: Promise<Result<Project>>,
+): Promise<Result<Project>> {
   const project = await applied
   if (project.ok) pipelineChanged(text(id))
   return project

@@ -6,7 +6,7 @@ export { saveAs } from './files/save'
 export { registerPipelineHandlers } from './handlers'
 export { registerMetricsHandlers } from './metrics/handlers'
 export { registerOnboardingHandlers } from './onboarding/handlers'
-export { get as onboardingOf } from './onboarding/state'
+export { readState as onboardingOf } from './onboarding/state'
 export { cancelRun, createProject, deleteProject } from './operations'
 export { registerPipelineFileHandlers } from './pipeline-file/handlers'
 export {
@@ -19,19 +19,19 @@ export {
   queuedToClaim,
 } from './runs'
 export {
-  type Driven,
+  type CommonDriver,
   driverOf,
+  mergeApprovedStage,
+  mergeEarlierStages,
   peekAll,
   registerStage,
   reloadStage,
   type ShownApproval,
   type StageDriver,
-  settleBefore,
-  settleStage,
   viewStage,
 } from './stage-drivers'
 export { registerTemplatesHandlers } from './templates/templates'
-export { failureInWords, failureOfRun } from './told-before'
+export { failureByWords, failureOfRun } from './told-before'
 export { putEstimates, recordIntervention, recordTurn, type TurnContext } from './usage/records'
 export { type TurnLog, turnLog } from './usage/turn-log'
 export { waitsFor } from './waits-for'

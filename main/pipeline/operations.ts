@@ -1,4 +1,5 @@
-// What is done with projects and runs beyond what the service does: this computer keeps logins, files and work of its own.
+// Operations on projects and runs that take more than a request to the service: this computer has logins, files and work that
+// belong to them.
 
 import { parseGitUrl } from '../../common/repositories'
 import { kindOf } from '../../common/stage-kinds'
@@ -17,7 +18,7 @@ import { driverOf, haltStages } from './stage-drivers'
 
 const text = (value: unknown) => String(value ?? '')
 
-/** A password in the repository's address stays on this computer: everybody in the workspace reads the address. */
+/** Creates a project. A password in the repository's address stays on this computer, since everybody in the workspace can read the address. */
 export async function createProject(input: NewProjectInput): Promise<Result<Project>> {
   const address = await keepLogin(text(input?.source?.repositoryUrl))
   if (!address.ok) return address
@@ -29,15 +30,17 @@ export async function createProject(input: NewProjectInput): Promise<Result<Proj
   return created
 }
 
-/** To another address of its repository. The clones follow when they are next needed, on each computer. */
-export async function moveProject(id: string, given: string): Promise<Result<Project>> {
-  const address = await keepLogin(text(given))
+/** Gives the project another address of its repository. Each computer moves its clone when it next needs it. */
+export async function moveProject(id: string, newAddress: string): Promise<Result<Project>> {
+  const address = await keepLogin(text(newAddress))
   if (!address.ok) return address
-  const onGitHub = githubRepo(address.data)
-  const repository = onGitHub
-    ? { name: onGitHub, url: `https://${GITHUB_HOST}/${onGitHub}` }
+
+  const githubName = githubRepo(address.data)
+  const repository = githubName
+    ? { name: githubName, url: `https://${GITHUB_HOST}/${githubName}` }
     : parseGitUrl(address.data)
   const { name = '', url = address.data } = repository ?? {}
+
   const moved = await service.updateProject(text(id), {
     repository: { repositoryName: name, repositoryUrl: url },
   })
@@ -49,7 +52,7 @@ export async function moveProject(id: string, given: string): Promise<Result<Pro
   return moved
 }
 
-/** The work of its stages on this computer ends with it. */
+/** Deletes a project, and ends the work of its stages on this computer. */
 export async function deleteProject(id: string): Promise<Result<null>> {
   const deleted = await service.deleteProject(text(id))
   if (!deleted.ok) return deleted
@@ -59,14 +62,16 @@ export async function deleteProject(id: string): Promise<Result<null>> {
   return deleted
 }
 
+/** Cancels a run, and ends the work on it here. */
 export async function cancelRun(id: string): Promise<Result<Run>> {
   const canceled = await service.cancelRun(text(id))
   if (!canceled.ok) return canceled
   const { projectId, id: runId } = canceled.data
   const kind = await kindOfRun(canceled.data)
   const newest = kind && driverOf(kind)?.peek(projectId)?.run
-  // One that waits for its review may have been followed by another, whose work goes on.
-  if (kind && (!newest || newest.id === runId)) await haltStages(projectId, kind)
+  // The stage may have begun a newer run while the canceled one waited for its review. That work goes on.
+  const mayBeWorkedOn = !newest || newest.id === runId
+  if (kind && mayBeWorkedOn) await haltStages(projectId, kind)
   return canceled
 }
 

@@ -1,10 +1,10 @@
-// Who keeps the pipeline file of the repositories in step with the projects hears here when the two may differ.
+// Tells when a project's pipeline and the pipeline file in its repository may differ. Whoever keeps the two in step listens here.
 
 type Listener = (projectId: string) => void
 
 let listener: Listener = () => {}
 
-/** Told the project after its pipeline was changed, and after work that may have moved its base branch. */
+/** Takes the one listener. It gets the id of a project after its pipeline was changed, or its base branch may have moved. */
 export function onPipelineChange(next: Listener): void {
   listener = next
 }

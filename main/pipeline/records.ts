@@ -1,5 +1,7 @@
+// The records of comments on artifacts, and of metrics: what the work of agents and people has cost. The pipeline service keeps
+// them.
+
 import type { MetricsPeriod, ReportFormat, ReportKind } from '../../common/metrics'
-// What people say about artifacts, and what the work of agents and people has taken, as the pipeline service keeps it.
 
 // ── Comments on artifacts ────────────────────────────────────────────────────────────────────────────────────────
 
@@ -11,23 +13,24 @@ export interface Comment {
   /** The author's name. */
   author: string
   authorId: string
-  /** The comment that this one answers. */
+  /** The id of the comment that this one answers. */
   parentId: string | null
   /** The version that the author looked at. */
   version: number | null
   resolved: boolean
+  /** The comment has gone to the stage's agent, as a request for a change. */
   sentAsChangeRequest: boolean
-  /** The run that took up the change request. */
+  /** The run in which the agent took up the request. */
   runId: string | null
   createdAt: string
 }
 
-/** What somebody has said of a stage's document, and nobody has settled or sent to its agent. */
+/** A comment on a stage's document that is neither resolved nor sent to the stage's agent. */
 export interface OpenComment extends Pick<Comment, 'id' | 'author' | 'text'> {
   fileName: string
 }
 
-/** What a comment is about, as far as its author has said it. */
+/** The place in the document that a comment is about. */
 export interface CommentAnchor {
   section: string | null
   line: number | null
@@ -38,9 +41,9 @@ export interface CommentAnchor {
 
 export type { MetricsPeriod, ReportFormat, ReportKind }
 
-/** One turn of an agent. */
+/** One turn of an agent, for the count of usage. */
 export interface AgentTurnRecord {
-  /** An AI teammate when one runs the turn, else the tool. */
+  /** The AI teammate that the turn is counted for, or else the agent itself: "claude_code" */
   agent: string
   engine: string
   model: string | null
@@ -67,7 +70,7 @@ export interface Kpi {
   previous: number | null
 }
 
-/** Shares go from 0 to 1; what can't be known is null. */
+/** The metrics of a project in one period. Shares go from 0 to 1. A figure is null when it can't be known. */
 export interface AgentMetrics {
   projectId: string
   period: MetricsPeriod
@@ -84,14 +87,14 @@ export interface AgentMetrics {
     costUsd: Kpi
     humanInterventions: Kpi
   }
-  /** By hour for a day, else by day. */
+  /** The runs by hour when the period is a day, else by day. */
   runs: { total: number; buckets: { start: string; succeeded: number; failed: number }[] }
   stages: { stageNumber: number; name: string; runs: number; firstAttemptRate: number | null }[]
   delivery: {
     hourlyRateUsd: number
-    /** In a loop, the iteration that all figures are of. An older service counts all together. */
+    /** The iteration that the figures belong to. An older service leaves it out, and counts all iterations together. */
     iteration?: number | null
-    /** The stage that estimated the others. */
+    /** The stage whose document has the estimates. Null: there are none. */
     source: { stageNumber: number } | null
     stages: DeliveryStage[]
   }
@@ -100,6 +103,7 @@ export interface AgentMetrics {
   reports: MetricsReport[]
 }
 
+/** How long a stage was estimated to take people, and what it has taken. */
 export interface DeliveryStage {
   stageNumber: number
   name: string
@@ -129,8 +133,9 @@ export interface MetricsReport {
   title: string
   status: 'queued' | 'ready' | 'failed'
   format: ReportFormat
+  /** The first moment that the report covers. */
   from: string
-  /** Not part of the report any more. */
+  /** The first moment that it doesn't cover any more. */
   to: string
   summary: string | null
   schedule: 'weekly' | 'monthly' | null

@@ -1,5 +1,4 @@
-// How stage drivers take over, start and close the runs that their work is done in, and the questions that all of them
-// ask about runs and stages.
+// How the stages claim, start and close the runs that they work in, and small questions about runs and stages.
 
 import type { FailureKind } from '../../common/runs'
 import { isClosedRun } from '../../common/runs'
@@ -11,9 +10,9 @@ import type { Artifact, ArtifactVersionRef, Run, Stage } from '../session/record
 interface RunClaim {
   /** The run that is claimed, and running now. */
   run: Run
-  /** The run was made by this claim. */
+  /** The run is new. */
   started: boolean
-  /** The one that it replaces, found closed. */
+  /** The run that was proposed, when it turned out to be closed and a new one has taken its place. */
   closed: Run | null
 }
 
@@ -25,8 +24,8 @@ export const kindOf = (code: string | null | undefined): FailureKind =>
 const LONGEST_MESSAGE = 500
 
 /**
- * Sets the proposed run running, or a new one where there is none or it was closed. A run that is still open and that
- * somebody else has claimed meanwhile stays theirs: the answer is their conflict.
+ * Sets the proposed run running. Where there is none, or it was closed, a new one is started. A run that somebody else has begun meanwhile
+ * stays theirs, and the answer is the service's `conflict`.
  */
 export async function claimRun(
   proposed: Run | null | undefined,
@@ -37,55 +36,57 @@ export async function claimRun(
   const claimed = await patchRun(proposed.id, { status: 'running' })
   if (claimed.ok) return ok({ run: claimed.data, started: false, closed: null })
   if (claimed.error.code !== 'conflict') return claimed
-  const now = await getRun(proposed.id)
-  return now.ok && isClosedRun(now.data) ? claimNew(start, now.data) : claimed
+  const current = await getRun(proposed.id)
+  return current.ok && isClosedRun(current.data) ? claimNew(start, current.data) : claimed
 }
 
 /**
- * As `claimRun`, and this computer works on the run from then on: `run.drive` says by which count. A run that another
- * one works on stays theirs (`conflict`, with its `drive`) unless it is taken over. A service that can't tell who works
- * on what leaves `run.drive` out.
+ * As `claimRun`, and this computer claims the run as well: `run.drive` has the number of its claim. A run that another computer works on
+ * stays theirs (`conflict`), unless `takeOver` is set. An older service knows no claims, and leaves `run.drive` out.
  */
 export async function driveRun(
   proposed: Run | null | undefined,
   start: (device: string) => Promise<Result<Run>>,
   { takeOver = false } = {},
 ): Promise<Result<RunClaim>> {
-  const fresh = () => start(device())
-  if (!proposed || isClosedRun(proposed)) return claimNew(fresh, proposed ?? null)
+  const startHere = () => start(device())
+  if (!proposed || isClosedRun(proposed)) return claimNew(startHere, proposed ?? null)
   const claimed = await claimDrive(proposed.id, { device: device(), takeOver })
-  if (isMissingRoute(claimed)) return claimRun(proposed, fresh)
+  if (isMissingRoute(claimed)) return claimRun(proposed, startHere)
   if (claimed.ok) return setRunning(claimed.data, { started: false, closed: null })
   if (claimed.error.code !== 'conflict') return claimed
-  const now = await getRun(proposed.id)
-  return now.ok && isClosedRun(now.data) ? claimNew(fresh, now.data) : claimed
+  const current = await getRun(proposed.id)
+  return current.ok && isClosedRun(current.data) ? claimNew(startHere, current.data) : claimed
 }
 
 async function claimNew(start: () => Promise<Result<Run>>, closed: Run | null): Promise<Result<RunClaim>> {
-  const fresh = await start()
-  return fresh.ok ? setRunning(fresh.data, { started: true, closed }) : fresh
+  const run = await start()
+  return run.ok ? setRunning(run.data, { started: true, closed }) : run
 }
 
-async function setRunning(run: Run, how: Omit<RunClaim, 'run'>): Promise<Result<RunClaim>> {
-  if (run.status === 'running') return ok({ run, ...how })
+async function setRunning(run: Run, claim: Omit<RunClaim, 'run'>): Promise<Result<RunClaim>> {
+  if (run.status === 'running') return ok({ run, ...claim })
   const running = await inDrive(driveMark(run), () => patchRun(run.id, { status: 'running' }))
-  return running.ok ? ok({ run: running.data, ...how }) : running
+  return running.ok ? ok({ run: running.data, ...claim }) : running
 }
 
-/** What changes of a run that ends with a failure or a stop. */
+/** The fields that change when a run ends with a failure or a stop. */
 export function closedRun(run: Pick<Run, 'startedAt'>, failure: Failure, startedAt = run.startedAt) {
   const { code, message } = failure
-  const now = new Date()
-  const durationMs = Math.max(0, now.getTime() - Date.parse(startedAt ?? ''))
+  const finishedAt = new Date()
+  const durationMs = Math.max(0, finishedAt.getTime() - Date.parse(startedAt ?? ''))
   return {
     status: code === 'canceled' ? ('canceled' as const) : ('failed' as const),
-    finishedAt: now.toISOString(),
+    finishedAt: finishedAt.toISOString(),
     ...(Number.isFinite(durationMs) && { durationMs }),
     error: { message: message.slice(0, LONGEST_MESSAGE), code, way: wayOf(failure) },
   }
 }
 
-/** The run to claim in place of starting one: `known` is the newest that the driver knew, `latest` the newest now. */
+/**
+ * A queued run that can be claimed, so that no new one has to be started. Null: there is none. `latest` is the newest run as the service has
+ * it now, and `known` the newest one that the stage knew. Once there is a plan, only a run that is new to the stage counts.
+ */
 export const queuedToClaim = (
   latest: Run | null | undefined,
   known: Run | null | undefined,
@@ -97,6 +98,7 @@ export const queuedToClaim = (
 export const isStageDone = (stage: Pick<Stage, 'status'> | null | undefined): boolean =>
   stage?.status === 'done'
 
+/** The first stage before this one that isn't approved yet. */
 export const firstPendingBefore = <S extends Pick<Stage, 'number' | 'status'>>(
   stages: readonly S[],
   stageNumber: number,
@@ -105,15 +107,15 @@ export const firstPendingBefore = <S extends Pick<Stage, 'number' | 'status'>>(
     .filter(stage => stage.number < stageNumber && !isStageDone(stage))
     .sort((one, other) => one.number - other.number)[0] ?? null
 
-/** What an approval or a run's output names of a stage. */
+/** The stage's artifacts with their versions, as approvals and runs name them. Each artifact is named once. */
 export function ownVersions(
   stageNumber: number,
   artifacts: readonly (Artifact | null | undefined)[],
 ): ArtifactVersionRef[] {
-  const own = artifacts.filter(artifact => artifact?.stageNumber === stageNumber) as Artifact[]
-  const first = new Map<string, number>()
-  for (const { id, currentVersion } of own) {
-    if (!first.has(id)) first.set(id, currentVersion)
+  const versions = new Map<string, number>()
+  for (const artifact of artifacts) {
+    if (artifact?.stageNumber !== stageNumber || versions.has(artifact.id)) continue
+    versions.set(artifact.id, artifact.currentVersion)
   }
-  return [...first].map(([artifactId, version]) => ({ artifactId, version }))
+  return [...versions].map(([artifactId, version]) => ({ artifactId, version }))
 }

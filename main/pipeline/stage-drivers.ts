@@ -1,5 +1,6 @@
-// The table of all stages. Each kind of stage is worked on by a driver, which comes later and hands itself in here, once:
-// from then on it answers its channels, shows its views, and takes part in what concerns all stages, like quitting.
+// The table of all stages. Each kind of stage has a driver, which does what its screen and the application ask of it. The
+// drivers are registered here when the application starts. From then on they answer their channels, show their views, and take
+// part in what concerns all stages, as quitting.
 
 import { kindOf, STAGE_KINDS } from '../../common/stage-kinds'
 import { type Answer, handle } from '../core/bridge/handlers'
@@ -40,19 +41,20 @@ const CHANNELS = {
 
 type Channels = typeof CHANNELS
 
-/** Where a dialog opens, the operation gets the window that asked as well. */
-interface Dialogs {
+/** The arguments of operations that open a dialog: they get the window that has asked as well. */
+interface DialogArguments {
   'pipeline:stage03-download': [projectId: string, over: ShellWindow]
   'pipeline:stage03-pick-logo': [over: ShellWindow, onDark?: boolean]
   'pipeline:stage04-pick-pen': [over: ShellWindow]
 }
 
+/** What a driver has to do for a channel: it gets what the screen sends, and gives what the screen is answered. */
 type Operation<Channel> =
   Channel extends Asked<infer F extends Form, infer Name>
-    ? (...args: Name extends keyof Dialogs ? Dialogs[Name] : Parameters<F>) => Answer<F>
+    ? (...args: Name extends keyof DialogArguments ? DialogArguments[Name] : Parameters<F>) => Answer<F>
     : never
 
-/** What somebody says who approves without the stage's screen: a teammate, another assistant. */
+/** What an AI teammate or another assistant says when it approves without the stage's screen. */
 export interface ShownApproval {
   note?: string
   acknowledge?: boolean
@@ -61,51 +63,52 @@ export interface ShownApproval {
   confirmation?: string
 }
 
-/** What the application itself needs of a driver. A stage's store gives all of it but the last two. */
-export interface Driven<View extends StageView = StageView> {
-  /** The view of a project that is in memory already. */
+/** What the application itself needs of every driver. A stage's store gives all of it but the last three. */
+export interface CommonDriver<View extends StageView = StageView> {
+  /** The stage's view, if the project is in memory already. Null: it would have to be read first. */
   peek(projectId: string): View | null
   /** Ends all that the stage does for a project on this computer. */
   halt(projectId: string): Promise<void>
-  /** The next to ask has the stage read anew. */
+  /** Has the stage read anew when somebody next asks for it. */
   forget(projectId: string): void
+  /** All work under way on this computer. */
   running(): WorkItem[]
   /**
-   * Brings onto the base branch what the stage was approved with, also when that was done on another computer. Says so when that one alone
-   * has some of it.
+   * Merges what the stage was approved with into the base branch, also when the approval was given on another computer. Answers in a sentence
+   * what that computer alone has. Null: nothing is missing.
    */
-  settle?(projectId: string): Promise<string | null>
-  /** Whether the stage could go on on this computer, before its run is taken from another one. */
+  mergeApproved?(projectId: string): Promise<string | null>
+  /** Checks whether this computer could go on with the stage, before it takes the run over from another one. */
   ready?(projectId: string): Promise<Result<unknown>>
-  /** At the end of the application: aborts all work, without waiting for its end. */
+  /** Stops all work when the application quits, without waiting for its end. */
   cancelAll(): void
   /**
-   * Somebody else uses this computer now, or its user was taken out of that workspace: all work ends in the same way, and nothing
-   * that is known stays or shows.
+   * Stops all work and forgets all projects, since somebody else uses this computer now. With an id, only those of that workspace: the user
+   * was taken out of it.
    */
   leave(workspaceId?: string): void
   /** Takes the one listener that hears every new view. */
   onState(listener: (view: View) => void): void
-  /** For a stage that can begin by itself: takes up what was sent back, or does what its first button does. */
+  /** Begins the stage without a click, when its turn has come or a later stage has sent the work back. Missing: it can't begin by itself. */
   begin?(projectId: string): Promise<Result<unknown>>
-  /** A person says on its screen first what they want: it begins by itself only where nobody is there to say so. */
+  /** On its screen, a person first says what they want. So it begins by itself only when the pipeline goes on without anybody. */
   asksFirst?: true
   /** Approves what the mark stands for, or answers that it has changed. */
   approveShown?(projectId: string, mark: string, approval?: ShownApproval): Promise<Result<unknown>>
 }
 
-/** An operation for each channel of the stage, and what the application needs. */
+/** A stage's driver: an operation for each channel of its screen, and what the application needs. */
 export type StageDriver<K extends StageKind> = {
   [Name in Exclude<keyof Channels[K], 'event'>]: Operation<Channels[K][Name]>
-} & Driven<StageViews[K]>
+} & CommonDriver<StageViews[K]>
 
-type AnyDriver = Driven & {
+type AnyDriver = CommonDriver & {
   state(projectId: string, refresh?: boolean): Result<unknown> | Promise<Result<unknown>>
 }
 
 const drivers = new Map<StageKind, AnyDriver>()
 
-/** What an operation gets, where that isn't simply what the screen has sent. */
+/** Makes the arguments of an operation that doesn't simply get what the screen has sent, by its channel. */
 const ARGUMENTS: Record<string, (from: ShellWindow, args: unknown[]) => unknown[]> = {
   'pipeline:stage03-download': (from, [projectId]) => [projectId, from],
   'pipeline:stage03-pick-logo': (from, [onDark]) => [from, onDark === true],
@@ -114,12 +117,12 @@ const ARGUMENTS: Record<string, (from: ShellWindow, args: unknown[]) => unknown[
 const withRefresh = (_: ShellWindow, [projectId, refresh]: unknown[]) => [projectId, Boolean(refresh)]
 const asSent = (_: ShellWindow, args: unknown[]) => args
 
-/** Once for each kind, at start-up. */
+/** Called once for each kind, when the application starts. */
 export function registerStage<K extends StageKind>(kind: K, driver: StageDriver<K>): void {
-  const known = driver as unknown as AnyDriver
-  drivers.set(kind, known)
+  const anyDriver = driver as unknown as AnyDriver
+  drivers.set(kind, anyDriver)
   const { event, ...requests } = CHANNELS[kind]
-  known.onState(view => shell().bridge.broadcast(event, view))
+  anyDriver.onState(view => shell().bridge.broadcast(event, view))
   for (const [name, channel] of Object.entries(requests)) {
     const run = (driver as Record<string, unknown>)[name] as (...args: unknown[]) => never
     const argumentsOf = ARGUMENTS[channel] ?? (name === 'state' ? withRefresh : asSent)
@@ -130,84 +133,85 @@ export function registerStage<K extends StageKind>(kind: K, driver: StageDriver<
 export const driverOf = <K extends StageKind>(kind: K): StageDriver<K> | undefined =>
   drivers.get(kind) as unknown as StageDriver<K> | undefined
 
-const inOrder = () => STAGE_KINDS.flatMap(kind => drivers.get(kind) ?? [])
+const driversInOrder = () => STAGE_KINDS.flatMap(kind => drivers.get(kind) ?? [])
 
 /** The views of a project's stages that are in memory already. */
 export const peekAll = (projectId: string): StageView[] =>
-  inOrder().flatMap(driver => driver.peek(projectId) ?? [])
+  driversInOrder().flatMap(driver => driver.peek(projectId) ?? [])
 
 // ── What concerns all stages ─────────────────────────────────────────────────────────────────────────────────────
 
-/** What the drivers have in flight on this computer. */
-export const stageWork = (): WorkItem[] => inOrder().flatMap(driver => driver.running())
+/** All work of the stages that goes on on this computer. */
+export const stageWork = (): WorkItem[] => driversInOrder().flatMap(driver => driver.running())
 
 export function cancelStageWork(): void {
-  for (const driver of inOrder()) driver.cancelAll()
+  for (const driver of driversInOrder()) driver.cancelAll()
 }
 
 export function leaveStages(workspaceId?: string): void {
-  for (const driver of inOrder()) driver.leave(workspaceId)
+  for (const driver of driversInOrder()) driver.leave(workspaceId)
 }
 
 /** After a new iteration has begun. */
 export function forgetStages(projectId: string): void {
-  for (const driver of inOrder()) driver.forget(projectId)
+  for (const driver of driversInOrder()) driver.forget(projectId)
 }
 
-/** By project, stage and approval. */
-const settled = new Set<string>()
+/** Approvals whose work is on the base branch here, as "project,stage,time": they needn't be merged again. */
+const mergedApprovals = new Set<string>()
 
-/** What `settle` gives, for a stage that was approved. */
-export const settleStage = async (projectId: string, stage: Pick<Stage, 'number' | 'kind'>) => {
+/** Merges one approved stage, and answers what is missing here (see `mergeApproved`). */
+export const mergeApprovedStage = async (projectId: string, stage: Pick<Stage, 'number' | 'kind'>) => {
   const kind = kindOf(stage)
-  return (kind && (await drivers.get(kind)?.settle?.(projectId))) ?? null
+  return (kind && (await drivers.get(kind)?.mergeApproved?.(projectId))) ?? null
 }
 
 /**
- * Before a stage begins: git alone would merge the state of an earlier one that this computer knows. Gives what the stage has to go on
- * without, in sentences.
+ * Merges the approved stages before this one, so that it begins with their newest state. Answers in sentences what is missing here, because
+ * another computer alone has it.
  */
-export async function settleBefore({ id, stages }: Project, number: number): Promise<string[]> {
+export async function mergeEarlierStages({ id, stages }: Project, number: number): Promise<string[]> {
   const missing: string[] = []
   for (const stage of stages) {
     const approval = [id, stage.number, stage.gate.approvedAt].join()
-    if (stage.number >= number || !isStageDone(stage) || settled.has(approval)) continue
-    const lacks = await settleStage(id, stage)
-    if (lacks) missing.push(lacks)
-    else settled.add(approval)
+    if (stage.number >= number || !isStageDone(stage) || mergedApprovals.has(approval)) continue
+    const missingHere = await mergeApprovedStage(id, stage)
+    if (missingHere) missing.push(missingHere)
+    else mergedApprovals.add(approval)
   }
   return missing
 }
 
-/** The stage's work on this computer, or all of the project's. */
+/** Ends the work of one kind of stage on this computer, or of all the project's stages. */
 export async function haltStages(projectId: string, kind?: StageKind | null): Promise<void> {
-  const halted = kind ? [drivers.get(kind)] : inOrder()
+  const halted = kind ? [drivers.get(kind)] : driversInOrder()
   await Promise.all(halted.map(driver => driver?.halt(projectId)))
 }
 
-export const isStageReady = async (kind: StageKind, projectId: string): Promise<Result<unknown>> =>
+export const checkStageReady = async (kind: StageKind, projectId: string): Promise<Result<unknown>> =>
   (await drivers.get(kind)?.ready?.(projectId)) ?? ok(null)
 
-/** After somebody else has changed what the stage has made. */
+/** Reads a stage again after somebody else has changed what it has made. */
 export async function reloadStage(kind: StageKind, projectId: string): Promise<void> {
   try {
-    await drivers.get(kind)?.state(projectId, true)
+    const refresh = true
+    await drivers.get(kind)?.state(projectId, refresh)
   } catch {
-    // The driver will tell of its trouble itself when somebody looks at the stage.
+    // The driver tells of its trouble when somebody looks at the stage.
   }
 }
 
-/** As its screen would see it now; with `reload`, as when it is opened. Null: it can't be read. */
+/** The stage's view. With `reload`, everything is read again, as when somebody opens its screen. Null: it can't be read. */
 export async function viewStage(
   kind: StageKind,
   projectId: string,
-  reload = false,
+  { reload = false } = {},
 ): Promise<StageView | null> {
   const view = await drivers.get(kind)?.state(projectId, reload)
   return view?.ok ? (view.data as StageView) : null
 }
 
-/** Begins a stage that can do so by itself, and gives its run if there is one already. */
+/** Begins a stage that can do so by itself, and answers its run. Null: it has none yet. */
 export async function beginStage(kind: StageKind | null, projectId: string): Promise<Result<Run | null>> {
   const driver = kind && drivers.get(kind)
   if (!driver?.begin || driver.asksFirst) return fail('open_stage', 'Open the stage to start it.')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { inIntegrations } from '../core/result'
 import type { RunError } from '../session/records'
-import { failureInWords, failureOfRun } from './told-before'
+import { failureByWords, failureOfRun } from './told-before'
 
 test.each([
   ['Interrupted: Plovin was quit while this stage was running.', 'interrupted'],
@@ -17,7 +17,7 @@ test.each([
   ['HTTP 429', 'quota'],
   ['Line 4290', 'error'],
   ['Your usage limit was reached.', 'quota'],
-])('“%s” was of the kind %s', (message, code) => expect(failureInWords(message).code).toBe(code))
+])('“%s” was of the kind %s', (message, code) => expect(failureByWords(message).code).toBe(code))
 
 const message = 'Claude Code isn’t installed. Set it up in Integrations.'
 const claude = inIntegrations('claude_code')

@@ -1,5 +1,5 @@
-// Failures that were stored before they had a code and a way on: runs, and steps that wait on this computer. Their words are
-// all there is to tell them by. Nothing new is decided here.
+// Earlier versions have stored failures as a text alone, in runs and in files on this computer. Here their texts tell which code
+// they would have today, and where the user can mend them. New failures have both from the beginning.
 
 import { type Failure, inIntegrations, newFailure, type WayOn } from '../core/result'
 import type { Run } from '../session/records'
@@ -19,18 +19,19 @@ const WAYS: [string, WayOn][] = [
   ['Integrations', inIntegrations()],
 ]
 
-/** The first that matches. */
-export const failureInWords = (message: string): Failure =>
+/** Makes a failure of the text that an earlier version has stored. */
+export const failureByWords = (message: string): Failure =>
   newFailure(
     CODES.find(([words]) => words.test(message))?.[1] ?? 'error',
     message,
     WAYS.find(([words]) => message.includes(words))?.[1],
   )
 
-/** Why a run has ended early. */
+/** Why a run has ended early. Null: it hasn't. */
 export function failureOfRun({ error }: Pick<Run, 'error'>): Failure | null {
   if (!error) return null
-  const told = failureInWords(error.message)
   const { code, message, way } = error
-  return way === undefined ? { ...told, code: code ?? told.code } : newFailure(code ?? 'error', message, way)
+  if (way !== undefined) return newFailure(code ?? 'error', message, way)
+  const byWords = failureByWords(message)
+  return { ...byWords, code: code ?? byWords.code }
 }

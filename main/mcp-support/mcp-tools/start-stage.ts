@@ -2,7 +2,7 @@
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { fail, ok, type Result } from '../../core/result'
-import { type Driven, driverOf } from '../../pipeline'
+import { type CommonDriver, driverOf } from '../../pipeline'
 import { getProject, getRun } from '../../session'
 import type { Run } from '../../session/records'
 import { pad2 } from '../../stages/common/record'
@@ -11,7 +11,7 @@ import { stageIn } from '../../team'
 const LOOK_MS = 100
 const PATIENCE_MS = 30_000
 
-type Startable = Driven & { start?(projectId: string): Promise<Result<unknown>> }
+type Startable = CommonDriver & { start?(projectId: string): Promise<Result<unknown>> }
 
 /** The work goes on behind the answer. Null: it has begun, and has no run yet. */
 export async function startStage(

@@ -1,4 +1,4 @@
-// Comments on artifacts, and the runs that take them up as requests for a change.
+// Answers the screens about comments on artifacts. A comment can also be sent to the stage's agent as a request for a change.
 
 import { setTimeout as sleep } from 'node:timers/promises'
 import { CommentsChannels } from '../../core/bridge/comments'
@@ -21,7 +21,7 @@ import { type ChangeRequestLink, cleanComment, cleanLink, type NewComment, refus
 
 const PAGES = { size: '100', most: 20 }
 
-/** How long, and how often, the run is looked for that a change request has started. */
+/** How long, and how often, to look for the run that takes up a change request. */
 const LINK_TIMEOUT_MS = 60_000
 const LINK_POLL_MS = 1000
 
@@ -34,24 +34,24 @@ export function registerCommentsHandlers(): void {
   handle(CommentsChannels.markSent, (_, id, link) => markSent(id, link))
 }
 
-const changed = (artifactId: string) => push(CommentsChannels.event, artifactId)
+const pushChange = (artifactId: string) => push(CommentsChannels.event, artifactId)
 
-/** The oldest first. */
+/** The comments on an artifact, oldest first. */
 async function list(artifactId: string): Promise<Result<Comment[]>> {
   if (!isId(artifactId)) return refused('Unknown artifact.')
   const route = path`/artifacts/${artifactId}/comments`
   const read = await readPages<Comment>(
     route,
     { limit: PAGES.size },
-    { maxPages: PAGES.most, each: complete },
+    { maxPages: PAGES.most, each: withAllFields },
   )
   return read.ok ? ok(read.data.sort(byTime)) : read
 }
 
-/** By project and stage: the ids of those that the user was last told of before an approval. */
-const told = new Map<string, string[]>()
+/** The ids of the open comments that the user was last shown before an approval, by "project:stage". */
+const toldCommentIds = new Map<string, string[]>()
 
-/** Whoever approves the stage is told of them before. */
+/** The open comments on a stage's documents. Whoever is about to approve the stage is shown them. */
 export async function openComments(projectId: string, stageNumber: number): Promise<Result<OpenComment[]>> {
   if (!isId(projectId)) return refused('Unknown project.')
   const artifacts = await getArtifacts(projectId)
@@ -65,28 +65,28 @@ export async function openComments(projectId: string, stageNumber: number): Prom
       if (!parentId && !resolved && !sentAsChangeRequest) open.push({ id, author, text, fileName })
     }
   }
-  told.set(
+  toldCommentIds.set(
     `${projectId}:${stageNumber}`,
     open.map(({ id }) => id),
   )
   return ok(open)
 }
 
-/** Refuses an approval for what others have written while its question was open, and tells it by that. */
+/** Refuses an approval when there are comments that the user hasn't been shown yet. The refusal names them. */
 export async function mustKnowComments(projectId: string, stageNumber: number): Promise<Result<null>> {
-  const before = told.get(`${projectId}:${stageNumber}`) ?? []
+  const shownIds = toldCommentIds.get(`${projectId}:${stageNumber}`) ?? []
   const open = await openComments(projectId, stageNumber)
-  const news = open.ok ? open.data.filter(({ id }) => !before.includes(id)) : []
-  if (!news.length) return ok(null)
-  const said = news.map(({ author, fileName, text }) => `${author} on ${fileName}: “${text}”`).join('; ')
-  return fail('conflict', `There are new comments. ${said}. Approve again if that is settled.`)
+  const newComments = open.ok ? open.data.filter(({ id }) => !shownIds.includes(id)) : []
+  if (!newComments.length) return ok(null)
+  const list = newComments.map(({ author, fileName, text }) => `${author} on ${fileName}: “${text}”`)
+  return fail('conflict', `There are new comments. ${list.join('; ')}. Approve again if that is settled.`)
 }
 
 const byTime = (one: Comment, other: Comment) =>
   Date.parse(one.createdAt) - Date.parse(other.createdAt) || (one.id < other.id ? -1 : 1)
 
-/** An older service leaves out what isn't there. */
-const complete = (comment: Comment): Comment => ({
+/** An older service leaves out fields that have no value. Here they become null. */
+const withAllFields = (comment: Comment): Comment => ({
   ...comment,
   anchor: comment.anchor ?? null,
   authorId: comment.authorId ?? null,
@@ -101,48 +101,49 @@ async function create(artifactId: string, input: NewComment): Promise<Result<Com
   if (!comment.ok) return comment
   const created = await callOnce<Comment>('POST', path`/artifacts/${artifactId}/comments`, comment.data)
   if (!created.ok) return created
-  changed(artifactId)
-  return ok(complete(created.data))
+  pushChange(artifactId)
+  return ok(withAllFields(created.data))
 }
 
 async function resolve(id: string, resolved: boolean): Promise<Result<Comment>> {
-  return isId(id) ? change(id, { resolved: resolved !== false }) : refused('Unknown comment.')
+  return isId(id) ? changeComment(id, { resolved: resolved !== false }) : refused('Unknown comment.')
 }
 
-async function change(
+async function changeComment(
   id: string,
-  what: { resolved: boolean } | { sentAsChangeRequest: true } | { runId: string },
+  fields: { resolved: boolean } | { sentAsChangeRequest: true } | { runId: string },
 ): Promise<Result<Comment>> {
-  const comment = await call<Comment>('PATCH', path`/comments/${id}`, what)
+  const comment = await call<Comment>('PATCH', path`/comments/${id}`, fields)
   if (!comment.ok) return comment
-  changed(comment.data.artifactId)
-  return ok(complete(comment.data))
+  pushChange(comment.data.artifactId)
+  return ok(withAllFields(comment.data))
 }
 
 async function remove(id: string, artifactId: string): Promise<Result<null>> {
   if (!isId(id)) return refused('Unknown comment.')
   const removed = await orGone(call<null>('DELETE', path`/comments/${id}`))
   if (!removed.ok) return removed
-  if (isId(artifactId)) changed(artifactId)
+  if (isId(artifactId)) pushChange(artifactId)
   return ok(null)
 }
 
-/** The comment has gone to the stage's agent. The run that takes it up is found later. */
-async function markSent(id: string, sent: ChangeRequestLink): Promise<Result<Comment>> {
+/** Notes that the comment has gone to the stage's agent. The run that takes it up is added as soon as there is one. */
+async function markSent(id: string, request: ChangeRequestLink): Promise<Result<Comment>> {
   if (!isId(id)) return refused('Unknown comment.')
-  const link = cleanLink(sent)
+  const link = cleanLink(request)
   if (!link) return refused('Unknown stage for the change request.')
-  const marked = await change(id, { sentAsChangeRequest: true })
+  const marked = await changeComment(id, { sentAsChangeRequest: true })
   if (marked.ok) void inWorkspace(activeWorkspaceId(), () => linkRun(id, link))
   return marked
 }
 
 async function linkRun(id: string, { projectId, stageNumber, afterRun }: ChangeRequestLink): Promise<void> {
-  for (const end = Date.now() + LINK_TIMEOUT_MS; Date.now() < end; ) {
+  const deadline = Date.now() + LINK_TIMEOUT_MS
+  while (Date.now() < deadline) {
     const runs = await listStageRuns(projectId, stageNumber)
     const run = runs.ok && runs.data.find(({ number }) => number > (afterRun ?? 0))
     if (run) {
-      await change(id, { runId: run.id })
+      await changeComment(id, { runId: run.id })
       return
     }
     await sleep(LINK_POLL_MS, undefined, { ref: false })

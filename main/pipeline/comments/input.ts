@@ -1,4 +1,4 @@
-// What the screens may say about an artifact. Everything is checked here before any of it is sent.
+// Checks what the screens send about comments, before any of it goes to the service.
 
 import { givenText } from '../../../common/json'
 import { LONGEST } from '../../../common/limits'
@@ -9,25 +9,26 @@ import type { CommentAnchor } from '../records'
 export interface NewComment {
   text: string
   anchor?: Partial<CommentAnchor> | null
-  /** The comment that this one answers. */
+  /** The id of the comment that this one answers. */
   parentId?: string | null
   /** The version that the author looks at. */
   version?: number | null
 }
 
-/** The stage that a change request went to. */
+/** The stage whose agent has got the comment as a change request. By it, the run that takes up the request is found. */
 export interface ChangeRequestLink {
   projectId: string
   stageNumber: number
-  /** The number of its newest run at that time; null: there was none. */
+  /** The number of the stage's newest run at that time. Null: there was none. */
   afterRun: number | null
 }
 
+/** What has arrived for a record of this form: any field may be missing, or have another type. */
 type Sent<T> = { [K in keyof T]?: unknown } | null | undefined
 
 export const refused = (message: string) => fail('validation_failed', message)
 
-/** The body of the request, without what wasn't said. */
+/** The comment as it goes to the service. What its author hasn't said is left out. */
 export function cleanComment(input: Sent<NewComment>): Result<NewComment> {
   const text = givenText(input?.text)
   if (!text) return refused('Write the comment first.')

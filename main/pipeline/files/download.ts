@@ -1,4 +1,4 @@
-// Takes artifacts, and the differences between their versions, out of the application.
+// Saves artifacts to the user's disk: one, all of a project, or what has changed between two versions.
 
 import { mkdir, rm } from 'node:fs/promises'
 import { join, parse } from 'node:path'
@@ -39,18 +39,18 @@ export async function downloadDiff(
   }
   const artifact = await getArtifact(id)
   if (!artifact.ok) return artifact
-  const [before, after] = versions.map(version => `v${version}`)
+  const [older, newer] = versions.map(version => `v${version}`)
   const question = {
-    title: `Save the changes ${before} → ${after}`,
-    name: `${parse(nameOf(artifact.data)).name}-${before}-${after}.diff`,
+    title: `Save the changes ${older} → ${newer}`,
+    name: `${parse(nameOf(artifact.data)).name}-${older}-${newer}.diff`,
   }
   return saveAs(over, question, async () => {
     const diff = await getArtifactDiff(id, ...versions)
     if (!diff.ok) return diff
-    // Pictures and very long texts have no difference to show.
+    // Pictures and very long texts aren't compared.
     return diff.data.patch
       ? ok(diff.data.patch)
-      : fail('invalid_state', `${before} and ${after} can’t be compared line by line.`)
+      : fail('invalid_state', `${older} and ${newer} can’t be compared line by line.`)
   })
 }
 
@@ -69,7 +69,7 @@ export async function downloadPullRequestDiff(
   })
 }
 
-/** Every artifact of the project that still counts, in a folder for each stage. */
+/** Saves all artifacts of a project that no newer file has replaced, in a folder for each stage. */
 export async function downloadAll(over: ShellWindow, projectId: string): Promise<Result<string | null>> {
   const [project, listed] = await Promise.all([getProject(projectId), getArtifacts(projectId)])
   if (!project.ok) return project
@@ -86,41 +86,45 @@ export async function downloadAll(over: ShellWindow, projectId: string): Promise
   } catch (error) {
     return fail('save_failed', `Couldn’t save the artifacts: ${(error as Error).message}`)
   }
+
   const missing: string[] = []
-  const taken = new Set<string>()
+  const takenPaths = new Set<string>()
   for (const artifact of artifacts) {
     const stage = project.data.stages.find(({ number }) => number === artifact.stageNumber)
     const folder = join(target, stageFolder(artifact.stageNumber, stage))
-    const problem = await saveInto(folder, artifact, taken)
+    const problem = await saveInto(folder, artifact, takenPaths)
     if (problem !== null) missing.push(`${artifact.fileName} (${problem})`)
   }
 
   const notes = missing.join('; ')
-  const saved = artifacts.length - missing.length
-  if (!saved) {
+  const savedCount = artifacts.length - missing.length
+  if (!savedCount) {
     await rm(target, { recursive: true, force: true }).catch(() => {})
     return fail('save_failed', `Couldn’t save the artifacts: ${notes}`)
   }
   reveal(target)
   const place = tildify(target)
   return missing.length
-    ? fail('partial', `Saved ${saved} of ${artifacts.length} artifacts to ${place}. Missing: ${notes}`)
+    ? fail('partial', `Saved ${savedCount} of ${artifacts.length} artifacts to ${place}. Missing: ${notes}`)
     : ok(place)
 }
 
 const stageFolder = (number: number, stage: Stage | undefined) =>
   `${pad2(number)}-${nameSlug(stage?.name ?? '', 'stage')}`
 
-/** Answers what went wrong. Two artifacts of one name get a file each. */
-async function saveInto(folder: string, artifact: Artifact, taken: Set<string>): Promise<string | null> {
+/**
+ * Saves one artifact, and answers what went wrong. Null: nothing. `takenPaths` has the files that were saved before: of two artifacts with
+ * the same name, each gets its own.
+ */
+async function saveInto(folder: string, artifact: Artifact, takenPaths: Set<string>): Promise<string | null> {
   const name = safeName(artifact.fileName, artifact.id)
   const key = join(folder, name).toLowerCase()
-  const file = join(folder, taken.has(key) ? `${artifact.id}-${name}` : name)
-  taken.add(key)
+  const file = join(folder, takenPaths.has(key) ? `${artifact.id}-${name}` : name)
+  takenPaths.add(key)
   try {
     await mkdir(folder, { recursive: true })
-    const written = await writeWhole(file, () => contentOf(artifact.id))
-    return written.ok ? null : written.error.message
+    const saved = await writeWhole(file, () => contentOf(artifact.id))
+    return saved.ok ? null : saved.error.message
   } catch (error) {
     return (error as Error).message
   }

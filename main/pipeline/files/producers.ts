@@ -1,4 +1,4 @@
-// Which run, and which agent in it, made the version of an artifact that counts now.
+// Finds out which run, and which agent in it, has made the newest version of an artifact.
 
 import { objectIn } from '../../../common/json'
 import { engineOfModel, isOpenCodeSession } from '../../core/bridge/agent-labels'
@@ -12,53 +12,60 @@ const EVENT = 'plovin:event '
 type ProducingEngine = (typeof ENGINES)[number]
 
 export interface ArtifactProducer {
-  /** Null: the version was made by hand. */
+  /** Null: a person has made the version by hand. */
   runId: string | null
-  /** Null: the run doesn't tell. */
+  /** Null: the run's log doesn't say. */
   engine: ProducingEngine | null
 }
 
-/** By artifact and version: who made a version never changes. */
-const known = new Map<string, ArtifactProducer>()
+/** By "artifact:version". Who has made a version never changes, so it is asked only once. */
+const producersByVersion = new Map<string, ArtifactProducer>()
 
-/** What can't be read now is left out, and looked for again the next time. */
-export async function producers(
+/** Answers the producers by artifact id. Those that can't be read now are left out, and are asked for again the next time. */
+export async function artifactProducers(
   projectId: string,
   artifactIds: string[],
 ): Promise<Result<Record<string, ArtifactProducer>>> {
-  const wanted = new Set(Array.isArray(artifactIds) ? artifactIds : [])
-  if (!wanted.size) return ok({})
-  const listed = await getArtifacts(projectId)
-  if (!listed.ok) return listed
-  const engines = new Map<string, ReturnType<typeof runEngine>>()
+  const wantedIds = new Set(Array.isArray(artifactIds) ? artifactIds : [])
+  if (!wantedIds.size) return ok({})
+  const artifacts = await getArtifacts(projectId)
+  if (!artifacts.ok) return artifacts
+
+  // Several artifacts may come from the same run: its log is read once.
+  const engines = new Map<string, Promise<Result<ProducingEngine | null>>>()
   const engineOf = (runId: string) => {
     const engine = engines.get(runId) ?? runEngine(runId)
     engines.set(runId, engine)
     return engine
   }
-  const found = await Promise.all(
-    listed.data
-      .filter(({ id }) => wanted.has(id))
-      .map(async artifact => [artifact.id, await producerOf(artifact, engineOf)] as const),
-  )
-  return ok(Object.fromEntries(found.filter((pair): pair is [string, ArtifactProducer] => pair[1] !== null)))
+
+  const wanted = artifacts.data.filter(({ id }) => wantedIds.has(id))
+  const found = await Promise.all(wanted.map(artifact => producerOf(artifact, engineOf)))
+  const producers: Record<string, ArtifactProducer> = {}
+  for (const [index, producer] of found.entries()) {
+    if (producer) producers[wanted[index]!.id] = producer
+  }
+  return ok(producers)
 }
 
 async function producerOf(artifact: Artifact, engineOf: typeof runEngine): Promise<ArtifactProducer | null> {
   const key = `${artifact.id}:${artifact.currentVersion}`
-  const cached = known.get(key)
+  const cached = producersByVersion.get(key)
   if (cached) return cached
-  const runId = await producingRun(artifact)
+  const runId = await producingRunOf(artifact)
   if (runId === undefined) return null
   const engine = runId ? await engineOf(runId) : ok(null)
   if (!engine.ok) return null
   const producer = { runId, engine: engine.data }
-  known.set(key, producer)
+  producersByVersion.set(key, producer)
   return producer
 }
 
-/** An older service tells of the artifact only who made its first version. */
-async function producingRun({
+/**
+ * The run that has made the newest version. Null: a person has. Undefined: that can't be read now. With the artifact itself, the service
+ * sends only who has made the first version.
+ */
+async function producingRunOf({
   id,
   currentVersion,
   producedByRunId,
@@ -69,21 +76,22 @@ async function producingRun({
   return current ? (current.producedByRunId ?? null) : undefined
 }
 
-/** Agents change within a run: the last one that it tells of counts. */
+/** The agent that the run's log names last: within a run, one agent may take over from another. */
 async function runEngine(runId: string): Promise<Result<ProducingEngine | null>> {
   const lines = await getRunLogsWhere(runId, { stream: 'system' })
   return lines.ok ? ok(lines.data.reduce(engineAfter, null)) : lines
 }
 
-function engineAfter(before: ProducingEngine | null, { text }: { text: string }): ProducingEngine | null {
+/** The agent that works after this line of the log, when `previous` has worked before it. */
+function engineAfter(previous: ProducingEngine | null, { text }: { text: string }): ProducingEngine | null {
   const event = text.startsWith(EVENT) ? objectIn(text.slice(EVENT.length)) : null
-  // What ChatGPT proposes names it; its session alone doesn't.
-  if (event?.type !== 'session' && event?.type !== 'proposal') return before
-  const named = ENGINES.find(engine => engine === event.engine)
-  if (named) return named
+  // A session of ChatGPT doesn't name it, but what it proposes does.
+  if (event?.type !== 'session' && event?.type !== 'proposal') return previous
+  const namedEngine = ENGINES.find(engine => engine === event.engine)
+  if (namedEngine) return namedEngine
   if (isText(event.model)) return engineOfModel(event.model)
   if (isText(event.sessionId)) return isOpenCodeSession(event.sessionId) ? 'opencode' : 'claude_code'
-  return before
+  return previous
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''

@@ -1,5 +1,5 @@
-// Puts what the user wants to keep into files of theirs. A file gets its name only once it is complete, so a download
-// that breaks off leaves what stood there before.
+// Saves content to a file that the user has chosen. The file gets its name only once it is complete, so a download that breaks
+// off leaves the earlier file as it was.
 
 import { randomUUID } from 'node:crypto'
 import { open, rm, writeFile } from 'node:fs/promises'
@@ -19,19 +19,22 @@ interface SaveQuestion {
   filters?: Filter[]
 }
 
-/** Asks where, and fetches the content only then. Gives the path, with "~" for the home folder; null: not wanted. */
+/**
+ * Asks the user where to save, and fetches the content only then. Answers the path, with "~" for the home folder. Null: the user has closed
+ * the dialog.
+ */
 export async function saveAs(
   over: ShellWindow,
   { title, name, button = 'Save', filters }: SaveQuestion,
-  fetch: () => Promise<Result<Content>>,
+  fetchContent: () => Promise<Result<Content>>,
 ): Promise<Result<string | null>> {
   const { app, dialogs } = shell()
   try {
     const suggested = join(app.path('downloads'), name)
     const path = await dialogs.save({ title, path: suggested, button, filters }, over)
     if (!path) return ok(null)
-    const written = await writeWhole(path, fetch)
-    if (!written.ok) return written
+    const saved = await writeWhole(path, fetchContent)
+    if (!saved.ok) return saved
     reveal(path)
     return ok(tildify(path))
   } catch (error) {
@@ -49,18 +52,21 @@ const REFUSALS: Partial<Record<string, string>> = {
   ENOENT: 'That folder doesn’t exist.',
 }
 
-/** Why the disk refuses, without the system's own words and the unfinished file's name. */
-const refusalOf = (error: unknown): string => {
+/** Why the file can't be written, in words for the user: the system's own message names the unfinished file. */
+function refusalOf(error: unknown): string {
   const { code, message } = error as NodeJS.ErrnoException
   return REFUSALS[code ?? ''] ?? message
 }
 
-/** Throws when the disk refuses, or the content breaks off. */
-export async function writeWhole(path: string, fetch: () => Promise<Result<Content>>): Promise<Result<null>> {
+/** Writes a file as a whole, or not at all. Throws when the disk refuses, or the content breaks off. */
+export async function writeWhole(
+  path: string,
+  fetchContent: () => Promise<Result<Content>>,
+): Promise<Result<null>> {
   const unfinished = join(dirname(path), `.${randomUUID()}.part`)
   const file = await open(unfinished, 'wx')
   try {
-    const content = await fetch()
+    const content = await fetchContent()
     if (!content.ok) return content
     await writeFile(file, content.data)
     await file.sync()
@@ -73,7 +79,7 @@ export async function writeWhole(path: string, fetch: () => Promise<Result<Conte
   }
 }
 
-/** The file is saved, whether or not the file manager shows it. */
+/** Shows the file in the system's file manager. Where that fails, nobody is told: the file is saved all the same. */
 export const reveal = (path: string): void =>
   void shell()
     .system.reveal(path)

@@ -1,4 +1,4 @@
-// Lets people put a file of their own in as the next version of an artifact.
+// Lets people upload a file of their own as the next version of an artifact.
 
 import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
@@ -19,7 +19,7 @@ import { safeName } from './names'
 const MAX_UPLOAD = 20 * 1024 * 1024
 const MAX_INLINE = 512 * 1024
 
-/** Names a file without giving the screens its place: they can upload only what the user has picked. */
+/** A file that the user has picked. The screen gets a token in place of the path, so it can upload no other file. */
 export interface ArtifactUploadPick {
   token: string
   name: string
@@ -27,7 +27,7 @@ export interface ArtifactUploadPick {
 }
 
 export interface VersionUpload {
-  /** The pick's token. */
+  /** The token of `ArtifactUploadPick`. */
   file: string
   note?: string | null
   /** The version that the user has seen and means to replace. */
@@ -39,8 +39,8 @@ type Content = { content: string } | { blobId: string }
 interface Pick {
   path: string
   name: string
-  /** What was sent of it and never answered. It may have arrived, and then the newest version is this one. */
-  sent?: { what: string; content: Content } | undefined
+  /** An upload of the file that got no answer. It may have arrived all the same: then the newest version is this file. */
+  unanswered?: { uploadKey: string; content: Content } | undefined
 }
 
 const picks = pickedFiles<Pick>()
@@ -68,16 +68,16 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   }
   const extension = extensionOf(fileName)
   if (extensionOf(pick.name) !== extension) {
-    const wanted = extension ? `a ${extension} file` : 'a file of the same type'
-    return fail('invalid_file', `Pick ${wanted}: ${fileName} keeps its name and type.`)
+    const rightFile = extension ? `a ${extension} file` : 'a file of the same type'
+    return fail('invalid_file', `Pick ${rightFile}: ${fileName} keeps its name and type.`)
   }
 
   const project = await getProject(artifact.data.projectId)
   if (!project.ok) return project
   const stage = project.data.stages.find(({ number }) => number === stageNumber)
-  const isBusyHere = stageWork().some(isOf(project.data.id, stageNumber))
-  const held = stage && whyNoUpload(isBusyHere ? { number: stageNumber, status: 'running' } : stage)
-  if (held) return fail('busy', held)
+  const isBusyHere = stageWork().some(isWorkOf(project.data.id, stageNumber))
+  const refusal = stage && whyNoUpload(isBusyHere ? { number: stageNumber, status: 'running' } : stage)
+  if (refusal) return fail('busy', refusal)
 
   let bytes: Buffer
   try {
@@ -86,15 +86,16 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
     return fail('invalid_file', `Couldn’t read ${pick.name}: ${(error as Error).message}`)
   }
   const replaces = Number.isInteger(input.replaces) ? Number(input.replaces) : currentVersion
-  const what = `${id} ${replaces} ${createHash('sha256').update(bytes).digest('hex')}`
-  const sent = pick.sent?.what === what ? pick.sent : null
-  // The service looks again when it stores the file. An older one doesn't.
-  if (replaces !== currentVersion && !sent) {
+  const digest = createHash('sha256').update(bytes).digest('hex')
+  const uploadKey = `${id} ${replaces} ${digest}`
+  const unanswered = pick.unanswered?.uploadKey === uploadKey ? pick.unanswered : null
+  // The service checks this again when it stores the file, but an older one doesn't.
+  if (replaces !== currentVersion && !unanswered) {
     const message = `Somebody saved v${currentVersion} of ${fileName} meanwhile. Look at it before you replace it.`
     return fail('conflict', message, { currentVersion })
   }
 
-  const content = sent ? ok(sent.content) : await stored(artifact.data, bytes)
+  const content = unanswered ? ok(unanswered.content) : await storeContent(artifact.data, bytes)
   if (!content.ok) return content
   const note = String(input.note ?? '')
     .trim()
@@ -102,7 +103,7 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
   const version = { producedByRunId: null, note: note || 'Uploaded by hand', replaces, ...content.data }
   const updated = await callOnce<Artifact>('POST', path`/artifacts/${id}/versions`, version)
   if (!updated.ok) {
-    pick.sent = mayHaveArrived(updated.error) ? { what, content: content.data } : undefined
+    pick.unanswered = mayHaveArrived(updated.error) ? { uploadKey, content: content.data } : undefined
     return updated
   }
   picks.drop(input.file)
@@ -112,11 +113,11 @@ export async function uploadVersion(id: string, input: VersionUpload): Promise<R
 
 const extensionOf = (fileName: string) => extname(safeName(fileName, '')).toLowerCase()
 
-const isOf = (projectId: string, stage: number) => (work: { projectId: string; stage: number }) =>
+const isWorkOf = (projectId: string, stage: number) => (work: { projectId: string; stage: number }) =>
   work.projectId === projectId && work.stage === stage
 
-/** Short texts go with the version itself, everything else ahead of it. */
-async function stored({ fileName, contentType }: Artifact, bytes: Buffer): Promise<Result<Content>> {
+/** Short texts are sent with the version itself. Everything else is uploaded before it. */
+async function storeContent({ fileName, contentType }: Artifact, bytes: Buffer): Promise<Result<Content>> {
   const isText = contentType.startsWith('text/') || contentType === 'image/svg+xml'
   if (isText && bytes.length <= MAX_INLINE && isUtf8(bytes)) return ok({ content: bytes.toString() })
   const blob = await uploadBlob(fileName, contentType, bytes)

@@ -7,10 +7,10 @@ type Cell = string | number | null
 
 export function metricsCsv(metrics: AgentMetrics, projectName: string): string {
   const { period, from, to, agent, kpis, runs, stages, delivery, agents } = metrics
-  const kpi = (title: string, { value, previous }: Kpi, as: (n: number | null) => Cell = n => n) => [
+  const kpiRow = (title: string, { value, previous }: Kpi, format: (figure: number | null) => Cell) => [
     title,
-    as(value),
-    as(previous),
+    format(value),
+    format(previous),
   ]
   const rows: Cell[][] = [
     ['Diviz uzaduza', projectName],
@@ -18,18 +18,18 @@ export function metricsCsv(metrics: AgentMetrics, projectName: string): string {
     ['Agent', agent ?? 'All agents'],
     [],
     ['Metric', 'Value', 'Previous period'],
-    kpi('Tasks completed', kpis.tasksCompleted),
-    kpi('Success rate (%)', kpis.successRate, pct),
-    kpi('Avg. task duration (s)', kpis.avgTaskDurationMs, seconds),
-    kpi('Tokens used', kpis.tokens),
-    kpi('Agent cost (USD)', kpis.costUsd, round),
-    kpi('Human interventions', kpis.humanInterventions),
+    kpiRow('Tasks completed', kpis.tasksCompleted, asItIs),
+    kpiRow('Success rate (%)', kpis.successRate, percent),
+    kpiRow('Avg. task duration (s)', kpis.avgTaskDurationMs, seconds),
+    kpiRow('Tokens used', kpis.tokens, asItIs),
+    kpiRow('Agent cost (USD)', kpis.costUsd, round),
+    kpiRow('Human interventions', kpis.humanInterventions, asItIs),
     [],
     [period === '24h' ? 'Hour' : 'Day', 'Succeeded', 'Failed'],
     ...runs.buckets.map(bucket => [bucket.start, bucket.succeeded, bucket.failed]),
     [],
     ['Stage', 'Name', 'Runs', 'First-attempt success (%)'],
-    ...stages.map(stage => [stage.stageNumber, stage.name, stage.runs, pct(stage.firstAttemptRate)]),
+    ...stages.map(stage => [stage.stageNumber, stage.name, stage.runs, percent(stage.firstAttemptRate)]),
     [],
     [
       'Stage',
@@ -51,26 +51,29 @@ export function metricsCsv(metrics: AgentMetrics, projectName: string): string {
     ]),
     [],
     ['Agent', 'Role', 'Stages', 'Model', 'Runs', 'Success (%)', 'Avg. time (s)', 'Tokens', 'Cost (USD)'],
-    ...agents.map(one => [
-      one.name ?? one.agent,
-      one.role,
-      one.stages.join(' '),
-      one.model,
-      one.runs,
-      pct(one.successRate),
-      seconds(one.avgDurationMs),
-      one.tokens,
-      round(one.costUsd),
+    ...agents.map(figures => [
+      figures.name ?? figures.agent,
+      figures.role,
+      figures.stages.join(' '),
+      figures.model,
+      figures.runs,
+      percent(figures.successRate),
+      seconds(figures.avgDurationMs),
+      figures.tokens,
+      round(figures.costUsd),
     ]),
   ]
   return rows.map(row => `${row.map(csvCell).join(',')}\n`).join('')
 }
 
-function round(n: number | null, digits = 2): number | null {
+const asItIs = (figure: number | null) => figure
+
+/** An older service may leave a figure out: that is null, too. */
+function round(figure: number | null, digits = 2): number | null {
   const factor = 10 ** digits
-  return typeof n === 'number' && Number.isFinite(n) ? Math.round(n * factor) / factor : null
+  return typeof figure === 'number' && Number.isFinite(figure) ? Math.round(figure * factor) / factor : null
 }
 
-const pct = (share: number | null) => round(share === null ? null : share * 100, 1)
+const percent = (share: number | null) => round(share === null ? null : share * 100, 1)
 const seconds = (ms: number | null) => round(ms === null ? null : ms / 1000, 0)
-const hours = (n: number | null) => round(n, 1)
+const hours = (figure: number | null) => round(figure, 1)

@@ -1,4 +1,4 @@
-// A project's metrics and reports, as the pipeline service works them out, for the screen and for files.
+// Answers the screens about a project's metrics and reports, and saves them to files. The pipeline service works them out.
 
 import { nameSlug } from '../../../common/texts'
 import { handle, listen } from '../../core/bridge/handlers'
@@ -28,27 +28,24 @@ export function registerMetricsHandlers(): void {
   shell().app.on('before-quit', () => void flushActivity())
 }
 
-/** An older service doesn't count yet. */
-async function orUnsupported<T>(asked: Promise<Result<T>>): Promise<Result<T>> {
-  const answer = await asked
+/** Words the failure when the service is too old to have metrics. */
+async function orUnsupported<T>(request: Promise<Result<T>>): Promise<Result<T>> {
+  const answer = await request
   return isMissingRoute(answer)
     ? fail('metrics_unsupported', 'The Pipeline API doesn’t serve diviz uzaduza yet.')
     : answer
 }
 
 function metricsOf(id: string, { period, agent }: MetricsQuery): Promise<Result<AgentMetrics>> {
+  const route = path`/projects/${id}/metrics`
   const query = new URLSearchParams({ period, ...(agent && { agent }) })
-  return orUnsupported(call('GET', `${path`/projects/${id}/metrics`}?${query}`))
+  return orUnsupported(call('GET', `${route}?${query}`))
 }
 
+/** Has a report made, and saves it right away when it is ready at once. `over` is the window for the dialog. */
 async function generateReport(over: ShellWindow, id: string, input: Parameters<typeof cleanReport>[0]) {
-  const asked = call<MetricsReport>(
-    'POST',
-    path`/projects/${id}/metrics/reports`,
-    cleanReport(input),
-    idempotent(),
-  )
-  const report = await orUnsupported(asked)
+  const route = path`/projects/${id}/metrics/reports`
+  const report = await orUnsupported(call<MetricsReport>('POST', route, cleanReport(input), idempotent()))
   if (!report.ok) return report
   const saved = report.data.status === 'ready' ? await saveReport(over, id, report.data) : ok(null)
   return saved.ok ? ok({ report: report.data, saved: saved.data }) : saved
@@ -60,8 +57,8 @@ async function downloadReport(over: ShellWindow, id: string, reportId: string) {
   )
   if (!report.ok) return report
   if (report.data.status === 'ready') return saveReport(over, id, report.data)
-  const failed = report.data.status === 'failed'
-  const message = failed ? 'This report couldn’t be generated.' : 'This report is still being generated.'
+  const hasFailed = report.data.status === 'failed'
+  const message = hasFailed ? 'This report couldn’t be generated.' : 'This report is still being generated.'
   return fail('report_not_ready', message)
 }
 

@@ -1,4 +1,4 @@
-// What metrics can be asked for. A screen that asks for something else gets the ordinary.
+// Reads what a screen asks of the metrics. Whatever can't be asked for is replaced by the usual value.
 
 import { METRICS_PERIODS, REPORT_FORMATS, REPORT_KINDS, USUAL_PERIOD } from '../../../common/metrics'
 import type { MetricsPeriod, ReportFormat, ReportKind } from '../records'
@@ -14,18 +14,19 @@ export interface ReportRequest extends MetricsQuery {
   format: ReportFormat
 }
 
-type Asked<T> = { [K in keyof T]?: unknown } | null | undefined
+/** What has arrived for a record of this form: any field may be missing, or have another type. */
+type Unchecked<T> = { [K in keyof T]?: unknown } | null | undefined
 
-export const cleanQuery = (asked: Asked<MetricsQuery>): MetricsQuery => ({
-  period: oneOf(METRICS_PERIODS, asked?.period, USUAL_PERIOD),
-  agent: typeof asked?.agent === 'string' && /^[\w.-]{1,40}$/.test(asked.agent) ? asked.agent : null,
+export const cleanQuery = (query: Unchecked<MetricsQuery>): MetricsQuery => ({
+  period: oneOf(METRICS_PERIODS, query?.period, USUAL_PERIOD),
+  agent: typeof query?.agent === 'string' && /^[\w.-]{1,40}$/.test(query.agent) ? query.agent : null,
 })
 
-export const cleanReport = (asked: Asked<ReportRequest>): ReportRequest => ({
-  kind: oneOf(REPORT_KINDS, asked?.kind, 'performance'),
-  format: oneOf(REPORT_FORMATS, asked?.format, 'pdf'),
-  ...cleanQuery(asked),
+export const cleanReport = (request: Unchecked<ReportRequest>): ReportRequest => ({
+  kind: oneOf(REPORT_KINDS, request?.kind, 'performance'),
+  format: oneOf(REPORT_FORMATS, request?.format, 'pdf'),
+  ...cleanQuery(request),
 })
 
-const oneOf = <T>(allowed: readonly T[], asked: unknown, otherwise: T): T =>
-  allowed.find(value => value === asked) ?? otherwise
+const oneOf = <T>(allowed: readonly T[], value: unknown, usual: T): T =>
+  allowed.find(each => each === value) ?? usual

@@ -1,4 +1,4 @@
-// What computer this is, in words that its owner knows it by.
+// Says which computer this is, in words that its owner knows: "Lenovo ThinkPad X1 Carbon Gen 9", "macOS 14.5".
 
 import { readFile } from 'node:fs/promises'
 import { release } from 'node:os'
@@ -16,8 +16,9 @@ export interface DeviceFacts {
   os: string
 }
 
-/** How a computer is asked. Programs that fail print nothing. */
+/** How the computer is asked. Tests bring their own. */
 export interface Readers {
+  /** What the program prints. Empty when it fails. */
   run(file: string, args: string[]): Promise<string>
   /** Null: there is no such file. */
   readFile(path: string): Promise<string | null>
@@ -35,8 +36,8 @@ const READERS: Readers = {
 
 let facts: Promise<DeviceFacts> | null = null
 
-/** Looked up once. */
-export function device(): Promise<DeviceFacts> {
+/** The facts are found out once, and stay until the application ends. */
+export function deviceFacts(): Promise<DeviceFacts> {
   facts ??= describeDevice(OS.family, release(), READERS)
   return facts
 }
@@ -51,8 +52,12 @@ export async function describeDevice(family: Family, kernel: string, readers: Re
 
 async function systemName(family: Family, kernel: string, readers: Readers): Promise<string> {
   const { name } = COPY[family]
-  if (family === 'windows') return `${name} ${Number(kernel.split('.')[2] ?? 0) >= 22_000 ? 11 : 10}`
-  // The kernel of macOS counts on its own.
+  if (family === 'windows') {
+    // Windows 11 still calls itself version 10, with a higher build number.
+    const build = Number(kernel.split('.')[2] ?? 0)
+    return `${name} ${build >= 22_000 ? 11 : 10}`
+  }
+  // The kernel of macOS has a version number of its own.
   const version = family === 'mac' ? await readers.run('/usr/bin/sw_vers', ['-productVersion']) : kernel
   return `${name} ${version.trim().replace(/(\.0)+$/, '')}`.trim()
 }
@@ -82,7 +87,7 @@ const readModel: Record<Family, (readers: Readers) => Promise<string | null>> = 
   },
 }
 
-/** Lines like "    SystemManufacturer    REG_SZ    LENOVO", by name. */
+/** The values by their names, from lines like "    SystemManufacturer    REG_SZ    LENOVO". */
 function parseRegQuery(output: string): Record<string, string> {
   const lines = output.split(/\r?\n/).map(line => /^\s+(\S+)\s+REG_\w+(.*)$/.exec(line))
   return Object.fromEntries(lines.flatMap(line => (line ? [[line[1], line[2]?.trim()]] : [])))

@@ -1,12 +1,12 @@
-// Answers the welcome wizard, with plain values: it goes on without what it can't learn or keep.
+// Answers the welcome wizard. Its answers are plain values and no `Result`s: where one fails, the wizard goes on without it.
 
 import { handle } from '../../core/bridge/handlers'
 import { OnboardingChannels } from '../../core/bridge/onboarding'
-import { device } from './device'
-import { get, save } from './state'
+import { deviceFacts } from './device'
+import { readState, saveState } from './state'
 
 export function registerOnboardingHandlers(): void {
-  handle(OnboardingChannels.get, (_, userId) => get(userId))
-  handle(OnboardingChannels.save, (_, userId, state) => save(userId, state))
-  handle(OnboardingChannels.device, device)
+  handle(OnboardingChannels.get, (_, userId) => readState(userId))
+  handle(OnboardingChannels.save, (_, userId, state) => saveState(userId, state))
+  handle(OnboardingChannels.device, deviceFacts)
 }

@@ -1,4 +1,4 @@
-// How far each user of this computer has come in the welcome wizard.
+// Keeps on disk how far each user of this computer has come in the welcome wizard.
 
 import { fieldsOf } from '../../../common/json'
 import { settingsFile } from '../../core/settings-file'
@@ -18,24 +18,24 @@ export interface OnboardingState {
   finishedAt: string | null
 }
 
-/** By user. One that can't be read counts as none, and is replaced by the next save. */
+/** The states by user id. A damaged file counts as empty, and the next save replaces it. */
 const file = settingsFile<Record<string, unknown>>('onboarding.json')
 
-export function get(userId: string): OnboardingState | null {
+export function readState(userId: string): OnboardingState | null {
   const states = file.read()
-  return isText(userId) && Object.hasOwn(states, userId) ? clean(states[userId]) : null
+  return isText(userId) && Object.hasOwn(states, userId) ? cleanState(states[userId]) : null
 }
 
-export function save(userId: string, state: unknown): OnboardingState {
+export function saveState(userId: string, state: unknown): OnboardingState {
   if (!isText(userId)) throw new Error('No user to save the wizard progress for.')
-  const cleaned = clean(state)
+  const cleaned = cleanState(state)
   file.change({ [userId]: cleaned })
   return cleaned
 }
 
-/** The only form in which a state is kept or given. */
-export function clean(given: unknown): OnboardingState {
-  const state = fieldsOf(given)
+/** Reads a state as a screen or the file has it. What is missing or can't be read gets the value of a new state. */
+export function cleanState(value: unknown): OnboardingState {
+  const state = fieldsOf(value)
   const outcomes = fieldsOf(state.steps)
   return {
     step: WIZARD_STEPS.find(step => step === state.step) ?? 'repository',

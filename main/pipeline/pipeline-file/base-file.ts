@@ -1,6 +1,6 @@
-// The pipeline file as it is on a project's base branch, and new versions of it there, whatever is checked out. A new
-// version is pushed before any local branch moves, so that one that the remote refuses leaves no trace. Where it takes pull requests
-// alone, the version waits in one.
+// Reads the pipeline file on a project's base branch, and commits new versions of it there. That works whichever branch is checked
+// out. A new version is pushed before any local branch moves, so one that the remote refuses leaves no trace. Where the branch can
+// only be changed by pull requests, the version waits in one.
 
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -22,17 +22,17 @@ import { findProposal, type Proposal, propose } from './proposal'
 
 const { aheadBehind, git, localRef, gitOrThrow, remoteRef, tipsOf } = plumbing
 
-const LARGEST = 2 ** 20
+const LARGEST_BYTES = 2 ** 20
 const MAX_PUSHES = 2
 
 type FileProject = GitProject & Pick<Project, 'name' | 'templateName'>
 
 export interface BaseFile {
   base: string
-  /** Git's id of the content; null when there is no such file. */
+  /** Git's id of the file's content. Null: there is no such file. */
   blob: string | null
   content: string | null
-  /** The last one that changed the file. */
+  /** The last commit that has changed the file. */
   commit: string | null
   /** The file's page on GitHub. */
   fileUrl: string | null
@@ -40,18 +40,19 @@ export interface BaseFile {
 
 export interface NewVersion {
   content: string
-  /** What the pipeline service calls this content. */
+  /** The pipeline service's digest of the content. It is written into the commit message. */
   digest: string
-  /** The blob that the new version replaces; null: there is no file yet. */
+  /** The blob that the new version is to replace. Null: there should be no file yet. */
   expected: string | null
 }
 
-type Written =
+type WriteOutcome =
   | { status: 'written'; blob: string; commit: string }
+  /** "same": the file has this content already. "changed": somebody has made another version, and that is never replaced. */
   | { status: 'same' | 'changed' }
   | { status: 'proposed'; proposal: Proposal }
 
-/** Fails with `no_remote` or `no_base` where there is nothing to compare yet, else with `git_failed`. */
+/** Fails with `no_remote` or `no_base` when there is nothing to read yet, and else with `git_failed`. */
 export async function readBaseFile(project: FileProject, checkout: Checkout): Promise<Result<BaseFile>> {
   try {
     return await lockedGit(checkout, handle => readFile(handle, project.facts.branch))
@@ -60,101 +61,121 @@ export async function readBaseFile(project: FileProject, checkout: Checkout): Pr
   }
 }
 
-async function readFile(handle: CheckoutHandle, wanted: string): Promise<Result<BaseFile>> {
+async function readFile(handle: CheckoutHandle, baseBranch: string): Promise<Result<BaseFile>> {
   const { origin } = await handle.settings()
   if (!origin) return fail('no_remote', `${handle.display} has no remote (origin).`)
   const offline = await plumbing.fetch(handle)
   if (offline) return fail('git_failed', `Couldn’t reach the remote: ${offline}`)
-  const base = await plumbing.resolveBase(handle, wanted)
+  const base = await plumbing.resolveBase(handle, baseBranch)
   await plumbing.catchUp(handle, base)
-  const { tip } = await newest(handle, base)
+  const { tip } = await newestTip(handle, base)
   if (!tip) return fail('no_base', `${base} isn’t on the remote yet.`)
   const blob = await blobAt(handle, tip)
   return ok({
     base,
     blob,
     content: blob && (await contentOf(handle, blob)),
-    commit: blob && (await lastChange(handle, tip)),
+    commit: blob && (await lastChangeOf(handle, tip)),
     fileUrl: fileUrl(handle, base),
   })
 }
 
-/** Somebody else's version is never replaced: "changed" says that there is one, "same" that it has this content. */
+/** Commits a new version of the file on the base branch, and pushes it. */
 export const writeBaseFile = (
   project: FileProject,
   checkout: Checkout,
   { content, digest, expected }: NewVersion,
-): Promise<Written> =>
+): Promise<WriteOutcome> =>
   lockedGit(checkout, async handle => {
     const base = await plumbing.resolveBase(handle, project.facts.branch)
-    const blob = await blobOf(handle, content)
-    const text = commitMessage(project, digest, expected === null)
-    const known = await findProposal(handle, base, blob)
-    if (known) return { status: 'proposed', proposal: known }
+    const blob = await storeBlob(handle, content)
+    const message = commitMessage(project, digest, { isNew: expected === null })
+    const waiting = await findProposal(handle, base, blob)
+    if (waiting) return { status: 'proposed', proposal: waiting }
+
     for (let pushes = 0; ; pushes++) {
-      const parent = await placeToCommit(handle, base, project)
-      const present = await blobAt(handle, parent)
-      if (present === blob) return { status: 'same' }
-      if (present !== expected) return { status: 'changed' }
+      const parent = await commitToBuildOn(handle, base, project)
+      const currentBlob = await blobAt(handle, parent)
+      if (currentBlob === blob) return { status: 'same' }
+      if (currentBlob !== expected) return { status: 'changed' }
       if (pushes === MAX_PUSHES) {
         throw new GitError(`Couldn’t push ${base}: it keeps changing on the remote. Retry in a moment.`)
       }
-      const commit = await commitOn(handle, parent, blob, text)
-      const published = await publish(handle, base, commit)
-      if (published === 'done') return { status: 'written', blob, commit }
-      if (published === 'protected' && handle.github) {
-        const title = text.split('\n', 1)[0] ?? ''
-        const version = { blob, title, commitOn: (parent: string) => commitOn(handle, parent, blob, text) }
+
+      const commit = await commitOn(handle, parent, blob, message)
+      const outcome = await pushCommit(handle, base, commit)
+      if (outcome === 'done') return { status: 'written', blob, commit }
+      if (outcome === 'protected' && handle.github) {
+        const title = message.split('\n', 1)[0] ?? ''
+        const version = {
+          blob,
+          title,
+          commitOn: (parent: string) => commitOn(handle, parent, blob, message),
+        }
         return { status: 'proposed', proposal: await propose(handle, handle.github, base, version) }
       }
     }
   })
 
-const blobOf = async (handle: CheckoutHandle, content: string): Promise<string> => {
-  const hash = ['hash-object', '-w', '--stdin', `--path=${PIPELINE_FILE_PATH}`]
-  return (await gitOrThrow(handle, hash, { input: content })).trim()
+/** Stores the content in the repository, and answers git's id of it. */
+async function storeBlob(handle: CheckoutHandle, content: string): Promise<string> {
+  const args = ['hash-object', '-w', '--stdin', `--path=${PIPELINE_FILE_PATH}`]
+  const id = await gitOrThrow(handle, args, { input: content })
+  return id.trim()
 }
 
-/** Where this content waits for somebody to merge it, as far as that is known here. */
-export const waitingFor = (
+/** The pull request in which this content waits for somebody to merge it. Null: there is none that is known here. */
+export const findWaitingProposal = (
   project: FileProject,
   checkout: Checkout,
   content: string,
 ): Promise<Proposal | null> =>
   lockedGit(checkout, async handle => {
     const base = await plumbing.resolveBase(handle, project.facts.branch)
-    return findProposal(handle, base, await blobOf(handle, content))
+    return findProposal(handle, base, await storeBlob(handle, content))
   })
 
-/** Where the base branch is furthest: here when the remote has nothing that this side lacks, else there. */
-async function newest(handle: CheckoutHandle, base: string) {
+interface NewestTip {
+  /** The branch's newest commit: the one here, or the remote's when that has commits that are missing here. Null: there is no such branch. */
+  tip: string | null
+  /** Both sides have commits that the other one lacks. */
+  hasDiverged: boolean
+  /** The branch is checked out. */
+  isCheckedOut: boolean
+}
+
+async function newestTip(handle: CheckoutHandle, base: string): Promise<NewestTip> {
   const { local, remote, current } = await tipsOf(handle, base)
-  const apart = local && remote ? await aheadBehind(handle, local, remote) : null
+  const distance = local && remote ? await aheadBehind(handle, local, remote) : null
   return {
-    tip: apart?.behind ? remote : (local ?? remote),
-    diverged: Boolean(apart?.ahead && apart.behind),
-    current,
+    tip: distance?.behind ? remote : (local ?? remote),
+    hasDiverged: Boolean(distance?.ahead && distance.behind),
+    isCheckedOut: current,
   }
 }
 
-async function placeToCommit(handle: CheckoutHandle, base: string, project: GitProject): Promise<string> {
-  const { tip, diverged, current } = await newest(handle, base)
+/** The commit on top of which the new version is made. Throws when there is none that could be pushed. */
+async function commitToBuildOn(handle: CheckoutHandle, base: string, project: GitProject): Promise<string> {
+  const { tip, hasDiverged, isCheckedOut } = await newestTip(handle, base)
   if (!tip) throw new GitError(`${base} isn’t on the remote yet.`)
-  if (current && (await isEdited(handle))) {
+  if (isCheckedOut && (await isEdited(handle))) {
     throw new GitError(
       `${PIPELINE_FILE_PATH} has changes in ${handle.display} that aren’t committed. Commit or discard them, then retry.`,
     )
   }
-  // What somebody has committed there themselves isn't published along with it.
+
+  // People may have commits on the branch that nobody has approved. Those mustn't be pushed along, so the remote's tip is built on.
   const { remote } = await tipsOf(handle, base)
   if (remote && (await plumbing.unapprovedCommits(handle, base, project)).length) {
-    if (diverged || (await blobAt(handle, remote)) === (await blobAt(handle, tip))) return remote
+    const mayUseRemote = hasDiverged || (await blobAt(handle, remote)) === (await blobAt(handle, tip))
+    if (mayUseRemote) return remote
     throw new GitError(
       `${PIPELINE_FILE_PATH} was changed on ${base} in ${handle.display}, and nobody has pushed that. Push it, then retry.`,
     )
   }
-  if (!diverged) return tip
-  if (!current) {
+
+  if (!hasDiverged) return tip
+  if (!isCheckedOut) {
     throw new GitError(
       `${base} has commits on ${handle.display} that the remote doesn’t, and the other way around. Plovin writes ${PIPELINE_FILE_PATH} once they’re merged (the next stage approval merges them).`,
     )
@@ -164,14 +185,25 @@ async function placeToCommit(handle: CheckoutHandle, base: string, project: GitP
   return (await tipsOf(handle, base)).local ?? tip
 }
 
-/** Also by a file that git ignores: the new version would not go past it into the work tree. */
+/**
+ * Whether the file in the work tree has changes that aren't committed. One that git ignores counts as well, since it would keep the new
+ * version from being checked out.
+ */
 async function isEdited(handle: CheckoutHandle): Promise<boolean> {
   const args = ['status', '--porcelain', '--ignored', '--untracked-files=all', '--', PIPELINE_FILE_PATH]
   return (await gitOrThrow(handle, args, { env: { GIT_OPTIONAL_LOCKS: '0' } })) !== ''
 }
 
-/** Built in an index of its own: the user's work tree, and what they have staged, are no part of it. */
-async function commitOn(handle: CheckoutHandle, parent: string, blob: string, text: string): Promise<string> {
+/**
+ * Makes a commit with the new version, and answers its id. It is built in an index of its own, so that neither the user's files nor what they
+ * have staged are touched.
+ */
+async function commitOn(
+  handle: CheckoutHandle,
+  parent: string,
+  blob: string,
+  message: string,
+): Promise<string> {
   const index = join(handle.gitDir, `plovin-pipeline-file-${process.pid}-${Date.now()}.index`)
   const env = { GIT_INDEX_FILE: index }
   try {
@@ -180,14 +212,17 @@ async function commitOn(handle: CheckoutHandle, parent: string, blob: string, te
     await gitOrThrow(handle, ['update-index', '--add', '--cacheinfo', entry], { env })
     const tree = (await gitOrThrow(handle, ['write-tree'], { env })).trim()
     const args = [...(await plumbing.identity(handle)), 'commit-tree', tree, '-p', parent, '-F', '-']
-    return (await gitOrThrow(handle, args, { input: text })).trim()
+    return (await gitOrThrow(handle, args, { input: message })).trim()
   } finally {
     await rm(index, { force: true })
   }
 }
 
-/** "late" when the remote has moved meanwhile. Refusals for any other reason are final. */
-async function publish(
+/**
+ * Pushes the commit to the base branch. "late": the remote has got another commit meanwhile. "protected": the branch can only be changed by
+ * pull requests. Throws when the remote refuses for any other reason.
+ */
+async function pushCommit(
   handle: CheckoutHandle,
   base: string,
   commit: string,
@@ -213,14 +248,15 @@ async function publish(
 async function contentOf(handle: CheckoutHandle, blob: string): Promise<string> {
   try {
     const size = Number(await gitOrThrow(handle, ['cat-file', '-s', blob]))
-    if (size > LARGEST) throw new Error('it is larger than 1 MB.')
+    if (size > LARGEST_BYTES) throw new Error('it is larger than 1 MB.')
     return await gitOrThrow(handle, ['cat-file', 'blob', blob])
   } catch (error) {
     throw new GitError(`Couldn’t read ${PIPELINE_FILE_PATH}: ${(error as Error).message}`)
   }
 }
 
-async function lastChange(handle: CheckoutHandle, commit: string): Promise<string | null> {
+/** The last commit, up to this one, that has changed the file. */
+async function lastChangeOf(handle: CheckoutHandle, commit: string): Promise<string | null> {
   const { stdout } = await git(handle, ['log', '-1', '--format=%H', commit, '--', PIPELINE_FILE_PATH])
   return stdout.trim() || null
 }
@@ -230,7 +266,11 @@ const fileUrl = ({ github }: CheckoutHandle, base: string): string | null => {
   return github && `https://${GITHUB_HOST}/${github}/blob/${branch}/${PIPELINE_FILE_PATH}`
 }
 
-function commitMessage({ id, name, templateName }: FileProject, digest: string, isNew: boolean): string {
+function commitMessage(
+  { id, name, templateName }: FileProject,
+  digest: string,
+  { isNew }: { isNew: boolean },
+): string {
   const project = plumbing.oneLine(name)
   const template = plumbing.oneLine(templateName ?? '') || project
   return plumbing.joinParagraphs(

@@ -1,3 +1,5 @@
+// Finds the pipeline file in a commit.
+
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { type CheckoutHandle, plumbing } from '../../git'
 

@@ -1,12 +1,12 @@
-// When a project and its pipeline file are compared: one comparison of a project at a time, and a little later after
-// work that may have changed either.
+// Decides when a project is compared with its pipeline file. That is done shortly after either may have changed, and for each project
+// only once at a time.
 
 import { activeWorkspaceId, inDrive, inWorkspace } from '../../session'
 import type { PipelineFileState } from './records'
 import { publishChange } from './states'
 import { runSync, type SeenFile } from './sync'
 
-/** Several changes in a row are compared once. */
+/** A comparison waits so long for further changes, so that several in a row need only one. */
 const DELAY_MS = 2000
 
 interface Comparison {
@@ -14,11 +14,11 @@ interface Comparison {
   outcome: Promise<PipelineFileState>
 }
 
-/** Of each project, the one that was asked for last. */
-const newest = new Map<string, Comparison>()
+/** The comparison that was last asked for, by project id. */
+const newestComparisons = new Map<string, Comparison>()
 const timers = new Map<string, NodeJS.Timeout>()
 
-export function schedule(projectId: string, delay = DELAY_MS): void {
+export function scheduleSync(projectId: string, delay = DELAY_MS): void {
   if (!projectId) return
   const workspaceId = activeWorkspaceId()
   clearTimeout(timers.get(projectId))
@@ -30,25 +30,25 @@ export function schedule(projectId: string, delay = DELAY_MS): void {
 }
 
 /**
- * Never fails: the state tells, and it is never older than the question. Those who come while a comparison runs share
- * the next one. Replacing the file is one of its own.
+ * Compares as soon as the running comparison has ended. It never fails: the state tells what went wrong. Whoever asks while a comparison runs
+ * may know of newer changes, so they all share the next one. `fileToReplace` always gets a comparison of its own.
  */
-export function syncNow(projectId: string, keep?: SeenFile): Promise<PipelineFileState> {
-  const before = newest.get(projectId)
-  if (before && !before.hasBegun && !keep) return before.outcome
+export function syncNow(projectId: string, fileToReplace?: SeenFile): Promise<PipelineFileState> {
+  const previous = newestComparisons.get(projectId)
+  if (previous && !previous.hasBegun && !fileToReplace) return previous.outcome
   const workspaceId = activeWorkspaceId()
   function compare() {
     job.hasBegun = true
-    // Often a stage's work has led to it, and may have been stopped since: that is no reason to fail here.
-    return inWorkspace(workspaceId, () => inDrive(null, () => runSync(projectId, keep)))
+    // A stage's work has often led to this. When that work has lost its run, the service would refuse its requests, but not these.
+    return inWorkspace(workspaceId, () => inDrive(null, () => runSync(projectId, fileToReplace)))
   }
   const job: Comparison = {
     hasBegun: false,
-    outcome: Promise.resolve(before?.outcome)
+    outcome: Promise.resolve(previous?.outcome)
       .then(compare)
       .catch((error: Error) => publishChange(projectId, { busy: null, error: error.message }))
-      .finally(() => newest.get(projectId) === job && newest.delete(projectId)),
+      .finally(() => newestComparisons.get(projectId) === job && newestComparisons.delete(projectId)),
   }
-  newest.set(projectId, job)
+  newestComparisons.set(projectId, job)
   return job.outcome
 }

@@ -1,5 +1,5 @@
-// Where the base branch changes by pull requests alone, a new version of the pipeline file waits in one of its own, apart from the
-// documents: those may take longer to look at.
+// Some base branches can only be changed by pull requests. There, a new version of the pipeline file gets a pull request of its own,
+// apart from the stages' documents, since people may need longer to look at those.
 
 import { redact } from '../../core/process'
 import type { Result } from '../../core/result'
@@ -10,6 +10,7 @@ const { git, localRef, gitOrThrow, remoteRef, sha } = plumbing
 
 const MAX_PUSHES = 3
 
+/** A pull request with a new version of the pipeline file. */
 export interface Proposal {
   number: number
   /** The pull request's page. */
@@ -17,14 +18,16 @@ export interface Proposal {
   isOpen: boolean
 }
 
-interface Place {
+interface ProposalBranch {
   branch: string
+  /** Its newest commit. */
   tip: string
 }
 
 const firstBranch = (base: string) => `${plumbing.PROPOSALS}${base}-pipeline`
 
-async function placesOf(handle: CheckoutHandle, base: string): Promise<Place[]> {
+/** All branches that were ever made for a new version of the file, as the remote has them. */
+async function proposalBranches(handle: CheckoutHandle, base: string): Promise<ProposalBranch[]> {
   const first = remoteRef(firstBranch(base))
   const args = ['for-each-ref', '--format=%(objectname) %(refname)', first, `${first}-*`]
   const refs = (await gitOrThrow(handle, args)).split('\n').filter(Boolean)
@@ -34,28 +37,30 @@ async function placesOf(handle: CheckoutHandle, base: string): Promise<Place[]> 
   })
 }
 
-async function pullOf(repository: string, branch: string, base: string) {
-  return read(
-    await github.findPullRequest(repository, branch, base),
-    `look for the pull request of ${branch}`,
-  )
+async function pullRequestOf(repository: string, branch: string, base: string) {
+  const found = await github.findPullRequest(repository, branch, base)
+  return dataOf(found, `look for the pull request of ${branch}`)
 }
 
-function read<T>(result: Result<T>, what: string): T {
+/** Throws when the request has failed. `action` goes on with "Couldn’t …". */
+function dataOf<T>(result: Result<T>, action: string): T {
   if (result.ok) return result.data
-  throw new GitError(`Couldn’t ${what}: ${result.error.message}`)
+  throw new GitError(`Couldn’t ${action}: ${result.error.message}`)
 }
 
-/** The one with this content, unless it is merged: somebody may have closed it, and isn't asked again. */
+/**
+ * The pull request with this content that isn't merged. A closed one counts as well: somebody has turned the change down, and isn't asked
+ * again.
+ */
 export async function findProposal(
   handle: CheckoutHandle,
   base: string,
   blob: string,
 ): Promise<Proposal | null> {
   if (!handle.github) return null
-  for (const { branch, tip } of await placesOf(handle, base)) {
+  for (const { branch, tip } of await proposalBranches(handle, base)) {
     if ((await blobAt(handle, tip)) !== blob) continue
-    const pull = await pullOf(handle.github, branch, base)
+    const pull = await pullRequestOf(handle.github, branch, base)
     if (pull && pull.state !== 'merged') {
       return { number: pull.number, url: pull.url, isOpen: pull.state === 'open' }
     }
@@ -63,7 +68,7 @@ export async function findProposal(
   return null
 }
 
-/** `commitOn` makes the new version on top of a commit. */
+/** Opens a pull request with the new version. `commitOn` makes a commit of it on top of another one. */
 export async function propose(
   handle: CheckoutHandle,
   repository: string,
@@ -72,19 +77,22 @@ export async function propose(
 ): Promise<Proposal> {
   for (let pushes = 1; ; pushes++) {
     // A colleague’s computer may have been quicker.
-    const known = await findProposal(handle, base, blob)
-    if (known) return known
-    const { branch, tip } = await placeFor(handle, repository, base)
+    const existing = await findProposal(handle, base, blob)
+    if (existing) return existing
+
+    const { branch, tip } = await branchForProposal(handle, repository, base)
     const commit = tip && (await blobAt(handle, tip)) === blob ? tip : await commitOn(tip ?? remoteRef(base))
     const args = ['push', '--quiet', 'origin', `${commit}:${localRef(branch)}`]
     const pushed = await git(handle, args, { timeoutMs: plumbing.PUSH_TIMEOUT_MS })
     if (pushed.code !== 0) {
       const reason = plumbing.whyFailed(pushed)
-      const isLate = plumbing.remoteMoved(reason) && pushes < MAX_PUSHES && !(await plumbing.fetch(handle))
-      if (isLate) continue
+      const mayTryAgain =
+        plumbing.remoteMoved(reason) && pushes < MAX_PUSHES && !(await plumbing.fetch(handle))
+      if (mayTryAgain) continue
       throw new GitError(`Couldn’t push ${branch}: ${reason}`)
     }
     await git(handle, ['update-ref', remoteRef(branch), commit])
+
     const body = `${base} changes by pull requests alone, so this waits here until somebody merges it. Plovin Arbenza keeps the file in sync with the project’s pipeline.`
     const opened = await github.openPullRequest(repository, {
       title: redact(title),
@@ -93,21 +101,20 @@ export async function propose(
       head: branch,
       base,
     })
-    const { number, url } = read(opened, `open a pull request for ${branch}`)
+    const { number, url } = dataOf(opened, `open a pull request for ${branch}`)
     return { number, url, isOpen: true }
   }
 }
 
-/** The branch whose pull request is open, or that has none yet; else a new one. */
-async function placeFor(
+/** The branch for the next version: one whose pull request is open or was never opened, or else a new one. */
+async function branchForProposal(
   handle: CheckoutHandle,
   repository: string,
   base: string,
 ): Promise<{ branch: string; tip: string | null }> {
-  const places = await placesOf(handle, base)
-  for (const place of places) {
-    const pull = await pullOf(repository, place.branch, base)
-    if (!pull || pull.state === 'open') return place
+  for (const existing of await proposalBranches(handle, base)) {
+    const pull = await pullRequestOf(repository, existing.branch, base)
+    if (!pull || pull.state === 'open') return existing
   }
   const first = firstBranch(base)
   for (let number = 1; ; number++) {

@@ -1,4 +1,4 @@
-// How the pipeline file in a repository stands to the pipeline of the project, as the screens show it.
+// The records of the pipeline file: how it compares with the project's pipeline, and what a new repository brings along.
 
 import type { ChangePlan, FileCheck, FileIssue, PipelineFileSync, PipelineKind } from '../../session/records'
 
@@ -8,18 +8,21 @@ export interface PipelineFileState {
   path: string
   /** The pipeline service doesn't keep pipelines in repositories. */
   unsupported: boolean
-  /** With "~" for the home folder; null when the project isn't on this machine. */
+  /** The path of the checkout, with "~" for the home folder. Null: the repository isn't on this computer. */
   checkout: string | null
+  /** The name of the base branch. */
   base: string | null
   /** The file's page on GitHub. */
   fileUrl: string | null
   /** Null until the file was compared. */
   status: FileCheck['status'] | null
-  /** As it is on the base branch; null when it isn't there. */
+  /** The file on the base branch. Null: there is none. */
   file: { blob: string; digest: string | null; issues: FileIssue[]; warnings: FileIssue[] } | null
-  /** What following the file would change, when somebody has edited it. */
+  /** What would change in the project if it followed the file. Null: nobody has edited the file. */
   plan: ChangePlan | null
+  /** When the two were last the same. */
   synced: PipelineFileSync | null
+  /** The user's role allows them to change the file. */
   canWrite: boolean
   /** The page of the pull request in which the project's pipeline waits to get into the file. */
   waitsAt?: string
@@ -39,6 +42,6 @@ export type RepositoryPipelineFile =
       name: string
       kind: PipelineKind
       stageCount: number
-      /** What of the file is left out. */
+      /** What the file says and the pipeline can't have. It is left out. */
       warnings: FileIssue[]
     }

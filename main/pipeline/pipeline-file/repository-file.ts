@@ -1,4 +1,4 @@
-// Reads the pipeline that a repository on GitHub brings along, for a project that doesn't exist yet.
+// Reads the pipeline file of a repository on GitHub, for a project that is about to be made from it.
 
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { fail, ok, type Result } from '../../core/result'
@@ -8,28 +8,31 @@ import { issuesOf } from '../templates/issues'
 import type { RepositoryPipelineFile } from './records'
 
 const REPOSITORY = /^[\w.-]+\/[\w.-]+$/
-const UNREADABLE = ['validation_failed', 'template_version_unsupported']
+/** Codes of errors that say what is wrong with the file itself. */
+const FILE_ERRORS = ['validation_failed', 'template_version_unsupported']
 
-const none = ok({ status: 'none' } as const)
+const noFile = ok({ status: 'none' } as const)
 
-/** Without a branch, on the repository's default branch. */
+/** Without a branch, the repository's default branch is read. */
 export async function repositoryFile(
   repository: string,
   branch: string,
 ): Promise<Result<RepositoryPipelineFile>> {
-  if (!REPOSITORY.test(repository)) return none
+  if (!REPOSITORY.test(repository)) return noFile
   const read = await github.readRepositoryFile(repository, PIPELINE_FILE_PATH, branch || undefined)
   if (!read.ok) return fail('github_failed', read.error.message)
   const content = read.data
-  if (!content?.trim()) return none
+  if (!content?.trim()) return noFile
+
   const imported = await importYaml(content)
   if (!imported.ok) {
     const { code, message, data } = imported.error
-    if (code === 'templates_yaml_unsupported') return none
-    return UNREADABLE.includes(code)
+    if (code === 'templates_yaml_unsupported') return noFile
+    return FILE_ERRORS.includes(code)
       ? ok({ status: 'invalid', message, issues: issuesOf(data?.issues) })
       : imported
   }
+
   const { input, warnings } = imported.data
   if (!input.stages.length) return ok(withoutStages)
   return ok({

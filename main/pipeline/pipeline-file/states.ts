@@ -1,4 +1,4 @@
-// What was last found out about each project's pipeline file. The screens hear of every change.
+// Keeps what was last found out about each project's pipeline file, and tells the screens of every change.
 
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { push } from '../../core/bridge/handlers'
@@ -33,6 +33,6 @@ export function publish(state: PipelineFileState): PipelineFileState {
   return state
 }
 
-/** What else is known stays. */
+/** Publishes the last state with some fields changed. */
 export const publishChange = (projectId: string, change: Partial<PipelineFileState>): PipelineFileState =>
   publish({ ...lastState(projectId), ...change })

@@ -1,32 +1,35 @@
-// One comparison of a project with the pipeline file in its repository. The file follows the project by itself; what
-// somebody has written into the file waits for the user.
+// Compares a project's pipeline with the pipeline file in its repository. When the project has changed, the file is written anew.
+// When somebody has edited the file, that waits for the user's decision.
 
 import { PIPELINE_FILE_PATH } from '../../../common/pipelines'
 import { type Checkout, findCheckout, isReadOnly } from '../../git'
 import { activeWorkspaceId, checkPipelineFile, getProject, may, pipelineFileWritten } from '../../session'
 import type { FileCheck, Project } from '../../session/records'
 import { issuesOf } from '../templates/issues'
-import { type BaseFile, readBaseFile, waitingFor, writeBaseFile } from './base-file'
+import { type BaseFile, findWaitingProposal, readBaseFile, writeBaseFile } from './base-file'
 import type { Proposal } from './proposal'
 import type { PipelineFileState } from './records'
 import { blankState, publish, publishChange } from './states'
 
-/** How long a service that can't do this isn't asked again. */
+/** For so long, a service that is too old for pipeline files isn't asked again. */
 const UNSUPPORTED_MS = 600_000
+/** So often the file is compared again because it has changed before it could be written. */
 const MAX_ROUNDS = 3
 
-/** Without one of these there is nothing to compare, and nothing wrong. */
+/** Codes that say that there is nothing to compare yet. Nothing is wrong then. */
 const NOTHING_YET = ['no_remote', 'no_base']
 
 /** The file that the user has seen, and wants to be replaced by the project's pipeline. */
 export interface SeenFile {
+  /** Git's id of the file's content. Null: there was no file. */
   blob: string | null
 }
 
+/** When the service has said that it knows no pipeline files, by workspace. */
 const unsupportedSince = new Map<string | null, number>()
 
-/** Every step is published, and the last one is the answer. */
-export async function runSync(projectId: string, keep?: SeenFile): Promise<PipelineFileState> {
+/** Compares once, and writes the file if need be. Each step is shown on the screens, and the last state is the answer. */
+export async function runSync(projectId: string, fileToReplace?: SeenFile): Promise<PipelineFileState> {
   const end = (error: string | null) => publishChange(projectId, { busy: null, error })
   const refusedAt = unsupportedSince.get(activeWorkspaceId())
   if (refusedAt && Date.now() - refusedAt < UNSUPPORTED_MS) {
@@ -43,24 +46,28 @@ export async function runSync(projectId: string, keep?: SeenFile): Promise<Pipel
     busy: `Checking ${PIPELINE_FILE_PATH}…`,
     error: null,
   })
-  let seen = keep
+
+  let seen = fileToReplace
   for (let round = 0; round < MAX_ROUNDS; round++) {
     const read = await readBaseFile(project.data, checkout)
     if (!read.ok) return end(NOTHING_YET.includes(read.error.code) ? null : read.error.message)
     const file = read.data
+
     const check = await checkPipelineFile(projectId, file.content, file.commit)
     if (!check.ok && check.error.code === 'pipeline_file_unsupported') {
       unsupportedSince.set(activeWorkspaceId(), Date.now())
       return publish({ ...blankState(projectId), unsupported: true })
     }
     if (!check.ok) return end(check.error.message)
+
     const canWrite = (await may('canApproveDocuments')) ?? false
     const state = stateOf(project.data, checkout, file, check.data, canWrite)
     if (!isToBeWritten(state, file, seen) || (!seen && isReadOnly(project.data))) {
       return publish(await withProposal(state, project.data, checkout, check.data))
     }
-    const written = await write(state, project.data, checkout, file, check.data)
+    const written = await writeFile(state, project.data, checkout, file, check.data)
     if (written) return written
+    // In the next round, the file may be one that the user hasn't seen.
     seen = undefined
   }
   return end(`${PIPELINE_FILE_PATH} keeps changing on the remote. Retry in a moment.`)
@@ -95,16 +102,18 @@ function stateOf(
   }
 }
 
+/** Whether the project's pipeline has to be written into the file. A file that somebody has edited is only replaced on the user's word. */
 function isToBeWritten(
   { status, canWrite }: PipelineFileState,
   { blob }: BaseFile,
   seen?: SeenFile,
 ): boolean {
   if (!canWrite || status === 'in_sync') return false
-  return seen ? seen.blob === blob : status === 'missing' || status === 'project_changed'
+  if (seen) return seen.blob === blob
+  return status === 'missing' || status === 'project_changed'
 }
 
-/** What was decided about the file may be on its way there. */
+/** Adds the pull request in which the project's pipeline waits to get into the file, if there is one. */
 async function withProposal(
   state: PipelineFileState,
   project: Project,
@@ -112,11 +121,11 @@ async function withProposal(
   { export: { content } }: FileCheck,
 ): Promise<PipelineFileState> {
   if (state.status === 'in_sync') return state
-  const proposal = await waitingFor(project, checkout, content)
-  return proposal?.isOpen ? proposed(state, proposal) : state
+  const proposal = await findWaitingProposal(project, checkout, content)
+  return proposal?.isOpen ? withProposalState(state, proposal) : state
 }
 
-const proposed = (state: PipelineFileState, { isOpen, number, url }: Proposal): PipelineFileState =>
+const withProposalState = (state: PipelineFileState, { isOpen, number, url }: Proposal): PipelineFileState =>
   isOpen
     ? { ...state, waitsAt: url }
     : {
@@ -124,8 +133,8 @@ const proposed = (state: PipelineFileState, { isOpen, number, url }: Proposal): 
         error: `${state.base} changes by pull requests alone, and #${number}, which brings this project’s pipeline, was closed. Reopen it on GitHub and merge it.`,
       }
 
-/** Null: the file or the project has changed meanwhile, and they have to be compared again. */
-async function write(
+/** Writes the project's pipeline into the file. Null: one of them has changed meanwhile, and they have to be compared again. */
+async function writeFile(
   state: PipelineFileState,
   project: Project,
   checkout: Checkout,
@@ -134,8 +143,8 @@ async function write(
 ): Promise<PipelineFileState | null> {
   publish({ ...state, busy: `Writing ${PIPELINE_FILE_PATH} on ${file.base}…` })
   const written = await writeBaseFile(project, checkout, { content, digest, expected: file.blob })
-  // The pipeline service isn't told: to everybody else the file that is still there would look like an edit.
-  if (written.status === 'proposed') return publish(proposed(state, written.proposal))
+  // The pipeline service isn't told yet. Otherwise the old file, which stays until the merge, would look to everybody like an edit.
+  if (written.status === 'proposed') return publish(withProposalState(state, written.proposal))
   if (written.status !== 'written') return null
   const noted = await pipelineFileWritten(project.id, digest, written.commit)
   if (!noted.ok) return null

@@ -1,5 +1,5 @@
-// Turns what the template editor sends into what the pipeline service takes: every choice is a possible one, and stages
-// carry their mode in their ids.
+// Turns what the template editor sends into what the pipeline service takes. Whatever can't be chosen is replaced by the usual
+// value, and the mode of a stage becomes a part of its id.
 
 import { randomUUID } from 'node:crypto'
 import {
@@ -15,13 +15,13 @@ import { idWithMode, validMode } from '../../../common/stage-modes'
 import { fail, ok, type Result } from '../../core/result'
 import type { TemplateInput, TemplateLoop, TemplateLoopPhase, TemplateStage } from '../../session/records'
 
-/** What arrives for a record of this form: any part may be missing, or something else. */
+/** What has arrived for a record of this form: any field may be missing, or have another type. */
 type Sent<T> = { [K in keyof T]?: unknown } | null | undefined
 
-/** The editor's ids of stages, and those that they are stored with. */
+/** From the ids that the editor uses for stages to those that they are stored with. */
 type Ids = Map<unknown, string>
 
-export function clean(input: Sent<TemplateInput>): Result<TemplateInput> {
+export function cleanTemplate(input: Sent<TemplateInput>): Result<TemplateInput> {
   const name = text(input?.name)
   if (!name) return fail('validation_failed', 'Give the template a name.')
   const ids: Ids = new Map()
@@ -40,9 +40,9 @@ export function clean(input: Sent<TemplateInput>): Result<TemplateInput> {
 function cleanStage(stage: Sent<TemplateStage>, ids: Ids): TemplateStage {
   const kind = stage?.kind as TemplateStage['kind']
   const mode = validMode(kind, stage?.mode)
-  const given = text(stage?.id) || `stg_${randomHex(20)}`
-  const id = idWithMode(given, mode)
-  ids.set(given, id)
+  const editorId = text(stage?.id) || `stg_${randomHex(20)}`
+  const id = idWithMode(editorId, mode)
+  ids.set(editorId, id)
   return {
     id,
     kind,
@@ -57,25 +57,27 @@ function cleanStage(stage: Sent<TemplateStage>, ids: Ids): TemplateStage {
 
 function cleanLoop(loop: Sent<TemplateLoop>, ids: Ids): TemplateLoop | null {
   if (!loop) return null
-  const known = (stageIds: unknown) => list(stageIds).flatMap(id => ids.get(id) ?? [])
-  const onlyFirst = Array.isArray(loop.firstIterationStageIds)
-    ? [...new Set(known(loop.firstIterationStageIds))]
+  const storedIds = (stageIds: unknown) => list(stageIds).flatMap(id => ids.get(id) ?? [])
+  // Undefined: an older editor doesn't send them.
+  const firstIterationStageIds = Array.isArray(loop.firstIterationStageIds)
+    ? [...new Set(storedIds(loop.firstIterationStageIds))]
     : undefined
   const [firstStage = ''] = ids.values()
   return {
     reentryStageId: ids.get(loop.reentryStageId) ?? firstStage,
     trigger: oneOf(LOOP_TRIGGERS, loop.trigger),
-    carryOver: onlyFirst?.length === 0 ? 'none' : oneOf(CARRY_OVERS, loop.carryOver),
-    ...(onlyFirst && { firstIterationStageIds: onlyFirst }),
-    phases: list<Sent<TemplateLoopPhase>>(loop.phases).map((phase, at) => ({
-      id: text(phase?.id) || `phs_${at + 1}_${randomHex(12)}`,
+    carryOver: firstIterationStageIds?.length === 0 ? 'none' : oneOf(CARRY_OVERS, loop.carryOver),
+    ...(firstIterationStageIds && { firstIterationStageIds }),
+    phases: list<Sent<TemplateLoopPhase>>(loop.phases).map((phase, index) => ({
+      id: text(phase?.id) || `phs_${index + 1}_${randomHex(12)}`,
       name: text(phase?.name),
-      stageIds: known(phase?.stageIds),
+      stageIds: storedIds(phase?.stageIds),
       onFailure: cleanRule(phase?.onFailure as Sent<TemplateLoopPhase['onFailure']>, ids),
     })),
   }
 }
 
+/** What happens when a phase of the loop fails. */
 function cleanRule(rule: Sent<TemplateLoopPhase['onFailure']>, ids: Ids): TemplateLoopPhase['onFailure'] {
   const action = oneOf(FAILURE_ACTIONS, rule?.action)
   if (action !== 'return') return { action, returnToStageId: null, maxAttempts: null }
@@ -91,7 +93,7 @@ const text = (value: unknown): string => String(value ?? '').trim()
 
 const list = <T = unknown>(value: unknown): T[] => (Array.isArray(value) ? value : [])
 
-/** The first one for whatever isn't among them. */
+/** The value if it is allowed, else the first allowed one. */
 const oneOf = <T>(allowed: readonly [T, ...T[]], value: unknown): T =>
   allowed.find(each => each === value) ?? allowed[0]
 

@@ -1,4 +1,5 @@
-// Reads a template from the text of a file. The pipeline service knows the files' form; it stores nothing for this.
+// Reads a template from the text of a YAML file. The pipeline service does the reading, since it knows the form of these files. It
+// stores nothing.
 
 import { validMode } from '../../../common/stage-modes'
 import { fail, ok, type Result } from '../../core/result'
@@ -10,7 +11,7 @@ const TEMPLATE_FILE_MAX_BYTES = 256 * 1024
 
 export interface ImportedTemplate {
   input: TemplateInput
-  /** What of the file is left out. */
+  /** What the file says and the template can't have. It is left out. */
   warnings: FileIssue[]
 }
 
@@ -23,6 +24,7 @@ export async function importYaml(content: string): Promise<Result<ImportedTempla
       `The file is larger than ${limit} KB. A template file is much smaller than that.`,
     )
   }
+
   const answer = await send<TemplateInput | null>('POST', '/templates/import', { content, dryRun: true })
   if (isMissingRoute(answer)) {
     return fail(
@@ -31,6 +33,7 @@ export async function importYaml(content: string): Promise<Result<ImportedTempla
     )
   }
   if (!answer.ok) return answer
+
   const { data, meta } = answer.data
   if (!Array.isArray(data?.stages)) {
     return fail('invalid_response', 'The Pipeline API answered the import without a template.')

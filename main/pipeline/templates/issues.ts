@@ -1,18 +1,20 @@
+// Reads the list of what the service has found wrong in a file.
+
 import type { FileIssue } from '../../session/records'
 
-/** A file that isn't meant for this at all has thousands of them. */
-const MOST = 100
+/** A file that isn't a pipeline file at all may have thousands of issues. */
+const MOST_ISSUES = 100
 
-/** What the service says about a file, whichever of its names for the parts it uses. */
+/** The service's versions use different names for the same fields: all of them are understood. */
 export const issuesOf = (list: unknown): FileIssue[] =>
-  (Array.isArray(list) ? list.slice(0, MOST) : []).flatMap(entry => {
+  (Array.isArray(list) ? list.slice(0, MOST_ISSUES) : []).flatMap(entry => {
     const { field, path, issue, message, line } = Object(entry)
-    const said = issue ?? message
-    if (!said) return []
+    const issueText = issue ?? message
+    if (!issueText) return []
     return [
       {
         field: String(field ?? path ?? 'file'),
-        issue: String(said),
+        issue: String(issueText),
         line: Number.isFinite(line) ? line : null,
       },
     ]

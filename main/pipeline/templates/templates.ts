@@ -1,4 +1,5 @@
-// The workspace's templates: the pipelines that new projects are made from. The pipeline service keeps them.
+// Answers the screens about the workspace's templates: the pipelines that new projects are made from. The pipeline service keeps
+// them.
 
 import { nameSlug } from '../../../common/texts'
 import { handle } from '../../core/bridge/handlers'
@@ -18,7 +19,7 @@ import {
 import type { PipelineTemplate, TemplateChange, TemplateInput } from '../../session/records'
 import type { ShellWindow } from '../../shell/types'
 import { saveAs } from '../files/save'
-import { clean } from './clean'
+import { cleanTemplate } from './clean'
 import { importYaml } from './import'
 
 const MAX_PAGES = 20
@@ -31,21 +32,16 @@ export function registerTemplatesHandlers(): void {
   handle(TemplatesChannels.create, (_, input) => create(input))
   handle(TemplatesChannels.update, (_, id, version, input) => update(text(id), Number(version), input))
   handle(TemplatesChannels.publish, (_, id, version) =>
-    received(
-      call('POST', `${at(id)}/publish`, undefined, {
-        ...idempotent(),
-        ...(version !== undefined && seen(text(id), Number(version))),
-      }),
-    ),
+    publish(text(id), version === undefined ? undefined : Number(version)),
   )
   handle(TemplatesChannels.exportYaml, (from, id, name) => exportYaml(from, text(id), text(name)))
   handle(TemplatesChannels.importYaml, (_, content) => importYaml(typeof content === 'string' ? content : ''))
 }
 
-const at = (id: unknown) => path`/templates/${text(id)}`
+const templatePath = (id: unknown) => path`/templates/${text(id)}`
 
-/** The version that the user has before them: the service changes no newer one. */
-const seen = (id: string, version: number) => ({ 'if-match': `"${id}:${version}"` })
+/** Headers with the version that the user has seen. The service refuses to change a newer one. */
+const ifUnchanged = (id: string, version: number) => ({ 'if-match': `"${id}:${version}"` })
 
 async function list(): Promise<Result<PipelineTemplate[]>> {
   const templates = await readPages(
@@ -58,25 +54,32 @@ async function list(): Promise<Result<PipelineTemplate[]>> {
     : templates
 }
 
+/** Publishes a template. Without a version, the newest one is published, whoever has made it. */
+function publish(id: string, version?: number): Promise<Result<PipelineTemplate>> {
+  const headers = { ...idempotent(), ...(version !== undefined && ifUnchanged(id, version)) }
+  return rememberAnswer(call('POST', `${templatePath(id)}/publish`, undefined, headers))
+}
+
 async function create(input: TemplateInput): Promise<Result<PipelineTemplate>> {
-  const template = clean(input)
-  return template.ok ? received(callOnce('POST', '/templates', template.data)) : template
+  const template = cleanTemplate(input)
+  return template.ok ? rememberAnswer(callOnce('POST', '/templates', template.data)) : template
 }
 
 /** Refused when the template has a newer version than the one that was edited. */
 async function update(id: string, version: number, input: TemplateChange): Promise<Result<PipelineTemplate>> {
-  const template = clean(input)
+  const template = cleanTemplate(input)
   if (!template.ok) return template
   const change = { ...template.data, changesDefault: input.changesDefault !== false }
-  return received(callOnce('PUT', at(id), change, seen(id, version)))
+  return rememberAnswer(callOnce('PUT', templatePath(id), change, ifUnchanged(id, version)))
 }
 
-async function received(pending: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {
-  const template = await pending
+/** Remembers the template that the service answers a request with. */
+async function rememberAnswer(request: Promise<Result<PipelineTemplate>>): Promise<Result<PipelineTemplate>> {
+  const template = await request
   return template.ok ? ok(rememberWithModes(template.data)) : template
 }
 
-/** Projects that follow the template find out how their stages work without reading it again. */
+/** Remembers the template, so that its projects needn't read it again to learn in which modes their stages work. */
 function rememberWithModes(template: PipelineTemplate): PipelineTemplate {
   rememberTemplate(template)
   return withModes(template)
@@ -90,7 +93,7 @@ function exportYaml(over: ShellWindow, id: string, name: string): Promise<Result
     filters: [{ name: 'YAML', extensions: ['yaml', 'yml'] }],
   }
   return saveAs(over, question, async () => {
-    const content = await streamBytes(`${at(id)}/export`)
+    const content = await streamBytes(`${templatePath(id)}/export`)
     return isMissingRoute(content)
       ? fail('templates_yaml_unsupported', 'Update the Pipeline API to export templates as YAML.')
       : content

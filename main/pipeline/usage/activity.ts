@@ -1,12 +1,13 @@
-// How long people have looked at the stages. The screens report every few seconds; what they report is added up here
-// and sent once a minute.
+// Counts how long people look at the stages. The screens report every few seconds. Their reports are added up here, and sent to
+// the service once a minute.
 
 import { MOST_STAGES } from '../../../common/pipelines'
 import { device } from '../../core/device'
 import { activeWorkspaceId, inWorkspace, isWorkspaceId, path } from '../../session'
-import { send } from './send'
+import { sendUsage } from './send'
 
 const FLUSH_MS = 60_000
+/** One report can't count for more seconds than this. */
 const MAX_REPORT_S = 600
 
 interface StageActivity {
@@ -14,6 +15,7 @@ interface StageActivity {
   projectId: string
   stageNumber: number
   seconds: number
+  /** The time of the first and the last report, in milliseconds. */
   from: number
   to: number
 }
@@ -21,23 +23,24 @@ interface StageActivity {
 let pending = new Map<string, StageActivity>()
 let timer: NodeJS.Timeout | null = null
 
-/** Makes nothing of a report that makes no sense. */
+/** Adds a screen's report. One that makes no sense is ignored. */
 export function addActivity(
   projectId: string,
   stageNumber: number,
-  reported: number,
+  reportedSeconds: number,
   workspaceId: string | null,
 ): void {
-  const seconds = Math.min(Math.round(reported), MAX_REPORT_S)
+  const seconds = Math.min(Math.round(reportedSeconds), MAX_REPORT_S)
   const isStage = Number.isInteger(stageNumber) && stageNumber >= 1 && stageNumber <= MOST_STAGES
   if (typeof projectId !== 'string' || !projectId || !isStage || !(seconds > 0)) return
+
   const workspace = isWorkspaceId(workspaceId) ? workspaceId : activeWorkspaceId()
   const key = `${workspace ?? ''}:${projectId}:${stageNumber}`
   const to = Date.now()
-  const known = pending.get(key)
-  if (known) {
-    known.seconds = known.seconds + seconds
-    known.to = to
+  const activity = pending.get(key)
+  if (activity) {
+    activity.seconds += seconds
+    activity.to = to
   } else {
     const from = to - seconds * 1000
     pending.set(key, { workspaceId: workspace, projectId, stageNumber, seconds, from, to })
@@ -45,7 +48,7 @@ export function addActivity(
   timer ??= setTimeout(flushActivity, FLUSH_MS).unref()
 }
 
-/** Sends what has come together. What isn't taken then is forgotten. */
+/** Sends what was counted since the last time. When the service can't be reached, that is lost. */
 export async function flushActivity(): Promise<void> {
   if (timer) clearTimeout(timer)
   timer = null
@@ -55,7 +58,7 @@ export async function flushActivity(): Promise<void> {
 }
 
 const sendActivity = ({ projectId, stageNumber, seconds, from, to }: StageActivity) =>
-  send('activity', 'POST', path`/projects/${projectId}/stages/${stageNumber}/activity`, {
+  sendUsage('activity', 'POST', path`/projects/${projectId}/stages/${stageNumber}/activity`, {
     activeSeconds: seconds,
     from: new Date(from).toISOString(),
     to: new Date(to).toISOString(),

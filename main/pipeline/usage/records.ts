@@ -1,32 +1,35 @@
-// What the work of agents has cost, where people had to help, and how much time a build plan expects.
+// Records for the project's metrics: what agents' turns have cost, where people had to help, and how long the build plan expects
+// the stages to take.
 
 import type { Result } from '../../core/result'
 import { inTime } from '../../core/time-limit'
 import { path } from '../../session'
 import type { AgentTurnRecord, InterventionKind } from '../records'
-import { send } from './send'
+import { sendUsage } from './send'
 
+/** In characters. */
 const LONGEST_ERROR = 300
 const LONGEST_NOTE = 200
 
-/** How long an approval waits to hear what became of its estimates. */
-const PATIENCE_MS = 10_000
+/** The approval that sends the estimates doesn't wait longer for the service. */
+const ESTIMATES_MS = 10_000
 
+/** What a turn was for. */
 export interface TurnContext {
   runId: string
   purpose: string
   taskId?: string | null
-  /** The AI teammate that runs the turn. */
+  /** The AI teammate that the turn is counted for. Without it, the agent itself. */
   agent?: string | null
 }
 
 export interface FinishedTurn {
   engine: 'claude_code' | 'codex' | 'opencode' | 'gemini'
-  /** When it began, in ms. */
+  /** When the turn began, in milliseconds. */
   startedAt: number
   result: {
     ok: boolean
-    /** As people are shown it: "OpenCode · qwen3". */
+    /** The model's name for people: "OpenCode · qwen3" */
     model: string | null
     error: string | null
     code: string | null
@@ -39,12 +42,17 @@ export interface FinishedTurn {
 }
 
 export function recordTurn(context: TurnContext, turn: FinishedTurn): void {
-  void send('turns', 'POST', path`/runs/${context.runId}/agent-turns`, turnRecord(context, turn, Date.now()))
+  void sendUsage(
+    'turns',
+    'POST',
+    path`/runs/${context.runId}/agent-turns`,
+    turnRecord(context, turn, Date.now()),
+  )
 }
 
-function turnRecord(context: TurnContext, turn: FinishedTurn, finished: number): AgentTurnRecord {
+function turnRecord(context: TurnContext, turn: FinishedTurn, finishedAt: number): AgentTurnRecord {
   const { engine, startedAt, result } = turn
-  const { ok, error, code, usage } = result
+  const { ok, error, usage } = result
   return {
     agent: context.agent ?? (engine === 'codex' ? 'chatgpt' : engine),
     engine,
@@ -52,16 +60,21 @@ function turnRecord(context: TurnContext, turn: FinishedTurn, finished: number):
     purpose: context.purpose,
     taskId: context.taskId ?? null,
     startedAt: new Date(startedAt).toISOString(),
-    finishedAt: new Date(finished).toISOString(),
-    // The clock may have been put back meanwhile.
-    durationMs: result.durationMs || Math.max(0, finished - startedAt),
-    status: ok ? 'succeeded' : code === 'canceled' ? 'canceled' : 'failed',
+    finishedAt: new Date(finishedAt).toISOString(),
+    // The clock may have been put back during the turn.
+    durationMs: result.durationMs || Math.max(0, finishedAt - startedAt),
+    status: statusOf(result),
     error: (!ok && error?.slice(0, LONGEST_ERROR)) || null,
     inputTokens: usage?.inputTokens ?? null,
     outputTokens: usage?.outputTokens ?? null,
     cacheReadTokens: usage?.cacheReadTokens ?? null,
     costUsd: result.costUnknown ? null : result.costUsd,
   }
+}
+
+function statusOf({ ok, code }: FinishedTurn['result']): AgentTurnRecord['status'] {
+  if (ok) return 'succeeded'
+  return code === 'canceled' ? 'canceled' : 'failed'
 }
 
 interface InterventionRecord {
@@ -73,7 +86,7 @@ interface InterventionRecord {
 }
 
 export function recordIntervention(projectId: string, { note, ...intervention }: InterventionRecord): void {
-  void send('interventions', 'POST', path`/projects/${projectId}/interventions`, {
+  void sendUsage('interventions', 'POST', path`/projects/${projectId}/interventions`, {
     ...intervention,
     note: note?.slice(0, LONGEST_NOTE) ?? null,
     at: new Date().toISOString(),
@@ -81,7 +94,7 @@ export function recordIntervention(projectId: string, { note, ...intervention }:
 }
 
 interface EstimatesRecord {
-  /** The document that they stand in. */
+  /** The document that the estimates stand in. */
   source: {
     stageNumber: number
     runId: string | null
@@ -91,11 +104,14 @@ interface EstimatesRecord {
   stages: { stageNumber: number; hours: number; basis: string | null }[]
 }
 
-/** Null: there was nothing to send, or nobody took it. */
+/** Null: there was nothing to send, the service doesn't take estimates, or it didn't answer in time. */
 export async function putEstimates(
   projectId: string,
   estimates: EstimatesRecord,
 ): Promise<Result<unknown> | null> {
   if (!estimates.stages.length) return null
-  return inTime(PATIENCE_MS, send('estimates', 'PUT', path`/projects/${projectId}/estimates`, estimates))
+  return inTime(
+    ESTIMATES_MS,
+    sendUsage('estimates', 'PUT', path`/projects/${projectId}/estimates`, estimates),
+  )
 }

@@ -1,18 +1,18 @@
-// The one way on which records of usage reach the pipeline service. Whoever makes them counts work that is done: that
-// work never waits for a record, and never fails with it.
+// Sends records of usage to the pipeline service. They only count work, so the work never waits for them, and never fails when
+// they do.
 
 import type { Result } from '../../core/result'
 import { call, idempotent, isMissingRoute } from '../../session'
 
-/** How long a kind of record isn't sent to a service that doesn't know it. */
+/** For so long, a kind of record isn't sent again to a service that is too old to know it. */
 const BACKOFF_MS = 30 * 60_000
 
 type RecordKind = 'turns' | 'interventions' | 'estimates' | 'activity'
 
 const unsupportedUntil = new Map<RecordKind, number>()
 
-/** Never fails. Null: it wasn't sent, or nobody took it. */
-export async function send(
+/** Never throws. Null: the record wasn't sent, or the service doesn't know such records. */
+export async function sendUsage(
   kind: RecordKind,
   method: 'POST' | 'PUT',
   path: string,

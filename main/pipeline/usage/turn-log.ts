@@ -1,19 +1,21 @@
+// Writes on the console how an agent's turn goes: each tool that it uses, how long it has been silent, and how it has ended.
+
 import { formatPartCost, plural } from '../../../common/amounts'
 import { pad2 } from '../../../common/texts'
 import { shortened } from '../../core/process'
 
-// Tells on the console how a turn of an agent goes, also when nothing is heard of it for long.
-
-/** The share of its time limit after which a turn is said to be near it. */
-const NEAR = 0.8
+/** The share of its time limit after which the log warns that the turn is about to time out. */
+const NEAR_TIMEOUT = 0.8
+/** In characters. */
 const LONGEST_TEXT = 220
 
 interface TurnLogOptions {
   purpose: string
   runId?: string | null
-  /** As people are shown it. */
+  /** The agent's name for people. */
   agent: string
   timeoutMs?: number | null
+  /** Takes the lines in place of the console. */
   out?: (line: string) => void
 }
 
@@ -28,73 +30,85 @@ interface TurnEnd {
 }
 
 export interface TurnLog {
-  /** Something that the turn shows. */
+  /** The agent says something, or uses a tool. */
   block(block: ShownBlock): void
-  /** A sign of life. */
+  /** The agent gives any other sign of life. */
   event(): void
   end(end: TurnEnd): void
 }
 
-/** How long a turn may be silent before the log says so. */
+/** How long a turn may be silent before the log says so, and how often that is looked at. */
 const QUIET_MS = 60_000
 
 const SILENT: TurnLog = { block() {}, event() {}, end() {} }
 
 export function turnLog({ purpose, runId, agent, timeoutMs, out }: TurnLogOptions): TurnLog {
   if (!out && process.env.PLOVIN_AGENT_LOG === '0') return SILENT
+  const head = ['[plovin] agent', purpose, ...(runId ? [runId] : [])].join(' ')
   const write = (...parts: string[]) => {
-    const head = `[plovin] agent ${purpose}${runId ? ` ${runId}` : ''}`
-    ;(out ?? console.log)([head, ...parts].join(' · '))
+    const text = [head, ...parts].join(' · ')
+    if (out) out(text)
+    else console.log(text)
   }
-  const started = Date.now()
-  let heard = started
-  let tools = 0
-  let replies = 0
-  let ended = false
-  let warned = false
-  const passed = () => `+${clock(Date.now() - started)}`
-  const counts = () => `${plural(tools, 'tool call')}, ${plural(replies, 'reply', 'replies')}`
 
-  const beat = setInterval(() => {
-    const running = Date.now() - started
-    if (!warned && timeoutMs && running >= timeoutMs * NEAR) {
-      warned = true
-      const left = clock(Math.max(0, timeoutMs - running))
-      write(passed(), `near the timeout: ${left} left (${counts()})`)
+  const startedAt = Date.now()
+  let lastSignAt = startedAt
+  let toolCount = 0
+  let replyCount = 0
+  let hasEnded = false
+  let hasWarned = false
+  const passed = () => `+${clock(Date.now() - startedAt)}`
+  const counts = () => `${plural(toolCount, 'tool call')}, ${plural(replyCount, 'reply', 'replies')}`
+
+  const timer = setInterval(() => {
+    const runningMs = Date.now() - startedAt
+    if (!hasWarned && timeoutMs && runningMs >= timeoutMs * NEAR_TIMEOUT) {
+      hasWarned = true
+      const remaining = clock(Math.max(0, timeoutMs - runningMs))
+      write(passed(), `near the timeout: ${remaining} left (${counts()})`)
     }
-    const quiet = Date.now() - heard
-    if (quiet >= QUIET_MS) write(passed(), `waiting on the model, quiet for ${clock(quiet)} (${counts()})`)
+    const quietMs = Date.now() - lastSignAt
+    if (quietMs >= QUIET_MS) {
+      write(passed(), `waiting on the model, quiet for ${clock(quietMs)} (${counts()})`)
+    }
   }, QUIET_MS).unref()
 
-  write(agent, `started${timeoutMs ? ` (times out at ${clock(timeoutMs)})` : ''}`)
+  const limit = timeoutMs ? ` (times out at ${clock(timeoutMs)})` : ''
+  write(agent, `started${limit}`)
   return {
     block(block) {
-      heard = Date.now()
+      lastSignAt = Date.now()
       if (block.kind === 'tool') {
-        write(passed(), `#${++tools} ${oneLine(block.summary)}`)
+        toolCount++
+        write(passed(), `#${toolCount} ${oneLine(block.summary)}`)
       } else if (block.text.trim()) {
-        replies++
+        replyCount++
         write(passed(), `says: ${oneLine(block.text)}`)
       }
     },
     event() {
-      heard = Date.now()
+      lastSignAt = Date.now()
     },
-    end({ ok, error, costUsd, model, aborted }) {
-      if (ended) return
-      ended = true
-      clearInterval(beat)
-      const how = aborted ? 'canceled' : ok ? 'ok' : `failed: ${oneLine(error || 'it stopped')}`
+    end(end) {
+      if (hasEnded) return
+      hasEnded = true
+      clearInterval(timer)
+      const { costUsd, model } = end
       const cost = formatPartCost(costUsd)
       write(
-        `done in ${clock(Date.now() - started)}`,
-        how,
+        `done in ${clock(Date.now() - startedAt)}`,
+        outcomeOf(end),
         counts(),
         ...(cost ? [cost] : []),
         ...(model ? [model] : []),
       )
     },
   }
+}
+
+function outcomeOf({ ok, error, aborted }: TurnEnd): string {
+  if (aborted) return 'canceled'
+  return ok ? 'ok' : `failed: ${oneLine(error || 'it stopped')}`
 }
 
 function oneLine(text: string): string {
@@ -104,9 +118,9 @@ function oneLine(text: string): string {
 
 /** "1h02m05s", or "2m05s" under an hour. */
 function clock(ms: number): string {
-  const seconds = Math.round(ms / 1000)
-  const h = Math.floor(seconds / 3600)
-  const m = Math.floor(seconds / 60) % 60
-  const s = seconds % 60
-  return h ? `${h}h${pad2(m)}m${pad2(s)}s` : `${m}m${pad2(s)}s`
+  const totalSeconds = Math.round(ms / 1000)
+  const hours = Math.floor(totalSeconds / 3600)
+  const minutes = Math.floor(totalSeconds / 60) % 60
+  const seconds = pad2(totalSeconds % 60)
+  return hours ? `${hours}h${pad2(minutes)}m${seconds}s` : `${minutes}m${seconds}s`
 }

@@ -2,7 +2,7 @@
 // the same way while they run and after a restart.
 
 import { wayOf } from '../../core/result'
-import { failureInWords } from '../../pipeline'
+import { failureByWords } from '../../pipeline'
 import { eventOf, type LogLine } from '../common/log'
 import { newestRun } from '../common/record'
 import type { CheckState } from './definition'
@@ -81,7 +81,7 @@ const HANDLERS: Handlers = {
       commit,
       reason: outcome === 'stopped' ? STOPPED_FIX : reason,
       // Older versions logged no way: only the reason's words tell it.
-      way: way === undefined ? wayOf(failureInWords(reason ?? '')) : way,
+      way: way === undefined ? wayOf(failureByWords(reason ?? '')) : way,
       costUsd: oldFix.costUsd + costUsd,
     })
   },

@@ -5,7 +5,7 @@ import { plural } from '../../../common/amounts'
 import { isAgentFixable, isSettled, isSetup, isUnchecked, MORE_RULE } from '../../../common/finding-rules'
 import { inIntegrations, type WayOn, wayOf } from '../../core/result'
 import { GITHUB_HOST } from '../../git'
-import { failureInWords } from '../../pipeline'
+import { failureByWords } from '../../pipeline'
 import { elsewhereOf, ownFile } from '../common/record'
 import type { OwnView } from '../common/store-types'
 import type { CheckState } from './definition'
@@ -139,7 +139,7 @@ function wayToMend(
   if (isSetup(rule)) return inIntegrations(toolId)
   if (isAgentFixable(rule)) return record.fixes.get(id)?.way ?? null
   // Older versions had no setup finding for a review whose agent wasn't ready. Only the title tells that one from others.
-  return wayOf(failureInWords(title))
+  return wayOf(failureByWords(title))
 }
 
 const byName = new Intl.Collator().compare

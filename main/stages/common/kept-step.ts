@@ -1,6 +1,6 @@
 // Keeps on disk what the user has asked a stage's agent for, until it is done.
 
-import { failureInWords } from '../../pipeline'
+import { failureByWords } from '../../pipeline'
 import { keptFile } from './kept'
 import type { StageRecord, Step } from './record'
 
@@ -25,5 +25,5 @@ export function dropStep(record: WithStep): void {
 export function readStep(record: StageRecord): KeptStep | null {
   const step = fileOf(record).read()
   // An earlier version has written the error as a text.
-  return typeof step?.error === 'string' ? { ...step, error: failureInWords(step.error) } : step
+  return typeof step?.error === 'string' ? { ...step, error: failureByWords(step.error) } : step
 }

@@ -5,7 +5,7 @@ import type { StageView } from '../../core/bridge/stage-view'
 import type { StageViews } from '../../core/bridge/stage-views'
 import type { Result } from '../../core/result'
 import type { MergedPhase, PhaseTarget, StageFile } from '../../git'
-import type { Driven } from '../../pipeline'
+import type { CommonDriver } from '../../pipeline'
 import type { Fact } from '../../session'
 import type { Artifact, Project, Run, RunLogChunk, StageKind } from '../../session/records'
 import type { LogLine } from './log'
@@ -136,7 +136,7 @@ export interface StageStore<K extends StageKind, R extends StageRecord> {
   /** Asks the main work to stop, and doesn't wait for its end. */
   cancel(projectId: string): void
   /** What the application needs of every stage. It becomes a part of the stage's `StageDriver`. */
-  driver: Driven<StageViews[K]> & {
+  driver: CommonDriver<StageViews[K]> & {
     state(projectId: string, refresh?: boolean): Promise<Result<StageViews[K]>>
   }
 }

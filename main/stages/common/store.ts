@@ -89,7 +89,7 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
     driver: {
       state,
       peek,
-      settle,
+      mergeApproved,
       ready: readyHere,
       onState: sender.onState,
       halt: stopper.halt,
@@ -116,14 +116,14 @@ export function stageStore<K extends StageKind, R extends StageRecord>(
   }
 
   /** Answers in a sentence which of the approved work another computer alone has. Null: all of it is here. */
-  async function settle(projectId: string): Promise<string | null> {
-    const settled = await inDrive(null, () =>
+  async function mergeApproved(projectId: string): Promise<string | null> {
+    const missing = await inDrive(null, () =>
       store.use(projectId, async record => {
         await takeUpMerge(store, record)
         return ok(record.checkout && (await describeMissingWork(targetOf(record), spec.merges?.(record))))
       }),
     )
-    return settled.ok ? settled.data : null
+    return missing.ok ? missing.data : null
   }
 
   return store

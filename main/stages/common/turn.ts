@@ -19,7 +19,7 @@ import {
 } from '../../agents'
 import { Failed, failureOf, newFailure } from '../../core/result'
 import { ensureCheckout, findCheckout, hold, type PhaseTarget, type Tree } from '../../git'
-import { settleBefore } from '../../pipeline'
+import { mergeEarlierStages } from '../../pipeline'
 import type { RunLogChunk, StageKind } from '../../session/records'
 import type { Drive } from './drive'
 import { line } from './log'
@@ -54,7 +54,7 @@ export async function bringCheckout<K extends StageKind, R extends StageRecord>(
       line.event({ type: 'checkout', path: ensured.checkout.display, how: ensured.how }),
     ])
   }
-  const missingWork = await settleBefore(record.project, record.stage.number)
+  const missingWork = await mergeEarlierStages(record.project, record.stage.number)
   if (missingWork.length) store.log(record, run, missingWork.map(line.tool))
   signal.throwIfAborted()
 }

@@ -74,7 +74,7 @@ const stopsWorkOn = (view: StageView): boolean =>
 async function viewAtRest(kind: StageKind, projectId: string): Promise<StageView | null> {
   for (let looks = 1; ; looks++) {
     // Deployments and setups change without the stage hearing of it.
-    const view = await viewStage(kind, projectId, looks === 1)
+    const view = await viewStage(kind, projectId, { reload: looks === 1 })
     if (!view?.working || !view.approves || stopsWorkOn(view) || looks === MOST_LOOKS) return view
     await sleep(LOOK_MS)
   }

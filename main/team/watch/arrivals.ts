@@ -3,7 +3,7 @@
 
 import { shell } from '../../core/shell'
 import { publishProject } from '../../git'
-import { settleStage } from '../../pipeline'
+import { mergeApprovedStage } from '../../pipeline'
 import { inWorkspace } from '../../session'
 import { every } from './beat'
 import { knownProjects } from './stages'
@@ -24,7 +24,7 @@ export function watchArrivals(): void {
     }
     const arrived: boolean[] = []
     for (const { card, workspaceId } of [...knownProjects()]) {
-      arrived.push(await inWorkspace(workspaceId, () => publishProject(card.id, settleStage)))
+      arrived.push(await inWorkspace(workspaceId, () => publishProject(card.id, mergeApprovedStage)))
     }
     failures = arrived.includes(false) ? failures + 1 : 0
     return Math.min(LOOK_MS * 2 ** Math.max(0, failures - 1), LONGEST_MS)

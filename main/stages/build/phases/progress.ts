@@ -2,7 +2,7 @@
 
 import { newFailure, wayOf } from '../../../core/result'
 import type { MergedPhase } from '../../../git'
-import { failureInWords, isStageDone } from '../../../pipeline'
+import { failureByWords, isStageDone } from '../../../pipeline'
 import type { Stage, TaskStatus } from '../../../session/records'
 import { elsewhereOf, isBusy } from '../../common/record'
 import { taskLabel } from '../tasks/ids'
@@ -79,7 +79,7 @@ export function stopReasonOf(record: Stage06Memory): Pick<Stage06Memory, 'error'
 
   const whatHappened = `${taskLabel(task)} ${task.status === 'blocked' ? 'is blocked' : 'failed'}`
   const message = task.reason ? `${whatHappened}: ${task.reason}` : `${whatHappened}.`
-  const way = task.way === undefined ? wayOf(failureInWords(task.reason ?? '')) : task.way
+  const way = task.way === undefined ? wayOf(failureByWords(task.reason ?? '')) : task.way
   return {
     error: newFailure(task.status, message, way),
     recovery: { kind: 'task', phase: row.api.number, task: task.vaskId },

@@ -278,7 +278,7 @@ async function beginPlan(projectId: string): Answer {
 
 /** Finishes what later stages need of this one. They wait for it before they begin. Answers what is missing; null: nothing. */
 async function settlePlan(projectId: string): Promise<string | null> {
-  const missing = await store.driver.settle?.(projectId)
+  const missing = await store.driver.mergeApproved?.(projectId)
   await store.use(projectId, async record => ok(await handOnIfMissing(record)))
   return missing ?? null
 }
@@ -286,7 +286,7 @@ async function settlePlan(projectId: string): Promise<string | null> {
 export const stage05 = {
   ...store.driver,
   state,
-  settle: settlePlan,
+  mergeApproved: settlePlan,
   generate,
   decide,
   retry,

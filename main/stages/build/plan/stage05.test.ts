@@ -126,7 +126,7 @@ test('a plan is made, curated and approved, and its phases are there for the nex
   must(await appendRunLogs(approved.run!.id, [line.event({ type: 'decision', decision: late })]))
   stage05.forget(t.id)
   expect(must(await stage05.state(t.id))).toEqual(approved)
-  await stage05.settle(t.id)
+  await stage05.mergeApproved(t.id)
   expect(await phasesOf(t)).toEqual(['Polish: Ticket sales'])
 })
 
@@ -371,7 +371,7 @@ test.each([
 
   const lookAgain = async () => {
     stage05.forget(t.id)
-    await stage05.settle(t.id)
+    await stage05.mergeApproved(t.id)
     return must(await listPhases(t.id))
   }
   const taken = await lookAgain()

@@ -116,7 +116,7 @@ test('only what was checked can be approved, and an answer that is lost changes 
   const shown = must(await stage07.state(t.id))
   expect(must(await stage07.approve(t.id, 'Go', shown.approves?.mark)).phase).toBe('approved')
   await ensureCheckout(t.id, `file://${t.remote.path}`, process.env)
-  await stage07.settle?.(t.id)
+  await stage07.mergeApproved?.(t.id)
   const result = t.remote.at('main', '.vask/testing/Build-result.md')
   expect(result).toMatch(/For now.*## Approval\n\nGo$/s)
   expect(result).toContain('Test settings: 60 min per step (default)')

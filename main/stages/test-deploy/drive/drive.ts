@@ -7,7 +7,7 @@ import { finishDeployment } from '../../../deploy/service'
 import { StepError } from '../../../deploy/steps/errors'
 import type { DeployPlan } from '../../../deploy/steps/records'
 import type { Checkout } from '../../../git'
-import { isStageDone, settleBefore } from '../../../pipeline'
+import { isStageDone, mergeEarlierStages } from '../../../pipeline'
 import { path } from '../../../session'
 import { fetchNewest, hasCommit, openRepository } from '../../common/deploying/commit'
 import { type EarlyEnds, endEarly, isWaiting } from '../../common/deploying/ours'
@@ -157,7 +157,7 @@ async function fetchCode(
 ): Promise<string[]> {
   if (request.mode === 'start') {
     // What was tested may still be on its way to the base branch.
-    const missingWork = await unlessAborted(signal, settleBefore(record.project, record.stage.number))
+    const missingWork = await unlessAborted(signal, mergeEarlierStages(record.project, record.stage.number))
     await fetchNewest(checkout, signal)
     return missingWork
   }
